@@ -81,6 +81,8 @@ void PilkLink::disconnect()
 
 void PilkLink::dropIfLost()
 {
+    if (!isConnected()) // a connection that is on its way is no old one
+        return;
     LockScope block(crit);
     if (!isConnected())
         return;

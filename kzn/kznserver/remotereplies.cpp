@@ -403,9 +403,9 @@ void CRemoteResultAdaptor::retryPending(unsigned silenceLimit)
 
 void CRemoteResultAdaptor::resend(Record &record, unsigned silenceLimit)
 {
-    constexpr unsigned patience = 5;
     QuirnPacketHeader header = record.currentHeader();
     const bool isStranger = QOQ->isStranger();
+    const unsigned patience = isStranger ? 2 : 5;
     const bool isHopeless = ++record.resends > patience && (isStranger || msTick() - record.lastSign >= silenceLimit);
     if (!header.retry() || isHopeless) {
         Owned<IException> failure(makeErrorf(

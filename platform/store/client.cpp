@@ -122,9 +122,10 @@ void throwLockTimeout(const char *path)
 StoreClient::StoreClient(IStoreBackend *_backend, IGroup *_servers, const char *info)
     : backend(linked(_backend)), servers(_servers), lateReleases(new LateReleases(_backend))
 {
+    const unsigned mark = backend->queryMark();
     StoreMoment now;
     session = backend->openSession(info, now);
-    subscriptions.take(new Subscriptions(_backend, now));
+    subscriptions.take(new Subscriptions(_backend, mark, now));
 }
 
 void StoreClient::checkLive() const

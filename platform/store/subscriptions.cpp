@@ -124,8 +124,11 @@ int Subscriptions::run()
     constexpr unsigned longestSleep = 1000; // ms; whoever commits wakes us
     bool complete = true;
     bool reported = false;
-    while (!stopping) {
-        unsigned mark = backend->queryMark();
+    for (;;) {
+        backend->waitForChange(mark, longestSleep);
+        mark = backend->queryMark(); // first: who stops this says so, and then wakes it
+        if (stopping)
+            return 0;
         std::vector<Notice> notices;
         try {
             StoreChanges changes;
@@ -147,8 +150,5 @@ int Subscriptions::run()
         for (const Notice &notice : notices)
             if (!stopping)
                 deliver(notice);
-        if (!stopping)
-            backend->waitForChange(mark, longestSleep);
     }
-    return 0;
 }

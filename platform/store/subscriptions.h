@@ -10,8 +10,9 @@
 class Subscriptions : public Thread
 {
 public:
-    Subscriptions(IStoreBackend *backend, const StoreMoment &now)
-        : Thread("store changes"), backend(linked(backend)), told(now)
+    /// `mark`: taken before `now`.
+    Subscriptions(IStoreBackend *backend, unsigned mark, const StoreMoment &now)
+        : Thread("store changes"), backend(linked(backend)), mark(mark), told(now)
     {
     }
 
@@ -55,5 +56,6 @@ private:
     bool started GUARDED_BY(lock) = false;
     std::thread::id runner GUARDED_BY(lock);
     std::atomic<bool> stopping{false};
+    unsigned mark; // the watching thread's, once that runs: what was committed since may be news
     StoreMoment told GUARDED_BY(lock);
 };
