@@ -50,6 +50,7 @@ void KeyFilter::start(size32_t keySize)
     oneStretch = true;
     singleBytes = keyEnd = 0;
     conditions.clear();
+    pieces.clear();
     usedValues = 0;
     stretch.resize(2 * size_t(keySize));
 }
@@ -93,6 +94,8 @@ void KeyFilter::endStretch()
 
 bool KeyFilter::compile(const RtlRecord &record, const FieldRanges &given, size32_t keySize)
 {
+    if (keySize == keyedSize && replaceValues(given))
+        return true;
     start(keySize);
     unsigned inStretch = 0;
     while (inStretch < given.count() && addToStretch(record, given, inStretch))
@@ -114,15 +117,34 @@ bool KeyFilter::compile(const RtlRecord &record, const FieldRanges &given, size3
     return true;
 }
 
-// Lookups come this way, mostly, each with values of its own. False: the condition is not that simple.
+void KeyFilter::put(const Piece &piece, const byte *lowAndHigh)
+{
+    memcpy(stretch.data() + piece.offset, lowAndHigh, piece.size);
+    memcpy(stretch.data() + keyedSize + piece.offset, lowAndHigh + piece.size, piece.size);
+}
+
+// One lookup after the other comes with other values of the same fields. False: these are other conditions.
+bool KeyFilter::replaceValues(const FieldRanges &given)
+{
+    if (pieces.empty() || given.count() != pieces.size())
+        return false;
+    for (unsigned i = 0; i < given.count(); i++)
+        if (given.fieldOf(i) != pieces[i].field || given.isSingle(i) != pieces[i].isSingle)
+            return false;
+    for (unsigned i = 0; i < given.count(); i++)
+        put(pieces[i], given.lowAndHigh(i));
+    return true;
+}
+
+// False: the condition does not go on with a stretch.
 bool KeyFilter::addToStretch(const RtlRecord &record, const FieldRanges &given, unsigned i)
 {
     const RtlField *field = findWithinKey(record, given.fieldOf(i));
     if (!field || field->delta != singleBytes)
         return false;
     const size32_t size = field->type.size;
-    memcpy(stretch.data() + field->delta, given.lowAndHigh(i), size);
-    memcpy(stretch.data() + keyedSize + field->delta, given.lowAndHigh(i) + size, size);
+    pieces.push_back({given.fieldOf(i), field->delta, size, given.isSingle(i)});
+    put(pieces.back(), given.lowAndHigh(i));
     keyEnd = field->delta + size;
     if (given.isSingle(i))
         singleBytes = keyEnd;

@@ -57,7 +57,15 @@ private:
         size32_t ranges, numRanges; // in `values`: lowest and highest value of each, ascending
         uint64_t least, most;       // of one range of up to 8 bytes, as numbers; else `least` is above `most`
     };
+    struct Piece // of the one stretch: where the values of a condition stand
+    {
+        unsigned field;
+        size32_t offset, size;
+        bool isSingle;
+    };
     void start(size32_t keySize);
+    bool replaceValues(const FieldRanges &given);
+    void put(const Piece &piece, const byte *lowAndHigh);
     bool addToStretch(const RtlRecord &record, const FieldRanges &given, unsigned i);
     void endStretch();
     const byte *firstKey() const { return stretch.data(); }
@@ -76,6 +84,7 @@ private:
     size32_t singleBytes = 0; // at the start of a key, which have only one value
     bool oneStretch = true;
     std::vector<byte> stretch; // its first key and its last one
+    std::vector<Piece> pieces; // of the last conditions that came as ranges, if they are a stretch
 
     // Else
     bool allowsNothing = false;

@@ -331,7 +331,7 @@ void KeyReader::unpack(unsigned behind)
         unpackedRows = end - first;
         return;
     }
-    const size32_t wanted = std::min(leaf.sizeBetween(first, behind), whole);
+    const size32_t wanted = behind == end ? whole : std::min(leaf.sizeBetween(first, behind), whole);
     blockRoom.grow(whole);
     const char *from = reinterpret_cast<const char *>(wantedBlock.bytes);
     char *to = reinterpret_cast<char *>(blockRoom.get());

@@ -35,6 +35,8 @@ void ParallelLookup::add(quirnmem::OwnedRow left)
 {
     if (rows.size() == pieces.size() * pieceSize)
         pieces.emplace_back(manager, matchAllocator);
+    if (rows.empty())
+        rows.reserve(pieceSize); // most inputs are short
     rows.emplace_back().left = std::move(left);
 }
 
