@@ -270,10 +270,11 @@ void RequestRun::buildTree(PTreeReaderOptions readFlags)
     } catch (IException *e) {
         Owned<IException> caught(e);
         unsigned port = connection.listener.queryPort();
+        const char *kind = source.http.requestMarkup() == MarkupFmt_URL ? "address" : "XML";
         const std::string text = msgctx.checkSetBlind(false) ? "" : excerpt(source.text.text(), source.text.length());
-        logctx.logOperatorException(e, __FILE__, __LINE__, "Invalid XML received from %s:%u - %s", source.peerName,
+        logctx.logOperatorException(e, __FILE__, __LINE__, "Invalid %s received from %s:%u - %s", kind, source.peerName,
                                     port, text.c_str());
-        logctx.CTXLOG("ERROR: Invalid XML received from %s:%u - %s", source.peerName, port, text.c_str());
+        logctx.CTXLOG("ERROR: Invalid %s received from %s:%u - %s", kind, source.peerName, port, text.c_str());
         throw caught.detach();
     }
 }

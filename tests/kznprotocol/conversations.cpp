@@ -520,6 +520,17 @@ TEST_F(ListenerTest, StopsThoughAClientDoesNotRead)
     EXPECT_LT(stopping.elapsedMs(), 15000u);
 }
 
+TEST_F(ListenerTest, TheLogTellsWhatOfARequestCouldNotBeRead)
+{
+    serve();
+    ask(httpGet("/any/foo/jsn?x=1"));
+    const std::string address = sink->takeLines();
+    EXPECT_NE(address.find("Invalid address received"), std::string::npos) << address;
+    ask(block("<foo><x>1</foo>"));
+    const std::string text = sink->takeLines();
+    EXPECT_NE(text.find("Invalid XML received"), std::string::npos) << text;
+}
+
 TEST_F(ListenerTest, BlindRequestsHideTheirValuesInTheLog)
 {
     serve();
