@@ -250,11 +250,16 @@ UnsignedArray findTopItems(const CWorkflowItems &items)
     return top;
 }
 
+bool isAbort(const IException *e)
+{
+    auto *failure = dynamic_cast<const WorkflowException *>(e);
+    return failure && failure->type == WorkflowException::ABORT;
+}
+
 /// Nobody deals with this failure: the whole run ends.
 bool endsRun(const IException *e)
 {
-    auto *failure = dynamic_cast<const WorkflowException *>(e);
-    if (failure && failure->type == WorkflowException::ABORT)
+    if (isAbort(e))
         return true;
     try {
         checkRun();
@@ -375,9 +380,10 @@ void WorkflowMachine::executeWithRetries(CWorkflowItem &item)
             return;
         } catch (IException *e) {
             Owned<IException> failure(e);
+            if (!isAbort(e))
+                noteFailure(item.wfid, e); // throws an abort of the workunit, which is why the run ends
             if (endsRun(e))
                 throw failure.detach();
-            noteFailure(item.wfid, e);
             if (!first)
                 first = std::move(failure);
         }

@@ -275,7 +275,7 @@ TEST(Workflow, TheEndOfARunEndsRetriesAndClauses)
             if (c.fails)
                 machine.query->code[1] = failing("item");
             machine.query->code[c.last] = [&] {
-                isLate = !isAborted;
+                isLate = true; // who aborts a workunit ends its run, too
                 machine.abortAt = isAborted ? c.last : 0;
                 throw makeError(7, "too late");
             };
