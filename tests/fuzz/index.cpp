@@ -14,6 +14,7 @@
 #include "platform/observe/statistics.h"
 #include "platform/runtime/activities/write.h"
 #include "platform/tree/tree.h"
+#include "tests/fuzz/memoryfile.h"
 
 #include <memory>
 #include <random>
@@ -21,31 +22,6 @@
 using namespace keyfile;
 
 namespace {
-
-class MemoryFile : public CInterfaceOf<IFileIO>
-{
-public:
-    size32_t read(offset_t pos, size32_t len, void *data) override
-    {
-        if (pos >= bytes.size())
-            return 0;
-        return size32_t(bytes.copy(static_cast<char *>(data), len, pos));
-    }
-    offset_t size() override { return bytes.size(); }
-    size32_t write(offset_t pos, size32_t len, const void *data) override
-    {
-        bytes.resize(std::max<size_t>(bytes.size(), pos + len));
-        memcpy(&bytes[pos], data, len);
-        return len;
-    }
-    offset_t appendFile(IFile *, offset_t, offset_t) override { return 0; }
-    void setSize(offset_t size) override { bytes.resize(size); }
-    void flush() override {}
-    void close() override {}
-    uint64_t getStatistic(StatisticKind) override { return 0; }
-
-    std::string bytes;
-};
 
 class MemoryMapping : public CInterfaceOf<IMappedFile>
 {
