@@ -196,9 +196,13 @@ void CQuirnContextBase::getResultData(unsigned &len, void *&data, const char *na
         data = value.copy().detach(&len);
         return;
     }
+    constexpr char blanks[] = " \t\r\n";
+    std::string_view text(value.text(), value.length());
+    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+    text.remove_suffix(text.size() - (text.find_last_not_of(blanks) + 1));
     MemoryBuffer out;
-    out.ensureCapacity(value.length() / 2);
-    for (const char *at = value.text(), *end = at + value.length() / 2 * 2; at != end; at += 2) {
+    out.ensureCapacity(unsigned(text.size() / 2));
+    for (const char *at = text.data(), *end = at + text.size() / 2 * 2; at != end; at += 2) {
         int high = hexDigit(at[0]), low = hexDigit(at[1]);
         if (high < 0 || low < 0)
             throwErrorf(errorDataValue, "Failed to retrieve data value %s.  [no hexadecimal digits]", name);
@@ -319,12 +323,20 @@ static bool areRows(const IPropertyTree &values, const char *name)
 static Owned<const IPropertyTree> gatherItems(const IPropertyTree &values, const char *name)
 {
     const IPropertyTree *first = queryPlain(values, name, "Item");
+    const auto refuseObject = [name](const IPropertyTree &item) {
+        if (isBlank(item) && isObject(item))
+            throwErrorf(MSGAUD_user, errorDataValue, "%s is a set, and one of its items no single value", name);
+    };
+    if (first && first->queryChild("*"))
+        refuseObject(*first);
     if (!first || (isBlank(*first) && !areSeveral(values, name)))
         return Owned<const IPropertyTree>(linked(values.queryChildNamed(name)));
     Owned<IPropertyTree> set(createPTree(name, ipt_caseInsensitive | ipt_fast));
     for (const IPropertyTree &element : eachMatch(values, "*"))
-        if (equalNoCase(element.queryName(), name))
+        if (equalNoCase(element.queryName(), name)) {
+            refuseObject(element);
             set->addChild(nullptr, createPTree("Item", ipt_fast))->writeText(nullptr, element.queryText(nullptr));
+        }
     return Owned<const IPropertyTree>(set.detach());
 }
 

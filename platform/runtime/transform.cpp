@@ -102,12 +102,18 @@ public:
     Owned<IColumnProvider> getRow(unsigned i) const
     {
         Owned<IColumnProvider> row = get(i);
-        if (std::string_view text; isPlain && row->queryText("", text) && !isBlank(text) && !row->count("*"))
+        std::string_view text;
+        if (isPlain && ((row->queryText("", text) && !isBlank(text) && !row->count("*")) || isArray(*row)))
             throwErrorf(MSGAUD_user, errorBadText, "%s is a dataset, and one of its values no row", path);
         return row;
     }
 
 private:
+    /// Of JSON, within the array of the rows: what it holds has no names.
+    static bool isArray(IColumnProvider &row)
+    {
+        return row.count("__object__") || row.count("__item__") || row.count("__array__");
+    }
     static bool isEmpty(IColumnProvider &element)
     {
         std::string_view text;

@@ -46,6 +46,14 @@ void TreeBuilder::attribute(std::string_view bareName, std::string_view value)
     ++open.back().attributeCount;
 }
 
+void TreeBuilder::emptyObject()
+{
+    if (openPacked)
+        open.back().packed->emptyObject();
+    else
+        open.back().isEmptyObject = true;
+}
+
 void TreeBuilder::end(std::string_view content, bool binary, unsigned flags)
 {
     if (openPacked) {
@@ -62,6 +70,7 @@ void TreeBuilder::end(std::string_view content, bool binary, unsigned flags)
     parts.children = {children.data() + element.children, childCount - element.children};
     parts.packed = element.packed.get();
     parts.packedAt = element.packedAt;
+    parts.isEmptyObject = element.isEmptyObject;
 
     childCount = element.children; // the new element owns them, even when it fails
     PTree *made = PTree::create(parts, flags, &room);

@@ -21,6 +21,7 @@ public:
 
     void begin(std::string_view name);
     void attribute(std::string_view bareName, std::string_view value); // of the innermost element, at any time
+    void emptyObject();                                                // is what the innermost element came from
     void end(std::string_view content, bool binary, unsigned flags);
 
     /// Whether the next child, of this name, would stay packed. If so, it may be added as a record.
@@ -41,6 +42,7 @@ private:
         unsigned attributeCount;
         size_t packedAt; // children before the packed ones
         Owned<PackedElements> packed;
+        bool isEmptyObject = false;
     };
 
     bool isToPack(std::string_view name) const;

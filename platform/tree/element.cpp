@@ -168,6 +168,8 @@ PTree *PTree::create(const ElementParts &parts, unsigned flags, ElementRoom *roo
     element->nameLength = uint32_t(parts.name.size());
     element->content = element->emptyText();
     element->binary = parts.binary;
+    if (parts.isEmptyObject)
+        element->mark(markEmptyObject);
     if (parts.attributeCount) {
         memcpy(block + layout.attributes, parts.attributes.data(), parts.attributes.size());
         auto *table = new (block + layout.table) AttributeTable{0, parts.attributeCount, nullptr};
@@ -345,7 +347,9 @@ PTree *PTree::copyOneLevel() const
         blocks.append(reinterpret_cast<const char *>(&attribute), attribute.size());
         ++count;
     });
-    return create({nameView(), blocks, count, contentView(), holdsBinary(), references}, flags);
+    ElementParts parts{nameView(), blocks, count, contentView(), holdsBinary(), references};
+    parts.isEmptyObject = isEmptyObject();
+    return create(parts, flags);
 }
 
 void PTree::renameTo(std::string_view newName)

@@ -79,6 +79,7 @@ struct ElementParts
     std::span<PTree *const> children{};     // references taken over
     const PackedElements *packed = nullptr; // further children, behind the first `packedAt` of the others; linked
     size_t packedAt = 0;
+    bool isEmptyObject = false;
 };
 
 // The one class behind IPropertyTree.
@@ -102,6 +103,7 @@ public:
     std::string_view nameView() const { return {name, nameLength}; }
     std::string_view contentView() const { return {content, contentLength}; }
     bool holdsBinary() const { return binary; }
+    bool isEmptyObject() const { return isMarked(markEmptyObject); } // of JSON, when a request was read
     bool ignoresCase() const { return flags & ipt_caseInsensitive; }
 
     const Attribute *findAttribute(std::string_view name) const;
@@ -278,7 +280,8 @@ private:
     {
         markHasParent = 1,
         markIndexed = 2,
-        markPacked = 4 // the index has further children
+        markPacked = 4, // the index has further children
+        markEmptyObject = 8
     };
     void mark(uint8_t marks)
     {

@@ -25,13 +25,13 @@ public:
     const std::vector<NamedText> &queryMembers() const { return members; }
     bool hasSameNames() const { return sameNames; } // as the one before
 
-    // With the comma before it unless it is the first of its list, which may not be empty. False: nothing is taken, and
-    // the names are lost.
+    // With the comma before it unless it is the first of its list. An empty one is left, too. False: nothing is taken,
+    // and the names are lost.
     bool takeNext(bool isFirst)
     {
         const char *const start = at;
         sameNames = true;
-        if ((isFirst || takes(',')) && takes('{') && takeMembers() && !(isFirst && members.empty()))
+        if ((isFirst || takes(',')) && takes('{') && takeMembers() && !members.empty())
             return true;
         at = start;
         return false;
@@ -463,6 +463,8 @@ private:
             beginContent();
             if (isLoneEmptyRow())
                 addWithin("Row", {});
+            else if (keepsEmptyArrays && open.back().kind == object && !open.back().hasItems)
+                target.emptyObject();
             Open &element = open.back();
             if (element.binary) {
                 if (!decodeBase64(element.text, text))
@@ -517,6 +519,8 @@ private:
 bool isObject(const IPropertyTree &element)
 {
     const PTree &tree = *PTree::of(&element);
+    if (tree.isEmptyObject())
+        return true;
     const bool mayBeItem = tree.childCount() == 1;
     return tree.forEachChild([mayBeItem](PTree &child) {
         return !mayBeItem || child.nameView() != "Item" || child.childCount() ||

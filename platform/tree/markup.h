@@ -58,6 +58,8 @@ public:
     virtual void attribute(std::string_view bareName, std::string_view value) = 0;
     virtual void beginContent() = 0; // JSON may bring further attributes later
     virtual void end(std::string_view content, bool binary) = 0;
+    /// The element that ends next is a JSON object without members.
+    virtual void emptyObject() {}
 
     /// Whether an element of this name may come as a record when it is one: children with nothing but a text each.
     virtual bool takesRecords(std::string_view) const { return false; }
@@ -86,6 +88,7 @@ public:
     void attribute(std::string_view bareName, std::string_view value) override { builder.attribute(bareName, value); }
     void beginContent() override {}
     void end(std::string_view content, bool binary) override { builder.end(content, binary, flags); }
+    void emptyObject() override { builder.emptyObject(); }
     bool takesRecords(std::string_view name) const override { return builder.packs(name); }
     void record(std::string_view name, std::span<const NamedText> children, bool sameNames) override
     {

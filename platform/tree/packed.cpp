@@ -48,6 +48,8 @@ void PackedElements::attribute(std::string_view bareName, std::string_view value
     add(kindAttribute, value);
 }
 
+void PackedElements::emptyObject() { add(kindEmptyObject, {}); }
+
 void PackedElements::end(std::string_view content, bool binary) { add(binary ? kindBinaryEnd : kindEnd, content); }
 
 std::string_view PackedElements::Reader::nextText()
@@ -126,6 +128,8 @@ PTree *PackedElements::Reader::takeElement(TreeBuilder &tree, unsigned flags)
             tree.begin(event.text);
         } else if (event.kind == kindAttribute) {
             tree.attribute(event.text, next().text);
+        } else if (event.kind == kindEmptyObject) {
+            tree.emptyObject();
         } else {
             --depth;
             tree.end(event.text, event.kind == kindBinaryEnd, flags);

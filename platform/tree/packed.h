@@ -34,6 +34,7 @@ public:
     void addRecord(std::span<const NamedText> children, bool sameNames);
     void begin(std::string_view name);
     void attribute(std::string_view bareName, std::string_view value);
+    void emptyObject();
     void end(std::string_view content, bool binary);
 
     class Reader;
@@ -43,6 +44,7 @@ private:
     {
         kindBegin,
         kindAttribute,
+        kindEmptyObject, // the element that ends next
         kindEnd,
         kindBinaryEnd,
         kindNames, // of the children of the records that follow, u32 count behind it

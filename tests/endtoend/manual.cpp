@@ -50,6 +50,8 @@ TEST_F(ManualTest, ExamplesAnswer)
          R"("Badges": {"Row": [{"text": "Ada"},{"text": "Tim"}]})"},
         {"squares", R"("n": 12)", R"("Square": {"Row": [{"n": 12,"square": 144}]})"},
         {"titlecase", "", "A library runs only when another query calls it"},
+        {"parameters", R"("word": {})", "word has to be a single value"},
+        {"parameters", R"("people": [{"name": "Ada"}, {"name": {}}])", "name has to be a single value"},
         {"badges", R"("names": "ada")", "names is a dataset, and its value no row: send [{...}]"},
         {"badges", R"("names": [["ada"], ["tim"]])", "names is a dataset, and its value no row: send [{...}]"},
     };

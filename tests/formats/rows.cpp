@@ -221,6 +221,8 @@ TEST_F(RowsTest, PlainArraysAreReadAtEveryDepth)
     EXPECT_NE(read(R"({"tags":[""]})"), read("{}"));
     EXPECT_NE(read(R"({"lines":[{}]})"), read("{}"));
     EXPECT_EQ(read(R"({"lines":[{"sku":"a"},5]})"), "3002: lines is a dataset, and one of its values no row");
+    EXPECT_EQ(read(R"({"lines":[{"sku":"a"},[{"sku":"b"}]]})"),
+              "3002: lines is a dataset, and one of its values no row");
     EXPECT_EQ(read(R"({"lines":[{"sizes":[1,65536]}]})"), "3002: sizes has to be unsigned2, and \"65536\" is none");
     EXPECT_EQ(read(R"({"lines":[{"sku":{"a":1}}]})"), "3002: sku has to be a single value");
     EXPECT_EQ(read(R"({"lines":[{"sku":[{"a":1}]}]})"), "3002: sku has to be a single value");

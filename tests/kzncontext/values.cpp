@@ -57,7 +57,7 @@ public:
 TEST(StoredValues, ComeInTheTypeThatIsAskedFor)
 {
     Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
-    RequestRun run(*query, "<Query><yes>true</yes><n>-42x</n><r>2.5</r><s>Gr\xc3\xbc\xc3\x9f</s><d>0aFfc</d>"
+    RequestRun run(*query, "<Query><yes>true</yes><n>-42x</n><r>2.5</r><s>Gr\xc3\xbc\xc3\x9f</s><d> 0aFfc\n</d>"
                            "<bad>0g</bad><dec>12.34</dec></Query>");
     ICodeContext &code = run.code();
     EXPECT_TRUE(code.getResultBool("yes", stored));
@@ -116,6 +116,11 @@ TEST(StoredValues, NumbersOfARequestAreNumbers)
                                            [&] { requestText(&run.code(), "n"); }};
     for (auto &read : reads)
         EXPECT_EQ(errorOf(read), "1409: n has to be a single value");
+    bool isAll;
+    unsigned length;
+    void *data;
+    EXPECT_THAT(errorOf([&] { run.code().getResultSet(isAll, length, data, "n", stored, nullptr, nullptr); }),
+                HasSubstr("n is a set, and one of its items no single value"));
     // As JSON has [""], which is no less a value than ["a"] is
     EXPECT_EQ(requestInt(&RequestRun(*query, "<Query><n><Item/></n></Query>").code(), "n"), 0);
 }
