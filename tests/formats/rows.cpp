@@ -105,7 +105,8 @@ std::string randomLayout(Random &random, unsigned depth, bool isInline = false)
                                              "decimal9_3", "udecimal5_5", "string",    "string3", "data",  "data2"};
     std::string layout;
     for (unsigned i = random() % 3 + 1; i; --i)
-        layout += std::string(single[random() % std::size(single)]) + " f" + std::to_string(i) + ";";
+        layout += std::string(single[random() % std::size(single)]) + (random() % 4 ? " f" : " fieldOfALongName") +
+                  std::to_string(i) + ";";
     layout += "set<" + std::string(single[random() % std::size(single)]) + "> s;";
     isInline = isInline || random() % 8 == 0; // datasets cannot stand within
     if (depth)
@@ -115,10 +116,16 @@ std::string randomLayout(Random &random, unsigned depth, bool isInline = false)
 
 std::string randomValue(Random &random, const RtlFieldType &type)
 {
-    static constexpr const char *texts[] = {"",         "a",    " b",  "<&>'",      "\u00e9\\\\",
-                                            "x\\n\\ty", "\\\"", "]]>", "more of it"};
-    if (type.isText())
-        return '"' + std::string(texts[random() % std::size(texts)]) + '"';
+    static constexpr const char *texts[] = {"",           "a",
+                                            " b",         "<&>'",
+                                            "\u00e9\\\\", "x\\n\\ty",
+                                            "\\\"",       "]]>",
+                                            "more of it", "Kn\u00f6delgasse",
+                                            "\u20ac 5",   "with \\\"quotes\\\""};
+    if (type.isText()) {
+        const std::string text = texts[random() % std::size(texts)], more = texts[random() % std::size(texts)];
+        return '"' + text + (random() % 8 ? "" : std::string(random() % 120, 'n') + more) + '"';
+    }
     if (type.kind == RtlTypeKind::data)
         return std::to_string(random() % 2 ? 1000 + random() % 9000 : 10 + random() % 90);
     if (type.kind == RtlTypeKind::boolean)
