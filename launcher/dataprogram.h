@@ -5,6 +5,7 @@
 
 #include "kzn/kznplan/querydll.h"
 #include "platform/core/hash.h"
+#include "platform/index/format.h"
 #include "platform/io/file.h"
 #include "platform/loader/dllserver.h"
 #include "platform/runtime/activities.h"
@@ -114,12 +115,14 @@ private:
         StringBuffer text;
         return text.appendFormat("%016llx", (unsigned long long)madeFrom).text();
     }
-    /// By its own sources: the library changes with the engine, too.
+    /// By its own sources: the library changes with the engine, too. That matters when it could not read the old
+    /// indexes.
     static hash64_t hashProgram(const ILoadedDllEntry &dll, const std::string &library)
     {
         size_t length;
         const void *sources;
-        return dll.getResource(length, sources, "MADEFROM", 1) ? hashBytes64(length, sources, 0) : hashFile(library, 0);
+        return dll.getResource(length, sources, "MADEFROM", 1) ? hashBytes64(length, sources, keyfile::formatVersion)
+                                                               : hashFile(library, 0);
     }
     /// By content where it is a file of this machine; of a published one the time tells its versions apart.
     static hash64_t hashSource(const std::string &name, hash64_t seed)

@@ -5,7 +5,6 @@
 namespace keyfile {
 
 static const char magicText[9] = "QUIRNKEY";
-static constexpr uint32_t formatVersion = 1;
 
 static uint32_t hashOf(FileHead head)
 {

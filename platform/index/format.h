@@ -13,6 +13,7 @@
 
 namespace keyfile {
 
+constexpr uint32_t formatVersion = 1;      // with another one, ./run writes its data again
 constexpr size32_t positionSize = 8;       // behind each row, big-endian
 constexpr size32_t maxRowSize = 32767;     // without the position
 constexpr size32_t maxBlockSize = 0x10000; // expanded; a single row may be all of a block
