@@ -98,7 +98,7 @@ static uint64_t findLastPublished()
     uint64_t last = 0;
     for (const char *place : {"QuerySets", "PackageSets", "PackageMaps"}) {
         std::vector<StoreEntry> entries;
-        getStoreBackend()->readAll(place, entries);
+        getStoreBackend()->readAll({place}, entries);
         for (const StoreEntry &entry : entries)
             last = std::max(last, entry.version);
     }

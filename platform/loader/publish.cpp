@@ -160,16 +160,21 @@ static void noteLibraryUse(const char *name, bool isUsed, int64_t seen)
 void removeUnusedLibraries()
 {
     constexpr int64_t keptSeconds = 24 * 3600;
-    constexpr unsigned timeoutMs = 60000;
+    std::vector<StoreEntry> entries;
+    getStoreBackend()->readAll({"QuerySets", "Dlls"}, entries);
     std::set<std::string> used;
-    Owned<IRemoteConnection> querySets(querySDS().connect("QuerySets", 0, StoreModeNone, timeoutMs));
-    Owned<IRemoteConnection> libraries(querySDS().connect("Dlls", 0, StoreModeNone, timeoutMs));
-    if (!querySets || !libraries)
-        return;
-    for (const IPropertyTree &query : eachMatch(*querySets->queryTree(), "*/Query"))
-        if (const char *library = query.queryAttribute("@dll"))
-            used.insert(library);
-    for (const IPropertyTree &library : eachMatch(*libraries->queryTree(), "Dll")) {
+    IArrayOf<IPropertyTree> libraries;
+    for (StoreEntry &entry : entries) {
+        Owned<IPropertyTree> tree(entry.tree.length() ? deserializePTree(entry.tree) : nullptr);
+        if (tree && !strcmp(tree->queryName(), "Dll"))
+            libraries.append(tree.getLink());
+        else if (tree)
+            for (const IPropertyTree &query : eachMatch(*tree, "Query"))
+                if (const char *library = query.queryAttribute("@dll"))
+                    used.insert(library);
+    }
+    for (const IPropertyTree *each : libraries) {
+        const IPropertyTree &library = *each;
         const char *name = library.queryAttribute("@name");
         const int64_t unusedSince = library.readInt64("@unusedSince");
         const bool isUsed = name && used.count(name);

@@ -76,8 +76,9 @@ public:
     virtual bool read(const char *entry, MemoryBuffer &tree, uint64_t &version) = 0; // false: no such entry
     /// Those of these paths, one after another; what is not there has version 0.
     virtual void readEach(std::vector<StoreEntry> &entries) = 0;
-    /// The entry of that name and those below it as of one moment, in order of name; and which sessions live.
-    virtual void readAll(const char *prefix, std::vector<StoreEntry> &entries,
+    /// The entry of that name and those below it as of one moment, in order of name; then those of the next name; and
+    /// which sessions live.
+    virtual void readAll(std::initializer_list<const char *> prefixes, std::vector<StoreEntry> &entries,
                          std::set<SessionId> *living = nullptr) = 0;
     virtual void list(const char *prefix, StringArray &entries) = 0;
     /// All or nothing; false when a version differs. Versions only grow, also over a deletion. Writing what is there

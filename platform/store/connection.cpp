@@ -243,7 +243,7 @@ bool StoreConnection::loadEntry()
 bool StoreConnection::assemble()
 {
     std::vector<StoreEntry> entries;
-    backend().readAll(path.entry.c_str(), entries);
+    backend().readAll({path.entry.c_str()}, entries);
     if (entries.empty())
         return false;
     Owned<IPropertyTree> root(createStep(path.parsed.steps.back()));

@@ -98,7 +98,7 @@ Seen look(IStoreBackend &store, const std::string &entry)
 {
     std::vector<StoreEntry> found;
     std::set<SessionId> living;
-    store.readAll(entry.c_str(), found, &living);
+    store.readAll({entry.c_str()}, found, &living);
     return found.empty() ? Seen() : Seen{found.front().version, readRecords(found.front().tree, living)};
 }
 
@@ -176,7 +176,7 @@ void forEachNodeRecord(const std::function<void(const std::string &address, cons
 {
     std::vector<StoreEntry> clusters;
     std::set<SessionId> living;
-    getStoreBackend()->readAll("Nodes", clusters, &living);
+    getStoreBackend()->readAll({"Nodes"}, clusters, &living);
     for (StoreEntry &cluster : clusters)
         for (const auto &[address, record] : readRecords(cluster.tree, living))
             visit(address, record);

@@ -232,26 +232,37 @@ void SqlStore::readEach(std::vector<StoreEntry> &entries)
 }
 
 // "a" holds "a" itself and all from "a/" to before "a0", the next character.
-void SqlStore::readAll(const char *prefix, std::vector<StoreEntry> &entries, std::set<SessionId> *living)
+void SqlStore::readAll(std::initializer_list<const char *> prefixes, std::vector<StoreEntry> &entries,
+                       std::set<SessionId> *living)
 {
-    std::string first = std::string(prefix) + "/", end = std::string(prefix) + "0";
     read([&](SqlDb &db) {
-        SqlQuery query(db, "SELECT path, version, tree FROM entry WHERE path=$1 UNION ALL "
-                           "SELECT path, version, tree FROM entry WHERE path>=$2 AND path<$3 ORDER BY path");
-        query.bind(prefix).bind(first).bind(end).ask();
+        std::deque<SqlQuery> asked;
+        std::deque<std::string> texts; // as long as they are bound
+        for (const char *prefix : prefixes) {
+            const std::string &first = texts.emplace_back(std::string(prefix) + "/"),
+                              &end = texts.emplace_back(std::string(prefix) + "0");
+            asked
+                .emplace_back(db, "SELECT path, version, tree FROM entry WHERE path=$1 UNION ALL "
+                                  "SELECT path, version, tree FROM entry WHERE path>=$2 AND path<$3 ORDER BY path")
+                .bind(prefix)
+                .bind(first)
+                .bind(end)
+                .ask();
+        }
         if (living) {
             SqlQuery sessions(db, queryListing());
             while (sessions.next())
                 if (lives(db, sessions))
                     living->insert(sessions.number(0));
         }
-        while (query.next()) {
-            StoreEntry &entry = entries.emplace_back();
-            entry.path = query.text(0);
-            entry.version = uint64_t(query.number(1));
-            std::string_view bytes = query.bytes(2);
-            entry.tree.append(bytes.size(), bytes.data());
-        }
+        for (SqlQuery &query : asked)
+            while (query.next()) {
+                StoreEntry &entry = entries.emplace_back();
+                entry.path = query.text(0);
+                entry.version = uint64_t(query.number(1));
+                std::string_view bytes = query.bytes(2);
+                entry.tree.append(bytes.size(), bytes.data());
+            }
     });
 }
 

@@ -19,7 +19,8 @@ public:
     bool getSession(SessionId session, StringBuffer &info) override;
     bool read(const char *entry, MemoryBuffer &tree, uint64_t &version) override;
     void readEach(std::vector<StoreEntry> &entries) override;
-    void readAll(const char *prefix, std::vector<StoreEntry> &entries, std::set<SessionId> *living) override;
+    void readAll(std::initializer_list<const char *> prefixes, std::vector<StoreEntry> &entries,
+                 std::set<SessionId> *living) override;
     void list(const char *prefix, StringArray &entries) override;
     bool write(const StoreWrite *writes, unsigned count, bool durable) override;
     bool lock(const char *path, uint64_t connection, SessionId session, unsigned mode, StoreTry kind) override;

@@ -220,7 +220,7 @@ private:
 bool isInJobQueue(const char *wuid)
 {
     std::vector<StoreEntry> queues;
-    getStoreBackend()->readAll("JobQueues", queues);
+    getStoreBackend()->readAll({"JobQueues"}, queues);
     for (StoreEntry &queue : queues)
         if (queue.tree.length() && Owned<IPropertyTree>(deserializePTree(queue.tree))->findChild("Item", "@wuid", wuid))
             return true;

@@ -239,7 +239,7 @@ IPropertyTree *StoredWorkUnit::getWholeTree()
 {
     refresh();
     std::vector<StoreEntry> entries;
-    getStoreBackend()->readAll((entry + "/Statistics").c_str(), entries);
+    getStoreBackend()->readAll({(entry + "/Statistics").c_str()}, entries);
     Owned<IPropertyTree> results(getResults());
     ReadLockScope block(content);
     Owned<IPropertyTree> whole(copyPTree(tree.get()));
@@ -349,7 +349,7 @@ void StoredWorkUnit::changeResult(const char *name, int sequence, const Change &
 IPropertyTree *StoredWorkUnit::getResults()
 {
     std::vector<StoreEntry> entries;
-    getStoreBackend()->readAll((entry + "/Results").c_str(), entries);
+    getStoreBackend()->readAll({(entry + "/Results").c_str()}, entries);
     Owned<IPropertyTree> results(createPTree("Results"));
     ReadLockScope block(content);
     for (StoreEntry &stored : entries)
