@@ -56,6 +56,9 @@ public:
         if (doTrace(traceSmartStepping, traceDetailed))
             logctx.CTXLOG("%u seek rows provided. mismatch(%d) readahead(%d) onlyfirst(%d)", seeks.count(),
                           has(SSEFreturnMismatches), has(SSEFreadAhead), has(SSEFonlyReturnFirstSeekMatch));
+        if (tracesRows)
+            for (unsigned i = 0; i < seeks.count(); ++i)
+                logctx.CTXLOG("Seek row %u: %s", i + 1, hex(seeks.query() + size_t(i) * seeks.length).c_str());
     }
 
     // For a keyed join that reads the same index
@@ -82,6 +85,7 @@ private:
         keyedLimit = keyedLimitOf(readHelper);
         rowLimit = readHelper.getRowLimit();
         stopAfter = readHelper.getChooseNLimit();
+        processedBefore = processed;
         if (!checkKeyedLimit(keyedLimit, true))
             return;
         OptimizedRowBuilder rowBuilder = createRowBuilder(output);
@@ -94,8 +98,12 @@ private:
         });
         if (isAborted())
             return;
-        if (doTrace(traceSmartStepping, traceMax))
-            logctx.CTXLOG("Indexread returning result set %u rows", processed);
+        if (tracesRows) {
+            traceResultSet("result set");
+            if (steppingOffset)
+                logctx.CTXLOG("Indexread return: steppingOffset %u, steppingRow %p, stepExtra.returnMismatches() %d",
+                              steppingOffset, static_cast<const void *>(seeks.query()), has(SSEFreturnMismatches));
+        }
         noteStats();
     }
 
@@ -123,6 +131,8 @@ private:
         if (!size)
             return rejectRow(row, rowBuilder, output);
         callback.finishedRow();
+        if (tracesRows)
+            logctx.CTXLOG("Returning seek row %s", hex(row + steppingOffset).c_str());
         if (++processed > rowLimit && rowLimit) {
             failLimit(false);
             return Next::nothing;
@@ -197,7 +207,7 @@ private:
         if (!isWanted || continuationFailed || skipTo) // behind a skip nobody would know of it
             return Next::row;
         if (doTrace(traceSmartStepping, traceDetailed))
-            logctx.CTXLOG("Indexread returning partial result set %u rows", processed);
+            traceResultSet("partial result set");
         if (sendContinuation(output))
             return Next::nothing;
         if (logctx.queryTraceLevel())
@@ -205,7 +215,26 @@ private:
         continuationFailed = true;
         return Next::row;
     }
-    bool has(unsigned flag) const { return seeks.flags & flag; }
+    bool has(unsigned flag) const { return (seeks.flags & flag) != 0; }
+
+    void traceResultSet(const char *kind) const
+    {
+        if (keys)
+            keys->noteCounts();
+        auto count = [&](StatisticKind statistic) { return (unsigned long long)logctx.queryStats().get(statistic); };
+        logctx.CTXLOG("Indexread returning %s %u rows from %llu seeks, %llu scans, %llu skips", kind,
+                      processed - processedBefore, count(StNumIndexSeeks), count(StNumIndexScans),
+                      count(StNumIndexSkips));
+    }
+    /// Of the fields by which it seeks.
+    std::string hex(const byte *place) const
+    {
+        constexpr unsigned lengthWithoutSeeks = 6;
+        StringBuffer text;
+        for (unsigned i = 0, num = seeks.length ? seeks.length : lengthWithoutSeeks; i < num; ++i)
+            text.appendFormat("%02x ", place[i]);
+        return text.text();
+    }
 
     Helper &readHelper = static_cast<Helper &>(indexHelper);
     SeekValues seeks;
@@ -214,6 +243,8 @@ private:
     uint64_t keyedLimit = NoLimit64, rowLimit = NoLimit64, stopAfter = NoChooseLimit;
     const unsigned chunkSize = indexReadChunkSize;
     uint64_t totalSizeSent = 0;
+    unsigned processedBefore = 0; // rows of earlier replies
+    const bool tracesRows = doTrace(traceSmartStepping, traceMax);
     bool continuationFailed = false;
 };
 

@@ -179,8 +179,17 @@ void CQuirnLazyFileIO::openAnySource()
                                                      : "");
     }
     askForReload();
+    if (doTrace(traceQuirnFiles))
+        dump();
     throwErrorf(MSGAUD_operator, errorFileOpen, "Failed to open file %s at any of the following remote locations %s",
                 queryFilename(), reasons.text());
+}
+
+void CQuirnLazyFileIO::dump() const
+{
+    DBGLOG("LazyFileIO object %s has %u sources:", queryFilename(), sources.length());
+    for (unsigned i = 0; i < sources.length(); ++i)
+        DBGLOG("%c %s", i == currentIdx ? '*' : ' ', sources.item(i)->queryFilename());
 }
 
 /// It may have been replaced since it was looked up: then its queries find the new one. Now and then, as it may be

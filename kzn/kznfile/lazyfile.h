@@ -123,6 +123,7 @@ private:
 
     Owned<OpenCopy> getOpenCopy();
     void openAnySource() NEEDS_LOCK(crit);
+    void dump() const NEEDS_LOCK(crit); // its sources, to the log
     QuirnFileStatus openSource(IFile &source) NEEDS_LOCK(crit);
     QuirnFileStatus testSource(IFile &source, FileStamp &stamp) const;
     bool isAtTarget() const NEEDS_LOCK(crit) { return sources.length() == 1 && sources.item(0) == target.get(); }

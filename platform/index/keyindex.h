@@ -153,6 +153,9 @@ public:
     // To the first match with other values in these fields. False: none.
     virtual bool nextGroup(unsigned numFields) = 0;
 
+    // Tells the logger now what was counted. Else it may come to know at the end.
+    virtual void noteCounts() = 0;
+
     virtual unsigned numCursors() const = 0;
     // The place behind the last row returned, for any process that opens an identical file. After restoreCursor,
     // rewind(true) and nextMatch comes the row behind it.

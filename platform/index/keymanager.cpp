@@ -213,8 +213,13 @@ void KeyManager::flush(const char *fileName)
     if (most && notBlind && seeks / most > std::max<uint64_t>(found, 1))
         logOperatorWarning("WARNING: index %s: %llu seeks for %llu matches", fileName, (unsigned long long)seeks,
                            (unsigned long long)found);
+    noteCounts();
+}
+
+void KeyManager::noteCounts()
+{
     if (keyFilter.isWildAtFirst())
-        stats.wildSeeks = seeks;
+        stats.wildSeeks = stats.seeks;
     stats.flush(logger);
 }
 

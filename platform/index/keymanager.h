@@ -26,6 +26,7 @@ public:
     uint64_t skipMatches(uint64_t count) override;
     const byte *queryKey() override { return queryRow(); } // unless there is a shorter way
     void dropBlobs() override { blobs.clear(); }
+    void noteCounts() override;
 
 protected:
     KeyManager(const RtlRecord &record, const IContextLogger *logger, bool notBlind);
