@@ -165,6 +165,70 @@ TEST(Kinds, PassNoRowsOnInAnotherFormat)
     EXPECT_GT(numRefused, 50u);
 }
 
+namespace {
+
+/// What an interface calls its flags, whatever helpers say.
+unsigned silentFlags;
+#define FLAGS(name)                                                                                                    \
+    template <class Helper, bool hasThem = requires(Helper & helper) { helper.name(); }                                \
+    > struct With_##name : Helper                                                                                      \
+    {                                                                                                                  \
+        using Helper::Helper;                                                                                          \
+        unsigned name() override { return silentFlags; }                                                               \
+    };                                                                                                                 \
+    template <class Helper> struct With_##name<Helper, false> : Helper                                                 \
+    {                                                                                                                  \
+        using Helper::Helper;                                                                                          \
+    };
+FLAGS(getFlags)
+FLAGS(getJoinFlags)
+FLAGS(getAggregateFlags)
+FLAGS(getAlgorithmFlags)
+FLAGS(getPipeFlags)
+FLAGS(getCallFlags)
+FLAGS(getFetchFlags)
+FLAGS(getSteppedFlags)
+FLAGS(getXmlFlags)
+#undef FLAGS
+
+template <class I, class... Others> IHVundArg *makeFlagged(IOutputMetaData *format)
+{
+    return new With_getFlags<With_getJoinFlags<With_getAggregateFlags<With_getAlgorithmFlags<With_getPipeFlags<
+        With_getCallFlags<With_getFetchFlags<With_getSteppedFlags<With_getXmlFlags<CVundArgOf<I>>>>>>>>>>(format);
+}
+#define FLAGGED_HELPER(name, inputs, rows, groups, ...) {#name, makeFlagged<__VA_ARGS__>},
+const struct
+{
+    const char *kind;
+    IHVundArg *(*makeHelper)(IOutputMetaData *);
+} flaggedKinds[] = {ACTIVITY_KINDS(FLAGGED_HELPER)};
+#undef FLAGGED_HELPER
+
+} // namespace
+
+/// A flag may ask for what a helper has not.
+TEST(Kinds, RunOrAreRefusedWhateverTheirFlags)
+{
+    const Owned<IOutputMetaData> longer(createTestMeta("unsigned4 id; unsigned4 more", ""));
+    std::mt19937 random(1);
+    constexpr const char *isRead = "<Activity id='4' kind='workunitwrite' in='3'/>";
+    for (const auto &one : flaggedKinds)
+        for (const char *reader : {"", "", isRead, isRead, isRead}) {
+            if (findActivityKind(one.kind) == VAKremotegraph)
+                continue;
+            silentFlags = unsigned(random() & random());
+            SCOPED_TRACE(one.kind + std::string(" with flags ") + std::to_string(silentFlags));
+            TestGraph graph((std::string("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>"
+                                         "<Activity id='3' kind='") +
+                             one.kind + "' in='1,2'/>" + reader)
+                                .c_str());
+            graph.rows(1, idLayout, "123454321; 123454321; 7").rows(2, idLayout, "123454321");
+            graph.helper(3, [&] { return one.makeHelper(longer.get()); });
+            const std::string outcome = graph.run();
+            EXPECT_EQ(outcome.find("123454321"), outcome.npos) << outcome;
+        }
+}
+
 // ---- Batches -------------------------------------------------------------------------------------------------------
 //
 // Rows in batches are those that come one by one, with the same ends of groups and the same failures behind the same

@@ -384,10 +384,25 @@ private:
     bool hasEnded = false;
 };
 
+/// Rows are written as CSV and XML by what the helper has for that.
+template <class Helper> void checkPipeFormat(const IQuirnServerActivityFactory &factory)
+{
+    Owned<IHVundArg> made(&factory.getHelper());
+    Helper &helper = helperAs<Helper>(*made, factory.queryId(), factory.getKind());
+    const unsigned flags = helper.getPipeFlags();
+    const bool lacksCsv = (flags & VPFwritecsvtopipe) && !helper.queryCsvOutput();
+    if (lacksCsv || ((flags & VPFwritexmltopipe) && !helper.queryXmlOutput()))
+        throwErrorf(errorEdge, "Activity %u gives a program %s, and its helper has no %s", factory.queryId(),
+                    lacksCsv ? "CSV" : "XML", lacksCsv ? "queryCsvOutput" : "queryXmlOutput");
+}
+
 class CQuirnServerPipeThroughActivityFactory : public SimpleServerFactory<CQuirnServerPipeThroughActivity>
 {
 public:
-    using SimpleServerFactory::SimpleServerFactory;
+    explicit CQuirnServerPipeThroughActivityFactory(const ActivityNode &node) : SimpleServerFactory(node)
+    {
+        checkPipeFormat<IHVundPipeThroughArg>(*this);
+    }
     bool makesGroups() const override
     {
         Owned<IHVundArg> helper(&getHelper());
@@ -479,6 +494,7 @@ public:
     explicit CQuirnServerPipeWriteActivityFactory(const ActivityNode &node)
         : CQuirnServerInternalSinkFactory(node, node.usageCount(), false, node.isRoot())
     {
+        checkPipeFormat<IHVundPipeWriteArg>(*this);
     }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {
