@@ -98,7 +98,7 @@ private:
     void finishReload();
     void removeOldLibraries();
     void awaitWork();
-    static uint64_t queryLastChange();
+    static uint64_t queryLastChange(bool isExact = false);
     Owned<IException> serve(const ReloadQueue::Batch &batch);
 
     const Owned<IQueryDll> standAloneDll; // null: the query sets of the cluster store
@@ -341,11 +341,14 @@ void CQuirnPackageSetManager::removeOldLibraries()
     }
 }
 
-/// Of the cluster store, as far as this node has been told; 0 without it. There may be newer ones, which are told soon.
-uint64_t CQuirnPackageSetManager::queryLastChange()
+/// Of the cluster store; 0 without it. Unless it has to be exact, it is the last that this node has been told of: newer
+/// ones bring a reload of their own.
+uint64_t CQuirnPackageSetManager::queryLastChange(bool isExact)
 {
     try {
-        return querySessionManager().queryOwnSession() ? getToldChange().seq : 0;
+        if (!querySessionManager().queryOwnSession())
+            return 0;
+        return (isExact ? getStoreBackend()->lastChange() : getToldChange()).seq;
     } catch (IException *e) {
         e->Release();
         return 0;
@@ -412,7 +415,7 @@ Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch
         const bool isBehind = versions.isWaiting();
         if (isBehind)
             awaitCommonMoment();
-        const uint64_t change = queryLastChange();
+        const uint64_t change = queryLastChange(!batch.waiters.empty()); // they compare it with the store
         if (batch.incremental && !isBehind)
             reloadIncremental(change);
         else
