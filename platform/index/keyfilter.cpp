@@ -1,5 +1,4 @@
 #include "platform/index/keyfilter.h"
-#include "platform/index/table.h"
 #include "platform/runtime/fieldranges.h"
 #include <algorithm>
 #include <cstring>
@@ -45,6 +44,7 @@ void KeyFilter::noteNumbers(Condition &c) const
 
 void KeyFilter::start(size32_t keySize)
 {
+    numStarts++;
     keyedSize = keySize;
     allowsNothing = false;
     oneStretch = true;
@@ -259,6 +259,17 @@ bool KeyFilter::allows(const byte *key) const
             return false;
     }
     return !allowsNothing;
+}
+
+bool KeyFilter::makeTests(const Table &keys, std::vector<Table::Test> &tests) const
+{
+    tests.clear();
+    if (oneStretch || allowsNothing)
+        return false;
+    for (const Condition &c : conditions)
+        if (c.least > c.most || !keys.addTest(c.offset, c.size, c.least, c.most, tests))
+            return false;
+    return true;
 }
 
 void KeyFilter::findStretchEnd(const byte *key, byte *last) const

@@ -2,7 +2,7 @@
 // bytes, so that a whole key is compared like one text.
 #pragma once
 
-#include "platform/core/types.h"
+#include "platform/index/table.h"
 #include <cstring>
 #include <vector>
 
@@ -36,6 +36,9 @@ public:
     Lift lift(byte *key) const;
     // Cheaper than `lift`. May read 7 bytes behind the key.
     bool allows(const byte *key) const;
+    // What `allows` comes to for the keys of one leaf. False: only that can tell.
+    bool makeTests(const Table &keys, std::vector<Table::Test> &tests) const;
+    unsigned version() const { return numStarts; } // others when the conditions are others
     // The last key up to which all are allowed, from an allowed one on.
     void findStretchEnd(const byte *key, byte *last) const;
     // All that it allows lies between two keys, as for the lookup of one value.
@@ -79,6 +82,7 @@ private:
     unsigned findRange(const Condition &c, const byte *value) const;
     void noteNumbers(Condition &c) const;
 
+    unsigned numStarts = 0;
     size32_t keyedSize = 0;
     size32_t keyEnd = 0;      // of the last condition's field
     size32_t singleBytes = 0; // at the start of a key, which have only one value

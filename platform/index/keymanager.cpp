@@ -78,10 +78,24 @@ void KeyManager::compileFilter(const KeyFile &file)
     if (filters.numFilters() || !keyFilter.compile(record, ranges, keyedSize)) {
         makeFilters();
         keyFilter.compile(record, filters, keyedSize, payloadFilter);
+        findPayloadPlaces(keyedSize);
     } else if (payloadFilter.numFilters()) {
         payloadFilter.clear();
     }
     compiled = true;
+}
+
+void KeyManager::findPayloadPlaces(size32_t keyedSize)
+{
+    payloadPlaces.clear();
+    payloadEnd = 0;
+    for (unsigned i = 0; i < payloadFilter.numFilters(); i++) {
+        const RtlField &field = record.queryField(payloadFilter.queryFilter(i)->getField());
+        if (field.anchor || !field.type.size || field.delta < keyedSize)
+            return payloadPlaces.clear();
+        payloadPlaces.push_back(field.delta - keyedSize);
+        payloadEnd = std::max(payloadEnd, field.delta + field.type.size);
+    }
 }
 
 size32_t KeyManager::leadingBytes(unsigned numFields, const KeyFile &file) const
@@ -147,9 +161,17 @@ const byte *KeyManager::fitRow(const KeyReader &reader, const KeyFile &file, con
 bool KeyManager::acceptsPayload(KeyReader &reader, const KeyFile &file, Match &match)
 {
     checkStep();
-    makeRow(reader, file, match);
-    view.setRow(match.row, payloadFilter.countFieldsNeeded());
-    const bool accepted = payloadFilter.matches(view);
+    bool accepted = true;
+    if (&file == fittingFile && !payloadPlaces.empty() && payloadEnd <= file.tail.fixedRow) { // no row is made
+        const byte *payload = reader.readPayload();
+        for (unsigned i = 0; accepted && i < payloadPlaces.size(); i++)
+            accepted = payloadFilter.queryFilter(i)->matches(payload + payloadPlaces[i]);
+        file.checkWhole();
+    } else {
+        makeRow(reader, file, match);
+        view.setRow(match.row, payloadFilter.countFieldsNeeded());
+        accepted = payloadFilter.matches(view);
+    }
     stats.postFiltered += !accepted;
     return accepted;
 }

@@ -83,6 +83,7 @@ protected:
 private:
     void makeFilters();
     bool acceptsPayload(KeyReader &reader, const KeyFile &file, Match &match);
+    void findPayloadPlaces(size32_t keyedSize);
     const byte *fitRow(const KeyReader &reader, const KeyFile &file, const byte *row, Match &match);
     void checkLayout(const KeyFile &file, const byte *row, size32_t size);
 
@@ -90,6 +91,8 @@ private:
     RowFilter filters;                          // all of them, then
     Linked<const IDynamicTransform> translator; // null when rows stay as they are
     const KeyFile *fittingFile = nullptr;       // whose rows are known to be as expected, all of one size
+    std::vector<size32_t> payloadPlaces; // behind the key, of the fields of `payloadFilter`; empty: some may move
+    size32_t payloadEnd = 0;             // behind the last of these, from the key's start on
     RtlDynRow view;
     std::vector<NodeBuffer> blobs;
 };

@@ -270,17 +270,25 @@ void KeyReader::addPlaces(unsigned count, size32_t size)
         memcpy(rowRoom.get() + size_t(places) * size, rowRoom.get(), file->tail.keyedSize);
 }
 
-const byte *KeyReader::readRow(size32_t &size)
+const byte *KeyReader::readPayload(size32_t &size)
 {
     if (row - unpackedFirst >= unpackedRows)
         unpack(expectsMore ? leaf.count() : row + 1);
     const size32_t start = leaf.sizeBetween(unpackedFirst, row);
-    const size32_t length = leaf.sizeBetween(unpackedFirst, row + 1) - start, keyed = file->tail.keyedSize;
-    if (uint64_t(start) + length > unpackedSize) // also when it ends before its start
+    size = leaf.sizeBetween(unpackedFirst, row + 1) - start;
+    if (uint64_t(start) + size > unpackedSize) // also when it ends before its start
         file->throwDamaged(leafNumber());
+    return payload + start;
+}
+
+const byte *KeyReader::readRow(size32_t &size)
+{
+    size32_t length;
+    const byte *rest = readPayload(length);
+    const size32_t keyed = file->tail.keyedSize;
     size = keyed + length + positionSize;
     byte *out = startRow(size);
-    finishRow(out + keyed, row, payload + start, length);
+    finishRow(out + keyed, row, rest, length);
     return out;
 }
 
@@ -310,6 +318,34 @@ KeyRows KeyReader::readRows(unsigned most)
     for (unsigned i = 0; i < count; i++, out += size, rest += length)
         finishRow(out + keyed, row + i, rest, length);
     return rows;
+}
+
+KeyRows KeyReader::readPassing(const std::vector<Table::Test> &tests, unsigned most, unsigned mostFailing,
+                               unsigned &failing)
+{
+    if (row - unpackedFirst >= unpackedRows)
+        unpack(leaf.count());
+    const unsigned end = unpackedFirst + unpackedRows;
+    const size32_t keyed = file->tail.keyedSize, length = file->tail.fixedRow - keyed;
+    const size32_t size = keyed + length + positionSize;
+    if (uint64_t(unpackedRows) * length > unpackedSize)
+        file->throwDamaged(leafNumber());
+    most = std::min(most, end - row);
+    if (rowRoom.grow(size_t(most) * size))
+        places = 0;
+    KeyRows rows{rowRoom.get(), 0, size};
+    for (unsigned next = row;;) {
+        row = next;
+        byte *out = makePlaces(rows.count + 1, size) + size_t(rows.count) * size;
+        leaf.keys.replace(row, keyPieces, out);
+        finishRow(out + keyed, row, payload + size_t(row - unpackedFirst) * length, length);
+        const unsigned last = std::min(end, row + 1 + mostFailing);
+        next = ++rows.count < most ? leaf.keys.findPassing(tests, row + 1, last) : row + 1;
+        if (next == last || rows.count == most) {
+            failing = next - row - 1;
+            return rows;
+        }
+    }
 }
 
 // The block of the current row, up to before the row `behind`: a lookup needs no more. Who goes on needs all.

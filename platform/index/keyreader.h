@@ -81,6 +81,13 @@ public:
         row += passed;
         return passed;
     }
+    // The next rows of this leaf, from the current one on, that fail one of the tests; looks at `most`.
+    unsigned countFailing(const std::vector<Table::Test> &tests, unsigned most) const
+    {
+        return leaf.keys.findPassing(tests, row, row + most) - row;
+    }
+    const Table &keysOfLeaf() const { return leaf.keys; }
+    uint64_t firstOfLeaf() const { return leaf.firstRow; }
     // Rows of this leaf from the current one on that are not above `key`.
     unsigned countUpTo(const byte *key) const { return leaf.keys.find(key, true, row) - row; }
 
@@ -101,10 +108,19 @@ public:
     void bringRowNear(); // it will be read soon
     // Valid until this reader reads another key or row.
     const byte *readKey() { return startRow(file->tail.keyedSize + positionSize); }
+    // What stands behind the key, but for the position; as valid.
+    const byte *readPayload()
+    {
+        size32_t size;
+        return readPayload(size);
+    }
     // The whole row with its position; as valid.
     const byte *readRow(size32_t &size);
     // The same of this row and some behind it, `most` at most, where all have one size.
     KeyRows readRows(unsigned most);
+    // The same of this row and some behind it that pass the tests. Goes to the last one, and tells how many behind that
+    // fail: it ends with `mostFailing` side by side.
+    KeyRows readPassing(const std::vector<Table::Test> &tests, unsigned most, unsigned mostFailing, unsigned &failing);
 
 private:
     const byte *openBranch(uint32_t node, unsigned level);
@@ -138,6 +154,7 @@ private:
         leaf.keys.replace(row, keyPieces, out);
         return out;
     }
+    const byte *readPayload(size32_t &size);
     void finishRow(byte *out, unsigned number, const byte *rest, size32_t length) const;
     void unpack(unsigned behind);
 

@@ -12,7 +12,7 @@ void KeyWalker::attach(KeyFile *newFile)
     if (!newFile)
         return;
     keySize = newFile->tail.keyedSize;
-    rowsToTest = 0;
+    rowsToTest = testedVersion = 0;
     keyRoom.grow(2 * size_t(keySize));
     wanted = keyRoom.get();
     stretchEnd = wanted + keySize;
@@ -75,6 +75,7 @@ void KeyWalker::noteStretch(unsigned numRows)
 {
     knowsStretch = true;
     knownRows = numRows - 1;
+    forbiddenRows = 0;
     endsBehindThese = filter.isOneStretch() && numRows < reader.rowsOfLeaf();
 }
 
@@ -99,7 +100,7 @@ void KeyWalker::learnStretch()
 
 bool KeyWalker::goToAllowed(bool isInStretch)
 {
-    knownRows = 0;
+    knownRows = forbiddenRows = 0;
     knowsStretch = true;
     endsBehindThese = false;
     for (; !reader.atEnd(); isInStretch = true) {
@@ -135,24 +136,55 @@ bool KeyWalker::goToAllowed(bool isInStretch)
 /// True: the reader's row is allowed. False: not known.
 bool KeyWalker::passForbidden()
 {
-    for (unsigned left = rowsToTest; left && !reader.atEnd(); left--) {
-        if (filter.allows(reader.readKey()))
+    for (unsigned left = rowsToTest, passed; left && !reader.atEnd(); left -= passed) {
+        const unsigned most = findTests() ? std::min(left, reader.rowsOfLeaf()) : 1;
+        passed = hasTests ? reader.countFailing(tests, most) : !filter.allows(reader.readKey());
+        stats.preFiltered += passed;
+        if (passed < most) {
+            reader.skip(passed);
             return true;
-        stats.preFiltered++;
+        }
+        reader.skip(passed - 1);
         reader.pass();
     }
     return false;
 }
 
+bool KeyWalker::findTests()
+{
+    if (testedVersion != filter.version() || testedLeaf != reader.firstOfLeaf()) {
+        hasTests = filter.makeTests(reader.keysOfLeaf(), tests);
+        testedVersion = filter.version();
+        testedLeaf = reader.firstOfLeaf();
+    }
+    return hasTests;
+}
+
+KeyRows KeyWalker::read(unsigned most)
+{
+    if (knownRows || !rowsToTest || most == 1 || !findTests()) {
+        const KeyRows rows = reader.readRows(std::min(most, knownRows + 1));
+        skipKnown(rows.count - 1);
+        return rows;
+    }
+    const uint64_t first = reader.rowNumber();
+    const KeyRows rows = reader.readPassing(tests, most, rowsToTest, forbiddenRows);
+    stats.scans += rows.count - 1;
+    stats.preFiltered += reader.rowNumber() - first + 1 - rows.count + forbiddenRows;
+    knowsStretch = false;
+    return rows;
+}
+
 void KeyWalker::noteSkip(uint64_t passed)
 {
-    constexpr unsigned worthASearch = 8, mostToTest = 32; // rows
+    const unsigned worthASearch = findTests() ? 32 : 8; // rows, which take as long
     stats.nullSkips += passed == 1;
-    rowsToTest = passed < worthASearch ? std::min(2 * rowsToTest + 4, mostToTest) : rowsToTest / 2;
+    rowsToTest = passed < worthASearch ? std::min(2 * rowsToTest + worthASearch / 2, 4 * worthASearch) : rowsToTest / 2;
 }
 
 bool KeyWalker::findNext()
 {
+    reader.skip(std::exchange(forbiddenRows, 0u));
     reader.next();
     if (reader.atEnd())
         return false;

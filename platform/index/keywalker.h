@@ -43,8 +43,8 @@ public:
         reader.next();
         return true;
     }
-    // The reader's row and allowed ones behind it, as `readRows`.
-    KeyRows readKnown(unsigned most) { return reader.readRows(std::min(most, knownRows + 1)); }
+    // The reader's row and allowed ones behind it, as `readRows`. Goes to the last one.
+    KeyRows read(unsigned most);
     // Over allowed rows that follow, as far as they are known. Returns how many.
     unsigned skipKnown(unsigned most)
     {
@@ -71,7 +71,7 @@ public:
     {
         reader.goTo(place);
         knowsStretch = endsBehindThese = false;
-        knownRows = 0;
+        knownRows = forbiddenRows = 0;
     }
 
     // The allowed rows that begin with these bytes; may stop above the limit. Moves the reader.
@@ -89,6 +89,7 @@ private:
     bool goToAllowed(bool isInStretch);
     void learnStretch();
     bool passForbidden();
+    bool findTests();
     void noteSkip(uint64_t passed);
 
     const KeyFilter &filter;
@@ -99,9 +100,14 @@ private:
     unsigned knownRows = 0;    // right behind the current one, in this leaf, that are in the stretch
     bool endsBehindThese = false;
     unsigned rowsToTest = 0;                       // before the next search
+    unsigned forbiddenRows = 0;                    // right behind the current one, in this leaf, as far as is known
     bool aimsAtStretch = false;                    // at the only one, from `wanted` to `stretchEnd`
     byte *wanted = nullptr, *stretchEnd = nullptr; // two keys in their room
     Room keyRoom;
+    std::vector<Table::Test> tests; // of the filter of this version, in the leaf that begins with that row
+    unsigned testedVersion = 0;     // 0: of none
+    uint64_t testedLeaf = 0;
+    bool hasTests = false; // else each key is compared
 };
 
 } // namespace keyfile

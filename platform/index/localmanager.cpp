@@ -68,9 +68,9 @@ public:
             return KeyManager::nextRows(most);
         if (!nextMatch())
             return {};
-        const KeyRows read = rows.readKnown(most);
+        const KeyRows read = rows.read(most);
         file->checkWhole();
-        skipKnown(read.count - 1);
+        matches += read.count - 1;
         match.row = read[read.count - 1];
         match.size = read.apart;
         return read;

@@ -182,6 +182,34 @@ unsigned Table::find(const Search &search, unsigned from) const
     return findFirst(from, rows, guess, [&](unsigned row) { return search.isBelow(row); });
 }
 
+bool Table::addTest(size32_t offset, size32_t size, uint64_t least, uint64_t most, std::vector<Test> &tests) const
+{
+    unsigned from = 0, to;
+    while (from < stride && columnAt(from) < offset)
+        from++;
+    for (to = from; to < stride && columnAt(to) < offset + size; to++) {
+    }
+    const uint64_t whole = __builtin_bswap64(load<uint64_t>(first + offset)) >> (64 - 8 * size);
+    if (from == to) {
+        if (whole < least || whole > most)
+            tests.push_back({0, 63, 2, 0}); // one bit is never 2
+        return true;
+    }
+    const unsigned number = to - from, start = columnAt(from), end = start + number;
+    if (columnAt(to - 1) + 1 != end || end > offset + size)
+        return false;
+    // The first value with zeros there, and behind them what is the same in all
+    const unsigned behind = 8 * (offset + size - end);
+    const uint64_t highest = ~uint64_t(0) >> (64 - 8 * number), base = whole & ~(highest << behind);
+    const uint64_t low = least > base ? ((least - base - 1) >> behind) + 1 : 0;
+    const uint64_t high = most >= base ? std::min((most - base) >> behind, highest) : 0;
+    if (most < base || low > high)
+        tests.push_back({0, 63, 2, 0});
+    else if (low || high < highest)
+        tests.push_back({from, 64 - 8 * number, low, high - low});
+    return true;
+}
+
 double Table::partOfWay(const byte *key, unsigned row) const
 {
     if (row + 1 >= rows)

@@ -28,6 +28,13 @@ public:
         unsigned at, size;
     };
 
+    // What a condition on a number of up to 8 bytes asks of the bytes in it that are not the same in all values.
+    struct Test
+    {
+        unsigned at, shift; // where these are, and behind how many other bits of the 8 bytes from there on
+        uint64_t least, span;
+    };
+
     Table() = default;
     Table(const byte *at, unsigned width, unsigned rows)
         : first(at), columns(at + width + 2), stride(load<uint16_t>(at + width)), width(width), rows(rows)
@@ -88,6 +95,22 @@ public:
     unsigned find(const byte *key, bool behind = false, unsigned from = 0) const;
     // The same for a row that is not below `lowest`, with the number of those from it on that are not above `highest`.
     unsigned findStretch(const byte *lowest, const byte *highest, unsigned &count) const;
+    // Adds what is to be tested on each row for a number at `offset` to lie within these bounds: nothing, if they hold
+    // for all. False: it takes the whole number.
+    bool addTest(size32_t offset, size32_t size, uint64_t least, uint64_t most, std::vector<Test> &tests) const;
+    // The first row, from `from` to before `to`, that passes the tests; else `to`.
+    unsigned findPassing(const std::vector<Test> &tests, unsigned from, unsigned to) const
+    {
+        const byte *value = values + size_t(from) * stride;
+        for (; from < to; from++, value += stride) {
+            bool passes = true;
+            for (const Test &test : tests)
+                passes &= (__builtin_bswap64(load<uint64_t>(value + test.at)) >> test.shift) - test.least <= test.span;
+            if (passes)
+                break;
+        }
+        return from;
+    }
     // Of the way from a row to the next one, the part that leads to `key`: from 0 to 1, and only a guess.
     double partOfWay(const byte *key, unsigned row) const;
 

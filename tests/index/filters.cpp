@@ -297,6 +297,74 @@ TEST_P(Filters, GoOnFromACursor)
 INSTANTIATE_TEST_SUITE_P(Access, Filters, testing::ValuesIn(accesses),
                          [](const auto &test) { return test.param.name; });
 
+// Numbers that have any of their bytes in common, and ranges of each: most rows between the first and the last that is
+// allowed are not.
+TEST(RangesBehindRanges, FindWhatAPlainLoopFinds)
+{
+    std::mt19937_64 random(7);
+    for (unsigned file = 0; file < 8; file++) {
+        TestDirectory directory;
+        TestRows data("bigunsigned3 y; bigint8 x; bigunsigned4 z; payload: unsigned2 d; bigunsigned8 p @fileposition");
+        const uint64_t differ[] = {0x30303ull << 4 * (random() % 3), random() & random() & random(),
+                                   0xFF00FF & random()};
+        const uint64_t same = random();
+        for (unsigned i = 0; i < 3000; i++) {
+            std::string row(25, '\0');
+            const uint64_t y = random() & differ[0], x = (random() & differ[1]) | (same & ~differ[1]),
+                           z = random() & differ[2];
+            const auto put = [&](unsigned at, unsigned size, uint64_t number) {
+                number = __builtin_bswap64(number << (64 - 8 * size));
+                memcpy(&row[at], &number, size);
+            };
+            put(0, 3, y);
+            put(3, 8, x);
+            put(11, 4, z);
+            row[15] = char(random() % 4);
+            put(17, 8, i);
+            data.rows.push_back(row);
+        }
+        data.sort();
+        data.build(directory / "index");
+        Owned<IKeyIndex> key(openKey(directory / "index"));
+        Owned<IKeyManager> manager(createLocalKeyManager(data.record, key.get(), nullptr, true, true));
+        for (unsigned round = 0; round < 30; round++) {
+            const RtlDynRow one(data.record, data.rows[random() % data.rows.size()].data()),
+                other(data.record, data.rows[random() % data.rows.size()].data());
+            FieldRanges ranges;
+            int64_t low[4], high[4];
+            for (unsigned field = 0; field < 4; field++) {
+                const bool isAsked = random() % 4 && (field < 3 || round % 3 == 0);
+                low[field] = isAsked ? std::min(one.getInt(field), other.getInt(field)) : INT64_MIN;
+                high[field] = isAsked ? std::max(one.getInt(field), other.getInt(field)) : INT64_MAX;
+                const char *name = data.record.nameOf(field);
+                ASSERT_TRUE(!isAsked || ranges.addIntegers(data.record, name, low[field], high[field]));
+            }
+            std::vector<std::string> wanted, found;
+            for (const std::string &row : data.rows) {
+                const RtlDynRow view(data.record, row.data());
+                bool isWanted = true;
+                for (unsigned field = 0; field < 4; field++)
+                    isWanted = isWanted && view.getInt(field) >= low[field] && view.getInt(field) <= high[field];
+                if (isWanted)
+                    wanted.push_back(row);
+            }
+            manager->clearFilter();
+            static_cast<IIndexReadContext &>(*manager).append(data.record, ranges);
+            manager->sealFilter();
+            manager->rewind(false);
+            for (KeyRows rows; (rows = manager->nextRows(1 + unsigned(random() % 50))).count;) {
+                for (unsigned i = 0; i < rows.count; i++)
+                    found.emplace_back(reinterpret_cast<const char *>(rows[i]), 25);
+                ASSERT_EQ(asRow(*manager), found.back());
+                ASSERT_EQ(manager->queryFilePosition(), TestRows::positionOf(found.back()));
+                if (random() % 4 == 0 && manager->nextMatch())
+                    found.push_back(asRow(*manager));
+            }
+            ASSERT_EQ(found, wanted) << "file " << file << ", round " << round;
+        }
+    }
+}
+
 // Keys that a guess by proportion, or by their first bytes, would miss.
 TEST(KeysOfAnyForm, AreFoundAloneAndMissedWhereTheyLack)
 {
