@@ -29,8 +29,7 @@ protected:
     IArrayOf<ActivityArray> childQueries;
     UnsignedArray childQueryIndexes; // their ids
     CachedOutputMetaData meta;
-    mutable SharedStatistics mystats; // over all runs, like the next
-    mutable SharedStatistics myedgestats{edgeStatistics};
+    mutable SharedStatistics mystats; // over all runs
 };
 
 /// CActivityFactory behind the interface I, which extends IActivityFactory. gatherStats is left to the class.
@@ -51,17 +50,14 @@ public:
         return found ? childQueries.item(idx) : nullptr;
     }
     unsigned queryId() const override { return id; }
-    void resetNodeProgressInfo() override
-    {
-        mystats.reset();
-        myedgestats.reset();
-    }
+    void resetNodeProgressInfo() override { mystats.reset(); }
     IQueryFactory &queryQueryFactory() const override { return queryFactory; }
     VundActivityKind getKind() const override { return kind; }
     void getActivityMetrics(StringBuffer &reply) const override
     {
-        mystats.getText(reply);
-        myedgestats.getText(reply);
+        CRuntimeStatisticCollection output(edgeStatistics);
+        mystats.sumOutput(output, false);
+        output.getText(mystats.getText(reply));
     }
     void getXrefInfo(IPropertyTree &, const IQuirnContextLogger &) const override {}
     void mergeStats(const CRuntimeStatisticCollection &from) const override { mystats.merge(from); }

@@ -171,16 +171,34 @@ void ContextLogger::reset()
 {
     LockScope block(statsLock);
     stats.reset();
+    firstRow = 0;
 }
 
 void ContextLogger::mergeStats(unsigned activityId, const CRuntimeStatisticCollection &from) const
 {
     LockScope block(statsLock);
     stats.merge(from);
-    if (!activityId)
-        return;
-    stat_type cycles = from.get(StCycleLocalExecuteCycles);
-    if (cycles >= minimumInterestingActivityCycles)
+    noteIfSlow(activityId, from.get(StCycleLocalExecuteCycles));
+}
+
+/// Requests count few of the figures.
+void ContextLogger::addRun(unsigned activityId, const ActivityFigures &run,
+                           const CRuntimeStatisticCollection &others) const
+{
+    LockScope block(statsLock);
+    if (run.firstRow && (!firstRow || run.firstRow < firstRow)) {
+        firstRow = run.firstRow;
+        stats.mergeValue(StWhenFirstRow, timeStampAt(firstRow));
+    }
+    stats.add(StTimeTotalExecute, cyclesToNs(run.total));
+    stats.add(StCycleLocalExecuteCycles, run.local);
+    stats.merge(others);
+    noteIfSlow(activityId, run.local);
+}
+
+void ContextLogger::noteIfSlow(unsigned activityId, stat_type cycles) const
+{
+    if (activityId && cycles >= minimumInterestingActivityCycles)
         noteSlowActivity(activityId, cycles);
 }
 

@@ -55,6 +55,8 @@ public:
     void noteStatistic(StatisticKind kind, uint64_t value) const override; // 1462 once the work is aborted
     void setStatistic(StatisticKind kind, uint64_t value) const override;
     void mergeStats(unsigned activityId, const CRuntimeStatisticCollection &from) const override;
+    void addRun(unsigned activityId, const ActivityFigures &run,
+                const CRuntimeStatisticCollection &others) const override;
     unsigned queryTraceLevel() const override { return ctxTraceLevel; }
     const char *queryGlobalId() const override;
     const char *queryLocalId() const override;
@@ -98,10 +100,12 @@ private:
         stat_type cycles = 0;
     };
     void keep(TracingCategory category, const char *prefix, const char *text) const;
+    void noteIfSlow(unsigned activityId, stat_type cycles) const;
     void noteSlowActivity(unsigned id, stat_type cycles) const;
     template <class F> void forEachSlowActivity(F visit) const;
 
     mutable SlowActivity slowest[MaxSlowActivities]; // slowest first
+    mutable uint64_t firstRow = 0;                   // of its activities, in cycles; 0 = none yet
     mutable Linked<ISpan> activeSpan;                // never null
 };
 

@@ -38,6 +38,8 @@ public:
     virtual void setResultPlace(unsigned) {}
     virtual IHVundArg &getHelper() const = 0; // new reference
     virtual IQuirnServerActivity *createFunction(IHVundArg &takenHelper, IProbeManager *probeManager) const = 0;
+    /// What an instance has measured and counted by its end.
+    virtual void addRun(const ActivityFigures &run, const CRuntimeStatisticCollection &others) const = 0;
     /// What an instance has done by its end, of its output `idx`.
     virtual void noteRuns(unsigned idx, unsigned starts, unsigned rows) const = 0;
     /// Appends a graph for each child query, created and known to the context.

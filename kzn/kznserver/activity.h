@@ -141,6 +141,7 @@ protected:
         checkRun();
     }
     virtual void gatherStats(CRuntimeStatisticCollection &merged) const; // adds what `stats` lacks until the end
+    virtual void addTimes(ActivityFigures &run) const { activityStats.addTo(run); }
     virtual void updateEdgeStats(IStatisticGatherer *statsBuilder) const;
     virtual unsigned getTotalRowsProcessed() const { return processed; }
 
@@ -240,6 +241,8 @@ protected:
 
 private:
     void stopLate(); // for a reset that finds the activity running
+    ActivityFigures getFigures() const;
+    void recordRun(IStatisticGatherer &gatherer, const ActivityFigures &run) const;
 
     mutable std::atomic<bool> sourceCharacteristicsCalculated{false};
     mutable std::atomic<QuirnSourceCharacteristics> cachedSourceCharacteristics{QuirnSourceCharacteristics::none};

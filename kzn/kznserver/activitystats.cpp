@@ -27,14 +27,20 @@ void CQuirnServerActivity::gatherStats(CRuntimeStatisticCollection &merged) cons
 {
     if (rowAllocator)
         rowAllocator->gatherStats(merged);
-    if (firstStart)
-        merged.mergeValue(StWhenStarted, timeStampAt(firstStart));
-    merged.add(StCycleStartCycles, startCycles);
-    activityStats.addStatistics(merged);
-    merged.add(StCycleLocalExecuteCycles, queryLocalCycles());
-    merged.add(StNumRowsProcessed, getTotalRowsProcessed());
+}
+
+ActivityFigures CQuirnServerActivity::getFigures() const
+{
+    ActivityFigures run;
+    addTimes(run);
+    run.local = queryLocalCycles();
+    run.started = firstStart;
+    run.starting = startCycles;
+    run.rows = getTotalRowsProcessed();
+    run.starts = numStarts;
     if (sourceCharacteristicsCalculated)
-        merged.mergeValue(StEnumActivityCharacteristics, byte(cachedSourceCharacteristics.load()));
+        run.characteristics = byte(cachedSourceCharacteristics.load());
+    return run;
 }
 
 void CQuirnServerActivity::gatherStatistics(IStatisticGatherer *statsBuilder) const
@@ -43,22 +49,30 @@ void CQuirnServerActivity::gatherStatistics(IStatisticGatherer *statsBuilder) co
         return;
     stats.leaveToOneThread(); // the graph has ended
     gatherStats(stats);
+    const ActivityFigures run = getFigures();
     if (statsBuilder) {
         statsBuilder->beginSubGraphScope(factory->querySubgraphId());
         updateEdgeStats(statsBuilder);
-        statsBuilder->beginActivityScope(activityId);
-        stats.recordStatistics(*statsBuilder, false);
-        statsBuilder->endScope();
+        recordRun(*statsBuilder, run);
         statsBuilder->endScope();
     } else
         updateEdgeStats(nullptr);
 
     if (collectFactoryStatistics)
-        factory->mergeStats(stats);
+        factory->addRun(run, stats);
     if (ctx)
-        ctx->queryCodeContext()->queryContextLogger().mergeStats(activityId, stats);
+        ctx->queryCodeContext()->queryContextLogger().addRun(activityId, run, stats);
     for (const IActivityGraph *graph : childGraphs)
         graph->gatherStatistics(statsBuilder);
+}
+
+void CQuirnServerActivity::recordRun(IStatisticGatherer &gatherer, const ActivityFigures &run) const
+{
+    SharedStatistics all(stats.queryMapping());
+    all.addRun(run, stats);
+    gatherer.beginActivityScope(activityId);
+    all.recordStatistics(gatherer, false);
+    gatherer.endScope();
 }
 
 void CQuirnServerActivity::updateEdgeStats(IStatisticGatherer *statsBuilder) const

@@ -104,11 +104,6 @@ IActivityGraph *CQuirnServerActivityFactoryBase::createChildGraph(IQuirnAgentCon
 
 // ---- Statistics over all runs ------------------------------------------------------------------------------------
 
-void CQuirnServerActivityFactoryBase::noteRuns(unsigned, unsigned starts, unsigned rows) const
-{
-    myedgestats.change([=](CRuntimeStatisticCollection &edge) { addRuns(edge, starts, rows); });
-}
-
 void CQuirnServerActivityFactoryBase::gatherStats(IStatisticGatherer &builder, int channel, bool reset) const
 {
     builder.beginSubGraphScope(subgraphId);
@@ -127,7 +122,9 @@ void CQuirnServerActivityFactoryBase::gatherStats(IStatisticGatherer &builder, i
 void CQuirnServerActivityFactoryBase::gatherEdgeStats(IStatisticGatherer &builder, int, bool reset) const
 {
     builder.beginEdgeScope(id, 0);
-    myedgestats.recordStatistics(builder, reset);
+    CRuntimeStatisticCollection output(edgeStatistics);
+    mystats.sumOutput(output, reset);
+    output.recordStatistics(builder, reset);
     builder.endScope();
 }
 

@@ -29,7 +29,11 @@ public:
     bool makesGroups() const override { return kind == VAKgroup; }
     IHVundArg &getHelper() const override { return *helperFactory(); }
     IQuirnServerActivity *createFunction(IHVundArg &takenHelper, IProbeManager *probeManager) const override;
-    void noteRuns(unsigned idx, unsigned starts, unsigned rows) const override;
+    void addRun(const ActivityFigures &run, const CRuntimeStatisticCollection &others) const override
+    {
+        mystats.addRun(run, others);
+    }
+    void noteRuns(unsigned, unsigned, unsigned) const override {} // addRun has counted those of the only output
     void onCreateChildQueries(IQuirnAgentContext *ctx, IHVundArg *colocalArg, IArrayOf<IActivityGraph> &childGraphs,
                               IQuirnServerActivity *parentActivity, IProbeManager *probeManager,
                               unsigned numParallel) const override;

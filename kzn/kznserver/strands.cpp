@@ -42,7 +42,6 @@ void StrandProcessor::stop()
 
 void StrandProcessor::gatherStrandStats(CRuntimeStatisticCollection &merged) const
 {
-    activityStats.addStatistics(merged);
     merged.merge(stats);
     if (rowAllocator)
         rowAllocator->gatherStats(merged);
@@ -224,6 +223,13 @@ void CQuirnServerStrandedActivity::gatherStats(CRuntimeStatisticCollection &merg
     for (const StrandProcessor *strand : strands)
         strand->gatherStrandStats(merged);
     CQuirnServerActivity::gatherStats(merged);
+}
+
+void CQuirnServerStrandedActivity::addTimes(ActivityFigures &run) const
+{
+    for (const StrandProcessor *strand : strands)
+        strand->queryTimings().addTo(run);
+    CQuirnServerActivity::addTimes(run);
 }
 
 void CQuirnServerStrandedActivity::updateEdgeStats(IStatisticGatherer *statsBuilder) const

@@ -81,6 +81,7 @@ public:
     void stop() override; // once for each strand; the last one stops the activity
     void reset() override;
     void gatherStats(CRuntimeStatisticCollection &merged) const override;
+    void addTimes(ActivityFigures &run) const override;
 
     void requestAbort();
     unsigned numStrands() const { return strands.ordinality(); }

@@ -12,6 +12,7 @@
 #include <cstdarg>
 #include <cstdint>
 
+struct ActivityFigures;
 class CRuntimeStatisticCollection;
 class ISpan;
 class IStatisticGatherer;
@@ -117,6 +118,9 @@ public:
     virtual void noteStatistic(StatisticKind kind, uint64_t value) const = 0; // adds
     virtual void setStatistic(StatisticKind kind, uint64_t value) const = 0;  // replaces
     virtual void mergeStats(unsigned activityId, const CRuntimeStatisticCollection &from) const = 0;
+    /// Merges the figures of an activity's run, and what it has counted besides.
+    virtual void addRun(unsigned activityId, const ActivityFigures &run,
+                        const CRuntimeStatisticCollection &others) const;
     virtual unsigned queryTraceLevel() const = 0;
     virtual const char *queryGlobalId() const = 0; // the three ids: null when none
     virtual const char *queryLocalId() const = 0;

@@ -3,6 +3,7 @@
 #include "platform/core/caught.h"
 #include "platform/observe/logwriter.h"
 #include "platform/observe/span.h"
+#include "platform/observe/statistics.h"
 #include "platform/threads/thread.h"
 
 #include <optional>
@@ -27,6 +28,17 @@ LogContextScope::~LogContextScope()
     if (*place)
         *place = previous;
     observe::requestTraceFlags = innermost ? innermost->traceFlags : 0;
+}
+
+void IContextLogger::addRun(unsigned activityId, const ActivityFigures &run,
+                            const CRuntimeStatisticCollection &others) const
+{
+    ActivityTotals totals;
+    totals.add(run);
+    CRuntimeStatisticCollection all(allStatistics);
+    totals.addTo(all);
+    all.merge(others);
+    mergeStats(activityId, all);
 }
 
 const IContextLogger *queryThreadLogContext() { return innermost ? innermost->context : nullptr; }

@@ -275,6 +275,43 @@ StringBuffer &CRuntimeStatisticCollection::getText(StringBuffer &out) const
     return out;
 }
 
+// ---- Of activities ----
+
+/// The moments are in cycles; `when` follows the earliest in microseconds since 1970.
+static void keepEarliest(uint64_t &earliest, uint64_t &when, uint64_t moment)
+{
+    if (!moment || (earliest && earliest <= moment))
+        return;
+    earliest = moment;
+    when = timeStampAt(moment);
+}
+
+void ActivityTotals::add(const ActivityFigures &run)
+{
+    sum.elapsed += run.elapsed;
+    sum.total += run.total;
+    sum.untilFirstRow += run.untilFirstRow;
+    sum.local += run.local;
+    sum.starting += run.starting;
+    sum.rows += run.rows;
+    sum.characteristics |= run.characteristics;
+    keepEarliest(sum.started, whenStarted, run.started);
+    keepEarliest(sum.firstRow, whenFirstRow, run.firstRow);
+}
+
+void ActivityTotals::addTo(CRuntimeStatisticCollection &stats) const
+{
+    stats.mergeValue(StWhenStarted, whenStarted);
+    stats.mergeValue(StWhenFirstRow, whenFirstRow);
+    stats.mergeValue(StTimeElapsed, cyclesToNs(sum.elapsed));
+    stats.mergeValue(StTimeTotalExecute, cyclesToNs(sum.total));
+    stats.mergeValue(StTimeFirstExecute, cyclesToNs(sum.untilFirstRow));
+    stats.mergeValue(StCycleLocalExecuteCycles, sum.local);
+    stats.mergeValue(StCycleStartCycles, sum.starting);
+    stats.mergeValue(StNumRowsProcessed, sum.rows);
+    stats.mergeValue(StEnumActivityCharacteristics, sum.characteristics);
+}
+
 // ---- Totals of many threads ----
 
 SharedStatistics::~SharedStatistics()
@@ -306,7 +343,7 @@ template <class F> void SharedStatistics::forEachPart(F visit) const
 {
     auto visitLocked = [&](Part &part) {
         LockScope block(part.lock);
-        visit(part.stats);
+        visit(part);
     };
     visitLocked(first);
     for (auto &part : ofCores)
@@ -316,8 +353,9 @@ template <class F> void SharedStatistics::forEachPart(F visit) const
 
 void SharedStatistics::sum(CRuntimeStatisticCollection &into, bool clear) const
 {
-    forEachPart([&](CRuntimeStatisticCollection &part) {
-        into.merge(part);
+    forEachPart([&](Part &part) {
+        into.merge(part.stats);
+        part.runs.addTo(into);
         if (clear)
             part.reset();
     });
@@ -332,7 +370,23 @@ uint64_t SharedStatistics::get(StatisticKind kind) const
 
 void SharedStatistics::reset()
 {
-    forEachPart([](CRuntimeStatisticCollection &part) { part.reset(); });
+    forEachPart([](Part &part) {
+        part.reset();
+        part.resetOutput();
+    });
+}
+
+void SharedStatistics::sumOutput(CRuntimeStatisticCollection &into, bool clear) const
+{
+    forEachPart([&](Part &part) {
+        into.mergeValue(StNumRowsProcessed, part.outputRows);
+        into.mergeValue(StNumStarts, part.outputStarts);
+        into.mergeValue(StNumStops, part.outputStarts);
+        if (part.outputStarts)
+            into.set(StNumSlaves, 1);
+        if (clear)
+            part.resetOutput();
+    });
 }
 
 void SharedStatistics::recordStatistics(IStatisticGatherer &gatherer, bool clear) const

@@ -330,6 +330,29 @@ private:
     std::atomic<Sections *> nested{nullptr};
 };
 
+/// What every activity measures of each run. These are plain numbers, as requests add them up and hardly anybody reads
+/// them: a collection would cost more than the measuring.
+struct ActivityFigures
+{
+    uint64_t elapsed = 0, total = 0, untilFirstRow = 0, local = 0, starting = 0; // cycles
+    uint64_t started = 0, firstRow = 0;                                          // when, in cycles; 0 = never
+    uint64_t rows = 0, starts = 0;
+    uint64_t characteristics = 0; // bits
+};
+
+/// The figures of any number of runs.
+class ActivityTotals
+{
+public:
+    void add(const ActivityFigures &run);
+    /// By the kinds' rules. Kinds that it lacks are skipped.
+    void addTo(CRuntimeStatisticCollection &stats) const;
+
+private:
+    ActivityFigures sum;                        // its moments are the earliest
+    uint64_t whenStarted = 0, whenFirstRow = 0; // those in the time of day: cycles of long ago tell it badly
+};
+
 /// Totals that the threads of many requests merge into, and few read. Where much is merged each processor core gets a
 /// part of its own, as the cores would wait for each other.
 class SharedStatistics
@@ -343,6 +366,16 @@ public:
     {
         change([&](CRuntimeStatisticCollection &stats) { stats.merge(from); });
     }
+    /// Of an activity: its figures, and what it has counted besides.
+    void addRun(const ActivityFigures &run, const CRuntimeStatisticCollection &others)
+    {
+        Part &mine = part();
+        LockScope block(mine.lock);
+        mine.runs.add(run);
+        mine.outputRows += run.rows;
+        mine.outputStarts += run.starts;
+        mine.stats.merge(others);
+    }
     /// change(stats) may add to them and merge into them, and should be brief.
     template <class F> void change(F change)
     {
@@ -354,6 +387,8 @@ public:
     void reset();
     void recordStatistics(IStatisticGatherer &gatherer, bool clear) const;
     StringBuffer &getText(StringBuffer &out) const;
+    /// What has left the activity, for the edge to its reader: apart from the rest, which leaves it alone.
+    void sumOutput(CRuntimeStatisticCollection &into, bool clear) const;
 
 private:
     /// One lock for all that a run has counted costs less than an atomic operation for each value.
@@ -362,8 +397,16 @@ private:
         explicit Part(const StatisticsMapping &mapping) : stats(mapping, CRuntimeStatisticCollection::Users::oneThread)
         {
         }
+        void reset()
+        {
+            stats.reset();
+            runs = {};
+        }
+        void resetOutput() { outputRows = outputStarts = 0; }
         BriefMutex lock;
         CRuntimeStatisticCollection stats;
+        ActivityTotals runs;
+        uint64_t outputRows = 0, outputStarts = 0;
     };
     Part &part(); // of the calling thread
     template <class F> void forEachPart(F visit) const;

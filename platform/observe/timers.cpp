@@ -3,14 +3,15 @@
 
 constinit thread_local const ActivityTimeAccumulator *observe::innermostTimes = nullptr;
 
-void ActivityTimeAccumulator::addStatistics(CRuntimeStatisticCollection &to) const
+void ActivityTimeAccumulator::addTo(ActivityFigures &run) const
 {
-    if (!firstExitCycles)
+    const uint64_t firstExit = firstExitCycles;
+    if (!firstExit)
         return;
-    to.mergeValue(StWhenFirstRow, timeStampAt(firstExitCycles));
-    to.mergeValue(StTimeElapsed, cyclesToNs(endCycles - startCycles));
-    to.mergeValue(StTimeTotalExecute, cyclesToNs(totalCycles));
-    to.mergeValue(StTimeFirstExecute, cyclesToNs(firstExitCycles - startCycles));
+    run.firstRow = run.firstRow ? std::min(run.firstRow, firstExit) : firstExit;
+    run.elapsed += endCycles - startCycles;
+    run.total += totalCycles;
+    run.untilFirstRow += firstExit - startCycles;
 }
 
 void ActivityTimeAccumulator::reset()

@@ -8,6 +8,7 @@
 #include "platform/threads/sharedcount.h"
 
 class CRuntimeStatisticCollection;
+struct ActivityFigures;
 
 /// Where the time of one activity or strand went, in cycles.
 class ActivityTimeAccumulator
@@ -20,7 +21,7 @@ public:
     OwnCount blockedCycles;   // waiting for others
     OwnCount lookAheadCycles; // spent by a read-ahead thread
 
-    void addStatistics(CRuntimeStatisticCollection &to) const; // kinds that it lacks are skipped
+    void addTo(ActivityFigures &run) const;
     void reset();
 
     const void *owner = nullptr; // the activity, for whoever looks at innermostTimes

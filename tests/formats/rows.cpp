@@ -442,13 +442,20 @@ TEST(Timers, RowCallsAndSectionsAreCounted)
     {
         ActivityTimer off(times, false);
     }
-    times.addStatistics(stats);
+    auto add = [&] {
+        ActivityFigures run;
+        times.addTo(run);
+        ActivityTotals totals;
+        totals.add(run);
+        totals.addTo(stats);
+    };
+    add();
     EXPECT_TRUE(stats.isEmpty());
     for (int i = 0; i < 2; ++i) {
         ActivityTimer timer(times, true);
         sleepMs(2);
     }
-    times.addStatistics(stats);
+    add();
     EXPECT_NE(stats.get(StWhenFirstRow), 0u);
     EXPECT_GE(stats.get(StTimeTotalExecute), 4000000u);
     EXPECT_GE(stats.get(StTimeElapsed), stats.get(StTimeTotalExecute));

@@ -69,4 +69,26 @@ TEST(RequestLogger, KnowsTheFiveSlowestActivities)
     logger.reset();
     EXPECT_THAT(text(), HasSubstr("ids=[6,"));
 }
+
+TEST(RequestLogger, AddsRunsOfActivitiesAsStatisticsOfThem)
+{
+    const uint64_t now = cycleCount();
+    ActivityFigures early{900, 800, 70, 600, 5, now - msToCycles(3000), now - msToCycles(2000), 4, 1, 2};
+    ActivityFigures late = early;
+    late.firstRow = now;
+    CRuntimeStatisticCollection others(allStatistics);
+    others.add(StNumIndexSeeks, 3);
+
+    StringContextLogger quick, plain;
+    for (const ActivityFigures &run : {late, early, late}) {
+        quick.addRun(1, run, others);
+        plain.IContextLogger::addRun(1, run, others);
+    }
+    for (unsigned i = 0; i < allStatistics.count(); ++i) {
+        const StatisticKind kind = allStatistics.kindAt(i);
+        EXPECT_NEAR(double(quick.queryStats().get(kind)), double(plain.queryStats().get(kind)), 10)
+            << queryStatisticName(kind);
+    }
+    EXPECT_EQ(quick.queryStats().get(StNumIndexSeeks), 9u);
+}
 } // namespace

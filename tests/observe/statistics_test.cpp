@@ -5,6 +5,7 @@
 #include "tests/kit/errors.h"
 
 #include <gmock/gmock.h>
+#include <random>
 
 #include <string>
 #include <thread>
@@ -262,5 +263,58 @@ TEST(Statistics, TotalsOfManyThreadsLoseNothing)
     Listing taken;
     Owned<IStatisticCollection>(gatherer->getResult())->replay(taken, false);
     EXPECT_THAT(taken.lines, testing::ElementsAre(" NumRowsProcessed=48000", " SizeMaxRowSize=8"));
+}
+
+TEST(Statistics, FiguresOfActivitiesAddUpAsStatisticsDo)
+{
+    static constexpr StatisticsMapping kinds{
+        StWhenStarted,      StWhenFirstRow,     StTimeElapsed,      StTimeTotalExecute, StTimeFirstExecute,
+        StTimeLocalExecute, StCycleStartCycles, StNumRowsProcessed, StNumAllocations,   StEnumActivityCharacteristics,
+        StSizeMaxRowSize};
+    std::mt19937 random(7);
+    auto below = [&](uint64_t end) { return random() % end; };
+    SharedStatistics quick(kinds);
+    CRuntimeStatisticCollection plain(kinds), output(edgeStatistics);
+    const uint64_t now = cycleCount();
+    constexpr unsigned numRuns = 500;
+    uint64_t rows = 0, starts = 0;
+    for (unsigned i = 0; i < numRuns; ++i) {
+        auto some = [&] { return below(4) ? below(1000000) : 0; };
+        auto moment = [&] { return below(4) ? now - msToCycles(unsigned(below(10000))) : 0; };
+        const ActivityFigures run{some(),   some(),   some(), some(),   some(),
+                                  moment(), moment(), some(), below(3), below(8)};
+        CRuntimeStatisticCollection others(kinds);
+        others.add(StNumAllocations, below(5));
+        others.add(StSizeMaxRowSize, below(5000));
+        quick.addRun(run, others);
+        rows += run.rows;
+        starts += run.starts;
+
+        plain.merge(others);
+        plain.mergeValue(StWhenStarted, run.started ? timeStampAt(run.started) : 0);
+        plain.mergeValue(StWhenFirstRow, run.firstRow ? timeStampAt(run.firstRow) : 0);
+        plain.mergeValue(StTimeElapsed, cyclesToNs(run.elapsed));
+        plain.mergeValue(StTimeTotalExecute, cyclesToNs(run.total));
+        plain.mergeValue(StTimeFirstExecute, cyclesToNs(run.untilFirstRow));
+        plain.mergeValue(StCycleLocalExecuteCycles, run.local);
+        plain.mergeValue(StCycleStartCycles, run.starting);
+        plain.mergeValue(StNumRowsProcessed, run.rows);
+        plain.mergeValue(StEnumActivityCharacteristics, run.characteristics);
+    }
+    for (unsigned i = 0; i < kinds.count(); ++i) {
+        const StatisticKind kind = kinds.kindAt(i);
+        const StatisticMeasure measure = queryMeasure(kind);
+        const bool isRounded = measure == SMeasureTimeNs || measure == SMeasureTimestampUs; // once or for each run
+        EXPECT_NE(plain.get(kind), 0u);
+        EXPECT_NEAR(double(quick.get(kind)), double(plain.get(kind)), isRounded ? numRuns : 0)
+            << queryStatisticName(kind);
+    }
+    quick.sumOutput(output, true);
+    EXPECT_EQ(output.get(StNumRowsProcessed), rows);
+    EXPECT_EQ(output.get(StNumStops), starts);
+    EXPECT_EQ(output.get(StNumSlaves), 1u);
+    EXPECT_EQ(quick.get(StNumRowsProcessed), rows); // which a report of the output leaves alone
+    quick.reset();
+    EXPECT_EQ(quick.get(StWhenStarted), 0u);
 }
 } // namespace
