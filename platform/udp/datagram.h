@@ -1,7 +1,7 @@
 // What travels between the sender and the receiver of replies: a head, then rows or a permit. Little-endian.
 //
-// A reply is one run of bytes (its header, its rows, its meta data), cut into parts of equal length; the last one is
-// shorter. Each part is a datagram and has a place (`seq`) in the link between the two nodes.
+// A reply is one sequence of bytes (its header, its rows, its meta data), cut into parts of equal length; the last one
+// is shorter. Each part is a datagram and has a place (`seq`) in the link between the two nodes.
 #pragma once
 #include "platform/core/buffer.h"
 #include "platform/core/error.h"

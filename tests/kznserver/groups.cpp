@@ -67,7 +67,7 @@ struct Dedup : CVundArgOf<IHVundDedupArg>
     const bool hasPrimary;
 };
 
-TEST(Dedup, KeepsRowsOfEachRun)
+TEST(Dedup, KeepsRowsOfEachSeriesOfEquals)
 {
     auto dedup = [](const char *rows, unsigned flags, unsigned keep = 1) {
         return runOnIds<Dedup>(VAKdedup, rows, flags, keep, false);

@@ -71,7 +71,7 @@ protected:
     {
         return QuirnSourceCharacteristics::hasRowLatency;
     }
-    /// A new run of them, when the one before has no thread any more. The allocator is for the responses; null: nobody
+    /// Starts them anew, when those before have no thread any more. The allocator is for the responses; null: nobody
     /// reads them.
     Owned<IWSCHelper> startCalls(IEngineRowAllocator *allocator) UNCHECKED_LOCKS
     {
