@@ -26,7 +26,7 @@ public:
     const char *queryQueryName() const override { return queryFactory.queryQueryName(); }
 
     using CActivityFactory::getEnableFieldTranslation;
-    [[nodiscard]] IHVundArg *getHelper() const { return helperFactory(); } // new
+    [[nodiscard]] IHVundArg *getHelper() const { return createHelper(); } // new
     /// In the context, with the helper as their parent.
     void createChildGraphs(IQuirnAgentContext *ctx, IHVundArg *helper, IArrayOf<IActivityGraph> &graphs) const;
     /// Files become known by each request, whatever the helper says.

@@ -4,6 +4,7 @@
 #include "kzn/kznplan/activitynode.h"
 #include "platform/observe/statistics.h"
 #include "platform/runtime/fileformat.h"
+#include "platform/runtime/keptorders.h"
 #include "platform/runtime/translationmode.h"
 
 /// What the factories of server and agent activities share. Each is made once for a loaded query and serves all of its
@@ -21,10 +22,16 @@ protected:
 
     /// The node's own mode, else the query's.
     RecordTranslationMode getEnableFieldTranslation() const;
-    FileFormatMode expectedFileMode() const; // of the files that this kind reads
+    FileFormatMode expectedFileMode() const;      // of the files that this kind reads
+    [[nodiscard]] IHVundArg *createHelper() const // new
+    {
+        const KeptOrders::Use use(orders);
+        return helperFactory();
+    }
 
     IQueryFactory &queryFactory;
     const HelperFactory helperFactory; // null for placeholders
+    KeptOrders orders;                 // of its helpers
     RecordTranslationMode recordTranslationModeHint = RecordTranslationMode::Unspecified;
     IArrayOf<ActivityArray> childQueries;
     UnsignedArray childQueryIndexes; // their ids

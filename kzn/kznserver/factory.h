@@ -27,7 +27,7 @@ public:
     IOutputMetaData *queryOutputMeta() const override { return meta; }
     void setOutputMeta(IOutputMetaData *linked) override { meta.set(linked); }
     bool makesGroups() const override { return kind == VAKgroup; }
-    IHVundArg &getHelper() const override { return *helperFactory(); }
+    IHVundArg &getHelper() const override { return *createHelper(); }
     IQuirnServerActivity *createFunction(IHVundArg &takenHelper, IProbeManager *probeManager) const override;
     void addRun(const ActivityFigures &run, const CRuntimeStatisticCollection &others) const override
     {

@@ -2,6 +2,7 @@
 #include "platform/core/error.h"
 #include "platform/core/text.h"
 #include "platform/runtime/basics.h"
+#include "platform/runtime/keptorders.h"
 #include "platform/runtime/scalar.h"
 
 #include <algorithm>
@@ -43,6 +44,29 @@ template <class T> int compareAs(const byte *left, const byte *right)
 
 } // namespace
 
+// ---- Orders that are known -----------------------------------------------------------------------------------------
+
+constinit thread_local KeptOrders *KeptOrders::learner = nullptr;
+constinit thread_local const KeptOrders *KeptOrders::known = nullptr;
+
+const RtlFieldOrder *KeptOrders::find(const Texts &texts)
+{
+    if (known)
+        for (const Kept &kept : known->orders)
+            if (kept.left == &texts.left && kept.right == &texts.right && kept.leftFields == texts.leftFields &&
+                kept.rightFields == texts.rightFields)
+                return &kept.order;
+    return nullptr;
+}
+
+void KeptOrders::learn(const Texts &texts, const RtlFieldOrder &order)
+{
+    if (learner && texts.left.queryFormat() && texts.right.queryFormat() && texts.leftFields && texts.rightFields)
+        learner->orders.push_back({&texts.left, &texts.right, texts.leftFields, texts.rightFields, order});
+}
+
+// ---- Making one ----------------------------------------------------------------------------------------------------
+
 RtlFieldOrder::RtlFieldOrder(const RtlRecord &record, const char *fields)
     : RtlFieldOrder(record, fields, record, fields)
 {
@@ -52,6 +76,13 @@ RtlFieldOrder::RtlFieldOrder(const RtlRecord &left, const char *leftFields, cons
                              const char *rightFields)
     : leftFormat(left.queryFormat()), rightFormat(right.queryFormat()), left(left), right(right)
 {
+    const KeptOrders::Texts texts{left, leftFields, right, rightFields};
+    if (const RtlFieldOrder *known = KeptOrders::find(texts)) {
+        steps = known->steps;
+        numHeadSteps = known->numHeadSteps;
+        headsWhole = known->headsWhole;
+        return;
+    }
     const std::vector<OrderField> leftOrder = parseOrder(left, leftFields);
     const bool isOneOrder = &left == &right && leftFields == rightFields; // as most: each run makes its own
     const std::vector<OrderField> rightOrder = isOneOrder ? leftOrder : parseOrder(right, rightFields);
@@ -91,6 +122,7 @@ RtlFieldOrder::RtlFieldOrder(const RtlRecord &left, const char *leftFields, cons
     }
     if (&left == &right)
         planHeads();
+    KeptOrders::learn(texts, *this);
 }
 
 // ---- Heads ---------------------------------------------------------------------------------------------------------

@@ -1,5 +1,5 @@
 #include "platform/runtime/datasetbuilder.h"
-#include "platform/runtime/order.h"
+#include "platform/runtime/keptorders.h"
 #include "platform/runtime/rowcopier.h"
 #include "support.h"
 #include <algorithm>
@@ -504,14 +504,24 @@ TEST_F(RowTest, HeadsOfKeysHaveTheirOrder)
         {"-e, f", true, false},   {"a, -g", true, false}, {"r", true, true},      {"-r, a", true, false},
         {"a, r", true, false},    {"s, -a", true, true},  {"p, -u", true, true},  {"u, s", true, true},
         {"-q", true, true},       {"-p, q", true, false}, {"w, a", false, false}, {"a, w", true, false}};
+    KeptOrders known;
+    {
+        const KeptOrders::Learning learning(known);
+        for (const auto &each : orders)
+            RtlFieldOrder(record, each.fields);
+    }
     for (const auto &[fields, hasHeads, areWhole] : orders) {
         const RtlFieldOrder order(record, fields);
+        const KeptOrders::Use use(known);
+        const RtlFieldOrder copied(record, std::string(fields).c_str());
         EXPECT_EQ(order.hasHeads(), hasHeads) << fields;
         EXPECT_EQ(order.areHeadsWhole(), areWhole) << fields;
         for (const quirnmem::OwnedRow &left : rows)
             for (const quirnmem::OwnedRow &right : rows) {
                 const uint64_t head = order.headOf(left.get()), other = order.headOf(right.get());
                 const int wanted = order.docompare(left.get(), right.get());
+                ASSERT_EQ(copied.docompare(left.get(), right.get()), wanted) << fields;
+                ASSERT_EQ(copied.headOf(left.get()), head) << fields;
                 if (head != other || areWhole) {
                     ASSERT_EQ(head < other ? -1 : head > other, wanted) << fields;
                 }
