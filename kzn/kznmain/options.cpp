@@ -491,29 +491,69 @@ static const char *chooseFormat()
 }
 
 /// The step is that of an element; Main stands for all others.
-static bool isOptionOf(const char *attribute, OptionStep step)
+template <class F> static void forEachOptionOf(OptionStep step, F visit)
 {
     for (const OptionGroup &group : optionTable) {
         const bool isOfElement = group.step == OptionStep::Access || group.step == OptionStep::Farm;
-        if ((isOfElement ? group.step : OptionStep::Main) != step)
-            continue;
-        for (const Option &option : group.options)
-            if (equalNoCase(option.name, attribute) || (option.legacy && equalNoCase(option.legacy, attribute)))
-                return true;
+        if ((isOfElement ? group.step : OptionStep::Main) == step)
+            for (const Option &option : group.options)
+                visit(option);
     }
-    return false;
+}
+
+static bool isOptionOf(const char *attribute, OptionStep step)
+{
+    bool is = false;
+    forEachOptionOf(step, [&](const Option &option) {
+        is |= equalNoCase(option.name, attribute) || (option.legacy && equalNoCase(option.legacy, attribute));
+    });
+    return is;
+}
+
+/// Letters that are missing, too many, wrong, or swapped with the next one.
+static unsigned countSlips(std::string_view written, std::string_view meant)
+{
+    std::vector<std::vector<unsigned>> slips(written.size() + 1, std::vector<unsigned>(meant.size() + 1));
+    const auto isSame = [&](size_t i, size_t j) { return tolower(written[i - 1]) == tolower(meant[j - 1]); };
+    for (size_t i = 0; i <= written.size(); ++i)
+        for (size_t j = 0; j <= meant.size(); ++j) {
+            unsigned &least = slips[i][j] = unsigned(i + j);
+            if (!i || !j)
+                continue;
+            least = std::min({slips[i - 1][j] + 1, slips[i][j - 1] + 1, slips[i - 1][j - 1] + !isSame(i, j)});
+            if (i > 1 && j > 1 && isSame(i, j - 1) && isSame(i - 1, j))
+                least = std::min(least, slips[i - 2][j - 2] + 1);
+        }
+    return slips.back().back();
+}
+
+/// The name, with the one that was probably meant.
+static std::string describeUnknown(const char *attribute, OptionStep step)
+{
+    const std::string_view written = attribute + 1;
+    const char *meant = nullptr;
+    size_t least = std::min<size_t>(3, written.size() / 3) + 1;
+    forEachOptionOf(step, [&](const Option &option) {
+        const unsigned slips = countSlips(written, plainName(option.name));
+        if (*option.name == '@' && slips < least) {
+            least = slips;
+            meant = option.name + 1;
+        }
+    });
+    return std::string(written) + (meant ? std::string("; did you mean ") + meant + "?" : "");
 }
 
 static void addUnknownOptions(const IPropertyTree &element, bool isFarm, std::vector<std::string> &unknown)
 {
+    const OptionStep step = isFarm ? OptionStep::Farm : OptionStep::Main;
     Owned<IPTreeAttributeIterator> attribute(element.getAttributes());
     for (bool ok = attribute->first(); ok; ok = attribute->next()) {
         const char *name = attribute->queryName();
         const bool isTraceFlag =
             std::any_of(quirnTraceOptions.begin(), quirnTraceOptions.end(),
                         [name](const TraceOption &flag) { return equalNoCase(flag.name, name + 1); });
-        if (!isOptionOf(name, isFarm ? OptionStep::Farm : OptionStep::Main) && !isTraceFlag)
-            unknown.push_back(std::string(isFarm ? "QuirnFarmProcess/" : "") + (name + 1));
+        if (!isOptionOf(name, step) && !isTraceFlag)
+            unknown.push_back((isFarm ? "QuirnFarmProcess/" : "") + describeUnknown(name, step));
     }
 }
 
@@ -578,7 +618,8 @@ static void checkStatement(const IPropertyTree &access)
     Owned<IPTreeAttributeIterator> attribute(access.getAttributes());
     for (bool ok = attribute->first(); ok; ok = attribute->next())
         if (!isOptionOf(attribute->queryName(), OptionStep::Access))
-            throwErrorf(MSGAUD_operator, errorInvalidRule, "there is no option %s", attribute->queryName() + 1);
+            throwErrorf(MSGAUD_operator, errorInvalidRule, "there is no option %s",
+                        describeUnknown(attribute->queryName(), OptionStep::Access).c_str());
     if (const IPropertyTree *child = access.queryChild("*"))
         throwErrorf(MSGAUD_operator, errorInvalidRule, "%s has to be a single value", child->queryName());
 }

@@ -53,7 +53,7 @@ void readModeOptions();
 /// Channels, trace levels and flags; opens the log. Also `restarts` and the user metrics, which come right after it.
 void readLoggingOptions();
 
-/// What no option is called, as in "prot": it would else be passed over in silence.
+/// What no option is called, as in "prot; did you mean port?": it would else be passed over in silence.
 std::vector<std::string> findUnknownOptions(const IPropertyTree &options);
 
 /// Everything else, including what is handed to the platform's libraries: memory, key caches, transport, performance

@@ -43,6 +43,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <exception>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -321,27 +322,37 @@ void Node::startServices()
     protocolContext.take(new CZorvProtocolPluginCtx);
 }
 
-/// A node that was started in another folder than usual finds another store there.
-void warnWhenEmpty()
+bool hasQueries(const CQuirnPackageSetWatcher &configuration, const char *querySet)
 {
-    Owned<const CQuirnPackageSetWatcher> configuration(globalPackageSetManager->getConfiguration());
     bool any = false;
-    for (const CQuirnPackageSetWatcher::Binding &binding : configuration->queryBindings())
-        if (binding.isActive())
+    for (const CQuirnPackageSetWatcher::Binding &binding : configuration.queryBindings())
+        if (binding.isActive() && strcmp(binding.manager->queryQuerySetName(), querySet) == 0)
             binding.queries->server->forEachQuery([&](const char *, const IQueryFactory *) { any = true; });
-    if (any)
-        return;
-    StringBuffer place;
-    logOperatorWarning(
-        "No query is served: the cluster store (%s) has none for this node. Publish them by quirnpublish, or "
-        "start the node in the folder where its store is",
-        fileNameServicePilk.isEmpty() ? "not named by the configuration" : getStorePlace(place).text());
+    return any;
+}
+
+/// A misspelt query set has none; and a node that was started in another folder than usual finds another store there.
+void warnOfEmptySets()
+{
+    if (!allQuerySetNames.length())
+        logOperatorWarning("No query is served: the option querySets names no query set");
+    Owned<const CQuirnPackageSetWatcher> configuration(globalPackageSetManager->getConfiguration());
+    for (unsigned i = 0; i < allQuerySetNames.length(); ++i) {
+        const char *querySet = allQuerySetNames.item(i);
+        if (hasQueries(*configuration, querySet))
+            continue;
+        StringBuffer place;
+        logOperatorWarning(
+            "No query of the query set %s is served: the cluster store (%s) has none for this node. Publish them by "
+            "quirnpublish, or start the node in the folder where its store is",
+            querySet, fileNameServicePilk.isEmpty() ? "not named by the configuration" : getStorePlace(place).text());
+    }
 }
 
 void Node::serve()
 {
     startFarms(*protocolContext);
-    warnWhenEmpty();
+    warnOfEmptySets();
     if (!startupOptions.disableCachePrewarming)
         queryFileCache()->loadSavedOsCacheInfo();
     queryFileCache()->startCacheReporter();

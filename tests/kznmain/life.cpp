@@ -182,6 +182,16 @@ TEST_F(Life, ServesForAWhileWhenItHasToEnd)
     EXPECT_EQ(exitStatus(), 0) << said();
 }
 
+TEST_F(Life, WarnsOfMisspeltNames)
+{
+    writeConfig(farm("  pilkServer: store\n  querySets: exmaples\n  sometning: else\n"));
+    start("quirn", {"--config=node.yaml"});
+    ASSERT_TRUE(soon([&] { return hasSaid("Waiting for queries"); })) << said();
+    for (const char *warning : {"There is no option pilkServer; did you mean pilkServers?\n",
+                                "There is no option sometning\n", "No query of the query set exmaples is served: "})
+        EXPECT_TRUE(hasSaid(warning)) << warning << said();
+}
+
 TEST_F(Life, InterruptDuringStartUpIsNotLost)
 {
     writeConfig(farm());
@@ -294,7 +304,7 @@ TEST_F(Life, FailuresNameTheirCauseInOneLine)
         {farm("  mtuPayload: 1399\n"), "mtuPayload"},
         {farm("  numChannels: 4\n"), "numChannels calculated at 1 but specified as 4"},
         {farm("      aclName: friends\n"), "acl friends not found"},
-        {farm("      aclNmae: friends\n"), "There is no option QuirnFarmProcess/aclNmae"},
+        {farm("      aclNmae: friends\n"), "There is no option QuirnFarmProcess/aclNmae; did you mean aclName?"},
         {farm("      aclName: friends\n  ACL:\n    - name: friends\n      Access:\n        - mask: 1.2.3.4\n"),
          "Error in access statement <Access mask=\"1.2.3.4\"/>: ip not specified"},
         {farm("      tls: true\n"), "missing certificateFileName tag, and there is no secret certificates/public"},

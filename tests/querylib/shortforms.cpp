@@ -9,6 +9,7 @@
 #include "tests/kznpilk/node.h"
 
 #include <random>
+#include <thread>
 
 namespace {
 
@@ -768,4 +769,23 @@ TEST(ShortFormChecks, RefuseTotalsThatLoseWhatTheySum)
         const std::string error = errorOf([&] { Owned<IHVundArg>(new TotalsBy(sale, "town", totals, one.made)); });
         EXPECT_TRUE(*one.error ? error.find(one.error) != error.npos : error.empty()) << one.totals << "\n" << error;
     }
+}
+
+TEST(ShortFormChecks, TotalsOfThreadsHaveTheirOwnKeys)
+{
+    static const RowFormat row("unsigned4 a; unsigned4 b");
+    const auto check = [] {
+        const uint32_t first[] = {1, 2}, second[] = {1, 3};
+        for (int i = 0; i < 200; ++i) { // more formats than there are plans to keep
+            const RowFormat totals("unsigned4 a; unsigned4 b");
+            for (IOutputMetaData *format : {(IOutputMetaData *)row, (IOutputMetaData *)totals}) {
+                Owned<TotalsBy> byA(new TotalsBy(row, "a", format)), byB(new TotalsBy(row, "b", format));
+                EXPECT_EQ(byA->queryRowGroupCompare()->docompare(first, second), 0);
+                EXPECT_LT(byB->queryRowGroupCompare()->docompare(first, second), 0);
+            }
+        }
+    };
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i)
+        threads.emplace_back(check);
 }
