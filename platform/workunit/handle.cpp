@@ -457,8 +457,21 @@ void WorkUnitHandle::setWorkflow(const CWorkflowItems &items)
     state->replaceWorkflow(next.detach());
 }
 
+/// The declared ones stay, without content: rows of the next run may be put behind what is there.
+void WorkUnitHandle::forgetResults()
+{
+    const Owned<IPropertyTree> whole(getTree());
+    for (const IPropertyTree &result : eachMatch(*whole, "Results/Result"))
+        if (const int sequence = result.readInt("@seq"); sequence != ResultSequenceStored && result.readInt("@status"))
+            state->changeResult(result.queryAttribute("@name"), sequence, [](IPropertyTree &old) {
+                clearResult(old);
+                old.setAttribute("@status", nullptr);
+            });
+}
+
 void WorkUnitHandle::resetWorkflow()
 {
+    forgetResults();
     WorkUnitChange workunit(*state);
     const IPropertyTree *now = workunit->queryChildNamed("Workflow");
     if (!now)

@@ -100,6 +100,7 @@ private:
     void setText(const char *attribute, const char *value);
     template <class T> T readOption(const char *name, T dft, T (IPropertyTree::*read)(const char *, T) const) const;
     template <class F> void writeResult(const char *name, int seq, F write);
+    void forgetResults();
 
     Linked<WorkUnitState> state;
     const bool isLocked;

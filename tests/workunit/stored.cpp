@@ -166,12 +166,16 @@ TEST_F(Stored, AKilledRunWaitsAgainOrTellsWhyItFailed)
     OtherProcess worker([](OtherProcess &parent) {
         Owned<IJobQueue> queue(createJobQueue("main"));
         Owned<IJobQueueItem> job(queue->dequeue(20000));
-        Owned<IWorkUnit>(factory()->openForUpdate(job->queryWorkunitId()))->setState(WUStateRunning);
+        Owned<IWorkUnit> run(factory()->openForUpdate(job->queryWorkunitId()));
+        run->setState(WUStateRunning);
+        run->setResultDataset("rows", 0, 2, "ab", 2, true);
+        run.clear();
         parent.tell();
         parent.hear(); // never: killed here
     });
     ASSERT_TRUE(connectStore());
     std::string id = createWorkUnit();
+    Owned<IWorkUnit>(factory()->openForUpdate(id.c_str()))->setResultInt("given", ResultSequenceStored, 7);
     Owned<IJobQueue> queue(createJobQueue("main"));
     queue->connect();
     queue->enqueue(id.c_str(), 0);
@@ -190,6 +194,14 @@ TEST_F(Stored, AKilledRunWaitsAgainOrTellsWhyItFailed)
     EXPECT_STREQ(Owned<IPropertyTree>(failed->getTree())->queryText("Exceptions/Exception"),
                  "The process that ran this workunit has died");
     EXPECT_FALSE(Owned<IJobQueueItem>(queue->dequeue(0)));
+
+    {
+        Owned<IWorkUnit> again(factory()->openForUpdate(id.c_str()));
+        again->resetWorkflow();
+        again->setResultDataset("rows", 0, 1, "a", 1, true); // behind nothing of the first run
+    }
+    EXPECT_EQ(Owned<IWorkUnitResult>(openWorkUnit(id)->getResult("rows", 0))->getTotalRows(), 1u);
+    EXPECT_EQ(resultOf(*openWorkUnit(id), "given", ResultSequenceStored), 7);
 }
 
 TEST_F(Stored, AbortsAreSeenAtOnce)
