@@ -13,13 +13,23 @@ void StoreWrites::remove(const std::string &entry, int64_t expectedVersion)
     writes.push_back({entry, expectedVersion});
 }
 
-bool StoreWrites::run()
+bool StoreWrites::run(bool durable)
 {
     std::vector<StoreWrite> all;
     for (const Write &write : writes)
         all.push_back(
             {write.entry.c_str(), write.expectedVersion, write.tree.length() ? &write.tree : nullptr, write.written});
-    return all.empty() || getStoreBackend()->write(all.data(), unsigned(all.size()));
+    if (all.empty())
+        return true;
+    Owned<IStoreBackend> backend = getStoreBackend();
+    try {
+        return backend->write(all.data(), unsigned(all.size()), durable);
+    } catch (IStoreBusy *e) {
+        Owned<IStoreBusy> busy(e);
+        if (durable)
+            throw busy.detach();
+    }
+    return backend->write(all.data(), unsigned(all.size())); // which waits longer
 }
 
 static MemoryBuffer bytesOf(const IPropertyTree &tree)

@@ -14,8 +14,9 @@ public:
     void remove(const std::string &entry, int64_t expectedVersion = -1);
     void dropLast() { writes.pop_back(); }
     size_t queryLastSize() const { return writes.back().tree.length(); }
-    /// False: somebody else has written one of them, and nothing was done.
-    bool run();
+    /// False: somebody else has written one of them, and nothing was done. Not durable: it outlives all processes, but
+    /// a loss of power may undo it, unless something durable was written after it.
+    bool run(bool durable = true);
 
 private:
     struct Write

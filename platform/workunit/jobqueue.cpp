@@ -1,7 +1,7 @@
 #include "platform/workunit/jobqueue.h"
 #include "platform/core/containers.h"
 #include "platform/observe/keepgoing.h"
-#include "platform/store/backend.h"
+#include "platform/store/update.h"
 #include "platform/threads/deadline.h"
 #include "platform/threads/lock.h"
 #include "platform/workunit/workunit.h"
@@ -28,7 +28,8 @@ public:
     }
 
     /// change(queue) answers false when there is nothing to write. The result of the last change.
-    template <class F> bool change(F change) const
+    /// Not durable: when the power goes, a job may be in the queue again as if nobody had taken it.
+    template <class F> bool change(F change, bool durable = false) const
     {
         Owned<IStoreBackend> backend = getStoreBackend();
         for (;;) {
@@ -43,10 +44,9 @@ public:
             }
             if (!change(*queue))
                 return false;
-            MemoryBuffer changed;
-            serializePTree(queue.get(), changed);
-            StoreWrite write{path.text(), int64_t(version), &changed};
-            if (backend->write(&write, 1))
+            StoreWrites changed;
+            changed.add(path.text(), *queue, int64_t(version));
+            if (changed.run(durable))
                 return true;
         }
     }
@@ -184,7 +184,8 @@ public:
         item->setAttribute("@id", std::to_string(getStoreBackend()->nextIds(1)).c_str());
         item->setAttribute("@wuid", wuid);
         item->writeInt("@priority", priority);
-        queues.front().change([&](IPropertyTree &queue) { return queue.addChild(nullptr, item.getLink()) != nullptr; });
+        queues.front().change([&](IPropertyTree &queue) { return queue.addChild(nullptr, item.getLink()) != nullptr; },
+                              true);
     }
     void requeue(IJobQueueItem *item) override { dynamic_cast<JobItem &>(*item).giveBack(); }
 

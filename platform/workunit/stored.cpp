@@ -94,6 +94,15 @@ bool isRunState(int state)
     return state == WUStateRunning || state == WUStateBlocked || state == WUStateDebugPaused ||
            state == WUStateDebugRunning;
 }
+
+/// When the power goes, it takes the run and what that has noted: only the end of the run has to last. A database on
+/// another machine may lose it alone.
+bool endsWithThisMachine(const IPropertyTree &workunit)
+{
+    return isRunState(workunit.readInt("@state")) &&
+           workunit.readInt64("@session") == querySessionManager().queryOwnSession() &&
+           !getStoreBackend()->isForManyMachines();
+}
 } // namespace
 
 // ---- Finding, making, removing
@@ -280,9 +289,11 @@ void StoredWorkUnit::commit()
     std::string bytes = toBytes(tree.get());
     if (bytes != storedBytes)
         writes.add(entry, *tree);
+    bool isShared = false; // persists are those of all workunits
     std::string tooLarge;
     for (auto next = changedResults.begin(); next != changedResults.end();) {
         auto result = next++;
+        isShared = isShared || !result->first.starts_with(entry);
         if (tryAdd(writes, result->first, *result->second))
             continue;
         const char *name = result->second->queryAttribute("@name");
@@ -292,7 +303,7 @@ void StoredWorkUnit::commit()
     const bool endsAbort = abortEnded;
     if (endsAbort)
         writes.remove(abortEntry(id.c_str()));
-    writes.run();
+    writes.run(isShared || !endsWithThisMachine(*tree));
     commits++;
     storedBytes = std::move(bytes);
     changedResults.clear();
@@ -368,6 +379,7 @@ void StoredWorkUnit::changeGraphStatistics(const char *graph, const Change &chan
 {
     std::string place = entryOf((entry + "/Statistics/Graph").c_str(), "@name", graph);
     Owned<IStoreBackend> backend = getStoreBackend();
+    const bool durable = !endsWithThisMachine(*WorkUnitReading(*this));
     for (;;) {
         MemoryBuffer bytes;
         uint64_t version = 0;
@@ -381,7 +393,7 @@ void StoredWorkUnit::changeGraphStatistics(const char *graph, const Change &chan
         change(*statistics);
         StoreWrites writes;
         writes.add(place, *statistics, int64_t(version));
-        if (writes.run())
+        if (writes.run(durable))
             return;
     }
 }
