@@ -81,7 +81,7 @@ TEST_F(StoreOutage, SubscribersHearOfChangesAfterIt)
     Owned<Listener> listener(new Listener);
     querySDS().subscribe("Watched", listener.get(), true, false);
     queryPostgres()->stop();
-    sleepMs(100);
+    sleepMs(1500); // subscribers' changes are looked for each second
     queryPostgres()->start();
     for (unsigned i = 0; i < 3000 && !listener->came; ++i)
         sleepMs(10);
