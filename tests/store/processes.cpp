@@ -149,6 +149,21 @@ TEST_F(StoreProcesses, WhoLooksAroundKeepsHisPlace)
     EXPECT_EQ(order, "first second ");
 }
 
+/// Three processes do `work` to its end, while a fourth, which does it again and again, is killed.
+template <class Work> static void letCompete(const Work &work)
+{
+    OtherProcess a(work), b(work), c(work);
+    OtherProcess victim([&](OtherProcess &parent) {
+        for (;;)
+            work(parent);
+    });
+    sleepMs(100);
+    victim.kill();
+    EXPECT_EQ(a.join(), 0);
+    EXPECT_EQ(b.join(), 0);
+    EXPECT_EQ(c.join(), 0);
+}
+
 TEST_F(StoreProcesses, NothingIsLostWhileProcessesCompeteAndDie)
 {
     constexpr int rounds = 60;
@@ -160,16 +175,7 @@ TEST_F(StoreProcesses, NothingIsLostWhileProcessesCompeteAndDie)
             value->commit();
         }
     };
-    OtherProcess a(count), b(count), c(count);
-    OtherProcess victim([&](OtherProcess &parent) {
-        for (;;)
-            count(parent);
-    });
-    sleepMs(100);
-    victim.kill();
-    EXPECT_EQ(a.join(), 0);
-    EXPECT_EQ(b.join(), 0);
-    EXPECT_EQ(c.join(), 0);
+    letCompete(count);
     ASSERT_TRUE(connectStore());
     EXPECT_GE(readCount(), 3 * rounds);
     EXPECT_TRUE(connectTo("CountLock", createAndWrite));
@@ -188,16 +194,7 @@ TEST_F(StoreProcesses, UpdatesWithoutLocksLoseNothingOfEachOther)
                 more.add("Round/r" + std::to_string(next), *trees[0], 0);
             });
     };
-    OtherProcess a(count), b(count), c(count);
-    OtherProcess victim([&](OtherProcess &parent) {
-        for (;;)
-            count(parent);
-    });
-    sleepMs(100);
-    victim.kill();
-    EXPECT_EQ(a.join(), 0);
-    EXPECT_EQ(b.join(), 0);
-    EXPECT_EQ(c.join(), 0);
+    letCompete(count);
     ASSERT_TRUE(connectStore());
     EXPECT_GE(readCount(), 3 * rounds);
     EXPECT_EQ(connectTo("Other", StoreModeNone)->queryTree()->readInt("@n"), -readCount());
