@@ -74,22 +74,21 @@ void unloadOnAgents(hash64_t query, const char *wuid, const ContextLogger &logct
 
 } // namespace
 
-/// What is taken from a queue leaves it when its run has ended: that of a process that dies is found again.
+/// What is taken from a queue leaves it when the workunit tells its end: that of a process that dies is found again.
 void QuirnWorkUnitWorker::threadmain()
 {
     const Linked<IJobQueueItem> from = std::move(item);
     run(from.get());
 }
 
-/// Of a workunit whose process has died. It may have been the reason.
+/// Of a workunit whose run came to no end: mostly its process has died. It may have been the reason.
 bool QuirnWorkUnitWorker::mayRunAgain(IConstWorkUnit *workunit, unsigned timesTaken)
 {
     const WUState state = workunit->getState();
-    if (state == WUStateCompleted || state == WUStateFailed || state == WUStateAborted)
+    if (state == WUStateCompleted || state == WUStateFailed || state == WUStateAborted || state == WUStateWait)
         return false;
     if (constexpr unsigned mostRuns = 3; timesTaken > mostRuns)
-        throwErrorf(errorServerAborted, "The node ended %u times while this workunit ran: it is not run again",
-                    mostRuns);
+        throwErrorf(errorServerAborted, "%u runs of this workunit came to no end: it is not run again", mostRuns);
     Owned<IWorkUnit>(workunit->lock())->resetWorkflow();
     return true;
 }

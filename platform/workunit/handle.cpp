@@ -240,6 +240,8 @@ void WorkUnitHandle::setState(WUState value)
         state->endAbort();
     WorkUnitChange workunit(*state);
     workunit->writeInt("@state", value);
+    if (value == WUStateQueued)
+        workunit->setAttribute("@session", nullptr); // of an earlier run
     if (SessionId session = value == WUStateRunning ? state->queryRunningSession() : 0)
         workunit->writeInt64("@session", session);
     workunit->setAttribute("@stateText", nullptr);

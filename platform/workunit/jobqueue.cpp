@@ -4,6 +4,7 @@
 #include "platform/store/update.h"
 #include "platform/threads/deadline.h"
 #include "platform/threads/lock.h"
+#include "platform/workunit/stored.h"
 #include "platform/workunit/workunit.h"
 
 #include <atomic>
@@ -12,7 +13,8 @@
 #include <string>
 
 // JobQueues/Queue[@name='...'] holds "Item" elements (@id @wuid @priority @session @taken), oldest first. Who takes one
-// puts its session there, and takes the element out when the job is done: the job of a process that died is free again.
+// puts its session there, and takes the element out when the workunit says that it has ended: else, or when the process
+// dies, the job is free again.
 //
 // Changes are made without locks: read, change, write when nobody was faster.
 
@@ -99,7 +101,13 @@ public:
         if (isGivenBack)
             return;
         try {
-            queue.changeItem(id, [](IPropertyTree &all, IPropertyTree &item) { all.removeChild(&item); });
+            const bool isDone = StoredWorkUnit::hasEnded(wuid.get());
+            queue.changeItem(id, [isDone](IPropertyTree &all, IPropertyTree &item) {
+                if (isDone)
+                    all.removeChild(&item);
+                else // its run could not begin, or its end not be written
+                    item.setAttribute("@session", nullptr);
+            });
         } catch (...) {
             logCaught("A job stays in its queue");
         }

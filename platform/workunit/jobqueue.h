@@ -5,14 +5,14 @@
 #include "platform/core/refcount.h"
 #include "platform/threads/semaphore.h"
 
-/// A taken item stays in the store, marked with the session, until it is released: when the process dies before,
-/// another takes it.
+/// A taken item stays in the store, marked with the session, until it is released: when the process dies before, or the
+/// workunit has not ended by then, another takes it.
 class IJobQueueItem : public IInterface
 {
 public:
     virtual const char *queryWorkunitId() const = 0;
     virtual int getPriority() const = 0;
-    virtual unsigned getTimesTaken() const = 0; // with this one; above 1 the processes that took it before have died
+    virtual unsigned getTimesTaken() const = 0; // with this one; above 1 the runs before it came to no end
 };
 
 class IJobQueue : public IInterface // any thread

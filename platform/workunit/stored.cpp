@@ -190,6 +190,13 @@ bool StoredWorkUnit::remove(const char *wuid)
     return true;
 }
 
+bool StoredWorkUnit::hasEnded(const char *wuid)
+{
+    const Owned<IPropertyTree> workunit(readTree(workunitEntry(wuid)));
+    const int state = workunit ? workunit->readInt("@state") : WUStateCompleted;
+    return state == WUStateCompleted || state == WUStateFailed || state == WUStateAborted || state == WUStateWait;
+}
+
 // ---- The tree
 
 /// Readers look at the store again at most once a second, and keep what they saw last when it does not answer.
@@ -218,24 +225,29 @@ void StoredWorkUnit::install(std::string &&bytes)
         Owned<IPropertyTree> next(fromBytes(bytes));
         keepWorkflow();
         tree = std::move(next);
-        waitsAgain = false;
         storedBytes = std::move(bytes);
     }
     noteDeadRun();
 }
 
-/// A process that dies leaves its run behind as running. One that came from a queue is still there, and runs again.
+/// A process that dies leaves its run behind as running. One that came from a queue is still there, and runs again. Who
+/// changes the workunit meanwhile writes it as queued, with the session of the dead run.
 void StoredWorkUnit::noteDeadRun()
 {
+    const int state = tree->readInt("@state");
     SessionId session = tree->readInt64("@session");
-    if (!(isRunState(tree->readInt("@state")) || waitsAgain) || !session ||
+    if (!(isRunState(state) || state == WUStateQueued) || !session ||
         session == querySessionManager().queryOwnSession() ||
         Owned<IPropertyTree>(querySessionManager().getSession(session)))
         return;
-    waitsAgain = isInJobQueue(id.c_str());
-    tree->writeInt("@state", waitsAgain ? WUStateQueued : WUStateFailed);
-    if (waitsAgain)
+    if (isInJobQueue(id.c_str())) {
+        tree->writeInt("@state", WUStateQueued);
         return;
+    }
+    // It leaves its queue after its end was written: that may have come since we read.
+    if (std::string now; readEntry(entry, now) && now != storedBytes)
+        return install(std::move(now));
+    tree->writeInt("@state", WUStateFailed);
     IPropertyTree *reason = tree->ensureChild("Exceptions")->addChild(nullptr, createPTree("Exception"));
     reason->writeText(nullptr, "The process that ran this workunit has died");
     reason->writeInt("@severity", SeverityError);

@@ -29,6 +29,8 @@ public:
     /// The same, to be written with other things.
     static void addNew(StoreWrites &writes, const char *wuid, IPropertyTree *taken);
     static bool remove(const char *wuid);
+    /// As the store has it. True also when it has no such workunit.
+    static bool hasEnded(const char *wuid);
     static void endSubscriptions();
 
     StoredWorkUnit(const char *wuid, IPropertyTree *taken, std::string bytes);
@@ -64,7 +66,6 @@ private:
 
     const std::string id;
     const std::string entry;
-    bool waitsAgain GUARDED_BY(content) = false;                 // its process has died, and it is still in a queue
     std::string storedBytes;                                     // of the tree, as the store has it
     std::map<std::string, Linked<IPropertyTree>> changedResults; // by entry; not written yet
     std::atomic<bool> isUpdating{false};                         // nobody else changes it then

@@ -163,38 +163,44 @@ TEST_F(Stored, ProcessesUpdateOneAfterTheOther)
 
 TEST_F(Stored, AKilledRunWaitsAgainOrTellsWhyItFailed)
 {
-    OtherProcess worker([](OtherProcess &parent) {
-        Owned<IJobQueue> queue(createJobQueue("main"));
-        Owned<IJobQueueItem> job(queue->dequeue(20000));
-        Owned<IWorkUnit> run(factory()->openForUpdate(job->queryWorkunitId()));
+    auto begin = [](const std::string &id) {
+        Owned<IWorkUnit> run(factory()->openForUpdate(id.c_str()));
         run->setState(WUStateRunning);
         run->setResultDataset("rows", 0, 2, "ab", 2, true);
-        run.clear();
+    };
+    OtherProcess worker([&](OtherProcess &parent) {
+        begin(readWord(parent));
+        Owned<IJobQueue> queue(createJobQueue("main"));
+        Owned<IJobQueueItem> job(queue->dequeue(20000));
+        begin(job->queryWorkunitId());
         parent.tell();
         parent.hear(); // never: killed here
     });
     ASSERT_TRUE(connectStore());
-    std::string id = createWorkUnit();
+    auto stateOf = [](const std::string &id) { return openWorkUnit(id)->getState(); };
+    const std::string unqueued = createWorkUnit(), id = createWorkUnit();
     Owned<IWorkUnit>(factory()->openForUpdate(id.c_str()))->setResultInt("given", ResultSequenceStored, 7);
     Owned<IJobQueue> queue(createJobQueue("main"));
     queue->connect();
     queue->enqueue(id.c_str(), 0);
+    tellWord(worker, unqueued);
     ASSERT_EQ(worker.hear(), '.');
-    EXPECT_EQ(Owned<IWorkUnit>(factory()->openForUpdate(id.c_str()))->getState(), WUStateRunning);
+    EXPECT_EQ(stateOf(id), WUStateRunning);
     EXPECT_FALSE(Owned<IJobQueueItem>(queue->dequeue(0)));
     worker.kill();
-    EXPECT_EQ(Owned<IConstWorkUnit>(factory()->open(id.c_str()))->getState(), WUStateQueued);
-    Owned<IJobQueueItem> job(queue->dequeue(0));
-    ASSERT_TRUE(job);
-    EXPECT_EQ(job->queryWorkunitId(), id);
-    EXPECT_EQ(job->getTimesTaken(), 2u);
-    job.clear();
-    const Owned<IConstWorkUnit> failed(factory()->open(id.c_str()));
-    EXPECT_EQ(failed->getState(), WUStateFailed);
-    EXPECT_STREQ(Owned<IPropertyTree>(failed->getTree())->queryText("Exceptions/Exception"),
+    EXPECT_EQ(stateOf(unqueued), WUStateFailed);
+    EXPECT_STREQ(Owned<IPropertyTree>(openWorkUnit(unqueued)->getTree())->queryText("Exceptions/Exception"),
                  "The process that ran this workunit has died");
-    EXPECT_FALSE(Owned<IJobQueueItem>(queue->dequeue(0)));
+    Owned<IWorkUnit>(factory()->openForUpdate(id.c_str()))->setOption("changed", "1");
+    EXPECT_EQ(stateOf(id), WUStateQueued);
 
+    for (unsigned timesTaken : {2, 3}) { // it waits until a run ends
+        Owned<IJobQueueItem> job(queue->dequeue(0));
+        ASSERT_TRUE(job);
+        EXPECT_EQ(job->queryWorkunitId(), id);
+        EXPECT_EQ(job->getTimesTaken(), timesTaken);
+        EXPECT_EQ(stateOf(id), WUStateQueued);
+    }
     {
         Owned<IWorkUnit> again(factory()->openForUpdate(id.c_str()));
         again->resetWorkflow();
@@ -202,6 +208,11 @@ TEST_F(Stored, AKilledRunWaitsAgainOrTellsWhyItFailed)
     }
     EXPECT_EQ(Owned<IWorkUnitResult>(openWorkUnit(id)->getResult("rows", 0))->getTotalRows(), 1u);
     EXPECT_EQ(resultOf(*openWorkUnit(id), "given", ResultSequenceStored), 7);
+
+    StoreWrites emptied;
+    emptied.remove("JobQueues/Queue[@name='main']");
+    emptied.run();
+    EXPECT_EQ(stateOf(id), WUStateFailed); // nobody will run it
 }
 
 TEST_F(Stored, AbortsAreSeenAtOnce)
