@@ -45,8 +45,12 @@ private:
     {
         if (resent || queryHeader().channel != 1)
             return;
-        for (unsigned left = csvHelper.queryCsvParameters()->getHeaderLines(); left; --left)
-            stream->skip(nextLine());
+        for (unsigned left = csvHelper.queryCsvParameters()->getHeaderLines(); left; --left) {
+            const size32_t length = nextLine();
+            if (!length) // there may be no parts with lines here
+                return;
+            stream->skip(length);
+        }
     }
     size32_t nextLine()
     {

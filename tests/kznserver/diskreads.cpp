@@ -2,6 +2,7 @@
 // by a graph that runs on an agent.
 
 #include "kzn/kzn/settings.h"
+#include "kzn/kznfile/createresolvedfile.h"
 #include "platform/runtime/activities/disk.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/datafile.h"
@@ -299,6 +300,20 @@ TEST_F(DiskReads, GiveTheSameRowsInAllWays)
         }
     }
     indexReadChunkSize = 60000;
+}
+
+TEST_F(DiskReads, SkipTheHeaderOfCsvBehindEmptyParts)
+{
+    linesBefore = 1;
+    Owned<IResolvedFileCreator> super(createResolvedFile("a::file", nullptr, true));
+    for (const char *text : {"", "key,amount\n1,2\n"})
+        super->addSubFile(writeDataFile(directory, {text}).get());
+    package->files["a::file"].set(super.get());
+    for (bool onAgent : {false, true})
+        EXPECT_EQ(read(VAKcsvread, make<CsvRows>, {1, 1, false, false, onAgent}), "1,2");
+
+    package->files["a::file"].take(writeDataFile(directory, {"", "3,4\n", ""}).detach());
+    EXPECT_EQ(read(VAKcsvread, make<CsvRows>, {3, 2}), "3,4") << "the first channel has no lines at all";
 }
 
 TEST_F(DiskReads, FailWhereAValueDoesNotFit)

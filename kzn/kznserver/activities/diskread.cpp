@@ -312,7 +312,7 @@ protected:
         streamReader = reader->queryDirectStreamReader();
         REQUIRE(streamReader);
         ICsvParameters *csvInfo = readHelper.queryCsvParameters();
-        const bool hasHeader = streamReader->queryFilePart() == 1;
+        const bool hasHeader = !factory.isLocal || streamReader->queryFilePart() == 1; // empty parts are passed over
         headerLines = hasHeader ? csvInfo->getHeaderLines() : 0;
         const IPropertyTree *properties = queryFile()->queryProperties();
         auto setting = [&](const char *name) { return properties ? properties->queryAttribute(name) : nullptr; };
