@@ -48,6 +48,8 @@ public:
     }
     IOutputMetaData *queryActualLayout(unsigned subFile) const override
     {
+        if (subFiles.empty()) // a superfile may lose its last member
+            return rtlDiskForm(target.get());
         REQUIRE_AS(subFile < subFiles.size(), "actualLayout");
         return subFiles[subFile].stored.get();
     }

@@ -25,7 +25,8 @@ public:
     virtual const IKeyTranslator *queryKeyTranslator(unsigned subFile) const = 0;
 
     [[nodiscard]] virtual ISourceRowPrefetcher *getPrefetcher(unsigned subFile) const = 0; // new
-    virtual IOutputMetaData *queryActualLayout(unsigned subFile) const = 0;                // never null
+    /// Never null. Of a superfile without members, 0 is the layout that the query expects.
+    virtual IOutputMetaData *queryActualLayout(unsigned subFile) const = 0;
     virtual bool isGrouped(unsigned subFile) const = 0; // a byte behind each stored row tells whether its group ends
     virtual int queryTargetFormatCrc() const = 0;       // of the wanted rows
     virtual const RtlRecord &queryTargetFormat() const = 0; // what the query was compiled to find in the file

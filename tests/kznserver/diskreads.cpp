@@ -302,6 +302,16 @@ TEST_F(DiskReads, GiveTheSameRowsInAllWays)
     indexReadChunkSize = 60000;
 }
 
+TEST_F(DiskReads, FindNothingInASuperfileWithoutMembers)
+{
+    package->files["a::file"].take(createResolvedFile("a::file", nullptr, true));
+    for (const Way &way : {Way{1, 1}, Way{1, 2, true}, Way{1, 1, false, true}}) {
+        EXPECT_EQ(read(VAKdiskread, make<Rows>, way), "");
+        EXPECT_EQ(read(VAKcsvread, make<CsvRows>, way), "");
+        EXPECT_THAT(read(VAKdiskcount, make<Count>, way), testing::StartsWith("0"));
+    }
+}
+
 TEST_F(DiskReads, SkipTheHeaderOfCsvBehindEmptyParts)
 {
     linesBefore = 1;
