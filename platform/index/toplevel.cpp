@@ -10,7 +10,8 @@ namespace keyfile {
 
 TopLevelRanges::TopLevelRanges(KeyFile &file) : keySize(file.tail.keyedSize), numEntries(unsigned(file.tail.rows))
 {
-    if (!file.tail.isTopLevel || file.tail.rows > UINT32_MAX || file.tail.fixedRow != keySize)
+    const bool hasRanges = file.tail.rows != 0; // not of an index without keys
+    if (!file.tail.isTopLevel || file.tail.rows > UINT32_MAX || (hasRanges && file.tail.fixedRow != keySize))
         file.throwInvalid("no top-level key");
     IndexStats stats;
     KeyReader reader(stats);

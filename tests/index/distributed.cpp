@@ -176,6 +176,15 @@ TEST_F(TopLevel, TellsThePartsOfARange)
     }
 }
 
+TEST_F(TopLevel, TellsNoPartOfAnIndexWithoutKeys)
+{
+    Owned<IKeyIndex> top(distribute(0, [](const std::string &) { return 1; }));
+    Owned<IKeyManager> manager(createLocalKeyManager(all.record, top.get(), nullptr, true, true));
+    manager->sealFilter();
+    manager->rewind(false);
+    EXPECT_FALSE(manager->nextMatch());
+}
+
 TEST_F(TopLevel, TellsThePartOfAValue)
 {
     for (unsigned i = 0; i < 1000; i++)

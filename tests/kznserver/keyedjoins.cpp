@@ -253,7 +253,7 @@ protected:
             builder.finish(writer.put(right[i].id).put(positions[i]).finish());
             (isOlder ? olderKeys : keys).emplace_back(reinterpret_cast<const char *>(row.toByteArray()), row.length());
         }
-        Owned<IResolvedFile> index = TestIndex(keyLayout, keys).write(directory, keys.empty() ? 1 : numParts);
+        Owned<IResolvedFile> index = TestIndex(keyLayout, keys).write(directory, numParts);
         if (isSuper) {
             const Owned<IResolvedFile> older = TestIndex(olderKeyLayout, olderKeys).write(directory);
             Owned<IResolvedFileCreator> both(createResolvedFile("both", nullptr, true));
