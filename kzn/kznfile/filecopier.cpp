@@ -62,11 +62,11 @@ void FileCopier::run()
     int priorityClass = 0, priority = 0;
     if (traceLevel && !readCurrentThreadIoPriority(priorityClass, priority))
         DBGLOG("Background copy thread starting, io priority class %d, priority %d", priorityClass, priority);
-    while (sleep() && !isStopping())
-        if (Owned<CQuirnLazyFileIO> file = takeNext()) { // it may have gone since it was put there
+    while (sleep() && !isStopping()) {
+        if (Owned<CQuirnLazyFileIO> file = takeNext()) // it may have gone since it was put there
             copyInBackground(*file);
-            noteDone();
-        }
+        noteDone();
+    }
     if (traceLevel)
         DBGLOG("Background copy thread exiting");
 }
