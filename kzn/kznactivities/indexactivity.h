@@ -47,7 +47,8 @@ protected:
         return true;
     }
 
-    /// False: a limit that is to be checked beforehand is exceeded, and the server knows.
+    /// False: a limit that is to be checked beforehand is exceeded, and the server knows. `alsoWhenLarge`: also to fail
+    /// early, as no other limit can end the read before this one.
     bool checkKeyedLimit(uint64_t keyedLimit, bool alsoWhenLarge);
     /// Answers the server that a limit is exceeded. The activity has nothing more to do.
     void failLimit(bool keyed);

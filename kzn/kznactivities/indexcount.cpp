@@ -21,32 +21,36 @@ private:
         keyedLimit = keyedLimitOf(countHelper);
         rowLimit = countHelper.getRowLimit();
         stopAfter = countHelper.getChooseNLimit();
-        if (!checkKeyedLimit(keyedLimit, true))
+        const bool hasOtherLimit = rowLimit != NoLimit64 || stopAfter != NoChooseLimit;
+        if (!checkKeyedLimit(keyedLimit, countHelper.hasFilter() && !hasOtherLimit))
             return;
         forEachPart([this] { return count < stopAfter && (countHelper.hasFilter() ? countRows() : countKeys()); });
         if (isAborted())
             return;
         noteStats();
         if (count)
-            writeCount(output, std::min(count, stopAfter));
+            writeCount(output, count);
     }
     bool countKeys()
     {
-        count += keys->countMatches();
+        add(keys->countMatches());
         return isWithin(rowLimit, count, false) && isWithin(keyedLimit, count, true);
     }
     bool countRows()
     {
         while (count < stopAfter && nextMatch()) {
+            if (!isWithin(keyedLimit, keyprocessed, true))
+                return false;
             const uint64_t valid = countHelper.numValid(keys->queryRow());
             callback.finishedRow();
             skipped += !valid;
-            count += valid;
-            if (!isWithin(rowLimit, count, false) || !isWithin(keyedLimit, keyprocessed, true))
+            add(valid);
+            if (!isWithin(rowLimit, count, false))
                 return false;
         }
         return true;
     }
+    void add(uint64_t more) { count = std::min(count + more, stopAfter); }
     bool isWithin(uint64_t limit, uint64_t number, bool isKeyed)
     {
         if (number <= limit)

@@ -49,8 +49,10 @@ private:
         bool isWanted = true;
         bool hasChild = normalizeHelper.first(keys->queryRow());
         skipped += !hasChild;
-        for (; hasChild && isWanted; hasChild = normalizeHelper.next())
+        while (hasChild && isWanted) {
             isWanted = writeChild(rowBuilder);
+            hasChild = isWanted && normalizeHelper.next();
+        }
         callback.finishedRow();
         return isWanted;
     }
@@ -62,10 +64,8 @@ private:
             failLimit(false);
             return false;
         }
-        if (size && processed > stopAfter)
-            return false;
         totalSizeSent += rowBuilder.writeToOutput(size, false);
-        return true;
+        return processed != stopAfter;
     }
 
     Helper &normalizeHelper = static_cast<Helper &>(indexHelper);

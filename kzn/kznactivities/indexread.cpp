@@ -86,7 +86,7 @@ private:
         rowLimit = readHelper.getRowLimit();
         stopAfter = readHelper.getChooseNLimit();
         processedBefore = processed;
-        if (!checkKeyedLimit(keyedLimit, true))
+        if (!checkKeyedLimit(keyedLimit, keyedLimit < std::min(rowLimit, stopAfter)))
             return;
         OptimizedRowBuilder rowBuilder = createRowBuilder(output);
         forEachPart([&] {
@@ -133,14 +133,14 @@ private:
         callback.finishedRow();
         if (tracesRows)
             logctx.CTXLOG("Returning seek row %s", hex(row + steppingOffset).c_str());
-        if (++processed > rowLimit && rowLimit) {
+        if (++processed > rowLimit) {
             failLimit(false);
             return Next::nothing;
         }
-        if (processed > stopAfter)
-            return Next::nothing;
         totalSizeSent += rowBuilder.writeToOutput(size, true);
         lastRowCompleteMatch = true;
+        if (processed == stopAfter)
+            return Next::nothing;
         const bool isBehindSeeks = steppingOffset && !seeks.query();
         const Next next = seeks.query() && has(SSEFonlyReturnFirstSeekMatch) ? leaveSeek() : Next::row;
         if (next != Next::row)

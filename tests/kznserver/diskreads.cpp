@@ -392,6 +392,10 @@ TEST_F(DiskReads, KeepLimits)
         limitOfRows = NoLimit64;
         firstRows = 5;
         EXPECT_EQ(count(), "5");
+        limitOfRows = 5;
+        EXPECT_EQ(count(), "5");
+        EXPECT_EQ(numberOf(), 5u);
+        limitOfRows = NoLimit64;
         firstRows = NoChooseLimit;
 
         fileName = "a::missing";

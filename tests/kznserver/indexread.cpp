@@ -478,6 +478,20 @@ TEST_P(IndexReads, KeepToTheirLimits)
     }
 }
 
+TEST_P(IndexReads, EndWithTheRowsThatAreChosenBeforeALimit)
+{
+    const Wanted cases[] = {{.rowLimit = 3, .chooseN = 3},
+                            {.rowLimit = 3, .chooseN = 3, .flags = VIRlimitcreates},
+                            {.keyedLimit = 3, .chooseN = 3},
+                            {.keyedLimit = 200, .chooseN = 3}}; // agents count so many beforehand
+    for (const Wanted &now : cases) {
+        EXPECT_EQ(read(now), "0,n0; 25,n25; 50,n50");
+        EXPECT_EQ(run<Count>(VAKindexcount, now), "3");
+    }
+    EXPECT_EQ(run<Count>(VAKindexcount, {.minAge = 50, .rowLimit = 3, .chooseN = 3}), "3");
+    EXPECT_EQ(run<Copies>(VAKindexnormalize, {.rowLimit = 3, .chooseN = 3}), "25,c; 50,c; 50,c");
+}
+
 TEST_P(IndexReads, NeedAFileUnlessItIsOptional)
 {
     hasFile = false;

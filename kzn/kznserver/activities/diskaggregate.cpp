@@ -90,12 +90,11 @@ private:
     /// False when more does not matter.
     bool add(uint64_t more, uint64_t &total)
     {
-        total += more;
+        total = std::min(total + more, choosenLimit);
         if (total > rowLimit) {
             total = countBeyondLimit();
             return false;
         }
-        total = std::min(total, choosenLimit);
         return total < choosenLimit;
     }
     uint64_t countBeyondLimit()

@@ -29,6 +29,7 @@ protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         done = false;
+        counted = 0;
         CQuirnServerIndexActivity::doStart(parentExtractSize, parentExtract, paused);
         choosenLimit = countHelper.getChooseNLimit();
         rowLimit = countHelper.getRowLimit();
@@ -37,48 +38,49 @@ protected:
     }
     bool processSingleKey(Owned<IKeyManager> keys, bool) override
     {
-        const uint64_t count = countHelper.hasFilter() ? countRows(*keys) : keys->countMatches();
-        if (!count)
+        const uint64_t before = counted;
+        if (countHelper.hasFilter())
+            countRows(*keys);
+        else
+            counted += keys->countMatches();
+        if (counted == before)
             return true;
         Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
-        result->append(makeRow(count));
+        result->append(makeRow(counted - before));
         remote.injectResult(std::move(result));
-        return count < choosenLimit;
+        return !isEnough(counted);
     }
 
 private:
-    uint64_t countRows(IKeyManager &keys)
+    bool isEnough(uint64_t count) const { return count >= choosenLimit || count > rowLimit; }
+    void countRows(IKeyManager &keys)
     {
         TransformCallbackAssociation association(callback, &keys, this);
-        uint64_t count = 0;
-        while (count < choosenLimit && keys.nextMatch()) {
+        while (!isEnough(counted) && keys.nextMatch()) {
             if (isCheckedAt(keysRead))
                 checkAbort();
             if (++keysRead > keyedLimit)
                 endAtLimit(true);
-            count += wrapped([&] { return countHelper.numValid(keys.queryRow()); });
+            counted += wrapped([&] { return countHelper.numValid(keys.queryRow()); });
             callback.finishedRow();
             ++accepted;
         }
-        return count;
     }
     uint64_t findTotal()
     {
         try {
-            const bool hasLimit = rowLimit != NoLimit64 || keyedLimit != NoLimit64;
-            const uint64_t enough = hasLimit ? rowLimit : choosenLimit;
             uint64_t total = 0;
-            while (total <= enough) {
+            while (!isEnough(total)) {
                 const quirnmem::OwnedRow row(remote.nextRow());
                 if (!row)
                     break;
-                total += readCount(static_cast<const byte *>(row.get()));
+                total = std::min(total + readCount(static_cast<const byte *>(row.get())), choosenLimit);
             }
             if (total > rowLimit)
                 endAtLimit(false);
             if (total > keyedLimit)
                 endAtLimit(true);
-            return std::min(total, choosenLimit);
+            return total;
         } catch (IException *e) {
             Owned<IException> caught(e);
             if (!dynamic_cast<LimitSkipException *>(e))
@@ -109,6 +111,7 @@ private:
 
     IHVundIndexCountArg &countHelper = helperOf<IHVundIndexCountArg>();
     uint64_t rowLimit = NoLimit64, choosenLimit = NoChooseLimit;
+    uint64_t counted = 0; // of keys that are read here
     bool done = false;
 };
 

@@ -14,15 +14,16 @@ protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         CQuirnServerIndexReadBaseActivity::doStart(parentExtractSize, parentExtract, paused);
+        rowLimit = readHelper.getRowLimit();
         chooseNLimit = readHelper.getChooseNLimit();
         keyedLimit = keyedLimitOf(readHelper);
-        processAllKeys(readHelper.getRowLimit(), noRowLimit, chooseNLimit); // a key may have any number of rows
+        processAllKeys(rowLimit, noRowLimit, chooseNLimit); // a key may have any number of rows
     }
     bool processSingleKey(Owned<IKeyManager> keys, bool) override
     {
         TransformCallbackAssociation association(callback, keys.get(), this);
         Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
-        while (accepted < chooseNLimit && keys->nextMatch()) {
+        while (!isEnough() && keys->nextMatch()) {
             if (isCheckedAt(keysRead))
                 checkAbort();
             if (++keysRead > keyedLimit)
@@ -31,13 +32,15 @@ protected:
             callback.finishedRow();
         }
         remote.injectResult(std::move(result));
-        return accepted < chooseNLimit;
+        return !isEnough();
     }
 
 private:
+    /// Also when the adaptor is going to meet the limit.
+    bool isEnough() const { return accepted >= chooseNLimit || accepted > rowLimit; }
     void addChildren(const byte *keyRow, CRowArrayMessageResult &result)
     {
-        for (bool more = readHelper.first(keyRow); more && accepted < chooseNLimit; more = readHelper.next()) {
+        for (bool more = readHelper.first(keyRow); more && !isEnough(); more = readHelper.next()) {
             RtlDynamicRowBuilder builder(rowAllocator.get());
             if (const size32_t size = readHelper.transform(builder)) {
                 ++accepted;
@@ -48,7 +51,7 @@ private:
         }
     }
 
-    uint64_t chooseNLimit = NoChooseLimit;
+    uint64_t rowLimit = NoLimit64, chooseNLimit = NoChooseLimit;
 };
 
 } // namespace

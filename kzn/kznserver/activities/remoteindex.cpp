@@ -51,7 +51,7 @@ void CQuirnServerIndexActivity::processAllKeys(uint64_t rowLimit, uint64_t keyed
 {
     remote.setLimits(rowLimit, keyedRowLimit, chooseNLimit);
     try {
-        if (indexHelper.canMatchAny()) {
+        if (chooseNLimit && indexHelper.canMatchAny()) {
             findIndex();
             askForParts();
         }

@@ -116,7 +116,7 @@ private:
         size32_t length = 0;
     };
 
-    bool isReadable() { return !eof && (!firstRead || openKeys()) && accepted < chooseNLimit; }
+    bool isReadable() { return !eof && accepted < chooseNLimit && (!firstRead || openKeys()); }
     /// To the next row, of those that are not below. False: there is none.
     bool skipTo(const Seek &wanted)
     {
