@@ -92,23 +92,25 @@ void KeyFilter::endStretch()
     memset(stretch.data() + keyedSize + keyEnd, 0xFF, keyedSize - keyEnd);
 }
 
-bool KeyFilter::compile(const RtlRecord &record, const FieldRanges &given, size32_t keySize)
+bool KeyFilter::compile(const RtlRecord &record, const FieldRanges &given, size32_t keySize,
+                        std::vector<unsigned> &rest)
 {
     if (keySize == keyedSize && replaceValues(given))
+        return false;
+    start(keySize);
+    rest.clear();
+    rest.reserve(given.count());
+    pieces.reserve(given.count()); // whatever fails, they are none or all
+    if (compileStretch(record, given, rest))
         return true;
     start(keySize);
-    unsigned inStretch = 0;
-    while (inStretch < given.count() && addToStretch(record, given, inStretch))
-        inStretch++;
-    if (inStretch == given.count()) {
-        endStretch();
-        return true;
-    }
-    start(keySize);
+    rest.clear();
     for (unsigned i = 0; i < given.count(); i++) {
         const RtlField *field = findWithinKey(record, given.fieldOf(i));
-        if (!field)
-            return false;
+        if (!field) {
+            rest.push_back(i);
+            continue;
+        }
         Condition &condition = add(*field, 1);
         memcpy(&values[condition.ranges], given.lowAndHigh(i), 2 * size_t(condition.size));
         condition.numRanges = 1;
@@ -136,19 +138,31 @@ bool KeyFilter::replaceValues(const FieldRanges &given)
     return true;
 }
 
-// False: the condition does not go on with a stretch.
-bool KeyFilter::addToStretch(const RtlRecord &record, const FieldRanges &given, unsigned i)
+// False: those within the key are no stretch.
+bool KeyFilter::compileStretch(const RtlRecord &record, const FieldRanges &given, std::vector<unsigned> &rest)
 {
-    const RtlField *field = findWithinKey(record, given.fieldOf(i));
-    if (!field || field->delta != singleBytes)
-        return false;
-    const size32_t size = field->type.size;
-    pieces.push_back({given.fieldOf(i), field->delta, size, given.isSingle(i)});
+    for (unsigned i = 0; i < given.count(); i++) {
+        const RtlField *field = findWithinKey(record, given.fieldOf(i));
+        if (field && field->delta != singleBytes)
+            return false;
+        if (field) {
+            addToStretch(*field, given, i);
+        } else {
+            rest.push_back(i);
+            pieces.push_back({given.fieldOf(i), 0, 0, given.isSingle(i)});
+        }
+    }
+    endStretch();
+    return true;
+}
+
+void KeyFilter::addToStretch(const RtlField &field, const FieldRanges &given, unsigned i)
+{
+    pieces.push_back({given.fieldOf(i), field.delta, field.type.size, given.isSingle(i)});
     put(pieces.back(), given.lowAndHigh(i));
-    keyEnd = field->delta + size;
+    keyEnd = field.delta + field.type.size;
     if (given.isSingle(i))
         singleBytes = keyEnd;
-    return true;
 }
 
 // With room for that many ranges, and none yet.

@@ -23,8 +23,10 @@ public:
     // Takes those conditions whose fields lie within the key; the others go to `rest`, as they are. Each call
     // has the same record and `rest`.
     void compile(const RtlRecord &record, const RowFilter &conditions, size32_t keyedSize, RowFilter &rest);
-    // The same for conditions that all lie within the key. False: they do not, and the filter is of no use.
-    bool compile(const RtlRecord &record, const FieldRanges &conditions, size32_t keyedSize);
+    // The same for conditions of the usual kind; `rest` are the numbers of the others. False: all are as the last time
+    // but for their values.
+    bool compile(const RtlRecord &record, const FieldRanges &conditions, size32_t keyedSize,
+                 std::vector<unsigned> &rest);
 
     enum Lift
     {
@@ -60,7 +62,7 @@ private:
         size32_t ranges, numRanges; // in `values`: lowest and highest value of each, ascending
         uint64_t least, most;       // of one range of up to 8 bytes, as numbers; else `least` is above `most`
     };
-    struct Piece // of the one stretch: where the values of a condition stand
+    struct Piece // of the one stretch: where the values of a condition stand; without a size, one of the rest
     {
         unsigned field;
         size32_t offset, size;
@@ -69,7 +71,8 @@ private:
     void start(size32_t keySize);
     bool replaceValues(const FieldRanges &given);
     void put(const Piece &piece, const byte *lowAndHigh);
-    bool addToStretch(const RtlRecord &record, const FieldRanges &given, unsigned i);
+    bool compileStretch(const RtlRecord &record, const FieldRanges &given, std::vector<unsigned> &rest);
+    void addToStretch(const RtlField &field, const FieldRanges &given, unsigned i);
     void endStretch();
     const byte *firstKey() const { return stretch.data(); }
     const byte *lastKey() const { return stretch.data() + keyedSize; }

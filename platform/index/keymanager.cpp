@@ -75,27 +75,43 @@ void KeyManager::compileFilter(const KeyFile &file)
     const size32_t keyedSize = file.tail.keyedSize;
     if (compiled && keyFilter.keySize() == keyedSize)
         return;
-    if (filters.numFilters() || !keyFilter.compile(record, ranges, keyedSize)) {
-        makeFilters();
-        keyFilter.compile(record, filters, keyedSize, payloadFilter);
-        findPayloadPlaces(keyedSize);
-    } else if (payloadFilter.numFilters()) {
-        payloadFilter.clear();
+    payloadConditions.reserve(filters.numFilters() + ranges.count()); // nothing fails once the key's were compiled
+    if (filters.numFilters()) {
+        keyFilter.compile(record, filters, keyedSize, payloadFilters);
+        clearPayloadConditions();
+        for (unsigned i = 0; i < payloadFilters.numFilters(); i++)
+            addPayloadCondition(i, payloadFilters.queryFilter(i)->getField(), keyedSize);
+    } else if (keyFilter.compile(record, ranges, keyedSize, payloadRanges)) {
+        clearPayloadConditions();
+        for (const unsigned i : payloadRanges)
+            addPayloadCondition(i, ranges.fieldOf(i), keyedSize);
     }
     compiled = true;
 }
 
-void KeyManager::findPayloadPlaces(size32_t keyedSize)
+void KeyManager::clearPayloadConditions()
 {
-    payloadPlaces.clear();
-    payloadEnd = 0;
-    for (unsigned i = 0; i < payloadFilter.numFilters(); i++) {
-        const RtlField &field = record.queryField(payloadFilter.queryFilter(i)->getField());
-        if (field.anchor || !field.type.size || field.delta < keyedSize)
-            return payloadPlaces.clear();
-        payloadPlaces.push_back(field.delta - keyedSize);
-        payloadEnd = std::max(payloadEnd, field.delta + field.type.size);
-    }
+    payloadConditions.clear();
+    payloadEnd = fieldsWithPayload = 0;
+}
+
+void KeyManager::addPayloadCondition(unsigned number, unsigned fieldNumber, size32_t keyedSize)
+{
+    const RtlField &field = record.queryField(fieldNumber);
+    const bool mayMove = field.anchor || !field.type.size || field.delta < keyedSize;
+    payloadConditions.push_back({number, fieldNumber, field.delta - keyedSize});
+    payloadEnd = std::max(payloadEnd, mayMove ? NotFound : field.delta + field.type.size);
+    fieldsWithPayload = std::max(fieldsWithPayload, fieldNumber + 1);
+}
+
+bool KeyManager::holds(const PayloadCondition &condition, const byte *value) const
+{
+    if (filters.numFilters())
+        return payloadFilters.queryFilter(condition.number)->matches(value);
+    const RtlFieldType &type = record.typeOf(condition.field);
+    const byte *low = ranges.lowAndHigh(condition.number);
+    const int order = type.compare(value, low);
+    return !order || (order > 0 && !ranges.isSingle(condition.number) && type.compare(value, low + type.size) <= 0);
 }
 
 size32_t KeyManager::leadingBytes(unsigned numFields, const KeyFile &file) const
@@ -162,15 +178,16 @@ bool KeyManager::acceptsPayload(KeyReader &reader, const KeyFile &file, Match &m
 {
     checkStep();
     bool accepted = true;
-    if (&file == fittingFile && !payloadPlaces.empty() && payloadEnd <= file.tail.fixedRow) { // no row is made
+    if (&file == fittingFile && payloadEnd <= file.tail.fixedRow) { // no row is made
         const byte *payload = reader.readPayload();
-        for (unsigned i = 0; accepted && i < payloadPlaces.size(); i++)
-            accepted = payloadFilter.queryFilter(i)->matches(payload + payloadPlaces[i]);
+        for (size_t i = 0; accepted && i < payloadConditions.size(); i++)
+            accepted = holds(payloadConditions[i], payload + payloadConditions[i].place);
         file.checkWhole();
     } else {
         makeRow(reader, file, match);
-        view.setRow(match.row, payloadFilter.countFieldsNeeded());
-        accepted = payloadFilter.matches(view);
+        view.setRow(match.row, fieldsWithPayload);
+        for (size_t i = 0; accepted && i < payloadConditions.size(); i++)
+            accepted = holds(payloadConditions[i], view.queryField(payloadConditions[i].field));
     }
     stats.postFiltered += !accepted;
     return accepted;
@@ -179,7 +196,7 @@ bool KeyManager::acceptsPayload(KeyReader &reader, const KeyFile &file, Match &m
 uint64_t KeyManager::countFrom(KeyWalker &walker, const KeyFile &file, const byte *leading, size32_t length,
                                uint64_t limit)
 {
-    if (!payloadFilter.numFilters()) {
+    if (!filtersPayload()) {
         const uint64_t total = walker.count(leading, length, limit);
         file.checkWhole();
         return total;

@@ -45,13 +45,15 @@ protected:
         match.row = &file == fittingFile ? row : fitRow(reader, file, row, match);
     }
     // Its rows are known to be passed on as they are, all of one size.
-    bool passesRowsOf(const KeyFile *file) const { return file == fittingFile && !payloadFilter.numFilters(); }
+    bool passesRowsOf(const KeyFile *file) const { return file == fittingFile && !filtersPayload(); }
+    // Some conditions are not on the key.
+    bool filtersPayload() const { return !payloadConditions.empty(); }
     // True when the conditions on its payload hold.
     bool accepts(KeyReader &reader, const KeyFile &file, Match &match)
     {
         match.row = nullptr;
         matches++;
-        return !payloadFilter.numFilters() || acceptsPayload(reader, file, match);
+        return !filtersPayload() || acceptsPayload(reader, file, match);
     }
     // Matches that begin with these bytes; may stop above the limit. Moves the walker.
     uint64_t countFrom(KeyWalker &walker, const KeyFile &file, const byte *leading, size32_t length, uint64_t limit);
@@ -76,14 +78,20 @@ protected:
     const bool notBlind;
     bool sealed = false, compiled = false;
     KeyFilter keyFilter;
-    RowFilter payloadFilter;
     IndexStats stats;
     uint64_t matches = 0; // since the last flush
 
 private:
     void makeFilters();
     bool acceptsPayload(KeyReader &reader, const KeyFile &file, Match &match);
-    void findPayloadPlaces(size32_t keyedSize);
+    struct PayloadCondition
+    {
+        unsigned number, field; // of the range or filter, and what that is on
+        size32_t place;         // of the field behind the key
+    };
+    void clearPayloadConditions();
+    void addPayloadCondition(unsigned number, unsigned field, size32_t keyedSize);
+    bool holds(const PayloadCondition &condition, const byte *value) const;
     const byte *fitRow(const KeyReader &reader, const KeyFile &file, const byte *row, Match &match);
     void checkLayout(const KeyFile &file, const byte *row, size32_t size);
 
@@ -91,8 +99,11 @@ private:
     RowFilter filters;                          // all of them, then
     Linked<const IDynamicTransform> translator; // null when rows stay as they are
     const KeyFile *fittingFile = nullptr;       // whose rows are known to be as expected, all of one size
-    std::vector<size32_t> payloadPlaces; // behind the key, of the fields of `payloadFilter`; empty: some may move
-    size32_t payloadEnd = 0;             // behind the last of these, from the key's start on
+    RowFilter payloadFilters;                   // those of them that are not on the key,
+    std::vector<unsigned> payloadRanges;        // or the numbers of such ranges
+    std::vector<PayloadCondition> payloadConditions;
+    size32_t payloadEnd = 0;        // behind the last of their fields, from the key's start on; NotFound: some may move
+    unsigned fieldsWithPayload = 0; // of a row, up to the last of theirs
     RtlDynRow view;
     std::vector<NodeBuffer> blobs;
 };

@@ -339,7 +339,7 @@ bool KeyMerger::arrive()
     while (!heap.empty()) {
         const uint32_t top = heap[0];
         matchSource = cursors[top].source;
-        KeyReader &reader = payloadFilter.numFilters() ? walkTo(top).reader : sources[matchSource]->walker.reader;
+        KeyReader &reader = filtersPayload() ? walkTo(top).reader : sources[matchSource]->walker.reader;
         if (accepts(reader, *sources[matchSource]->file, match)) {
             stats.merges++;
             where = Where::onRow;

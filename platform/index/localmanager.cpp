@@ -80,7 +80,7 @@ public:
         uint64_t passed = 0;
         while (passed < count && nextMatch()) {
             passed++;
-            if (!ranges && !payloadFilter.numFilters() && passed < count)
+            if (!ranges && !filtersPayload() && passed < count)
                 passed += skipKnown(unsigned(std::min<uint64_t>(count - passed, UINT32_MAX)));
         }
         return passed;
