@@ -68,13 +68,14 @@ public:
         Owned<IFile>(createFileObject(directory.text()))->makeDirectory();
         return *file;
     }
-    /// Of the part whose file was created last, which is closed by now.
-    void note(unsigned part, uint64_t plainSize, uint64_t numRows)
+    /// Of the part whose file was created last, which is closed by now. `plainSize`: else that of its file.
+    void note(unsigned part, std::optional<uint64_t> plainSize, uint64_t numRows)
     {
         IFile &file = *files.item(files.length() - 1);
         Owned<IFileIO>(file.open(IFOwrite))->flush();
         IPropertyTree &properties = descriptor->queryPartAt(part)->queryProperties();
-        properties.writeInt64("@size", int64_t(plainSize ? plainSize : file.size()));
+        const uint64_t size = plainSize.value_or(file.size());
+        properties.writeInt64("@size", int64_t(size));
         properties.writeInt64("@recordCount", int64_t(numRows));
         if (descriptor->isCompressed())
             properties.writeInt64("@compressedSize", int64_t(file.size()));
@@ -84,7 +85,7 @@ public:
             modified.dropFraction();
             properties.setAttribute("@modified", modified.getText(time).text());
         }
-        totalSize += plainSize ? plainSize : file.size();
+        totalSize += size;
     }
     void publish()
     {
@@ -281,7 +282,7 @@ public:
         Owned<IFileIOStream> stream = openStream(file);
         buildTopLevelKey(stream.get(), newKeys.get(), 0);
         stream->close();
-        parts.note(numParts, 0, 0);
+        parts.note(numParts, {}, 0);
     }
 
 private:
@@ -336,7 +337,7 @@ private:
         out->close();
         out.clear();
         newKeys->append(Owned<IKeyIndex>(openKey(*newFile)).get());
-        parts.note(part++, 0, numRows);
+        parts.note(part++, {}, numRows);
     }
     void copyKey(IKeyIndex &key)
     {

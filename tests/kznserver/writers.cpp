@@ -245,6 +245,16 @@ TEST_F(Writers, EncryptedFilesAreSplitWithTheirKey)
     EXPECT_EQ(found, expected);
 }
 
+TEST_F(Writers, FilesWithoutRowsAreSplitToo)
+{
+    for (const unsigned flags : {unsigned(VDWoverwrite), VDWoverwrite | VDWnewcompress}) {
+        ASSERT_EQ(write<FlatWriter>(VAKdiskwrite, "", {flags}), "");
+        splitPublishedFile("s::f", "s::f", {3});
+        EXPECT_EQ(describe()->countParts(), 3u);
+        EXPECT_EQ(describe()->queryProperties().readInt64("@size", -1), 0);
+    }
+}
+
 TEST_F(Writers, WriteText)
 {
     struct Csv : Writer<IHVundCsvWriteArg>, ICsvParameters
