@@ -14,6 +14,7 @@
 #include "platform/tree/config.h"
 #include "platform/udp/topology.h"
 
+#include <cstring>
 #include <filesystem>
 #include <map>
 #include <set>
@@ -229,8 +230,8 @@ uint64_t getPageCacheSize()
 {
     constexpr uint64_t unknown = 512 << 20;
     StringBuffer text;
-    if (!readWholeFile("/sys/fs/cgroup/memory.max", text) || text.isEmpty())
-        return unknown;
+    if (!readWholeFile("/sys/fs/cgroup/memory.max", text) || text.isEmpty() || !strcmp(text.text(), "max\n"))
+        return unknown; // "max": there is no limit, as in most containers
     try {
         uint64_t limit = parseSize(text.text()), rows = quirnmem::getTotalMemoryLimit();
         return limit > rows ? limit - rows : 0;
