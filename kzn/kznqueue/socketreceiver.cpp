@@ -1,6 +1,7 @@
 #include "kzn/kznqueue/socketreceiver.h"
 
 #include "kzn/kzn/settings.h"
+#include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznqueue/agentsocket.h"
 #include "kzn/kznqueue/requestseal.h"
 #include "kzn/kznqueue/worker.h"
@@ -70,6 +71,13 @@ static unsigned delayFor(const QuirnPacketHeader &header, unsigned mySubChannel)
         if (!header.hasFailed(ahead))
             delay += getIbytiDelay(header.subChannels[ahead]);
     return delay;
+}
+
+/// A node that is late with a new version, or cannot load it, leaves its requests to the others: it neither answers for
+/// them nor ends them there.
+static bool hasQuery(const QuirnPacketHeader &header)
+{
+    return bool(Owned<IQueryFactory>(getQueryFactory(header.queryHash, header.channel)));
 }
 
 /// A thread that waits for packets.
@@ -465,10 +473,10 @@ void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, const Socket
 
     constexpr unsigned dontAcknowledgeRetries = 0x800; // a bit of testAgentFailure
     if (acknowledgeAllRequests ? !header.isSpecial() : retries && !(testAgentFailure & dontAcknowledgeRetries)) {
-        if (retries) // the server has waited long enough
-            acknowledge(header, mySubChannel);
-        else
+        if (!retries)
             unacknowledged.push_back({Linked(packet.get()), header, mySubChannel, msTick() + acknowledgeAfter()});
+        else if (hasQuery(header)) // the server has waited long enough
+            acknowledge(header, mySubChannel);
     }
     if (header.isSpecial())
         return queue.enqueue(packet.detach(), 0);
@@ -514,7 +522,7 @@ void QuirnSocketQueueManager::acknowledgeDue()
         if (!next.request->IsShared()) // it is over
             continue;
         // What it may yet leave to another agent, whose reply may get lost, it does not answer for
-        if (isHeldBack(next.header, next.mySubChannel))
+        if (isHeldBack(next.header, next.mySubChannel) || !hasQuery(next.header))
             unacknowledged.push_back({next.request, next.header, next.mySubChannel, msTick() + acknowledgeAfter()});
         else
             acknowledge(next.header, next.mySubChannel);
@@ -563,7 +571,7 @@ bool QuirnSocketQueueManager::isServed(const QuirnPacketHeader &header, bool isR
     if (!isRunning && !(checkCompleted && replyPending(header)))
         return false;
     // Then the others shall have it, too
-    if (isRetry && !isStuck)
+    if (isRetry && !isStuck && hasQuery(header))
         sendIbyti(header, logctx, mySubChannel);
     if (doTrace(traceQuirnPackets, traceMax))
         logctx.CTXLOG("Ignored retry on subchannel %u for %s activity %s", mySubChannel,

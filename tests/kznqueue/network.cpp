@@ -251,16 +251,21 @@ TEST_F(Network, WhoWaitsForOtherAgentsLendsItsPlace)
     EXPECT_EQ(std::count(rows.begin(), rows.end(), 'r'), 3) << rows;
 }
 
-/// Its server has loaded it a little earlier.
+/// Its server has loaded it a little earlier. Until it comes the other agents may go ahead: the server asks them again.
 TEST_F(Network, AQueryMayComeAfterItsRequest)
 {
     query.clear();
     Request request;
     for (unsigned sequence = 1; sequence <= 5; ++sequence) // more than can run
-        send(makeRequest(request, 0, sequence));
-    EXPECT_EQ(replies(request, 5), "alive alive alive alive alive ");
+        for (unsigned retries : {0, 5})
+            send(makeRequest(request, 0, sequence, retries));
+    EXPECT_EQ(replies(request, 1, 100), "none");
+    EXPECT_EQ(received(20), "");
     query.take(TestAgentQuery::load(1, body));
-    EXPECT_EQ(replies(request, 5), "rows rows rows rows rows ");
+    unsigned rows = 0;
+    for (int i = 0; i < 10 && rows < 5; ++i) // on a busy machine some are acknowledged first
+        rows += replies(request, 1) == "rows ";
+    EXPECT_EQ(rows, 5u);
 }
 
 TEST_F(Network, AgentsLetAWorkunitsQueryGo) { EXPECT_TRUE(isUnloadedOnAgents(1)); }
