@@ -2,7 +2,7 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/agentcontext.h"
-#include "kzn/kznfile/dynamicfiles.h"
+#include "kzn/kznfile/filequestion.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznqueue/packet.h"
 #include "platform/udp/transport.h"
@@ -22,7 +22,7 @@ void answerFileCallback(IQuirnAgentContext &ctx, const QuirnPacketHeader &header
     answer.append(lfn);
     MemoryBuffer information;
     file->serializePartial(information, header.channel, isLocal);
-    packFileInformation(information);
+    packFileAnswer(information);
     answer.append(information.length(), information.toByteArray());
     Owned<IQuirnQueryPacket> packet(createQuirnPacket(answer));
     QOQ->sendPacket(packet.get(), ctx);

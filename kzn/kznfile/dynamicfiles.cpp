@@ -5,9 +5,9 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznfile/filecache.h"
+#include "kzn/kznfile/filequestion.h"
 #include "platform/core/buffer.h"
 #include "platform/core/clock.h"
-#include "platform/io/compress.h"
 #include "platform/observe/contextlogger.h"
 #include "platform/threads/readingrun.h"
 #include "platform/udp/messagepacker.h"
@@ -17,28 +17,6 @@
 #include <cstring>
 #include <deque>
 #include <vector>
-
-// Takes the place of the file's kind, with which the description begins.
-constexpr byte packedInformation = 0xff;
-
-void packFileInformation(MemoryBuffer &information)
-{
-    constexpr unsigned fitsAnyDatagram = 32768;
-    if (information.length() <= fitsAnyDatagram)
-        return;
-    MemoryBuffer packed;
-    packed.append(packedInformation);
-    compressToBuffer(packed, information.length(), information.toByteArray(), COMPRESS_METHOD_LZ4);
-    information.swap(packed);
-}
-
-static void unpackFileInformation(MemoryBuffer &information, MemoryBuffer &unpacked)
-{
-    if (!information.remaining() || information.peek<byte>() != packedInformation)
-        return;
-    information.skip(1);
-    decompressToBuffer(unpacked, information);
-}
 
 namespace {
 
@@ -56,7 +34,7 @@ public:
                  bool isLocal)
         : logctx(logctx), header(packet, QUIRN_FILECALLBACK, 0), pending(QOQ->notePendingCallback(packet, lfn))
     {
-        question.append(isOpt).append(isLocal).append(lfn);
+        FileQuestion{isOpt, isLocal, lfn}.write(question);
     }
     ~FileCallback() { QOQ->removePendingCallback(pending); }
 
@@ -236,10 +214,7 @@ private:
         if (doTrace(traceQuirnFiles, traceDetailed))
             logctx.CTXLOG("Processing information from server in response to %s",
                           callback.queryHeader().toString().text());
-        MemoryBuffer unpacked;
-        unpackFileInformation(information, unpacked);
-        MemoryBuffer &plain = unpacked.length() ? unpacked : information;
-        return Linked<const IResolvedFile>(Owned<const IResolvedFile>(createResolvedFile(lfn, plain)).get());
+        return Linked<const IResolvedFile>(Owned<const IResolvedFile>(createResolvedFile(lfn, information)).get());
     }
 
     const IResolvedFile *find(const char *lfn, const CDateTime &date, unsigned checksum,

@@ -25,6 +25,3 @@ public:
     virtual void releaseAll() = 0;
 };
 IAgentDynamicFileCache *queryAgentDynamicFileCache(); // borrowed; made on first use
-
-/// What a server answers has to fit one datagram: that of a file of many parts is packed.
-void packFileInformation(MemoryBuffer &information);

@@ -6,10 +6,10 @@
 #include "kzn/kznfile/fileioarray.h"
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kznfile/filepartmap.h"
+#include "kzn/kznfile/filequestion.h"
 #include "kzn/kznfile/indexmanager.h"
 #include "kzn/kznfile/partopener.h"
 #include "kzn/kznfile/resolvedfilecache.h"
-#include "kzn/kznfile/subfile.h"
 #include "kzn/kznfile/translatorset.h"
 #include "kzn/kznpilk/cataloguechanges.h"
 #include "kzn/kznpilk/packagewatcher.h"
@@ -173,7 +173,7 @@ public:
     {
     }
     CResolvedFile(const char *lfn, IDistributedFile *dFile, IQuirnPilkHelper *pilkHelper, bool isDynamic, bool cacheIt);
-    CResolvedFile(const char *lfn, MemoryBuffer &information);
+    CResolvedFile(const char *lfn, FileAnswer &&known);
     void beforeDispose() override;
 
     void addSubFile(const char *localFileName) override;
@@ -505,32 +505,15 @@ void CResolvedFile::serializePartial(MemoryBuffer &out, unsigned channel, bool i
     if (doTrace(traceQuirnFiles, traceDetailed))
         DBGLOG("Serializing file information for dynamic file %s, channel %d, local %d", lfn.get(), int(channel),
                isLocal);
-    out.append(byte(isIndex ? QUIRN_KEY : QUIRN_FILE));
-    fileTimeStamp.serialize(out);
-    out.append(fileCheckSum).append(fileSize).append(isSuper);
-    writeSubFiles(out, subFiles, channel, isLocal, isIndex);
-    out.append(bool(properties));
-    if (!properties)
-        return;
-    Owned<IPropertyTree> attributes(createPTree(properties->queryName())); // its children are the parts
-    Owned<IPTreeAttributeIterator> each(properties->getAttributes());
-    for (bool more = each->first(); more; more = each->next())
-        attributes->setAttribute(each->queryName(), each->queryValue());
-    serializePTree(attributes.get(), out);
+    FileAnswer{isIndex, isSuper, fileTimeStamp, fileCheckSum, fileSize, subFiles, properties}.write(out, channel,
+                                                                                                    isLocal);
 }
 
-CResolvedFile::CResolvedFile(const char *lfn, MemoryBuffer &information) : lfn(lfn)
+CResolvedFile::CResolvedFile(const char *lfn, FileAnswer &&known)
+    : lfn(lfn), isSuper(known.isSuper), isIndex(known.isIndex), subFiles(std::move(known.subFiles)),
+      properties(std::move(known.properties)), fileTimeStamp(known.timeStamp), fileCheckSum(known.checkSum),
+      fileSize(known.size)
 {
-    byte fileType;
-    information.read(fileType);
-    isIndex = fileType == QUIRN_KEY;
-    fileTimeStamp.deserialize(information);
-    information.read(fileCheckSum).read(fileSize).read(isSuper);
-    subFiles = readSubFiles(information, lfn);
-    bool hasProperties;
-    information.read(hasProperties);
-    if (hasProperties)
-        properties.take(deserializePTree(information));
 }
 
 // ---- Its life -------------------------------------------------------------------------------------------------------
@@ -631,7 +614,9 @@ IResolvedFileCreator *createResolvedFile(const char *lfn, const char *physical, 
 
 IResolvedFile *createResolvedFile(const char *lfn, MemoryBuffer &information)
 {
-    return new CResolvedFile(lfn, information);
+    FileAnswer known;
+    known.read(information, lfn);
+    return new CResolvedFile(lfn, std::move(known));
 }
 
 void openFileParts(const IResolvedFile &file, unsigned channel)

@@ -1,6 +1,7 @@
 #include "kzn/kznqueue/callback.h"
 
 #include "kzn/kzn/packetheader.h"
+#include "kzn/kznfile/filequestion.h"
 #include "platform/core/text.h"
 
 #include <cstring>
@@ -20,10 +21,9 @@ bool getCallbackName(const QuirnPacketHeader &header, const void *question, unsi
         getDebugCallbackId(sequence, name);
         return true;
     }
-    constexpr unsigned flags = 2; // bytes in front of a file's name
-    auto text = static_cast<const char *>(question);
-    if (length <= flags || text[length - 1])
+    FileQuestion ofFile;
+    if (!ofFile.read(question, length))
         return false;
-    name.append(text + flags);
+    name.append(ofFile.name);
     return true;
 }

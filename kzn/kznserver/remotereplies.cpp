@@ -1,5 +1,6 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznfile/filequestion.h"
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/serveractivity.h"
 #include "kzn/kznplan/serverfactory.h"
@@ -58,22 +59,6 @@ void refuseCallback(const QuirnPacketHeader &header, const Message &question, co
     REQUIRE(getCallbackName(header, question.text(), question.length, name));
     QOQ->sendAbortCallback(header, name.text(), logctx);
 }
-
-/// What an agent wants to know of a file.
-struct FileQuestion
-{
-    explicit FileQuestion(IMessageUnpackCursor &rows) : message(needMessage(rows))
-    {
-        constexpr unsigned flags = 2;
-        REQUIRE(message.length > flags && !message.text()[message.length - 1]);
-        isOpt = message.text()[0];
-        isLocal = message.text()[1];
-        fileName = message.text() + flags;
-    }
-    const Message message;
-    bool isOpt, isLocal;
-    const char *fileName;
-};
 
 const QuirnPacketHeader &readHeader(const IMessageResult &reply)
 {
@@ -313,11 +298,13 @@ void CRemoteResultAdaptor::answerDebugger(Record &record, const QuirnPacketHeade
 void CRemoteResultAdaptor::answerFileCallback(const QuirnPacketHeader &header, IMessageUnpackCursor &rows)
 {
     const IQuirnContextLogger &logctx = activity.queryLogCtx();
-    const FileQuestion question(rows);
+    const Message message = needMessage(rows);
+    FileQuestion question;
+    REQUIRE(question.read(message.text(), message.length));
     if (logctx.queryTraceLevel() > 5)
-        logctx.CTXLOG("Callback on query %s file %s", header.toString().text(), question.fileName);
+        logctx.CTXLOG("Callback on query %s file %s", header.toString().text(), question.name);
     const IQuirnServerActivityFactory *factory = activity.queryFactory();
-    ctx->onFileCallback(header, question.fileName, question.isOpt, question.isLocal,
+    ctx->onFileCallback(header, question.name, question.isOpt, question.isLocal,
                         factory && factory->isActivityCodeSigned());
 }
 

@@ -4,6 +4,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznfile/filecache.h"
+#include "kzn/kznfile/filequestion.h"
 #include "kzn/kznfile/subfile.h"
 #include "kzn/kznqueue/agentlogger.h"
 #include "platform/core/buffer.h"
@@ -130,7 +131,7 @@ private:
         MemoryBuffer stamp;
         date.serialize(stamp);
         answer.writeAt(1, stamp.peek<uint64_t>());
-        packFileInformation(answer);
+        packFileAnswer(answer);
         EXPECT_LT(answer.length(), 65000u) << "one datagram";
     }
     void Link() const override { PlainTransport::Link(); }
