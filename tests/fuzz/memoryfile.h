@@ -22,7 +22,7 @@ public:
     size32_t write(offset_t pos, size32_t len, const void *data) override
     {
         bytes.resize(std::max<size_t>(bytes.size(), pos + len));
-        memcpy(&bytes[pos], data, len);
+        std::copy_n(static_cast<const char *>(data), len, bytes.begin() + ptrdiff_t(pos));
         return len;
     }
     offset_t appendFile(IFile *, offset_t, offset_t) override { return 0; }
@@ -35,4 +35,34 @@ public:
 
 private:
     const size_t atOnce;
+};
+
+/// The name of one, under which it can be opened and written anew.
+class MemoryFileName : public CInterfaceOf<IFile>
+{
+public:
+    explicit MemoryFileName(MemoryFile *file) : file(file) {}
+
+    const char *queryFilename() const override { return "in memory"; }
+    bool exists() override { return true; }
+    bool isDirectory() override { return false; }
+    bool isURL() const override { return false; }
+    FileStamp getStamp() override { return {}; }
+    offset_t size() override { return file->size(); }
+    bool getModified(CDateTime &) override { return false; }
+    void setModified(const CDateTime &) override {}
+    IFileIO *open(IFOmode mode) override
+    {
+        if (mode == IFOcreate)
+            file->setSize(0);
+        return file.getLink();
+    }
+    IMappedFile *openMapped() override { return nullptr; }
+    bool remove() override { return false; }
+    void moveTo(const char *) override {}
+    bool makeDirectory() override { return false; }
+    void getEntries(StringArray &) override {}
+
+private:
+    const Linked<MemoryFile> file;
 };
