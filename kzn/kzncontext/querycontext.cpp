@@ -49,7 +49,7 @@ void CQuirnContextBase::checkAbort()
     if (IActivityGraph *running = runningGraph.load(std::memory_order_acquire))
         running->checkAbort();
     const uint64_t now = cycleCount();
-    if (now - lastLimitCheck.load(std::memory_order_relaxed) < cyclesPerMs)
+    if (now - lastLimitCheck.load(std::memory_order_relaxed) < cyclesPerMs && !debugContext)
         return;
     checkLimits(); // once it throws, it does so for every thread
     lastLimitCheck.store(now, std::memory_order_relaxed);
@@ -59,6 +59,8 @@ void CQuirnContextBase::checkLimits()
 {
     if (isEndDue)
         throwError(errorServerAborted, "The node is ending");
+    if (debugContext)
+        debugContext->checkEnded();
     if (!options.timeLimit && !workUnit)
         return;
 

@@ -55,6 +55,14 @@ BreakpointActionMode CBaseDebugContext::passState(DebugState state, IActivityDeb
 
 void CBaseDebugContext::throwEnded() { throwError(MSGAUD_user, errorDebugger, "Query was ended by its debugger"); }
 
+void CBaseDebugContext::checkEnded()
+{
+    if (runMode != runAborted)
+        return;
+    LockScope block(stateCrit);
+    throwEnded();
+}
+
 /// The server has to know the graphs of other nodes, and their counts at the end. It may stop then by itself.
 bool CBaseDebugContext::isReportDue(DebugState state)
 {

@@ -166,6 +166,7 @@ struct IDebuggableContext : IInterface
     /// `extra` is a row at an edge, a graph's name in the graph states, an IException * (converted from exactly that
     /// type) at an exception; in other states nobody looks at it.
     virtual BreakpointActionMode checkBreakpoint(DebugState state, IActivityDebugContext *probe, const void *extra) = 0;
+    virtual void checkEnded() = 0; // throws when the debugger has ended the run
     [[nodiscard]] virtual IQuirnQueryPacket *onDebugCallback(const QuirnPacketHeader &header, size32_t length,
                                                              char *data) = 0; // new reference or null
     virtual void debugCounts(IXmlWriter *out, unsigned sinceSequence, bool reset) = 0;

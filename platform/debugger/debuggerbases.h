@@ -145,6 +145,7 @@ public:
 
     unsigned queryChannel() const override { return 0; }
     BreakpointActionMode checkBreakpoint(DebugState state, IActivityDebugContext *probe, const void *extra) override;
+    void checkEnded() override;
     void debugCounts(IXmlWriter *out, unsigned sinceSequence, bool reset) override;
     unsigned querySequence() override { return sequence; }
     unsigned getDefaultHistoryCapacity() const override { return historyCapacity; }

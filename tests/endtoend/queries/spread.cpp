@@ -1,4 +1,4 @@
-// The numbers from 1 to 9 that are odd, which an agent finds out, and greater than 2.
+// The numbers from 1 to 9 that are odd, which an agent finds out, and greater than 2. None where that fails.
 #include <querylib.h>
 
 static const RowFormat number("unsigned4 n");
@@ -27,6 +27,11 @@ struct OnAgent : CVundArgOf<IHVundRemoteArg>
     OnAgent() : CVundArgOf(number) {}
 };
 
+struct NoneInstead : CVundArgOf<IHVundCatchArg>
+{
+    NoneInstead() : CVundArgOf(number) {}
+};
+
 struct Found : CVundSinkArgOf<IHVundLocalResultWriteArg>
 {
     unsigned querySequence() override { return 0; }
@@ -38,4 +43,6 @@ QUIRN_RESULT(4, 0, "Numbers", number)
 QUIRN_HELPER(6, Numbers)
 QUIRN_HELPER(7, Odd)
 QUIRN_HELPER(8, Found)
+QUIRN_HELPER(9, NoneInstead)
+QUIRN_HELPER(10, NoneInstead)
 QUIRN_PROCESS("graph1")
