@@ -15,6 +15,7 @@ struct StoreWrite
     int64_t expectedVersion;     // -1 = any, 0 = the entry must not exist
     const MemoryBuffer *tree;    // null = delete
     uint64_t *written = nullptr; // takes its new version; 0: it was the same already
+    uint64_t unlocks = 0;        // not 0: the connection that gives up its lock on `entry`, and nothing else
 };
 
 struct StoreChangeRow
@@ -118,6 +119,9 @@ IStoreBackend *createSqliteStore(const char *directory);
 /// A database for all machines of a cluster: settings as libpq takes them ("dbname=quirn user=quirn"), and where its
 /// servers are unless those say it. The password is the secret "system/store/password", if there is one.
 IStoreBackend *createPostgresStore(const char *settings, const char *hosts, bool mustExist);
+
+/// Writes, and gives up what the connection holds, as one. If it does not write, the connection stays as it was.
+bool writeAndClose(IRemoteConnection &connection, std::vector<StoreWrite> writes, bool durable);
 
 [[noreturn]] void throwStoreError(const char *text);
 [[noreturn]] void throwStoreBusy();

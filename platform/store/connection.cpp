@@ -79,6 +79,7 @@ public:
     void reload() override;
     void commit() override;
     void close(bool deletePath) override;
+    bool writeAndClose(std::vector<StoreWrite> &writes, bool durable);
 
 private:
     using Pieces = std::map<std::string, std::string>; // entry to its bytes
@@ -403,6 +404,17 @@ void StoreConnection::close(bool deletePath)
     tree.clear();
 }
 
+bool StoreConnection::writeAndClose(std::vector<StoreWrite> &writes, bool durable)
+{
+    if (registered)
+        writes.push_back({path.full.c_str(), -1, nullptr, nullptr, id});
+    if (!backend().write(writes.data(), unsigned(writes.size()), durable))
+        return false;
+    registered = false;
+    close(false);
+    return true;
+}
+
 class ClusterStore final : public IClusterStore
 {
 public:
@@ -437,6 +449,11 @@ public:
 };
 
 } // namespace
+
+bool writeAndClose(IRemoteConnection &connection, std::vector<StoreWrite> writes, bool durable)
+{
+    return static_cast<StoreConnection &>(connection).writeAndClose(writes, durable);
+}
 
 IClusterStore &querySDS()
 {

@@ -281,6 +281,10 @@ void SqlStore::list(const char *prefix, StringArray &entries)
 /// False: another version is there.
 bool SqlStore::applyWrite(SqlDb &db, const StoreWrite &write, std::deque<SqlQuery> &written)
 {
+    if (write.unlocks) {
+        dropLock(db, write.entry, write.unlocks);
+        return true;
+    }
     if (write.expectedVersion > 0 && !SqlQuery(db, "SELECT 1/count(*) FROM entry WHERE path=$1 AND version=$2")
                                           .bind(write.entry)
                                           .bind(write.expectedVersion)
@@ -449,12 +453,14 @@ void SqlStore::leaveQueue(const char *path, uint64_t connection)
 void SqlStore::unlock(const char *path, uint64_t connection)
 {
     Transaction transaction(*this, false);
-    SqlQuery(transaction.db(), "DELETE FROM lock WHERE path=$1 AND connection=$2")
-        .bind(path)
-        .bind(int64_t(connection))
-        .run();
-    dropEphemeral(transaction.db(), path);
+    dropLock(transaction.db(), path, connection);
     transaction.commit();
+}
+
+void SqlStore::dropLock(SqlDb &db, const char *path, uint64_t connection)
+{
+    SqlQuery(db, "DELETE FROM lock WHERE path=$1 AND connection=$2").bind(path).bind(int64_t(connection)).run();
+    dropEphemeral(db, path);
 }
 
 #define LEFT_OVER                                                                                                      \

@@ -96,6 +96,7 @@ private:
     {
         return listing.number(1) < 0 ? isAlive(db, listing.number(0)) : listing.number(1) != 0;
     }
+    void dropLock(SqlDb &db, const char *path, uint64_t connection) NEEDS_LOCK(writeLock);
     void dropEphemeral(SqlDb &db, const std::string &path) NEEDS_LOCK(writeLock);
     template <class Key>
     void noteChange(SqlDb &db, const char *statement, const Key &key, StoreChange kind) NEEDS_LOCK(writeLock);

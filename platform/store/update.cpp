@@ -13,7 +13,7 @@ void StoreWrites::remove(const std::string &entry, int64_t expectedVersion)
     writes.push_back({entry, expectedVersion});
 }
 
-bool StoreWrites::run(bool durable)
+bool StoreWrites::run(bool durable, IRemoteConnection *closed)
 {
     std::vector<StoreWrite> all;
     for (const Write &write : writes)
@@ -21,15 +21,18 @@ bool StoreWrites::run(bool durable)
             {write.entry.c_str(), write.expectedVersion, write.tree.length() ? &write.tree : nullptr, write.written});
     if (all.empty())
         return true;
-    Owned<IStoreBackend> backend = getStoreBackend();
+    auto write = [&](bool lasts) {
+        return closed ? writeAndClose(*closed, all, lasts)
+                      : getStoreBackend()->write(all.data(), unsigned(all.size()), lasts);
+    };
     try {
-        return backend->write(all.data(), unsigned(all.size()), durable);
+        return write(durable);
     } catch (IStoreBusy *e) {
         Owned<IStoreBusy> busy(e);
         if (durable)
             throw busy.detach();
     }
-    return backend->write(all.data(), unsigned(all.size())); // which waits longer
+    return write(true); // which waits longer
 }
 
 static MemoryBuffer bytesOf(const IPropertyTree &tree)

@@ -16,7 +16,8 @@ public:
     size_t queryLastSize() const { return writes.back().tree.length(); }
     /// False: somebody else has written one of them, and nothing was done. Not durable: it outlives all processes, but
     /// a loss of power may undo it, unless something durable was written after it.
-    bool run(bool durable = true);
+    /// `closed`: gives up its lock with them.
+    bool run(bool durable = true, IRemoteConnection *closed = nullptr);
 
 private:
     struct Write

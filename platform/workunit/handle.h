@@ -58,7 +58,7 @@ public:
                                     unsigned wfid, unsigned subgraph, bool merge) const override;
     IPropertyTree *getTree() const override;
 
-    void commit() override { state->commit(); }
+    void commit() override { state->commit(false); }
     void setState(WUState value) override;
     void setStateText(const char *value) override { setText("@stateText", value); }
     void setJobName(const char *value) override { setText("@job", value); }

@@ -28,7 +28,7 @@ WorkUnitHandle *WorkUnitState::lockForUpdate()
 void WorkUnitState::unlock() noexcept
 {
     try {
-        commit();
+        commit(true);
     } catch (...) {
         logCaught("Changes of a workunit are lost");
     }

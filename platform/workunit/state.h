@@ -42,7 +42,7 @@ public:
     virtual void changeGraphStatistics(const char *graph, const Change &change);
     [[nodiscard]] virtual IPropertyTree *getGraphStatistics(const char *graph); // new reference or null
     virtual IPropertyTree *getWholeTree();
-    virtual void commit() {}
+    virtual void commit(bool) {}                                // whether the update ends with it
     virtual SessionId queryRunningSession() const { return 0; } // noted with a run, so that its death is seen
     virtual bool isAbortRequested() { return false; }
     virtual void subscribeToAbort() {}

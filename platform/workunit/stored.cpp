@@ -292,7 +292,7 @@ void StoredWorkUnit::unlockInStore() noexcept
 }
 
 /// What could not be written stays changed, for the next try; but for a result that never can be.
-void StoredWorkUnit::commit()
+void StoredWorkUnit::commit(bool endsUpdate)
 {
     if (!isUpdating)
         return;
@@ -315,7 +315,7 @@ void StoredWorkUnit::commit()
     const bool endsAbort = abortEnded;
     if (endsAbort)
         writes.remove(abortEntry(id.c_str()));
-    writes.run(isShared || !endsWithThisMachine(*tree));
+    writes.run(isShared || !endsWithThisMachine(*tree), endsUpdate ? storeLock.get() : nullptr);
     commits++;
     storedBytes = std::move(bytes);
     changedResults.clear();

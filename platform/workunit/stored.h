@@ -43,7 +43,7 @@ public:
     void changeGraphStatistics(const char *graph, const Change &change) override;
     IPropertyTree *getGraphStatistics(const char *graph) override;
     IPropertyTree *getWholeTree() override;
-    void commit() override;
+    void commit(bool endsUpdate) override;
     SessionId queryRunningSession() const override;
     bool isAbortRequested() override;
     void subscribeToAbort() override;
