@@ -15,6 +15,7 @@ struct StoreWrite
     int64_t expectedVersion;     // -1 = any, 0 = the entry must not exist
     const MemoryBuffer *tree;    // null = delete
     uint64_t *written = nullptr; // takes its new version; 0: it was the same already
+    bool unlessLocked = false;   // refused while somebody holds the entry, or what is in it, for writing
     uint64_t unlocks = 0;        // not 0: the connection that gives up its lock on `entry`, and nothing else
 };
 

@@ -278,7 +278,11 @@ void SqlStore::list(const char *prefix, StringArray &entries)
     });
 }
 
-/// False: another version is there.
+// Of an entry, and of what is in it, for writing.
+#define HOLDERS "SELECT session FROM lock WHERE (path=$1 OR substr(path, 1, length($1)+1)=$1||'/') AND (mode&2)<>0"
+static_assert(StoreModeWrite == 2);
+
+/// False: another version is there, or somebody holds it.
 bool SqlStore::applyWrite(SqlDb &db, const StoreWrite &write, std::deque<SqlQuery> &written)
 {
     if (write.unlocks) {
@@ -292,6 +296,9 @@ bool SqlStore::applyWrite(SqlDb &db, const StoreWrite &write, std::deque<SqlQuer
         return false;
     if (write.expectedVersion == 0 &&
         !SqlQuery(db, "SELECT 1/(1-count(*)) FROM entry WHERE path=$1").bind(write.entry).holds())
+        return false;
+    if (write.unlessLocked &&
+        !SqlQuery(db, "SELECT 1/(1-count(*)) FROM (" HOLDERS " LIMIT 1) AS holder").bind(write.entry).holds())
         return false;
     if (!write.tree) {
         deleteEntry(db, write.entry);
@@ -315,12 +322,35 @@ bool SqlStore::applyWrite(SqlDb &db, const StoreWrite &write, std::deque<SqlQuer
     return true;
 }
 
+/// It gives nothing up by itself.
+void SqlStore::dropDeadHolder(const char *entry)
+{
+    const SessionId dead = read([&](SqlDb &db) {
+        SqlQuery holders(db, HOLDERS);
+        holders.bind(entry);
+        while (holders.next())
+            if (!isAlive(db, holders.number(0)))
+                return holders.number(0);
+        return SessionId(0);
+    });
+    if (!dead)
+        return;
+    Transaction transaction(*this, false);
+    dropSession(transaction.db(), dead);
+    transaction.commit();
+}
+
 bool SqlStore::write(const StoreWrite *writes, unsigned count, bool durable)
 {
     constexpr unsigned patienceMs = 60000; // a gigabyte that another process writes keeps us out for long
     for (ElapsedTimer timer;;) {
         try {
-            return tryWrite(writes, count, durable);
+            if (tryWrite(writes, count, durable))
+                return true;
+            for (unsigned i = 0; i < count; ++i)
+                if (writes[i].unlessLocked)
+                    dropDeadHolder(writes[i].entry);
+            return false;
         } catch (IStoreBusy *e) {
             if (!durable || timer.elapsedMs() > patienceMs)
                 throw;

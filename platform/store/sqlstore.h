@@ -102,6 +102,7 @@ private:
     void noteChange(SqlDb &db, const char *statement, const Key &key, StoreChange kind) NEEDS_LOCK(writeLock);
     void deleteEntry(SqlDb &db, std::string_view path) NEEDS_LOCK(writeLock);
     bool applyWrite(SqlDb &db, const StoreWrite &write, std::deque<SqlQuery> &written) NEEDS_LOCK(writeLock);
+    void dropDeadHolder(const char *entry);
     bool tryWrite(const StoreWrite *writes, unsigned count, bool durable);
 
     Mutex writeLock;

@@ -17,8 +17,8 @@ bool StoreWrites::run(bool durable, IRemoteConnection *closed)
 {
     std::vector<StoreWrite> all;
     for (const Write &write : writes)
-        all.push_back(
-            {write.entry.c_str(), write.expectedVersion, write.tree.length() ? &write.tree : nullptr, write.written});
+        all.push_back({write.entry.c_str(), write.expectedVersion, write.tree.length() ? &write.tree : nullptr,
+                       write.written, write.unlessLocked});
     if (all.empty())
         return true;
     auto write = [&](bool lasts) {
@@ -72,6 +72,9 @@ std::vector<uint64_t> updateStore(const std::vector<std::string> &entries,
                 writes.remove(known[i].path, int64_t(known[i].version));
             else if (trees[i] && !isSame(bytesOf(*trees[i]), before[i]))
                 writes.add(known[i].path, *trees[i], int64_t(known[i].version), &versions[i]);
+            else
+                continue;
+            writes.refuseLastIfLocked();
         }
         if (writes.run())
             return versions;

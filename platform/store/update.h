@@ -12,6 +12,7 @@ public:
     void add(const std::string &entry, const IPropertyTree &tree, int64_t expectedVersion = -1,
              uint64_t *written = nullptr);
     void remove(const std::string &entry, int64_t expectedVersion = -1);
+    void refuseLastIfLocked() { writes.back().unlessLocked = true; }
     void dropLast() { writes.pop_back(); }
     size_t queryLastSize() const { return writes.back().tree.length(); }
     /// False: somebody else has written one of them, and nothing was done. Not durable: it outlives all processes, but
@@ -26,6 +27,7 @@ private:
         int64_t expectedVersion;
         uint64_t *written = nullptr;
         MemoryBuffer tree = {}; // empty: it goes
+        bool unlessLocked = false;
     };
     std::deque<Write> writes;
 };
@@ -35,7 +37,8 @@ using StoreTrees = std::vector<Owned<IPropertyTree>>;
 
 /// Two ways to the store and back: all entries are read, `change` changes their trees and adds what else is to be
 /// written, and that is written as one, as far as it differs. When somebody else has written one of the changed ones
-/// meanwhile, it begins again. So nobody waits for a lock, but all who change such an entry have to do it in this way.
-/// Returns the new version of each entry; 0: it was not written.
+/// meanwhile, or holds its lock, it begins again. So nobody waits for a lock, but all who change such an entry have to
+/// do it in this way, or under its lock as programs of earlier builds. Returns the new version of each entry; 0: it was
+/// not written.
 std::vector<uint64_t> updateStore(const std::vector<std::string> &entries,
                                   const std::function<void(StoreTrees &trees, StoreWrites &more)> &change);
