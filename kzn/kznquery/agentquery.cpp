@@ -87,9 +87,10 @@ void CAgentQueryFactory::loadNested(const IPropertyTree &node, ActivityArray &ac
     if (!graph->readBool("@child")) {
         unsigned parentId = unsigned(node.readInt("att[@name='_parentActivity']/@value"));
         REQUIRE(parentId);
-        unsigned parent = activities.findActivityIndex(parentId);
-        if (parent != NotFound)
-            activities.item(parent).addChildQuery(id, loadChildGraph(*graph));
+        const bool runsHere = activities.findActivityIndex(parentId) != NotFound;
+        for (const unsigned half : {RemoteActivityId::fetchHalf, 0u}) // both of a keyed join have its helper
+            if (IActivityFactory *parent = runsHere ? allActivities.getValue(parentId | half) : nullptr)
+                parent->addChildQuery(id, loadChildGraph(*graph));
     }
     for (const IPropertyTree &child : eachMatch(*graph, "node"))
         loadAgentNode(child, id, activities);

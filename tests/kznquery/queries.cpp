@@ -184,6 +184,7 @@ TEST_F(Queries, AgentsHoldWhatReadsFiles)
     TestLibrary library("libagents.so", R"(<Graph name="graph1"><Subgraph id="1">
         <Activity id="2" kind="indexread" _fileName="index"/>
         <Activity id="3" kind="keyedjoin" in="2" _indexFileName="index" _diskAccessRequired="1"/>
+        <ChildQuery id="10" of="3"><Activity id="11" kind="null"/></ChildQuery>
         <Activity id="4" kind="regroup" in="3" after="2"/>
         <Activity id="5" kind="remotegraph" in="4"/>
         <ChildQuery id="6" of="5"><Activity id="7" kind="indexread"/><Activity id="8" kind="regroup" in="7"/></ChildQuery>
@@ -192,11 +193,12 @@ TEST_F(Queries, AgentsHoldWhatReadsFiles)
     package.files = {{"index", 1}, {"people", 1}};
     library.helper(2, makeHelper<IHVundIndexReadArg>).helper(7, makeHelper<IHVundIndexReadArg>);
     library.helper(3, makeHelper<IHVundKeyedJoinArg>).helper(5, makeHelper<IHVundRemoteArg>);
-    library.helper(4, makePlainHelper).helper(8, makePlainHelper).helper(9, makeHelper<IHVundDiskReadArg>);
+    library.helper(4, makePlainHelper).helper(8, makePlainHelper).helper(11, makePlainHelper);
+    library.helper(9, makeHelper<IHVundDiskReadArg>);
 
     Owned<IQueryFactory> query = agent(library, 2);
     query->checkSuspended();
-    EXPECT_EQ(graphOf(*query), "2 3 3 5{7 8<7} 7");
+    EXPECT_EQ(graphOf(*query), "2 3{11} 3{11} 5{7 8<7} 7");
     Owned<IAgentActivityFactory> index(query->getAgentActivityFactory(3));
     Owned<IAgentActivityFactory> fetch(query->getAgentActivityFactory(3 | RemoteActivityId::fetchHalf));
     ASSERT_TRUE(index && fetch);
