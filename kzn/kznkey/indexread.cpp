@@ -30,20 +30,24 @@ IKeyIndex *ReadIndex::queryOnlyKey() const
     return part && part->count() == 1 ? part->queryKey(0) : nullptr;
 }
 
+void ReadIndex::checkMerging() const
+{
+    if (translators && translators->isTranslatingKeyed())
+        throwError(errorUnimplemented, "Keyed Layout translation is not available when merging key parts or "
+                                       "smart-stepping, as it may change record order");
+    if (translators && !translators->hasConsistentTranslation())
+        throwError(errorUnimplemented, "Mixture of layout translation is not available when merging key parts or "
+                                       "smart-stepping");
+}
+
 void ReadIndex::joinKeys(bool isStepped)
 {
     if (allKeys)
         return;
     Owned<IKeyIndexSet> joined(createKeyIndexSet());
     const unsigned numParts = keySet ? keySet->length() : 0;
-    if (translators && (isStepped || numParts > 1)) {
-        if (translators->isTranslatingKeyed())
-            throwError(errorUnimplemented, "Keyed Layout translation is not available when merging key parts or "
-                                           "smart-stepping, as it may change record order");
-        if (!translators->hasConsistentTranslation())
-            throwError(errorUnimplemented, "Mixture of layout translation is not available when merging key parts or "
-                                           "smart-stepping");
-    }
+    if (isStepped || numParts > 1)
+        checkMerging();
     for (unsigned part = 0; part < numParts; ++part) {
         IKeyIndexSet *subFiles = keySet->querySet(part);
         for (unsigned i = 0; subFiles && i < subFiles->count(); ++i)

@@ -33,9 +33,9 @@ struct ReadIndex
     void open(const IResolvedFile &file, const IndexFormat &format, RecordTranslationMode mode, bool isOpt,
               unsigned channel, const char *queryName);
     void clear();
-    /// For those who read them in one go. 1417 when their rows are of several layouts, which a merger cannot tell
-    /// apart.
-    void joinKeys(bool isStepped);
+    /// 1417 when their rows are of several layouts, which a merger cannot tell apart.
+    void checkMerging() const;
+    void joinKeys(bool isStepped); ///< for those who read them in one go. 1417 as above
     bool isEmpty() const { return !keySet || !keySet->length(); }
     IKeyIndex *queryOnlyKey() const; // null: there are several, or none
     bool isOneKeyHere() const        // with all rows

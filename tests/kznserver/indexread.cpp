@@ -364,11 +364,17 @@ protected:
     std::string read(const Wanted &now = {}) { return run<People>(VAKindexread, now); }
     Owned<IResolvedFile> writePeople(unsigned numParts) const
     {
-        if (numSubFiles == 1)
+        if (numSubFiles == 1 && !hasOtherLayout)
             return people().write(directory, numParts);
         Owned<IResolvedFileCreator> all(createResolvedFile("everybody", nullptr, true));
         for (unsigned i = 0; i < numSubFiles; ++i)
             all->addSubFile(people().write(directory, numParts).get());
+        if (hasOtherLayout)
+            all->addSubFile(TestIndex("bigunsigned2 city; bigunsigned4 id; payload: string5 name; unsigned4 age; "
+                                      "bigunsigned8 place @fileposition",
+                                      {})
+                                .write(directory)
+                                .get());
         return all;
     }
     static std::string expect(const std::function<bool(const Person &)> &isWanted)
@@ -383,6 +389,7 @@ protected:
     TestPackage package;
     bool hasFile = true;
     unsigned numSubFiles = 1;
+    bool hasOtherLayout = false; // one more sub file
     // One of them stands between the read and the result, when set.
     ActivityMaker seeker;
     std::pair<uint64_t, uint64_t> page{0, 0}; // rows before it, and on it
@@ -595,6 +602,14 @@ TEST_P(IndexReads, AreSought)
     indexReadChunkSize = chunkBefore;
     EXPECT_EQ(seek({.filter = {"city=10"}, .flags = VIRunfilteredtransform}, SSEFreturnMismatches, false),
               expect([](const Person &p) { return p.city == 10 && p.id % stride == 0; }));
+}
+
+TEST_P(IndexReads, AreSoughtOnlyInFilesOfOneLayout)
+{
+    hasOtherLayout = true;
+    EXPECT_EQ(read({{"city=1"}}), expect([](const Person &p) { return p.city == 1; }));
+    EXPECT_THAT(seek({.flags = VIRunfilteredtransform}, 0, false),
+                testing::StartsWith("ERROR 1417: Mixture of layout translation is not available"));
 }
 
 } // namespace

@@ -64,6 +64,8 @@ void CQuirnServerIndexActivity::processAllKeys(uint64_t rowLimit, uint64_t keyed
 
 void CQuirnServerIndexActivity::askForParts()
 {
+    if (seekGEOffset) // agents merge all that one request names
+        index.checkMerging();
     const bool forceRemote =
         !indexFactory.isLocal && (ctx->queryOptions().disableLocalOptimizations || seekGEOffset != 0);
     const unsigned numParts = index.keySet ? index.keySet->length() : 0;
