@@ -7,7 +7,7 @@
 #include "kzn/kznpilk/pilkhelper.h"
 #include "kzn/kznplan/nodefiles.h"
 #include "kzn/kznstate/packagenode.h"
-#include "platform/core/error.h"
+#include "platform/core/errorof.h"
 #include "platform/fileservice/fileservice.h"
 #include "platform/observe/log.h"
 #include "platform/udp/topology.h"
@@ -37,8 +37,11 @@ const IResolvedFile *CQuirnPackageNode::lookupFileName(const char *fileName, boo
     const char *suffix = isCompulsory()                                  ? " (Package is compulsory)"
                          : oneShotQuirn && fileNameServicePilk.isEmpty() ? " (no configuration is named: --config=FILE)"
                                                                          : "";
-    if (!opt && !pretendAllOpt)
-        throwErrorf(MSGAUD_operator, errorFile, "Could not resolve filename %s%s", shown, suffix);
+    if (!opt && !pretendAllOpt) {
+        StringBuffer message("Could not resolve filename ");
+        message.append(shown).append(suffix);
+        throw static_cast<IUnknownFile *>(new ErrorOf<IUnknownFile>(MSGAUD_operator, errorFile, message.text()));
+    }
     if (doTrace(traceQuirnFiles))
         DBGLOG("Could not resolve OPT filename %s%s", shown, suffix);
     return nullptr;

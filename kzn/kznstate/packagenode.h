@@ -7,6 +7,11 @@
 
 struct FileLookup;
 
+/// Nobody knows a file of that name. No side of a query can be loaded without it.
+class IUnknownFile : public IException
+{
+};
+
 /// Always a CResolvedPackage<CQuirnPackageNode>, which knows the bases.
 class CQuirnPackageNode : public CPackageNodeOf<IQuirnPackage>
 {

@@ -44,6 +44,7 @@ Owned<const CLoadedQueries> CQuirnQueryPackageManager::loadFrom(IPropertyTree &t
     QuerySetSource source{tree, *packages, forceRetry, withheld.get()};
     next->hash = numChannels;
     next->server->load(source, next->hash, previous ? previous->server.get() : nullptr);
+    source.server = next->server.get();
     next->agents->load(source, next->hash, previous ? previous->agents.get() : nullptr);
     return Owned<const CLoadedQueries>(next.detach());
 }

@@ -52,6 +52,8 @@ void CQuirnQuerySetManager::load(const QuerySetSource &source, hash64_t &hash, c
         hash64_t key = hashElement(query);
         entries.push_back({Linked(&query), key, Linked(previous ? previous->findLoaded(key) : nullptr)});
         const char *library = query.queryAttribute("@dll");
+        if (const IQueryFactory *failed = source.server ? source.server->findLackingFile(key) : nullptr)
+            entries.back().factory.take(createSuspended(failed->queryQueryName(), failed->queryErrorMessage()));
         if (!entries.back().factory && library && *library)
             changedLibraries.append(library);
     }
@@ -59,7 +61,7 @@ void CQuirnQuerySetManager::load(const QuerySetSource &source, hash64_t &hash, c
     inParallel(unsigned(entries.size()), parallelQueryLoadThreads, [&](unsigned i) {
         Entry &entry = entries[i];
         if (!entry.factory)
-            entry.factory.take(tryLoad(*entry.element, source));
+            entry.factory.take(tryLoad(entry, source));
     });
 
     // In the order of the query set, whichever was loaded first.
@@ -70,6 +72,8 @@ void CQuirnQuerySetManager::load(const QuerySetSource &source, hash64_t &hash, c
             continue;
         queries.takeValue(factory->queryQueryName(), new SharedQuery(factory));
         sources[entry.key] = entry.factory;
+        if (entry.lacksFile)
+            lackingFiles.insert(entry.key);
     }
     for (const IPropertyTree &alias : eachMatch(source.tree, "Alias"))
         fold(hash, addAlias(alias.queryAttribute("@name"), alias.queryAttribute("@id")));
@@ -97,8 +101,14 @@ IQueryFactory *CQuirnQuerySetManager::findLoaded(hash64_t key) const
     return found == sources.end() || found->second->loadFailed() ? nullptr : found->second.get();
 }
 
-IQueryFactory *CQuirnQuerySetManager::tryLoad(const IPropertyTree &query, const QuerySetSource &source) const
+const IQueryFactory *CQuirnQuerySetManager::findLackingFile(hash64_t key) const
 {
+    return lackingFiles.count(key) ? sources.at(key).get() : nullptr;
+}
+
+IQueryFactory *CQuirnQuerySetManager::tryLoad(Entry &entry, const QuerySetSource &source) const
+{
+    const IPropertyTree &query = *entry.element;
     const char *id = query.queryAttribute("@id");
     const char *library = query.queryAttribute("@dll");
     if (source.withheld && id && *id)
@@ -116,6 +126,7 @@ IQueryFactory *CQuirnQuerySetManager::tryLoad(const IPropertyTree &query, const 
         if (!session || dynamic_cast<IPilkClient_Exception *>(failure.get())) // the library may only be out of reach
             queryPilkLink().noteUnanswered(session);
     }
+    entry.lacksFile = dynamic_cast<IUnknownFile *>(failure.get());
     queryReloadQueue().noteFailedLoad();
     logException(failure.get(), "Failed to load query %s from %s", shown(id), shown(library));
     if (!id || !*id)

@@ -9,15 +9,19 @@
 #include <functional>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
+
+class CQuirnQuerySetManager;
 
 /// What a query set is loaded from. All borrowed.
 struct QuerySetSource
 {
     const IPropertyTree &tree; // "Query" elements with "@id", "@dll", "@package", and "Alias" with "@name", "@id"
     const CQuirnPackageMap &packages;
-    bool forceRetry;                // queries that failed to load are tried again
-    const char *withheld = nullptr; // why none of the queries may run: then all are suspended
+    bool forceRetry;                               // queries that failed to load are tried again
+    const char *withheld = nullptr;                // why none of the queries may run: then all are suspended
+    const CQuirnQuerySetManager *server = nullptr; // loaded just before: what lacks a file there is not tried again
 };
 
 /// Either the server's side of the queries or that of one channel.
@@ -70,14 +74,17 @@ private:
         Linked<const IPropertyTree> element;
         hash64_t key;                  // of the element
         Linked<IQueryFactory> factory; // null: not loaded yet, or without an id
+        bool lacksFile = false;        // that nobody knows
     };
-    IQueryFactory *findLoaded(hash64_t key) const; // borrowed; null: no such element, or it failed
-    IQueryFactory *tryLoad(const IPropertyTree &query, const QuerySetSource &source) const;
+    IQueryFactory *findLoaded(hash64_t key) const;            // borrowed; null: no such element, or it failed
+    const IQueryFactory *findLackingFile(hash64_t key) const; // the same
+    IQueryFactory *tryLoad(Entry &entry, const QuerySetSource &source) const;
     IQueryFactory *createSuspended(const char *id, const char *reason) const;
     hash64_t addAlias(const char *alias, const char *id);
 
     MapStringToMyClass<const SharedQuery> queries{true}, aliases{true}; // in any case
     std::unordered_map<hash64_t, Linked<IQueryFactory>> sources;        // by their element; several may have one id
+    std::unordered_set<hash64_t> lackingFiles;                          // of these elements
     bool active = false;
 };
 

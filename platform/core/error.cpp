@@ -1,27 +1,12 @@
 #include "platform/core/error.h"
 
 #include "platform/core/caught.h"
-#include "platform/core/text.h"
+#include "platform/core/errorof.h"
 
 #include <cstdio>
 #include <new>
 
 namespace {
-
-template <class Kind> class Error final : public CInterfaceOf<Kind>
-{
-public:
-    Error(MessageAudience audience, int code, const char *text) : audience(audience), code(code), text(text) {}
-
-    int errorCode() const override { return code; }
-    StringBuffer &errorMessage(StringBuffer &out) const override { return out.append(text.length(), text.get()); }
-    MessageAudience errorAudience() const override { return audience; }
-
-private:
-    const MessageAudience audience;
-    const int code;
-    const StringAttr text;
-};
 
 [[maybe_unused]] const IException &madeAtStart = queryMemoryError();
 
@@ -29,7 +14,7 @@ private:
 
 IOutOfMemoryException &queryMemoryError() noexcept
 {
-    static auto &error = *new Error<IOutOfMemoryException>(MSGAUD_none, errorOutOfMemory, "Out of memory");
+    static auto &error = *new ErrorOf<IOutOfMemoryException>(MSGAUD_none, errorOutOfMemory, "Out of memory");
     return error;
 }
 
@@ -38,7 +23,7 @@ IException *makeError(int code, const char *text) { return makeError(MSGAUD_none
 IException *makeError(MessageAudience audience, int code, const char *text)
 {
     try {
-        return new Error<IException>(audience, code, text);
+        return new ErrorOf<IException>(audience, code, text);
     } catch (const std::bad_alloc &) {
         return linked(&queryMemoryError());
     }
@@ -74,7 +59,10 @@ IException *makeErrorV(MessageAudience audience, int code, const char *format, v
     }
 }
 
-IUserException *makeUserError(int code, const char *text) { return new Error<IUserException>(MSGAUD_none, code, text); }
+IUserException *makeUserError(int code, const char *text)
+{
+    return new ErrorOf<IUserException>(MSGAUD_none, code, text);
+}
 
 void throwError(int code, const char *text) { throw makeError(code, text); }
 
@@ -104,7 +92,7 @@ void throwOutOfMemory(uint64_t bytes)
     snprintf(text, sizeof(text), "Out of memory: %llu bytes requested", (unsigned long long)bytes);
     IOutOfMemoryException *e = nullptr;
     try {
-        e = new Error<IOutOfMemoryException>(MSGAUD_none, errorOutOfMemory, text);
+        e = new ErrorOf<IOutOfMemoryException>(MSGAUD_none, errorOutOfMemory, text);
     } catch (const std::bad_alloc &) {
         e = linked(&queryMemoryError());
     }

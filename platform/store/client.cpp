@@ -1,5 +1,6 @@
 #include "platform/store/client.h"
 #include "platform/core/clock.h"
+#include "platform/core/errorof.h"
 #include "platform/core/process.h"
 #include "platform/io/descriptor.h"
 #include "platform/io/secret.h"
@@ -13,19 +14,6 @@
 #include <unistd.h>
 
 namespace {
-
-template <class I> class ErrorOf final : public CInterfaceOf<I>
-{
-public:
-    ErrorOf(int code, const char *text) : code(code), text(text) {}
-    int errorCode() const override { return code; }
-    StringBuffer &errorMessage(StringBuffer &out) const override { return out.append(text.get()); }
-    MessageAudience errorAudience() const override { return MSGAUD_operator; }
-
-private:
-    int code;
-    StringAttr text;
-};
 
 Mutex clientLock;
 Owned<StoreClient> presentClient GUARDED_BY(clientLock);
@@ -98,23 +86,27 @@ IStoreBackend *createBackend(const IGroup &servers, bool mustExist)
 void throwStoreError(const char *text)
 {
     StringBuffer message("Cluster store: ");
-    throw static_cast<IPilkClient_Exception *>(new ErrorOf<IPilkClient_Exception>(4121, message.append(text).text()));
+    throw static_cast<IPilkClient_Exception *>(
+        new ErrorOf<IPilkClient_Exception>(MSGAUD_operator, 4121, message.append(text).text()));
 }
 
 void throwStoreBusy()
 {
-    throw static_cast<IStoreBusy *>(new ErrorOf<IStoreBusy>(4121, "Cluster store: another process keeps it locked"));
+    throw static_cast<IStoreBusy *>(
+        new ErrorOf<IStoreBusy>(MSGAUD_operator, 4121, "Cluster store: another process keeps it locked"));
 }
 
 void throwStoreConflict()
 {
-    throw static_cast<IStoreConflict *>(new ErrorOf<IStoreConflict>(4121, "Cluster store: another process was faster"));
+    throw static_cast<IStoreConflict *>(
+        new ErrorOf<IStoreConflict>(MSGAUD_operator, 4121, "Cluster store: another process was faster"));
 }
 
 void throwLockTimeout(const char *path)
 {
     StringBuffer message("Timeout waiting for lock on ");
-    throw static_cast<IStoreLockTimeout *>(new ErrorOf<IStoreLockTimeout>(1, message.append(path).text()));
+    throw static_cast<IStoreLockTimeout *>(
+        new ErrorOf<IStoreLockTimeout>(MSGAUD_operator, 1, message.append(path).text()));
 }
 
 // ---- The session ----------------------------------------------------------------------------------------------------

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "platform/core/error.h"
+#include "platform/core/text.h"
+
+/// An error that is caught by its kind.
+template <class Kind> class ErrorOf final : public CInterfaceOf<Kind>
+{
+public:
+    ErrorOf(MessageAudience audience, int code, const char *text) : audience(audience), code(code), text(text) {}
+
+    int errorCode() const override { return code; }
+    StringBuffer &errorMessage(StringBuffer &out) const override { return out.append(text.length(), text.get()); }
+    MessageAudience errorAudience() const override { return audience; }
+
+private:
+    const MessageAudience audience;
+    const int code;
+    const StringAttr text;
+};
