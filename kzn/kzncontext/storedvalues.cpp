@@ -14,11 +14,12 @@
 //
 // What came from a client is never taken for what the run itself has kept.
 
-#include "kzn/kzn/errors.h"
+#include "kzn/kzn/passing.h"
 #include "kzn/kzncontext/querycontext.h"
 #include "kzn/kzncontext/rowreaders.h"
 #include "kzn/kznpilk/pilkhelper.h"
 #include "platform/core/buffer.h"
+#include "platform/core/caught.h"
 #include "platform/formats/rawtransform.h"
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/rawrows.h"
@@ -226,16 +227,20 @@ void CQuirnContextBase::getResultDecimal(unsigned tlen, int precision, bool isSi
 
 // ---- Sets and datasets as bytes ------------------------------------------------------------------------------------
 
-/// What `work` throws becomes 1409 with the name of the value.
+/// What `work` throws becomes 1409 with the name of the value, unless it has nothing to do with that: a value that is
+/// computed once may need agents.
 template <class F> static auto explainFailure(const char *what, const char *name, const char *quote, F work)
 {
     StringBuffer reason;
     try {
         return work();
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        e->errorMessage(reason.append(".  [")).append(']');
     } catch (...) {
+        Owned<IException> failure(takeCaught(errorDataValue, ""));
+        if (mayPass(*failure))
+            throw failure.detach();
+        StringBuffer text;
+        if (!failure->errorMessage(text).isEmpty())
+            reason.append(".  [").append(text.text()).append(']');
     }
     throwErrorf(errorDataValue, "Failed to retrieve %s %s%s%s%s", what, quote, name ? name : "(null)", quote,
                 reason.text());

@@ -1,5 +1,5 @@
 #include "kzn/kznquery/oncecontext.h"
-#include "kzn/kzn/errors.h"
+#include "kzn/kzn/passing.h"
 #include "kzn/kzncontext/resultstore.h"
 #include "kzn/kzncontext/servercontext.h"
 #include "platform/core/caught.h"
@@ -51,13 +51,6 @@ public:
     bool isSettled() const override { return isDone.load(std::memory_order_acquire); }
 
 private:
-    /// Agents were away or had not loaded the query yet, or memory was short.
-    static bool mayPass(const IException &e)
-    {
-        const int code = e.errorCode();
-        return code == errorNoReply || code == errorUnknownQuery || code == errorNoFileReply ||
-               code == errorServerAborted || dynamic_cast<const IOutOfMemoryException *>(&e);
-    }
     void calculate(const IQueryFactory &query, const IQuirnContextLogger &logctx)
     {
         onceException.clear();

@@ -59,7 +59,10 @@ static const char *statusOf(int code)
     case 1465:
         return "404 Not Found";
     case 1402:
+    case 1406:
     case 1419:
+    case 1454:
+    case 1462:
     case 3213:
         return "503 Service Unavailable";
     default:

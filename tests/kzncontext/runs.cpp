@@ -342,4 +342,29 @@ TEST(OnceValues, AreComputedOnceForAllRuns)
         run.join();
     EXPECT_EQ(computed, 1);
 }
+
+TEST(OnceValues, ThatLackAgentsAreNoFaultOfTheRequestAndComputedAgain)
+{
+    constexpr unsigned once = unsigned(ResultSequenceOnce);
+    static int failure;
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &ctx) {
+        if (failure)
+            throwError(failure, "No agent answers");
+        ctx.queryCodeContext()->setResultRaw("codes", once, 2, "ab");
+    }));
+    auto read = [&] {
+        return errorOf([&] {
+            RequestRun run(*query, "<Query/>");
+            unsigned length = 0;
+            void *codes = nullptr;
+            run.code().getResultRaw(length, codes, "codes", once, nullptr, nullptr);
+            EXPECT_EQ(std::string(static_cast<char *>(codes), length), "ab");
+            rtlFree(codes);
+        });
+    };
+    failure = 1406;
+    EXPECT_EQ(read(), "1406: No agent answers");
+    failure = 0;
+    EXPECT_EQ(read(), "");
+}
 } // namespace

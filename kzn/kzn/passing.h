@@ -1,0 +1,12 @@
+#pragma once
+
+#include "kzn/kzn/errors.h"
+#include "platform/core/error.h"
+
+/// Agents were away or had not loaded the query yet, the node is ending, or memory was short: the next try may succeed.
+inline bool mayPass(const IException &e)
+{
+    const int code = e.errorCode();
+    return code == errorNoReply || code == errorUnknownQuery || code == errorNoFileReply ||
+           code == errorServerAborted || dynamic_cast<const IOutOfMemoryException *>(&e);
+}
