@@ -40,14 +40,14 @@ private:
         }
     }
 
-    /// The file begins on the first channel.
+    /// The file begins on the first channel, unless its first part is empty.
     void skipHeader()
     {
-        if (resent || queryHeader().channel != 1)
+        if (resent || queryHeader().channel != 1 || stream->eos() || stream->makeFilePosition(stream->tell()) != 0)
             return;
         for (unsigned left = csvHelper.queryCsvParameters()->getHeaderLines(); left; --left) {
             const size32_t length = nextLine();
-            if (!length) // there may be no parts with lines here
+            if (!length)
                 return;
             stream->skip(length);
         }

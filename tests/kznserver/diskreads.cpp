@@ -322,8 +322,10 @@ TEST_F(DiskReads, SkipTheHeaderOfCsvBehindEmptyParts)
     for (bool onAgent : {false, true})
         EXPECT_EQ(read(VAKcsvread, make<CsvRows>, {1, 1, false, false, onAgent}), "1,2");
 
-    package->files["a::file"].take(writeDataFile(directory, {"", "3,4\n", ""}).detach());
-    EXPECT_EQ(read(VAKcsvread, make<CsvRows>, {3, 2}), "3,4") << "the first channel has no lines at all";
+    for (const char *last : {"", "5,6\n"}) { // on the first channel, which has no other lines
+        package->files["a::file"].take(writeDataFile(directory, {"", "3,4\n", last}).detach());
+        EXPECT_EQ(rowsOf(read(VAKcsvread, make<CsvRows>, {3, 2})), rowsOf(*last ? "3,4; 5,6" : "3,4"));
+    }
 }
 
 TEST_F(DiskReads, FailWhereAValueDoesNotFit)
