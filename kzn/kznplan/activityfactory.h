@@ -4,7 +4,7 @@
 #include "kzn/kznplan/activitynode.h"
 #include "platform/observe/statistics.h"
 #include "platform/runtime/fileformat.h"
-#include "platform/runtime/keptorders.h"
+#include "platform/runtime/keptplans.h"
 #include "platform/runtime/translationmode.h"
 
 /// What the factories of server and agent activities share. Each is made once for a loaded query and serves all of its
@@ -25,13 +25,13 @@ protected:
     FileFormatMode expectedFileMode() const;      // of the files that this kind reads
     [[nodiscard]] IHVundArg *createHelper() const // new
     {
-        const KeptOrders::Use use(orders);
+        const KeptPlans::Use use(plans);
         return helperFactory();
     }
 
     IQueryFactory &queryFactory;
     const HelperFactory helperFactory; // null for placeholders
-    KeptOrders orders;                 // of its helpers
+    KeptPlans plans;                   // of its helpers, which it outlives
     RecordTranslationMode recordTranslationModeHint = RecordTranslationMode::Unspecified;
     IArrayOf<ActivityArray> childQueries;
     UnsignedArray childQueryIndexes; // their ids

@@ -7,7 +7,7 @@ CActivityFactory::CActivityFactory(const ActivityNode &node, const StatisticsMap
       helperFactory(node.helperFactory), mystats(statsMapping)
 {
     if (helperFactory) {
-        const KeptOrders::Learning learning(orders);
+        const KeptPlans::Learning learning(plans);
         Owned<IHVundArg> helper(helperFactory());
         meta.set(helper->queryOutputMeta());
     }

@@ -153,7 +153,10 @@ protected:
 class IndexRead : public CReadOf<IHVundIndexReadArg>
 {
 public:
-    using CReadOf::CReadOf;
+    IndexRead(const char *file, GivenFormat stored, GivenFormat output)
+        : CReadOf(file, stored, output), sources_(output, stored)
+    {
+    }
     size32_t transform(ARowBuilder &out, const void *row) override
     {
         IOutputMetaData *output = queryOutputMeta();
@@ -298,7 +301,7 @@ public:
     KeyedJoin(GivenFormat left, const char *index, GivenFormat key, const char *file, GivenFormat record,
               GivenFormat output)
         : CTakesValues(output), left_(left), key_(key), record_(record), index_(index), file_(file),
-          conditions_(*key_->queryTypeInfo())
+          sources_(output, left, record), conditions_(*key_->queryTypeInfo())
     {
     }
     virtual void choose(Conditions &, const void *leftRow) = 0; // on the fields of the index

@@ -182,7 +182,7 @@ private:
         : CTakesValues(output), left_(left), right_(right), leftOrder_(*left->queryTypeInfo(), fields.left.c_str()),
           rightOrder_(*right->queryTypeInfo(), fields.right.c_str()),
           order_(*left->queryTypeInfo(), fields.left.c_str(), *right->queryTypeInfo(), fields.right.c_str()),
-          flags_(flags)
+          sources_(output, left, right), flags_(flags)
     {
     }
 

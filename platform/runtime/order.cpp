@@ -2,7 +2,7 @@
 #include "platform/core/error.h"
 #include "platform/core/text.h"
 #include "platform/runtime/basics.h"
-#include "platform/runtime/keptorders.h"
+#include "platform/runtime/keptplans.h"
 #include "platform/runtime/scalar.h"
 
 #include <algorithm>
@@ -46,10 +46,10 @@ template <class T> int compareAs(const byte *left, const byte *right)
 
 // ---- Orders that are known -----------------------------------------------------------------------------------------
 
-constinit thread_local KeptOrders *KeptOrders::learner = nullptr;
-constinit thread_local const KeptOrders *KeptOrders::known = nullptr;
+constinit thread_local KeptPlans *KeptPlans::learner = nullptr;
+constinit thread_local const KeptPlans *KeptPlans::known = nullptr;
 
-const RtlFieldOrder *KeptOrders::find(const Texts &texts)
+const RtlFieldOrder *KeptPlans::find(const Texts &texts)
 {
     if (known)
         for (const Kept &kept : known->orders)
@@ -59,7 +59,7 @@ const RtlFieldOrder *KeptOrders::find(const Texts &texts)
     return nullptr;
 }
 
-void KeptOrders::learn(const Texts &texts, const RtlFieldOrder &order)
+void KeptPlans::learn(const Texts &texts, const RtlFieldOrder &order)
 {
     if (learner && texts.left.queryFormat() && texts.right.queryFormat() && texts.leftFields && texts.rightFields)
         learner->orders.push_back({&texts.left, &texts.right, texts.leftFields, texts.rightFields, order});
@@ -74,15 +74,17 @@ RtlFieldOrder::RtlFieldOrder(const RtlRecord &record, const char *fields)
 
 RtlFieldOrder::RtlFieldOrder(const RtlRecord &left, const char *leftFields, const RtlRecord &right,
                              const char *rightFields)
-    : leftFormat(left.queryFormat()), rightFormat(right.queryFormat()), left(left), right(right)
+    : left(left), right(right)
 {
-    const KeptOrders::Texts texts{left, leftFields, right, rightFields};
-    if (const RtlFieldOrder *known = KeptOrders::find(texts)) {
+    const KeptPlans::Texts texts{left, leftFields, right, rightFields};
+    if (const RtlFieldOrder *known = KeptPlans::find(texts)) {
         steps = known->steps;
         numHeadSteps = known->numHeadSteps;
         headsWhole = known->headsWhole;
-        return;
+        return; // it keeps the formats
     }
+    leftFormat.set(left.queryFormat());
+    rightFormat.set(right.queryFormat());
     const std::vector<OrderField> leftOrder = parseOrder(left, leftFields);
     const bool isOneOrder = &left == &right && leftFields == rightFields; // as most: each run makes its own
     const std::vector<OrderField> rightOrder = isOneOrder ? leftOrder : parseOrder(right, rightFields);
@@ -122,7 +124,7 @@ RtlFieldOrder::RtlFieldOrder(const RtlRecord &left, const char *leftFields, cons
     }
     if (&left == &right)
         planHeads();
-    KeptOrders::learn(texts, *this);
+    KeptPlans::learn(texts, *this);
 }
 
 // ---- Heads ---------------------------------------------------------------------------------------------------------

@@ -2,6 +2,7 @@
 #include "platform/core/buffer.h"
 #include "platform/core/error.h"
 #include "platform/runtime/basics.h"
+#include "platform/runtime/keptplans.h"
 #include "platform/runtime/rowwriter.h"
 
 #include <algorithm>
@@ -66,14 +67,30 @@ size32_t RtlRowCopier::write(ARowBuilder &out, const void *const *rows) const
 
 static constexpr size_t mostJoined = 16; // of more sources the row writer makes the row
 
-size32_t RtlFieldSources::copy(ARowBuilder &out, const RtlRecord &output, const void *const *given,
-                               bool areAllThere) const
+RtlFieldSources::RtlFieldSources(IOutputMetaData *output, IOutputMetaData *first, IOutputMetaData *second)
+{
+    if (KeptPlans *learner = KeptPlans::learner)
+        learner->sources.push_back({Linked<IOutputMetaData>(output), Linked<IOutputMetaData>(first),
+                                    Linked<IOutputMetaData>(second), Plan(output, first, second)});
+    if (const KeptPlans *known = KeptPlans::known)
+        for (const KeptPlans::Sources &kept : known->sources)
+            if (kept.output.get() == output && kept.first.get() == first && kept.second.get() == second)
+                plan = &kept.plan;
+}
+
+void RtlFieldSources::find(IOutputMetaData *output, IOutputMetaData *first, IOutputMetaData *second)
+{
+    own = std::make_unique<Plan>(output, first, second);
+    plan = own.get();
+}
+
+size32_t RtlFieldSources::Plan::copy(ARowBuilder &out, const void *const *given, bool areAllThere) const
 {
     if (areAllThere && !copier.isEmpty())
         return copier.write(out, given);
     const RtlDynRow rows[] = {RtlDynRow(*records[0], given[0]),
                               RtlDynRow(records[1] ? *records[1] : *records[0], given[1])};
-    RtlRowWriter writer(out, output);
+    RtlRowWriter writer(out, *output->queryTypeInfo());
     for (const Source &source : sources) {
         if (source.how == How::defaulted || !given[source.row])
             for (unsigned i = 0; i < std::max(source.span.count, 1u); ++i)
@@ -88,7 +105,7 @@ size32_t RtlFieldSources::copy(ARowBuilder &out, const RtlRecord &output, const 
 }
 
 /// Finds all values first, so that the row is made as large as it has to be.
-size32_t RtlFieldSources::join(ARowBuilder &out, const void *const *rows) const
+size32_t RtlFieldSources::Plan::join(ARowBuilder &out, const void *const *rows) const
 {
     struct Value
     {
@@ -163,19 +180,19 @@ void RtlFieldSources::checkField(const RtlField &field, IOutputMetaData *first, 
                 field.name.c_str(), searched.c_str());
 }
 
-void RtlFieldSources::find(const RtlRecord &output, IOutputMetaData *first, IOutputMetaData *second)
+RtlFieldSources::Plan::Plan(IOutputMetaData *output, IOutputMetaData *first, IOutputMetaData *second)
+    : output(output), records{first->queryTypeInfo(), second ? second->queryTypeInfo() : nullptr}
 {
-    records[0] = first->queryTypeInfo();
-    records[1] = second ? second->queryTypeInfo() : nullptr;
-    sources.reserve(output.countFields());
-    for (unsigned i = 0; i < output.countFields(); ++i) {
+    const RtlRecord &record = *output->queryTypeInfo();
+    sources.reserve(record.countFields());
+    for (unsigned i = 0; i < record.countFields(); ++i) {
         Source source{How::defaulted, 0, NotFound, {}};
         for (; source.row < 2 && records[source.row]; ++source.row)
-            if ((source.field = records[source.row]->findField(output.nameOf(i))) != NotFound)
+            if ((source.field = records[source.row]->findField(record.nameOf(i))) != NotFound)
                 break;
         if (source.field != NotFound) {
             const RtlRecord &from = *records[source.row];
-            source.how = howToWrite(output.typeOf(i), from.typeOf(source.field));
+            source.how = howToWrite(record.typeOf(i), from.typeOf(source.field));
             Source *last = sources.empty() ? nullptr : &sources.back();
             if (source.how == How::asIs && last && last->how == How::asIs && last->row == source.row &&
                 last->field + last->span.count == source.field) {
@@ -186,21 +203,21 @@ void RtlFieldSources::find(const RtlRecord &output, IOutputMetaData *first, IOut
         }
         sources.push_back(source);
     }
-    if (output.getFixedSize())
-        findCopies(output);
+    if (record.getFixedSize())
+        findCopies(record);
     canJoin =
         copier.isEmpty() && sources.size() <= mostJoined &&
         std::all_of(sources.begin(), sources.end(), [](const Source &source) { return source.how < How::converted; });
 }
 
-void RtlFieldSources::findCopies(const RtlRecord &output)
+void RtlFieldSources::Plan::findCopies(const RtlRecord &record)
 {
-    RtlRowCopier found(output);
+    RtlRowCopier found(record);
     unsigned field = 0;
     for (const Source &source : sources)
         for (unsigned i = 0; i < std::max(source.span.count, 1u); ++i, ++field)
             if (source.how != How::defaulted &&
-                !found.add(output.queryField(field), source.row, *records[source.row], source.field + i))
+                !found.add(record.queryField(field), source.row, *records[source.row], source.field + i))
                 return;
     copier = std::move(found);
 }

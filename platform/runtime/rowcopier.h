@@ -5,6 +5,7 @@
 #include "platform/runtime/record.h"
 #include "platform/runtime/rowbuilder.h"
 
+#include <memory>
 #include <vector>
 
 // For an output of fixed size. What is found once for all rows takes the place of a look at each field of each row.
@@ -44,13 +45,19 @@ public:
         IOutputMetaData *format; // null: there is none. The same each time
         const void *row;         // null: its fields get what a new row has
     };
+    RtlFieldSources() = default;
+    // Of a helper, for rows of these formats: all runs of the query share what its load has found.
+    RtlFieldSources(IOutputMetaData *output, IOutputMetaData *first, IOutputMetaData *second = nullptr);
+    RtlFieldSources(const RtlFieldSources &) = delete;
+    RtlFieldSources &operator=(const RtlFieldSources &) = delete;
+
     size32_t convert(ARowBuilder &out, IOutputMetaData *output, Row first, Row second = {nullptr, nullptr})
     {
-        if (sources.empty())
-            find(*output->queryTypeInfo(), first.format, second.format);
+        if (!plan || plan->output != output)
+            find(output, first.format, second.format);
         const void *const rows[] = {first.row, second.row};
         const bool isWhole = first.row && (second.row || !second.format);
-        return canJoin && isWhole ? join(out, rows) : copy(out, *output->queryTypeInfo(), rows, isWhole);
+        return plan->canJoin && isWhole ? plan->join(out, rows) : plan->copy(out, rows, isWhole);
     }
 
     // Throws when neither has one of the fields, which would be empty in all rows.
@@ -58,6 +65,7 @@ public:
     static void checkField(const RtlField &, IOutputMetaData *first, IOutputMetaData *second = nullptr);
 
 private:
+    friend class KeptPlans;
     enum class How : byte
     {
         asIs,      // as they are, with the fields behind it that both rows have side by side
@@ -72,14 +80,24 @@ private:
         unsigned row, field;
         RtlFieldSpan span; // of what is copied
     };
-    static How howToWrite(const RtlFieldType &to, const RtlFieldType &from);
-    void find(const RtlRecord &output, IOutputMetaData *first, IOutputMetaData *second);
-    void findCopies(const RtlRecord &output);
-    size32_t join(ARowBuilder &out, const void *const *rows) const;
-    size32_t copy(ARowBuilder &out, const RtlRecord &output, const void *const *rows, bool areAllThere) const;
+    struct Plan
+    {
+        Plan(IOutputMetaData *output, IOutputMetaData *first, IOutputMetaData *second);
+        size32_t join(ARowBuilder &out, const void *const *rows) const;
+        size32_t copy(ARowBuilder &out, const void *const *rows, bool areAllThere) const;
 
-    const RtlRecord *records[2] = {}; // of the rows
-    std::vector<Source> sources;
-    bool canJoin = false; // neither the copier nor the row writer is needed
-    RtlRowCopier copier;  // empty: it cannot make the output
+        IOutputMetaData *const output;     // borrowed, as the records of the rows
+        const RtlRecord *const records[2]; // the second may be null
+        std::vector<Source> sources;
+        bool canJoin = false; // neither the copier nor the row writer is needed
+        RtlRowCopier copier;  // empty: it cannot make the output
+
+    private:
+        void findCopies(const RtlRecord &record);
+    };
+    static How howToWrite(const RtlFieldType &to, const RtlFieldType &from);
+    void find(IOutputMetaData *output, IOutputMetaData *first, IOutputMetaData *second);
+
+    const Plan *plan = nullptr; // null: still to be found
+    std::unique_ptr<const Plan> own;
 };

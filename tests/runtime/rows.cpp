@@ -1,5 +1,5 @@
 #include "platform/runtime/datasetbuilder.h"
-#include "platform/runtime/keptorders.h"
+#include "platform/runtime/keptplans.h"
 #include "platform/runtime/rowcopier.h"
 #include "support.h"
 #include <algorithm>
@@ -367,7 +367,14 @@ TEST_F(RowTest, CopiedFieldsAreThoseThatAreWrittenOneByOne)
             }
             return out.finish();
         };
-        RtlFieldSources sources;
+        KeptPlans plans; // half of them have been found when the query was loaded
+        {
+            const KeptPlans::Learning learning(plans);
+            const RtlFieldSources ofLoad(output.get(), formats[0].get(), formats[1].get());
+        }
+        const KeptPlans::Use use(plans);
+        RtlFieldSources own, ofQuery(output.get(), formats[0].get(), formats[1].get());
+        RtlFieldSources &sources = i % 2 ? own : ofQuery;
         for (unsigned again = 0; again < 3; again++) {
             const OwnedRow rows[] = {randomRow(formats[0].get()), randomRow(formats[1].get())};
             std::string wanted, found;
@@ -504,15 +511,15 @@ TEST_F(RowTest, HeadsOfKeysHaveTheirOrder)
         {"-e, f", true, false},   {"a, -g", true, false}, {"r", true, true},      {"-r, a", true, false},
         {"a, r", true, false},    {"s, -a", true, true},  {"p, -u", true, true},  {"u, s", true, true},
         {"-q", true, true},       {"-p, q", true, false}, {"w, a", false, false}, {"a, w", true, false}};
-    KeptOrders known;
+    KeptPlans known;
     {
-        const KeptOrders::Learning learning(known);
+        const KeptPlans::Learning learning(known);
         for (const auto &each : orders)
             RtlFieldOrder(record, each.fields);
     }
     for (const auto &[fields, hasHeads, areWhole] : orders) {
         const RtlFieldOrder order(record, fields);
-        const KeptOrders::Use use(known);
+        const KeptPlans::Use use(known);
         const RtlFieldOrder copied(record, std::string(fields).c_str());
         EXPECT_EQ(order.hasHeads(), hasHeads) << fields;
         EXPECT_EQ(order.areHeadsWhole(), areWhole) << fields;
