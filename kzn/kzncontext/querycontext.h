@@ -132,7 +132,7 @@ protected:
     IArrayOf<IActivityGraph> endedGraphs;                // of a parallel workflow, whose threads may still look at them
     Owned<IActivityGraph> graph;                         // the running one
     std::atomic<IActivityGraph *> runningGraph{nullptr}; // the same for other threads
-    Mutex graphTurn;                                     // the items of a parallel workflow run their graphs in turn
+    BriefMutex graphTurn;                                // the items of a parallel workflow run their graphs in turn
     StringBuffer authToken;
 
     const uint64_t startCycles;

@@ -124,7 +124,7 @@ private:
     SafeSocket *const client; // borrowed, may be null
     const IContextLogger &logctx;
 
-    Mutex resultsCrit;
+    BriefMutex resultsCrit;
     Parts parts GUARDED_BY(resultsCrit);
     unsigned numBegun GUARDED_BY(resultsCrit) = 0;
     unsigned graph GUARDED_BY(resultsCrit) = 0;     // the latest; counts

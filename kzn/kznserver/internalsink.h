@@ -30,7 +30,7 @@ protected:
     void readAll(RtlLinkedDictionaryBuilder &builder); // the rows of its input
 
     bool executed GUARDED_BY(ecrit) = false;
-    Mutex ecrit; // held while it executes
+    BriefMutex ecrit; // held while it executes
     Linked<IException> exception GUARDED_BY(ecrit);
     WholeRun wholeRun{ctx};
 };

@@ -272,7 +272,7 @@ bool SizeHeap::takePage(Hand &into)
 {
     Page **link = &taken;
     for (;;) {
-        if (!*link)
+        if (!*link && ready.load(std::memory_order_relaxed))
             *link = ready.exchange(nullptr, std::memory_order_acquire);
         Page *page = *link;
         if (!page)
@@ -387,7 +387,7 @@ Page *SizeHeap::takeFreePages()
         removeLocked(*page);
     Page **link = &taken;
     for (;;) {
-        if (!*link)
+        if (!*link && ready.load(std::memory_order_seq_cst))
             *link = ready.exchange(nullptr, std::memory_order_seq_cst);
         Page *page = *link;
         if (!page)
@@ -672,7 +672,7 @@ RunHeap *RunHeap::open(memsize_t limit, ITimeLimiter *limiter, const IContextLog
     run->plainOwners.clear();
     run->idleSets = run->ownSets;
     run->holds.store(1, std::memory_order_relaxed);
-    run->closed.store(false, std::memory_order_seq_cst);
+    run->closed.store(false, std::memory_order_release); // nobody else has it yet
     return run;
 }
 
@@ -683,8 +683,9 @@ void RunHeap::close()
     closed.store(true, std::memory_order_seq_cst);
     if (numPages())
         trimSets();
-    {
+    if (mayHaveRelievers.load(std::memory_order_relaxed)) {
         LockScope block(reliefGuard);
+        mayHaveRelievers.store(false, std::memory_order_relaxed);
         relievers.clear();
     }
     drop();
@@ -892,6 +893,7 @@ void RunHeap::addReliever(IMemoryReliever *reliever)
 {
     LockScope block(reliefGuard);
     relievers.push_back(reliever);
+    mayHaveRelievers.store(true, std::memory_order_relaxed);
 }
 
 void RunHeap::removeReliever(IMemoryReliever *reliever)

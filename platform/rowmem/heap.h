@@ -291,6 +291,7 @@ private:
     Mutex reliefGuard; // not held while relievers are asked
     Condition reliefEnded;
     std::vector<IMemoryReliever *> relievers GUARDED_BY(reliefGuard);
+    std::atomic<bool> mayHaveRelievers{false};
     IMemoryReliever *asked GUARDED_BY(reliefGuard) = nullptr;
     bool relieving GUARDED_BY(reliefGuard) = false;
     pthread_t relievingThread GUARDED_BY(reliefGuard) = 0;

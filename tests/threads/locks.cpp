@@ -1,5 +1,6 @@
 #include "platform/threads/lock.h"
 
+#include <chrono>
 #include <gtest/gtest.h>
 #include <thread>
 #include <vector>
@@ -42,6 +43,28 @@ TEST(CriticalSection, WakesEveryWaiter)
     for (std::thread &thread : threads)
         thread.join();
     EXPECT_EQ(entered, 8 * 2000);
+}
+
+// Each leave may miss a thread that wants the lock at that very moment.
+TEST(BriefMutex, LetsEverybodyInSoonWhoWantsItWhileItIsLeft)
+{
+    BriefMutex lock;
+    int entered = 0;
+    std::vector<std::thread> threads;
+    const auto begun = std::chrono::steady_clock::now();
+    for (int i = 0; i < 4; i++)
+        threads.emplace_back([&, i] {
+            for (int n = 0; n < 100000; n++) {
+                LockScope block(lock);
+                ++entered;
+                for (int pause = (n + i) % 50; pause; --pause)
+                    std::atomic_signal_fence(std::memory_order_seq_cst);
+            }
+        });
+    for (std::thread &thread : threads)
+        thread.join();
+    EXPECT_EQ(entered, 4 * 100000);
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(5));
 }
 
 TEST(UnlockScope, LeavesALockHeldOnceAndRefusesOthers)
