@@ -132,7 +132,9 @@ void CQuirnServerActivity::start(unsigned parentExtractSize, const byte *parentE
         doStart(parentExtractSize, parentExtract, paused);
         return;
     }
-    uint64_t begun = cycleCount();
+    const uint64_t begun = cycleCount();
+    if (!firstStart)
+        firstStart = begun;
     doStart(parentExtractSize, parentExtract, paused);
     startCycles += cycleCount() - begun;
 }

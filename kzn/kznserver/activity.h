@@ -229,11 +229,11 @@ protected:
     unsigned processed = 0;            // rows since onCreate
     unsigned numStarts = 0;
     const unsigned activityId;
-    std::atomic<activityState> state{STATEreset};
+    SharedState<activityState> state{STATEreset};
     bool createPending = true; // the helper's onCreate waits for the first start
     const bool debugging;
     bool timeActivities;
-    std::atomic<bool> aborted{false};
+    SharedState<bool> aborted{false};
     bool connected = false; // the dependencies' streams
     bool collectFactoryStatistics = false;
     bool executeDependenciesSequentially = false;

@@ -3,9 +3,8 @@
 #include "kzn/kznplan/input.h"
 #include "platform/threads/lock.h"
 #include "platform/threads/readingrun.h"
+#include "platform/threads/sharedcount.h"
 #include "platform/threads/thread.h"
-
-#include <atomic>
 
 /// Has at most one thread at a time, and takes one for each run. Whoever derives from it joins before its own members
 /// go. The thread works for `reading`, so that a consumer who wants no more ends it soon.
@@ -108,5 +107,5 @@ protected:
     IRecordPullerCallback *helper = nullptr;
     const bool groupAtOnce;
     bool eog = false; // the pulling thread's
-    std::atomic<bool> eof{false};
+    SharedState<bool> eof{false};
 };

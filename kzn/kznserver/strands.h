@@ -28,7 +28,7 @@ public:
     virtual void reset()
     {
         stopped = false;
-        abortRequested = false;
+        abortRequested.store(false, std::memory_order_relaxed);
     }
     void stop() override;
     void resetEOF() override

@@ -41,3 +41,20 @@ public:
 private:
     std::atomic<uint64_t> value{0};
 };
+
+/// What any thread may set and look at. Who sees it also sees what was written before it was set; as no more is
+/// promised, setting it is as cheap as writing.
+template <class T> class SharedState
+{
+public:
+    SharedState(T first) : value(first) {}
+    operator T() const { return value.load(std::memory_order_acquire); }
+    SharedState &operator=(T now)
+    {
+        value.store(now, std::memory_order_release);
+        return *this;
+    }
+
+private:
+    std::atomic<T> value;
+};

@@ -46,14 +46,18 @@ void ParallelLookup::clear()
     for (size_t i = 0; i * pieceSize < rows.size(); ++i) {
         pieces[i].matches.clear();
         pieces[i].failure.clear();
-        pieces[i].isDone = false;
+        pieces[i].isDone.store(false, std::memory_order_relaxed);
     }
     rows.clear();
-    numTaken = numReady = numBegun = numFound = 0;
+    numTaken = numReady = 0;
+    numBegun.store(0, std::memory_order_relaxed);
+    numFound.store(0, std::memory_order_relaxed);
 }
 
 void ParallelLookup::endThreads()
 {
+    if (helpers.empty())
+        return;
     numBegun = rows.size();
     joinThreads();
 }
@@ -132,10 +136,20 @@ void ParallelLookup::lookUpNext(KeyedLookup &lookup)
     numReady = piece.end;
 }
 
+/// Answers what it was before.
+size_t ParallelLookup::increase(std::atomic<size_t> &number, size_t more) const
+{
+    if (numHelping.load(std::memory_order_acquire))
+        return number.fetch_add(more);
+    const size_t before = number.load(std::memory_order_relaxed); // the consumer is alone
+    number.store(before + more, std::memory_order_relaxed);
+    return before;
+}
+
 /// False: all have their thread.
 bool ParallelLookup::lookUpPiece(KeyedLookup &lookup)
 {
-    const size_t first = numBegun.fetch_add(pieceSize);
+    const size_t first = increase(numBegun, pieceSize);
     if (first >= rows.size())
         return false;
     Piece &piece = pieces[first / pieceSize];
@@ -160,9 +174,13 @@ bool ParallelLookup::lookUpPiece(KeyedLookup &lookup)
         row.matches = at;
         at += row.numMatches;
     }
-    numFound += piece.matches.length();
+    increase(numFound, piece.matches.length());
     piece.end = i;
-    piece.isDone = true;
-    piece.isDone.notify_one();
+    if (!numHelping.load(std::memory_order_acquire)) {
+        piece.isDone.store(true, std::memory_order_relaxed);
+    } else {
+        piece.isDone = true;
+        piece.isDone.notify_one();
+    }
     return true;
 }

@@ -81,6 +81,7 @@ private:
         KeyedLookup &lookup;
     };
     bool lookUpPiece(KeyedLookup &lookup);
+    size_t increase(std::atomic<size_t> &number, size_t more) const;
     void startHelper(KeyedLookup &lookup);
     void joinThreads();
     void endHelp();
