@@ -12,30 +12,11 @@
 
 namespace {
 
-class CQuirnServerTopNActivity : public CQuirnServerLateStartActivity
+class CQuirnServerTopNActivity : public ReturnsBatches<CQuirnServerLateStartActivity>
 {
 public:
-    using CQuirnServerLateStartActivity::CQuirnServerLateStartActivity;
+    using ReturnsBatches::ReturnsBatches;
 
-    const void *nextRow() override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        if (eof)
-            return nullptr;
-        if (!kept) {
-            if (std::exchange(anyThisGroup, false))
-                return nullptr;
-            gatherGroup();
-            if (!kept) {
-                eof = true;
-                return nullptr;
-            }
-        }
-        anyThisGroup = true;
-        --kept;
-        ++processed;
-        return sorted.takeFirst();
-    }
     void connectInputStreams(bool consumerOrdered) override
     {
         CQuirnServerLateStartActivity::connectInputStreams(consumerOrdered);
@@ -55,6 +36,24 @@ protected:
         limit = size_t(std::max<int64_t>(helper.getLimit(), 0));
         hasBest = helper.hasBest();
         lateStart(parentExtractSize, parentExtract, limit > 0);
+    }
+    const void *makeNext() override
+    {
+        if (eof)
+            return nullptr;
+        if (!kept) {
+            if (std::exchange(anyThisGroup, false))
+                return nullptr;
+            gatherGroup();
+            if (!kept) {
+                eof = true;
+                return nullptr;
+            }
+        }
+        anyThisGroup = true;
+        --kept;
+        ++processed;
+        return sorted.takeFirst();
     }
 
 private:
