@@ -66,55 +66,62 @@ using UnsignedArray = ValueArrayOf<unsigned>;
 /// Rows held here are not released: arrays that own rows belong to the row memory.
 using ConstPointerArray = ValueArrayOf<const void *>;
 
-/// What the two arrays of pointers share. Null entries and repeats are allowed.
+/// What the two arrays of pointers share. Null entries and repeats are allowed. Most arrays of a request have one entry
+/// or two: these stand in the array itself.
 template <class T, bool owns> class PointerArray
 {
 public:
     PointerArray() = default;
-    PointerArray(PointerArray &&other) noexcept { items.swap(other.items); }
+    PointerArray(PointerArray &&other) noexcept { takeAll(other); }
     PointerArray &operator=(PointerArray &&other) noexcept
     {
         PointerArray old(std::move(*this));
-        items.swap(other.items);
+        takeAll(other);
         return *this;
     }
-    PointerArray(const PointerArray &) requires(!owns) = default;
-    PointerArray &operator=(const PointerArray &) requires(!owns) = default;
+    PointerArray(const PointerArray &other) requires(!owns)
+    {
+        reserve(other.count);
+        std::copy(other.begin(), other.end(), begin());
+        count = other.count;
+    }
+    PointerArray &operator=(const PointerArray &other) requires(!owns) { return *this = PointerArray(other); }
     ~PointerArray()
     {
-        if (owns && !items.empty()) // most arrays of a request are
+        if ((owns && count) || isApart())
             clear();
     }
 
     /// Without memory for its place the entry is released.
     void append(T *taken)
     {
-        if (items.size() == items.capacity())
+        if (count == places)
             makePlace(taken);
-        items.push_back(taken);
+        begin()[count++] = taken;
     }
     void insert(T *taken, unsigned pos)
     {
-        REQUIRE_ITEM(pos <= items.size());
+        REQUIRE_ITEM(pos <= count);
         append(taken);
-        std::rotate(items.begin() + pos, items.end() - 1, items.end());
+        std::rotate(begin() + pos, end() - 1, end());
     }
     void replace(T *taken, unsigned pos)
     {
-        REQUIRE_ITEM(pos < items.size());
-        drop(std::exchange(items[pos], taken));
+        REQUIRE_ITEM(pos < count);
+        drop(std::exchange(begin()[pos], taken));
     }
     /// Borrowed.
     T *item(unsigned pos) const
     {
-        REQUIRE_ITEM(pos < items.size());
-        return items[pos];
+        REQUIRE_ITEM(pos < count);
+        return begin()[pos];
     }
     /// Removes the entry and hands its reference out.
     [[nodiscard]] T *detachItem(unsigned pos)
     {
         T *entry = item(pos);
-        items.erase(items.begin() + pos);
+        std::copy(begin() + pos + 1, end(), begin() + pos);
+        --count;
         return entry;
     }
     [[nodiscard]] T *detachLast() { return detachItem(length() - 1); }
@@ -130,42 +137,70 @@ public:
     }
     void exchange(unsigned a, unsigned b)
     {
-        REQUIRE_ITEM(a < items.size() && b < items.size());
-        std::swap(items[a], items[b]);
+        REQUIRE_ITEM(a < count && b < count);
+        std::swap(begin()[a], begin()[b]);
     }
     /// Fills up with null to this length; never shortens.
     void grow(unsigned length)
     {
-        if (length > items.size())
-            items.resize(length);
+        if (length <= count)
+            return;
+        if (length > places)
+            reserve(std::max(length, 2 * places));
+        std::fill(end(), begin() + length, nullptr);
+        count = length;
     }
     /// Room for so many entries.
-    void reserve(unsigned length) { items.reserve(length); }
+    void reserve(unsigned length)
+    {
+        if (length <= places)
+            return;
+        auto larger = std::make_unique_for_overwrite<T *[]>(length);
+        std::copy(begin(), end(), larger.get());
+        if (isApart())
+            delete[] apart;
+        apart = larger.release();
+        places = length;
+    }
     unsigned find(const T *entry) const
     {
-        auto found = std::find(items.begin(), items.end(), entry);
-        return found == items.end() ? NotFound : unsigned(found - items.begin());
+        T **const found = std::find(begin(), end(), entry);
+        return found == end() ? NotFound : unsigned(found - begin());
     }
     bool contains(const T *entry) const { return find(entry) != NotFound; }
-    unsigned length() const { return unsigned(items.size()); }
+    unsigned length() const { return count; }
     unsigned ordinality() const { return length(); }
     void clear()
     {
-        std::vector<T *> old;
-        old.swap(items);
-        if constexpr (owns)
-            for (T *entry : old)
-                drop(entry);
+        const unsigned num = std::exchange(count, 0);
+        if (std::exchange(places, few) > few) {
+            const std::unique_ptr<T *[]> old(apart);
+            dropAll(old.get(), num);
+        } else {
+            T *old[few];
+            std::copy(within, within + num, old);
+            dropAll(old, num);
+        }
     }
-    T **begin() const { return const_cast<T **>(items.data()); }
-    T **end() const { return begin() + items.size(); }
+    T **begin() const { return isApart() ? apart : const_cast<T **>(within); }
+    T **end() const { return begin() + count; }
 
 private:
+    static constexpr unsigned few = 2;
+    bool isApart() const { return places > few; }
+    void takeAll(PointerArray &other) // into an empty one
+    {
+        count = std::exchange(other.count, 0);
+        places = std::exchange(other.places, few);
+        if (isApart())
+            apart = other.apart;
+        else
+            std::copy(other.within, other.within + few, within);
+    }
     void makePlace(T *taken)
     {
-        constexpr size_t least = 4;
         try {
-            items.reserve(std::max(2 * items.size(), least));
+            reserve(2 * places);
         } catch (...) {
             drop(taken);
             throw;
@@ -176,8 +211,18 @@ private:
         if constexpr (owns)
             releaseIfSet(entry);
     }
+    static void dropAll(T *const *entries, unsigned num)
+    {
+        if constexpr (owns)
+            for (unsigned i = 0; i < num; ++i)
+                drop(entries[i]);
+    }
 
-    std::vector<T *> items;
+    unsigned count = 0, places = few;
+    union {
+        T *within[few]{};
+        T **apart; // when there are more places
+    };
 };
 
 /// Counted objects in order, one reference for each entry.

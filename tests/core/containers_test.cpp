@@ -5,7 +5,9 @@
 
 #include <deque>
 #include <functional>
+#include <random>
 #include <set>
+#include <vector>
 
 namespace {
 
@@ -43,6 +45,55 @@ TEST(Arrays, ReleaseFindsTheNewState)
     array.clear();
     EXPECT_EQ(ended, 2);
     EXPECT_EQ(lengthAtEnd, 0u);
+}
+
+TEST(Arrays, OfPointersBehaveLikeAVector)
+{
+    int entries[50], *empty = nullptr;
+    UnownedArrayOf<int> array;
+    std::vector<int *> model;
+    std::mt19937 random(1);
+    for (int step = 0; step < 20000; ++step) {
+        int *entry = random() % 10 ? &entries[random() % 50] : nullptr;
+        const unsigned at = random() % unsigned(model.size() + 1);
+        switch (random() % 12) {
+        case 0:
+        case 1:
+        case 2:
+            array.append(entry);
+            model.push_back(entry);
+            break;
+        case 3:
+            array.insert(entry, at);
+            model.insert(model.begin() + at, entry);
+            break;
+        case 4:
+            array.grow(at + 1);
+            model.resize(std::max(model.size(), at + 1ul));
+            break;
+        case 5: {
+            UnownedArrayOf<int> copy(array), other;
+            other.append(entry);
+            other = std::move(array);
+            array = copy;
+            EXPECT_TRUE(std::equal(other.begin(), other.end(), model.begin(), model.end()));
+            break;
+        }
+        case 6:
+            if (random() % 4 == 0) {
+                array.clear();
+                model.clear();
+            }
+            break;
+        default:
+            if (at < model.size()) {
+                EXPECT_EQ(array.detachItem(at), model[at]);
+                model.erase(model.begin() + at);
+            }
+        }
+        ASSERT_TRUE(std::equal(array.begin(), array.end(), model.begin(), model.end()));
+        ASSERT_EQ(array.contains(empty), std::count(model.begin(), model.end(), empty) > 0);
+    }
 }
 
 TEST(Arrays, PositionsAreChecked)
