@@ -233,10 +233,10 @@ void RequestRun::runQuery()
         msgctx.initQuery(querySetName, name);
     PTreeReaderOptions readFlags = chooseReadFlags();
     std::optional<TreeMemoryWatch> treeMemory([this](size_t bytes) { holdMemory(bytes); });
-    ElapsedTimer reading;
+    const uint64_t begun = cycleCount();
     buildTree(readFlags);
     identify();
-    logctx.noteStatistic(StTimeQueryConsume, reading.elapsedNs());
+    logctx.noteStatistic(StTimeQueryConsume, cyclesToNs(cycleCount() - begun));
     logRequest();
     treeMemory.reset();
     if (isDebugCommand) {

@@ -214,22 +214,26 @@ size_t plainJSONLength(size_t length, const char *text)
 
 StringBuffer &decodeURL(std::string_view text, StringBuffer &out, bool plusIsBlank)
 {
-    auto isPlain = [&](char c) { return c != '%' && !(c == '+' && plusIsBlank); };
+    char room[128];
+    size_t used = 0;
     while (!text.empty()) {
-        const size_t plain = size_t(std::find_if_not(text.begin(), text.end(), isPlain) - text.begin());
-        out.append(plain, text.data());
-        text.remove_prefix(plain);
-        if (text.empty())
-            break;
-        const unsigned high = text[0] == '%' && text.size() > 2 ? digitValue(text[1]) : 16;
-        const unsigned low = high < 16 ? digitValue(text[2]) : 16;
-        if (low < 16)
-            out.append(char(high * 16 + low));
-        else
-            out.append(text[0] == '+' ? ' ' : text[0]);
-        text.remove_prefix(low < 16 ? 3 : 1);
+        char c = text[0];
+        size_t length = 1;
+        if (c == '%' && text.size() > 2) {
+            const unsigned high = digitValue(text[1]), low = digitValue(text[2]);
+            if (high < 16 && low < 16) {
+                c = char(high * 16 + low);
+                length = 3;
+            }
+        } else if (c == '+' && plusIsBlank) {
+            c = ' ';
+        }
+        text.remove_prefix(length);
+        room[used++] = c;
+        if (used == sizeof(room))
+            out.append(std::exchange(used, 0), room);
     }
-    return out;
+    return out.append(used, room);
 }
 
 StringBuffer &appendXMLOpenTag(StringBuffer &out, const char *name) { return out.append('<').append(name).append('>'); }

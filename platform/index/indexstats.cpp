@@ -36,7 +36,11 @@ void IndexStats::flush(const IContextLogger *logger)
                                               StNumBlobCacheHits, StNumBlobCacheAdds, StNumBlobDiskFetches,
                                               StCycleBlobLoadCycles, StCycleBlobReadCycles, StCycleBlobFetchCycles};
     const auto values = std::bit_cast<std::array<uint64_t, std::size(kinds)>>(noted);
-    for (unsigned i = 0; i < std::size(kinds); i++)
-        if (values[i])
-            logger->noteStatistic(kinds[i], values[i]);
+    constexpr unsigned together = 6; // which are mostly all zero, as those of each cache
+    static_assert(std::size(kinds) % together == 0);
+    for (unsigned i = 0; i < std::size(kinds); i += together)
+        if (values[i] | values[i + 1] | values[i + 2] | values[i + 3] | values[i + 4] | values[i + 5])
+            for (unsigned j = i; j < i + together; j++)
+                if (values[j])
+                    logger->noteStatistic(kinds[j], values[j]);
 }

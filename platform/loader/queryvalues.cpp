@@ -29,14 +29,13 @@ template <class N> static bool readNumber(std::string_view text, N &value)
 
 int64_t requestInt(ICodeContext *ctx, const char *name)
 {
-    unsigned length;
-    char *given;
-    ctx->getResultString(length, given, name, unsigned(ResultSequenceStored));
-    const RtlText owned(given);
+    char first[24]; // padded with blanks
+    ctx->getResultStringF(sizeof(first), first, name, unsigned(ResultSequenceStored));
+    const std::string_view given(first, sizeof(first));
     int64_t value = 0;
-    if (readNumber({given, length}, value))
+    if (given.ends_with(' ') && readNumber(given.substr(0, given.find_last_not_of(' ') + 1), value))
         return value;
-    const std::string text(given, length);
+    const std::string text = requestText(ctx, name);
     const std::string_view number = trimmed(text);
     if (number.empty() || readNumber(number, value))
         return value;
