@@ -501,6 +501,26 @@ template <class F> static void forEachOptionOf(OptionStep step, F visit)
     }
 }
 
+/// "expert" of "expert/@perftrace", "port" of "@port": an attribute has its name to itself, but a list makes elements.
+static std::string_view firstStepOf(const char *name)
+{
+    const std::string_view plain = name + (*name == '@');
+    return plain.substr(0, plain.find('/'));
+}
+
+/// What stands directly in the element: single values, lists and sections.
+template <class F> static void forEachNameIn(OptionStep step, F visit)
+{
+    if (step == OptionStep::Main)
+        for (std::string_view layout : {"QuirnServerProcess", "QuirnFarmProcess", "ACL"})
+            visit(layout);
+    forEachOptionOf(step, [&](const Option &option) {
+        visit(firstStepOf(option.name));
+        if (option.legacy)
+            visit(firstStepOf(option.legacy));
+    });
+}
+
 static bool isOptionOf(const char *attribute, OptionStep step)
 {
     bool is = false;
@@ -528,24 +548,52 @@ static unsigned countSlips(std::string_view written, std::string_view meant)
 }
 
 /// The name, with the one that was probably meant.
-static std::string describeUnknown(const char *attribute, OptionStep step)
+static std::string describeUnknown(std::string_view written, OptionStep step)
 {
-    const std::string_view written = attribute + 1;
-    const char *meant = nullptr;
+    std::string_view meant;
     size_t least = std::min<size_t>(3, written.size() / 3) + 1;
-    forEachOptionOf(step, [&](const Option &option) {
-        const unsigned slips = countSlips(written, plainName(option.name));
-        if (*option.name == '@' && slips < least) {
+    forEachNameIn(step, [&](std::string_view name) {
+        const unsigned slips = countSlips(written, name);
+        if (slips && slips < least) {
             least = slips;
-            meant = option.name + 1;
+            meant = name;
         }
     });
-    return std::string(written) + (meant ? std::string("; did you mean ") + meant + "?" : "");
+    std::string text(written);
+    return meant.empty() ? text : text.append("; did you mean ").append(meant).append("?");
+}
+
+static bool isElementOf(std::string_view element, OptionStep step)
+{
+    bool is = false;
+    forEachNameIn(step, [&](std::string_view name) { is |= !countSlips(element, name); });
+    return is;
+}
+
+/// Of a section whose options the table has: of others it only says what they hold.
+static void addUnknownInSection(const IPropertyTree &section, std::vector<std::string> &unknown)
+{
+    const std::string start = std::string(section.queryName()) + "/";
+    bool isKnown = false;
+    forEachOptionOf(OptionStep::Main,
+                    [&](const Option &option) { isKnown |= beginsWithNoCase(option.name, (start + "@").c_str()); });
+    Owned<IPTreeAttributeIterator> attribute(section.getAttributes());
+    for (bool ok = isKnown && attribute->first(); ok; ok = attribute->next())
+        if (!isOptionOf((start + attribute->queryName()).c_str(), OptionStep::Main))
+            unknown.push_back(start + (attribute->queryName() + 1));
 }
 
 static void addUnknownOptions(const IPropertyTree &element, bool isFarm, std::vector<std::string> &unknown)
 {
     const OptionStep step = isFarm ? OptionStep::Farm : OptionStep::Main;
+    auto add = [&](const char *name) {
+        unknown.push_back((isFarm ? "QuirnFarmProcess/" : "") + describeUnknown(name, step));
+    };
+    for (const IPropertyTree &child : eachMatch(element, "*"))
+        if (!isElementOf(child.queryName(), step))
+            add(child.queryName());
+        else if (!isFarm)
+            addUnknownInSection(child, unknown);
     Owned<IPTreeAttributeIterator> attribute(element.getAttributes());
     for (bool ok = attribute->first(); ok; ok = attribute->next()) {
         const char *name = attribute->queryName();
@@ -553,7 +601,7 @@ static void addUnknownOptions(const IPropertyTree &element, bool isFarm, std::ve
             std::any_of(quirnTraceOptions.begin(), quirnTraceOptions.end(),
                         [name](const TraceOption &flag) { return equalNoCase(flag.name, name + 1); });
         if (!isOptionOf(name, step) && !isTraceFlag)
-            unknown.push_back((isFarm ? "QuirnFarmProcess/" : "") + describeUnknown(name, step));
+            add(name + 1);
     }
 }
 
@@ -563,6 +611,7 @@ std::vector<std::string> findUnknownOptions(const IPropertyTree &options)
     addUnknownOptions(options, false, unknown);
     for (const IPropertyTree &farm : eachMatch(options, "QuirnFarmProcess"))
         addUnknownOptions(farm, true, unknown);
+    unknown.erase(std::unique(unknown.begin(), unknown.end()), unknown.end()); // of a list
     return unknown;
 }
 
@@ -619,7 +668,7 @@ static void checkStatement(const IPropertyTree &access)
     for (bool ok = attribute->first(); ok; ok = attribute->next())
         if (!isOptionOf(attribute->queryName(), OptionStep::Access))
             throwErrorf(MSGAUD_operator, errorInvalidRule, "there is no option %s",
-                        describeUnknown(attribute->queryName(), OptionStep::Access).c_str());
+                        describeUnknown(attribute->queryName() + 1, OptionStep::Access).c_str());
     if (const IPropertyTree *child = access.queryChild("*"))
         throwErrorf(MSGAUD_operator, errorInvalidRule, "%s has to be a single value", child->queryName());
 }

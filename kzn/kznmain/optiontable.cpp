@@ -820,6 +820,8 @@ const std::vector<OptionGroup> optionTable = {
           readElsewhere, "Where the embedded cluster store keeps its file"},
          {"expert/@storeBackend", none, Text, "embedded", any, readElsewhere,
           "What holds the cluster store: `embedded`, for a single machine, or `postgres`"},
+         {"expert/@blockedRandomIOKB", none, Int, 0, any, readElsewhere,
+          "Kilobytes that are read at once where indexes are looked up, unless the storage plane says it. 0: one page"},
          {"@storeDatabase", none, Text, none, any, readElsewhere,
           "Settings of the connection to PostgreSQL, such as `dbname=quirn user=quirn`"},
          {"@daemon", none, Bool, false, any, readElsewhere, "Run in the background"},

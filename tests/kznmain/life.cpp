@@ -184,12 +184,17 @@ TEST_F(Life, ServesForAWhileWhenItHasToEnd)
 
 TEST_F(Life, WarnsOfMisspeltNames)
 {
-    writeConfig(farm("  pilkServer: store\n  querySets: exmaples\n  sometning: else\n"));
+    writeConfig(farm("  pilkServer: store\n  querySets: exmaples\n  sometning: else\n"
+                     "  storage:\n    Plane:\n      - name: a\n  expert:\n    perftrac: x\n"
+                     "  PreferedCluster:\n    - name: a\n    - name: b\n"));
     start("quirn", {"--config=node.yaml"});
     ASSERT_TRUE(soon([&] { return hasSaid("Waiting for queries"); })) << said();
     for (const char *warning : {"There is no option pilkServer; did you mean pilkServers?\n",
-                                "There is no option sometning\n", "No query of the query set exmaples is served: "})
+                                "There is no option sometning\n", "There is no option expert/perftrac\n",
+                                "There is no option PreferedCluster; did you mean PreferredCluster?\n",
+                                "No query of the query set exmaples is served: "})
         EXPECT_TRUE(hasSaid(warning)) << warning << said();
+    EXPECT_FALSE(hasSaid("There is no option storage"));
 }
 
 TEST_F(Life, InterruptDuringStartUpIsNotLost)
