@@ -6,8 +6,6 @@
 
 #include <string>
 
-namespace {
-
 bool readsFiles(VundActivityKind kind)
 {
     switch (kind) {
@@ -28,6 +26,8 @@ bool readsFiles(VundActivityKind kind)
         return kind >= VAKdiskread && kind <= VAKindexexists;
     }
 }
+
+namespace {
 
 class NodeNotes
 {

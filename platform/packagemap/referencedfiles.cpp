@@ -1,6 +1,6 @@
 #include "platform/packagemap/referencedfiles.h"
+#include "platform/loader/filenames.h"
 #include "platform/packagemap/packagemap.h"
-#include "platform/runtime/kinds.h"
 #include "platform/workunit/workunit.h"
 #include <unordered_set>
 
@@ -46,25 +46,6 @@ private:
     const IPropertyTree &node;
 };
 
-// Files that a query writes, and those that live only while it runs, are no business of a package.
-bool readsFiles(unsigned kind)
-{
-    switch (kind) {
-    case VAKdiskwrite:
-    case VAKpiperead:
-    case VAKpipewrite:
-    case VAKindexwrite:
-    case VAKcsvwrite:
-    case VAKxmlwrite:
-    case VAKjsonwrite:
-    case VAKspillread:
-    case VAKspillwrite:
-        return false;
-    default:
-        return true;
-    }
-}
-
 class ReferencedFileList final : public CInterfaceOf<IReferencedFileList>
 {
 public:
@@ -89,7 +70,7 @@ private:
     void addNode(const NodeAttributes &node, const IConstWorkUnit &wu, const IZorvPackage *package)
     {
         const char *kind = node.query("_kind");
-        if (!kind || !readsFiles(unsigned(atoi(kind))))
+        if (!kind || !readsFiles(VundActivityKind(atoi(kind))))
             return;
         if (!node.has("_file_dynamic"))
             addFile(node.query("_fileName"), node.isTrue("_isOpt"), wu, package);

@@ -1,3 +1,4 @@
+#include "platform/runtime/kinds.h"
 #include "platform/workunit/queryregistry.h"
 #include "platform/workunit/workunit.h"
 #include "tests/packagemap/packages.h"
@@ -23,7 +24,10 @@ protected:
     // Files as "name" or "name?" (optional).
     void publish(const char *id, std::initializer_list<std::string> files)
     {
-        std::string nodes = "<node id='1'><att name='_kind' value='2'/><att name='_fileName' value='output'/></node>";
+        std::string nodes;
+        for (VundActivityKind kind : {VAKdiskwrite, VAKmemoryspillread, VAKspillread})
+            nodes += "<node id='1'><att name='_kind' value='" + std::to_string(kind) +
+                     "'/><att name='_fileName' value='output'/></node>";
         for (std::string file : files) {
             bool optional = file.back() == '?';
             if (optional)
