@@ -25,14 +25,14 @@ public:
     std::string found;
 };
 
+/// By its code: what Expat says of damaged markup depends on where a piece of it ended.
 template <class F> void orRefusal(std::string &found, F read)
 {
     try {
         read();
     } catch (IException *e) {
         Owned<IException> refusal(e);
-        StringBuffer message;
-        found += refusal->errorMessage(message).text();
+        found += std::to_string(refusal->errorCode());
     }
 }
 
