@@ -7,6 +7,7 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/rawrows.h"
 #include "platform/runtime/rowbuilder.h"
+#include "platform/runtime/serialize.h"
 #include "tests/fuzz/rows.h"
 
 using quirnmem::OwnedRow;
@@ -39,6 +40,29 @@ private:
     MemoryBuffer value;
 };
 
+std::string stored(IOutputMetaData &meta, const void *row)
+{
+    static Owned<IOutputRowSerializer> serializer(meta.createDiskSerializer(nullptr, 1));
+    MemoryBuffer out;
+    CVundDemoRowSerializer target(out);
+    serializer->serialize(target, static_cast<const byte *>(row));
+    return {reinterpret_cast<const char *>(out.toByteArray()), out.length()};
+}
+
+/// What a reply says of a row makes the same row in a request.
+void writeAndRead(IOutputMetaData &meta, IEngineRowAllocator *allocator, const void *row)
+{
+    unsigned length;
+    char *text;
+    convertRowToJSON(length, text, meta, row, 0);
+    const std::string json(text, length);
+    free(text);
+    if (json.find("null") != json.npos) // no number, for which JSON has no word
+        return;
+    const OwnedRow again(createRowFromJson(allocator, length, json.data(), queryXmlTransformer(&meta), false));
+    MUST_HOLD(stored(meta, again.get()) == stored(meta, row));
+}
+
 } // namespace
 
 int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
@@ -57,8 +81,10 @@ int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
         reads([&] {
             auto *create = isXml ? createRowFromXml : createRowFromJson;
             OwnedRow row(create(allocator.get(), length, text.data(), transformer, true));
-            if (row.get())
+            if (row.get()) {
                 useRow(*meta, row.get());
+                writeAndRead(*meta, allocator.get(), row.get());
+            }
         });
         reads([&] {
             Selected selected;
