@@ -50,16 +50,17 @@ std::string stored(IOutputMetaData &meta, const void *row)
 }
 
 /// What a reply says of a row makes the same row in a request.
-void writeAndRead(IOutputMetaData &meta, IEngineRowAllocator *allocator, const void *row)
+void writeAndRead(IOutputMetaData &meta, IEngineRowAllocator *allocator, const void *row, bool isXml)
 {
     unsigned length;
-    char *text;
-    convertRowToJSON(length, text, meta, row, 0);
-    const std::string json(text, length);
-    free(text);
-    if (json.find("null") != json.npos) // no number, for which JSON has no word
+    char *written;
+    (isXml ? convertRowToXML : convertRowToJSON)(length, written, meta, row, 0);
+    const std::string text(written, length);
+    free(written);
+    if (text.find("null") != text.npos) // no number, for which JSON has no word
         return;
-    const OwnedRow again(createRowFromJson(allocator, length, json.data(), queryXmlTransformer(&meta), false));
+    const auto create = isXml ? createRowFromXml : createRowFromJson;
+    const OwnedRow again(create(allocator, length, text.data(), queryXmlTransformer(&meta), false));
     MUST_HOLD(stored(meta, again.get()) == stored(meta, row));
 }
 
@@ -83,7 +84,8 @@ int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
             OwnedRow row(create(allocator.get(), length, text.data(), transformer, true));
             if (row.get()) {
                 useRow(*meta, row.get());
-                writeAndRead(*meta, allocator.get(), row.get());
+                for (bool asXml : {false, true})
+                    writeAndRead(*meta, allocator.get(), row.get(), asXml);
             }
         });
         reads([&] {
