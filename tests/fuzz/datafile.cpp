@@ -9,8 +9,10 @@
 #include "kzn/kznkey/rowreader.h"
 #include "platform/core/hash.h"
 #include "platform/io/compress.h"
+#include "platform/io/stream.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/record.h"
+#include "platform/runtime/serialize.h"
 #include "tests/fuzz/memoryfile.h"
 #include "tests/fuzz/rows.h"
 
@@ -117,6 +119,24 @@ void readRows(Reading &read, IDirectReader &reader, IOutputMetaData &wanted, boo
     }
 }
 
+/// By their places, the last one first, as rows are fetched that an index has found.
+bool areFetched(const std::vector<std::string> &rows, IFileIO *file, const Format &format)
+{
+    constexpr size32_t bytesAround = 100;
+    const Owned<ISerialInputStream> stream(createFileSerialStream(file, 0, unknownFileSize, bytesAround));
+    const Owned<ISourceRowPrefetcher> prefetcher(format.translators->getPrefetcher(0));
+    CVundContiguousRowBuffer fetched(stream.get());
+    return std::all_of(rows.rbegin(), rows.rend(), [&](const std::string &row) {
+        if (row.empty())
+            return true;
+        size_t digits;
+        stream->reset(std::stoull(row, &digits));
+        fetched.clear();
+        prefetcher->readAhead(fetched);
+        return asText(fetched.queryRow(), fetched.queryRowSize()) == std::string_view(row).substr(digits + 1);
+    });
+}
+
 class DataFile
 {
 public:
@@ -218,6 +238,8 @@ int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
         return 0;
     }
     MUST_HOLD(loaded.read(false) == all);
+    if (!(storing & (hasTwoParts | isTranslated)))
+        MUST_HOLD(areFetched(all.rows, file.get(), findFormat(storing)));
     if (storing & isGrouped)
         return 0;
     Reading indexed;
