@@ -29,6 +29,7 @@ public:
         if (batch)
             batch->clear();
         numLeft = 0;
+        stillWanted = anyNumber;
         failure.clear();
     }
 
@@ -55,10 +56,11 @@ protected:
     void nextBatch(RowBatch &rows, const RowDemand &wanted) override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        unsigned most = wanted.most;
+        stillWanted = wanted.most;
         do
             putNext(rows, wanted.areKept);
-        while (!rows.hasEnd() && --most && (hasMatches() || batch->hasNext()));
+        while (!rows.hasEnd() && --stillWanted && (hasMatches() || batch->hasNext()));
+        stillWanted = anyNumber;
     }
     void doStart(unsigned parentExtractSize, const byte *newParentExtract, bool paused) override
     {
@@ -113,13 +115,14 @@ private:
         KeyedLookup lookup;
     };
 
-    /// Who reads little of the output is not to wait for many rows. What else runs for the helper is not made for
-    /// several threads.
+    /// Who reads little of the output is not to wait for many rows, nor for more than he may need. What else runs for
+    /// the helper is not made for several threads.
     void gatherRows()
     {
         constexpr unsigned fewRows = 64, atOnce = 8; // of these, enough for each lookup to overlap with the next one
         const bool isBatchUseful = !rootIndex && !childGraphs.length() && !debugging;
-        const uint64_t most = numLeft < fewRows ? atOnce : std::min<uint64_t>(3 * numLeft, ParallelLookup::maxRows);
+        const uint64_t most = numLeft < fewRows ? std::min(atOnce, stillWanted)
+                                                : std::min<uint64_t>(3 * numLeft, ParallelLookup::maxRows);
         try {
             puller.pullRecords(isBatchUseful ? unsigned(most) : 1);
         } catch (...) {
@@ -147,6 +150,8 @@ private:
     Linked<IException> failure;          // of the left input
     const byte *parentExtract = nullptr;
     uint64_t numLeft = 0; // rows of the run
+    static constexpr unsigned anyNumber = UINT_MAX;
+    unsigned stillWanted = anyNumber; // rows of the output by the present reader
     CoreShare ownCore;
     std::vector<std::unique_ptr<Assistant>> assistants;
     std::vector<KeyedLookup *> lookups; // of the assistants
