@@ -3,6 +3,9 @@
 #include "platform/core/types.h"
 #include "platform/runtime/activities/fetch.h"
 
+#include <algorithm>
+#include <climits>
+
 /// Stands in front of every row of a keyed join, in requests, in replies and within the server. Rows lie anywhere, so
 /// this is packed.
 struct __attribute__((packed)) KeyedJoinHeader
@@ -35,6 +38,11 @@ struct KeyedJoinLimits
         return candidates ? found.candidates <= candidates : wantsRow(found);
     }
     bool wantsRow(const KeyedJoinCount &found) const { return !matches || found.matches < matches; } // not only the key
+    unsigned mostRows(const KeyedJoinCount &found) const // that are wanted in any case; 0: none is
+    {
+        const uint64_t byKeys = candidates ? candidates + uint64_t(1) - found.candidates : UINT_MAX;
+        return unsigned(std::min<uint64_t>({byKeys, matches ? matches - found.matches : UINT_MAX, UINT_MAX}));
+    }
 
     unsigned candidates = 0; // with more, the matches are dropped or the query fails
     unsigned matches = 0;

@@ -97,10 +97,17 @@ bool isIndexFile(const char *path);
 struct KeyRows // side by side
 {
     const byte *operator[](unsigned i) const { return first + size_t(i) * apart; }
+    uint64_t positionOf(unsigned i) const // of one that others follow: their file position ends them
+    {
+        uint64_t position;
+        memcpy(&position, operator[](i + 1) - sizeof(position), sizeof(position));
+        return __builtin_bswap64(position);
+    }
 
     const byte *first = nullptr;
     unsigned count = 0;
-    size32_t apart = 0;
+    size32_t apart = 0;   // the size of each
+    bool areLast = false; // no others are known to follow: nobody needs to ask
 };
 
 // Finds and counts the rows that a filter allows. One thread at a time.

@@ -123,7 +123,13 @@ size32_t KeyManager::leadingBytes(unsigned numFields, const KeyFile &file) const
     return last.delta + last.type.size;
 }
 
-KeyRows KeyManager::nextRows(unsigned) { return nextMatch() ? KeyRows{queryRow(), 1} : KeyRows(); }
+KeyRows KeyManager::nextRows(unsigned)
+{
+    if (!nextMatch())
+        return {};
+    const byte *row = queryRow();
+    return {row, 1, queryRowSize()};
+}
 
 uint64_t KeyManager::skipMatches(uint64_t count)
 {

@@ -91,7 +91,7 @@ public:
     // Rows of this leaf from the current one on that are not above `key`.
     unsigned countUpTo(const byte *key) const { return leaf.keys.find(key, true, row) - row; }
 
-    void expectMore() { expectsMore = true; } // rows behind this one will be read too
+    void expectMore(bool are = true) { expectsMore = are; } // rows behind this one will be read too
 
     bool atEnd() const { return ended; }
     unsigned rowsOfLeaf() const { return leaf.count() - row; } // from this one on

@@ -66,6 +66,8 @@ public:
     bool settle() { return findAllowed(false); }
     bool settleFrom(const byte *leading, size32_t length); // ... and begins with these bytes or higher ones
 
+    bool isAtLast() const { return endsBehindThese && !knownRows; } // false: not known
+
     // Back to an allowed row.
     void goTo(const KeyReader::Place &place)
     {

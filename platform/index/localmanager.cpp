@@ -64,15 +64,20 @@ public:
     }
     KeyRows nextRows(unsigned most) override
     {
-        if (!passesRowsOf(file))
-            return KeyManager::nextRows(most);
         if (!nextMatch())
             return {};
-        const KeyRows read = rows.read(most);
+        if (most == 1)
+            rows.reader.expectMore(false);
+        if (!passesRowsOf(file)) {
+            const byte *row = queryRow();
+            return {row, 1, match.size, endsHere()};
+        }
+        KeyRows read = rows.read(most);
         file->checkWhole();
         matches += read.count - 1;
         match.row = read[read.count - 1];
         match.size = read.apart;
+        read.areLast = endsHere();
         return read;
     }
     uint64_t skipMatches(uint64_t count) override
@@ -257,6 +262,7 @@ private:
         where = Where::onRow;
         return true;
     }
+    bool endsHere() const { return !ranges && rows.isAtLast() && isOneOfMany && notesTogether(); }
     bool endSearch()
     {
         file->checkWhole(); // at a row its reader does

@@ -158,29 +158,38 @@ void KeyedLookup::readKey(unsigned partNo, uint64_t token)
     const void *wanted = now->wanted;
     TransformCallbackAssociation association(callback, &keys, &activity);
     isReadHere = true;
-    auto findKey = [&] { return limits.wantsKey(found) && keys.nextMatch(); };
-    bool hasKey = findKey();
-    for (aimNext(); hasKey; hasKey = findKey()) {
-        checkAbort();
-        ++found.candidates;
-        if (!limits.wantsRow(found))
-            continue;
-        const byte *row = keys.queryRow();
-        if (helper.indexMatches(wanted, row, &callback)) {
-            ++accepted;
-            ++found.matches;
-            const KeyedJoinHeader header{keys.queryFilePosition(), token, uint16_t(partNo)};
-            if (kept && (copies & KJcopiesfields))
-                kept->append(header, row, keys.queryRowSize() - sizeOfPlace);
-            else if (kept)
-                kept->append(header, [&](ARowBuilder &out) { return helper.extractJoinFields(out, row, &callback); });
-            else
-                matches.append(makeMatch(header, row));
-        } else {
-            ++rejected;
+    const auto nextRows = [&] {
+        const unsigned most = limits.mostRows(found);
+        return most ? keys.nextRows(most) : KeyRows();
+    };
+    KeyRows rows = nextRows();
+    for (aimNext(); rows.count; rows = rows.areLast ? KeyRows() : nextRows())
+        for (unsigned i = 0; i < rows.count; ++i) {
+            checkAbort();
+            ++found.candidates;
+            if (helper.indexMatches(wanted, rows[i], &callback)) {
+                ++accepted;
+                ++found.matches;
+                // The keys are at the last one
+                const uint64_t position = i + 1 == rows.count ? keys.queryFilePosition() : rows.positionOf(i);
+                keepMatch({position, token, uint16_t(partNo)}, rows[i], rows.apart - sizeOfPlace);
+            } else {
+                ++rejected;
+            }
+            callback.finishedRow();
         }
-        callback.finishedRow();
-    }
+    if (!limits.wantsRow(found) && limits.wantsKey(found)) // they are only counted
+        found.candidates += unsigned(keys.skipMatches(limits.candidates + uint64_t(1) - found.candidates));
+}
+
+void KeyedLookup::keepMatch(const KeyedJoinHeader &header, const byte *row, size32_t size)
+{
+    if (kept && (copies & KJcopiesfields))
+        kept->append(header, row, size);
+    else if (kept)
+        kept->append(header, [&](ARowBuilder &out) { return helper.extractJoinFields(out, row, &callback); });
+    else
+        matches.append(makeMatch(header, row));
 }
 
 const void *KeyedLookup::makeMatch(const KeyedJoinHeader &header, const byte *row)

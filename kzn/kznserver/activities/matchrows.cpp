@@ -5,13 +5,6 @@
 
 constexpr size32_t headerSize = sizeof(KeyedJoinHeader);
 
-/// Without room for a header, the next row has to begin in a new block.
-void MatchRows::beginIn(byte *place, size32_t room)
-{
-    self = room < headerSize ? nullptr : place + headerSize;
-    known = room < headerSize ? 0 : room - headerSize;
-}
-
 byte *MatchRows::ensureCapacity(size32_t required, const char *)
 {
     if (self && required <= known)
@@ -26,15 +19,6 @@ byte *MatchRows::ensureCapacity(size32_t required, const char *)
         memcpy(block + headerSize, self, known); // what is there of the row
     beginIn(block, quirnmem::HeapletBase::capacity(block));
     return self;
-}
-
-void MatchRows::finish(const KeyedJoinHeader &header, size32_t size)
-{
-    byte *match = row() - headerSize;
-    REQUIRE(size <= known);
-    memcpy(match, &header, headerSize);
-    rows.push_back(match);
-    beginIn(self + size, known - size);
 }
 
 void MatchRows::clear()

@@ -29,10 +29,13 @@ public:
     }
     void append(const KeyedJoinHeader &header, const byte *fields, size32_t size)
     {
-        append(header, [&](ARowBuilder &out) {
-            memcpy(out.need(size, "match"), fields, size);
-            return size;
-        });
+        if (rows.size() == rows.capacity() || !self || size > known)
+            return append(header, [&](ARowBuilder &out) {
+                memcpy(out.need(size, "match"), fields, size);
+                return size;
+            });
+        memcpy(self, fields, size);
+        finish(header, size);
     }
     size_t length() const { return rows.size(); }
     const void *const *begin() const { return rows.data(); } // until one is appended
@@ -42,8 +45,20 @@ private:
     byte *createSelf() override { return ensureCapacity(0, nullptr); }
     byte *ensureCapacity(size32_t required, const char *fieldName) override;
     IEngineRowAllocator *queryAllocator() const override { return &allocator; }
-    void finish(const KeyedJoinHeader &header, size32_t size);
-    void beginIn(byte *place, size32_t room);
+    void finish(const KeyedJoinHeader &header, size32_t size)
+    {
+        byte *match = row() - sizeof(header);
+        REQUIRE(size <= known);
+        memcpy(match, &header, sizeof(header));
+        rows.push_back(match);
+        beginIn(self + size, known - size);
+    }
+    /// Without room for a header, the next row has to begin in a new block.
+    void beginIn(byte *place, size32_t room)
+    {
+        self = room < sizeof(KeyedJoinHeader) ? nullptr : place + sizeof(KeyedJoinHeader);
+        known = room < sizeof(KeyedJoinHeader) ? 0 : room - size32_t(sizeof(KeyedJoinHeader));
+    }
 
     quirnmem::IRowManager &manager;
     IEngineRowAllocator &allocator;
