@@ -119,22 +119,25 @@ bool KeyFilter::compile(const RtlRecord &record, const FieldRanges &given, size3
     return true;
 }
 
-void KeyFilter::put(const Piece &piece, const byte *lowAndHigh)
+inline void KeyFilter::put(const Piece &piece, const byte *lowAndHigh)
 {
-    memcpy(stretch.data() + piece.offset, lowAndHigh, piece.size);
-    memcpy(stretch.data() + keyedSize + piece.offset, lowAndHigh + piece.size, piece.size);
+    byte *first = stretch.data() + piece.offset;
+    copyShort(first, lowAndHigh, piece.size);
+    copyShort(first + keyedSize, lowAndHigh + piece.size, piece.size);
 }
 
 // One lookup after the other comes with other values of the same fields. False: these are other conditions.
 bool KeyFilter::replaceValues(const FieldRanges &given)
 {
-    if (pieces.empty() || given.count() != pieces.size())
+    const unsigned count = given.count();
+    if (!count || count != pieces.size())
         return false;
-    for (unsigned i = 0; i < given.count(); i++)
-        if (given.fieldOf(i) != pieces[i].field || given.isSingle(i) != pieces[i].isSingle)
+    const Piece *const piece = pieces.data();
+    for (unsigned i = 0; i < count; i++)
+        if (given.fieldOf(i) != piece[i].field || given.isSingle(i) != piece[i].isSingle)
             return false;
-    for (unsigned i = 0; i < given.count(); i++)
-        put(pieces[i], given.lowAndHigh(i));
+    for (unsigned i = 0; i < count; i++)
+        put(piece[i], given.lowAndHigh(i));
     return true;
 }
 

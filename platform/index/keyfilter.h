@@ -47,8 +47,8 @@ public:
     bool isOneStretch() const { return oneStretch; }
     void getStretch(byte *first, byte *last) const // that one
     {
-        memcpy(first, firstKey(), keyedSize);
-        memcpy(last, lastKey(), keyedSize);
+        copyShort(first, firstKey(), keyedSize);
+        copyShort(last, lastKey(), keyedSize);
     }
     // The first `length` bytes, when only one value of them is allowed.
     bool isSingleValue(size32_t offset, size32_t length, byte *out) const;

@@ -306,11 +306,6 @@ KeyRows KeyReader::readRows(unsigned most)
     if (row - unpackedFirst >= unpackedRows)
         unpack(row + std::min(most, leaf.count() - row));
     const unsigned count = std::min(most, unpackedFirst + unpackedRows - row);
-    if (count == 1) {
-        KeyRows rows{nullptr, 1};
-        rows.first = readRow(rows.apart);
-        return rows;
-    }
     const size32_t keyed = file->tail.keyedSize, length = file->tail.fixedRow - keyed;
     const size32_t size = keyed + length + positionSize;
     const size32_t start = leaf.sizeBetween(unpackedFirst, row);

@@ -1,5 +1,4 @@
 #include "platform/index/leafdirectory.h"
-#include "platform/index/search.h"
 #include <algorithm>
 
 namespace keyfile {
@@ -38,17 +37,26 @@ void LeafDirectory::build(const byte *branches, const FileTail &tail)
     });
     const uint64_t range = heads.back() - heads.front();
     leavesPerHead = range ? double(numLeaves - 1) / double(range) : 0;
+    firstOfShare.reserve(numLeaves + 1);
+    for (unsigned i = 0; i < numLeaves; i++)
+        while (firstOfShare.size() <= shareOf(heads[i]))
+            firstOfShare.push_back(i);
+    firstOfShare.resize(numLeaves + 1, uint32_t(numLeaves));
 }
 
 uint64_t LeafDirectory::headOf(const byte *key) const
 {
+    const size_t end = prefix.size() + headSize;
+    if (end >= 8 && headSize) // what stands before it falls out
+        return __builtin_bswap64(load<uint64_t>(key + end - 8)) << (64 - 8 * headSize) >> (64 - 8 * headSize);
     uint64_t head = 0;
     for (unsigned i = 0; i < headSize; i++)
         head = head << 8 | key[prefix.size() + i];
     return head;
 }
 
-unsigned LeafDirectory::guessFor(uint64_t head) const
+// The shares of heads ascend as these do.
+unsigned LeafDirectory::shareOf(uint64_t head) const
 {
     const uint64_t lowest = heads.front();
     const double proportion = head > lowest ? double(head - lowest) * leavesPerHead : 0;
@@ -64,7 +72,14 @@ std::optional<LeafDirectory::Found> LeafDirectory::find(const byte *key) const
         if (const int order = memcmp(key, prefix.data(), prefix.size()))
             return Found{order < 0 ? 0 : last, 0.5};
     const uint64_t head = headOf(key);
-    const unsigned next = findFirst(0, last + 1, guessFor(head), [&](unsigned i) { return heads[i] < head; });
+    const unsigned share = shareOf(head);
+    unsigned next = firstOfShare[share];
+    for (unsigned end = firstOfShare[share + 1]; next < end;) {
+        const unsigned middle = (next + end) / 2;
+        const bool isBelow = heads[middle] < head;
+        next = isBelow ? middle + 1 : next;
+        end = isBelow ? end : middle;
+    }
     if (next > last)
         return Found{last, 0.5};
     if (!isWhole && heads[next] == head)

@@ -30,17 +30,21 @@ public:
     {
         if (leaves.empty())
             return;
-        const unsigned guess = guessFor(headOf(key));
-        __builtin_prefetch(&heads[guess]);
-        __builtin_prefetch(&leaves[guess]);
+        const unsigned share = shareOf(headOf(key));
+        __builtin_prefetch(&firstOfShare[share]);
+        __builtin_prefetch(&heads[share]); // there, where keys are spread evenly
+        __builtin_prefetch(&leaves[share]);
     }
 
 private:
-    unsigned guessFor(uint64_t head) const;
+    unsigned shareOf(uint64_t head) const;
     uint64_t headOf(const byte *key) const;
 
     std::vector<uint64_t> heads; // of the lowest keys: their first bytes behind those that all have
     std::vector<uint32_t> leaves;
+    // All heads from the lowest to the highest have as many equal shares as there are leaves: where each begins, and
+    // the end.
+    std::vector<uint32_t> firstOfShare;
     std::vector<byte> prefix; // of all lowest keys
     unsigned headSize = 0;
     bool isWhole = false; // nothing is behind a head

@@ -68,7 +68,7 @@ public:
             return {};
         if (most == 1)
             rows.reader.expectMore(false);
-        if (!passesRowsOf(file)) {
+        if (most == 1 || rows.isAtLast() || !passesRowsOf(file)) {
             const byte *row = queryRow();
             return {row, 1, match.size, endsHere()};
         }

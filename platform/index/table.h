@@ -17,6 +17,17 @@ template <class T> T load(const byte *at)
     return value;
 }
 
+// As memcpy, without a call for the sizes of most keys and their fields.
+inline void copyShort(byte *to, const byte *from, size32_t size)
+{
+    if (size == 8)
+        memcpy(to, from, 8);
+    else if (size == 4)
+        memcpy(to, from, 4);
+    else
+        memcpy(to, from, size);
+}
+
 // Reads up to 8 bytes behind its end: whoever holds a node has them.
 class Table
 {

@@ -6,6 +6,7 @@
 #include "platform/runtime/activities/index.h"
 #include "platform/runtime/activities/project.h"
 #include "platform/runtime/datasetbuilder.h"
+#include "platform/runtime/fieldranges.h"
 #include "platform/runtime/rowwriter.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/datafile.h"
@@ -47,6 +48,7 @@ struct Wanted
     const char *fields = "unsigned4 id"; // of the right side
     bool isIndexOptional = false, isDataFileOptional = false, hasIndexRead = false;
     unsigned highestId = 1000; // of the index read
+    unsigned highestRight = 0; // id that the conditions on the index allow; 0: any
     uint64_t rowLimit = NoLimit64;
 } wanted;
 
@@ -96,8 +98,15 @@ struct KeyedJoin : CVundArgOf<IHVundKeyedJoinArg>
     }
     void createSegmentMonitors(IIndexReadContext *filters, const void *sent) override
     {
-        const uint32_t key = __builtin_bswap32(keyOf(readSent(sent).id));
-        filters->append(FFnone, createValueFilter(recordOf(keyLayout), 0, sizeof(key), &key));
+        const unsigned key = keyOf(readSent(sent).id);
+        if (wanted.highestRight) {
+            FieldRanges ranges;
+            REQUIRE(ranges.addIntegers(recordOf(keyLayout), "id", 0, wanted.highestRight));
+            REQUIRE(ranges.addIntegers(recordOf(keyLayout), "key", key, key));
+            return filters->append(recordOf(keyLayout), ranges);
+        }
+        const uint32_t stored = __builtin_bswap32(key);
+        filters->append(FFnone, createValueFilter(recordOf(keyLayout), 0, sizeof(stored), &stored));
     }
     bool indexMatches(const void *sent, const void *keyRow, IVundIndexCallback *) override
     {
@@ -338,6 +347,7 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
                 wanted.isTextSent = random.below(2);
                 wanted.fields = random.oneOf(fieldFormats);
                 wanted.hasIndexRead = random.below(4) == 0;
+                wanted.highestRight = random.oneOf({0u, 45u, 1000u});
 
                 mtu_size = random.oneOf({mtuBefore, 300u});
                 minPayloadSize = random.oneOf({payloadBefore, 30u});
@@ -356,7 +366,9 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
                 createFiles(right, way.numParts, isSuper);
 
                 Rows found = right;
-                std::erase_if(found, [&](Row row) { return keyOf(row.id) == 5; }); // helper says so
+                std::erase_if(found, [&](Row row) { // helper says so
+                    return keyOf(row.id) == 5 || (wanted.highestRight && row.id > wanted.highestRight);
+                });
                 std::string expected = joinNested(join, left, found);
                 if (!expected.starts_with("ERROR")) // just enough
                     wanted.rowLimit = uint64_t(std::count(expected.begin(), expected.end(), ','));
@@ -369,9 +381,10 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
                     << join.keep << " atmost " << join.atmost << " limit " << join.limit
                     << (wanted.isFull ? " full" : " half") << " dynamic " << wanted.isDynamic << " text "
                     << wanted.isTextSent << " super " << isSuper << " fields " << wanted.fields << " read "
-                    << wanted.hasIndexRead << " chunk " << indexReadChunkSize << " mtu " << mtu_size << " parts "
-                    << way.numParts << " channels " << way.numChannels << " simple " << way.isSimple << " agents "
-                    << way.throughAgents << "\nleft " << textOf(left) << "\nright " << textOf({right});
+                    << wanted.hasIndexRead << " up to " << wanted.highestRight << " chunk " << indexReadChunkSize
+                    << " mtu " << mtu_size << " parts " << way.numParts << " channels " << way.numChannels << " simple "
+                    << way.isSimple << " agents " << way.throughAgents << "\nleft " << textOf(left) << "\nright "
+                    << textOf({right});
             }
 }
 
