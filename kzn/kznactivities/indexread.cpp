@@ -86,8 +86,11 @@ private:
         rowLimit = readHelper.getRowLimit();
         stopAfter = readHelper.getChooseNLimit();
         processedBefore = processed;
-        if (!checkKeyedLimit(keyedLimit, keyedLimit < std::min(rowLimit, stopAfter)))
+        const bool isSought = steppingOffset && (seeks.query() || resent);
+        if (!checkKeyedLimit(keyedLimit, !isSought && keyedLimit < std::min(rowLimit, stopAfter)))
             return;
+        if (isSought) // it is ahead of its reader: the server counts the rows that are taken
+            keyedLimit = rowLimit = NoLimit64;
         OptimizedRowBuilder rowBuilder = createRowBuilder(output);
         forEachPart([&] {
             skipTo = seeks.query();

@@ -600,6 +600,8 @@ TEST_P(IndexReads, AreSought)
                     all);
             }
     indexReadChunkSize = chunkBefore;
+    constexpr uint64_t most = numPeople / stride + 1; // rows that the seeks can make
+    EXPECT_EQ(seek({.filter = {"city=2..20"}, .minAge = 30, .rowLimit = most, .keyedLimit = 4 * most}, 0, false), all);
     EXPECT_EQ(seek({.filter = {"city=10"}, .flags = VIRunfilteredtransform}, SSEFreturnMismatches, false),
               expect([](const Person &p) { return p.city == 10 && p.id % stride == 0; }));
 }
