@@ -1,4 +1,5 @@
 #include "platform/index/keyreader.h"
+#include <cstring>
 #include <lz4.h>
 
 namespace keyfile {
@@ -12,7 +13,8 @@ void KeyReader::attach(KeyFile *newFile)
     branchUse.clear();
     branches = nullptr;
     branch = nullptr;
-    leaf = LeafView();
+    static constexpr LeafView noLeaf; // copied, as processors are slow to begin the loop that would clear so much
+    memcpy(&leaf, &noLeaf, sizeof(leaf));
     file = newFile;
     parsed = wasRead = false;
     unpackedRows = places = 0;
