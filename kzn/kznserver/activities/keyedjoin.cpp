@@ -207,19 +207,22 @@ void CQuirnServerKeyedJoinBase::gatherStats(CRuntimeStatisticCollection &merged)
 const void *CQuirnServerKeyedJoinBase::nextRow()
 {
     ActivityTimer timer(activityStats, timeActivities);
-    putNext(single, true);
+    unsigned one = 1;
+    putNext(single, true, one);
     return single.take();
 }
 
 /// Rows that do not all go through a transform have their place in row memory.
-void CQuirnServerKeyedJoinBase::putNext(RowBatch &batch, bool isKept)
+void CQuirnServerKeyedJoinBase::putNext(RowBatch &batch, bool isKept, unsigned &most)
 {
     const bool needsMemory = isKept || (meta.getMetaFlags() & MDFneeddestruct) || has(JFtransformmatchesleft) ||
                              factory.getKind() == VAKkeyeddenormalize;
-    if (putJoined({batch, needsMemory ? rowAllocator.get() : nullptr}))
-        anyInGroup = true;
-    else
-        batch.addEnd();
+    const Output out{batch, needsMemory ? rowAllocator.get() : nullptr};
+    if (!putJoined(out))
+        return batch.addEnd();
+    anyInGroup = true;
+    while (--most && nextMatch(out)) {
+    }
 }
 
 void CQuirnServerKeyedJoinBase::countRow()

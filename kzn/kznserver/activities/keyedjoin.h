@@ -72,8 +72,9 @@ protected:
     virtual bool readMore() = 0;
 
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
-    /// Puts the next row, or the end of a group or of all, into the batch. `isKept`: the reader keeps his rows.
-    void putNext(RowBatch &out, bool isKept);
+    /// Puts the next row, or the end of a group or of all, into the batch, and up to `most` rows those that the same
+    /// left row gives. Takes them from `most`. `isKept`: the reader keeps his rows.
+    void putNext(RowBatch &out, bool isKept, unsigned &most);
     /// The current row has matches that were not joined yet.
     bool hasMatches() const { return current && nextRight < current->numMatches && kept < keepLimit; }
     bool has(unsigned flag) const { return factory.joinFlags & flag; }

@@ -58,8 +58,8 @@ protected:
         ActivityTimer timer(activityStats, timeActivities);
         stillWanted = wanted.most;
         do
-            putNext(rows, wanted.areKept);
-        while (!rows.hasEnd() && --stillWanted && (hasMatches() || batch->hasNext()));
+            putNext(rows, wanted.areKept, stillWanted);
+        while (!rows.hasEnd() && stillWanted && (hasMatches() || batch->hasNext()));
         stillWanted = anyNumber;
     }
     void doStart(unsigned parentExtractSize, const byte *newParentExtract, bool paused) override
