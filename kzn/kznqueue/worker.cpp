@@ -368,8 +368,9 @@ void CQuirnWorker::throwRemoteException(IException *taken, bool isUser)
         return;
     try {
         const unsigned mySubChannel = packet->queryHeader().findMySubChannel();
-        if (!isUser)
-            offerToOthers(e.get(), mySubChannel);
+        // Who only lacks the query may have it when the server asks again, as it does when the others are gone
+        if (!isUser && offerToOthers(e.get(), mySubChannel) && e->errorCode() == errorUnknownQuery)
+            return;
         sendException(e.get(), mySubChannel, isUser);
     } catch (...) {
         logCaught("Exception during throwRemoteException");
@@ -378,23 +379,24 @@ void CQuirnWorker::throwRemoteException(IException *taken, bool isUser)
 }
 
 /// This agent has failed. The others dropped the request when it was started here: it goes to them once more, while
-/// this agent ignores it, having failed.
-void CQuirnWorker::offerToOthers(IException *e, unsigned mySubChannel)
+/// this agent ignores it, having failed. False: there are no others.
+bool CQuirnWorker::offerToOthers(IException *e, unsigned mySubChannel)
 {
     QuirnPacketHeader &header = packet->queryHeader();
     logctx.logOperatorException(e, nullptr, 0, "Exception in agent for packet %s", header.toString().text());
     if (header.staysInProcess()) // the packet is the server's own
-        return;
+        return false;
     {
         LockScope block(actCrit);
         header.noteFailures(packetHeader); // what the server said meanwhile
     }
     header.setException(mySubChannel);
     if (header.allChannelsFailed())
-        return;
+        return false;
     if (doTrace(traceQuirnPackets))
         logctx.CTXLOG("resending packet from agent in case others want to try it");
     QOQ->sendPacket(packet.get(), logctx);
+    return true;
 }
 
 void CQuirnWorker::sendException(IException *e, unsigned mySubChannel, bool isUser)

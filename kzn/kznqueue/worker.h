@@ -73,7 +73,7 @@ private:
     void dropBeforeStart();
     void throwRemoteException(IException *taken, bool isUser);
     void endReader(const QuirnPacketHeader &header);
-    void offerToOthers(IException *e, unsigned mySubChannel);
+    bool offerToOthers(IException *e, unsigned mySubChannel);
     void sendException(IException *e, unsigned mySubChannel, bool isUser);
 
     QuirnQueue *queue = nullptr; // null: not a thread of one

@@ -268,6 +268,21 @@ TEST_F(Network, AQueryMayComeAfterItsRequest)
     EXPECT_EQ(rows, 5u);
 }
 
+/// One that never comes here is passed on to the others. When they are gone, the server asks again: it may have come.
+TEST_F(Network, AQueryThatDoesNotComeIsLeftToTheOthers)
+{
+    query.clear();
+    Request request;
+    send(makeRequest(request, 0));
+    EXPECT_THAT(received(), HasSubstr("retries=0003"));
+    EXPECT_EQ(replies(request, 1, 20), "none");
+    send(makeRequest(request, 0, 0, 12)); // nobody is left
+    EXPECT_EQ(request.receive().activityId, unsigned(QUIRN_EXCEPTION));
+    query.take(TestAgentQuery::load(1, body));
+    send(makeRequest(request, 0, 0, 5));
+    EXPECT_EQ(answer(request), "rows ");
+}
+
 TEST_F(Network, AgentsLetAWorkunitsQueryGo) { EXPECT_TRUE(isUnloadedOnAgents(1)); }
 
 TEST_F(Network, TheSecondAgentWaitsForTheFirst)
