@@ -87,16 +87,15 @@ protected:
     }
     /// Of the whole request; before the first row.
     void setLimits(IHVundCompoundExtra &limits);
-    /// For each row that was written; size 0 was none. False: the reply is complete.
+    /// For each row that was written; size 0 was none. False: the reply is complete. The row that a limit no longer
+    /// allows ends it: the server fails when it comes to that row, and not when it needs only those before.
     bool noteRow(size32_t size)
     {
         if (!size)
             return true;
         totalSizeSent += size;
-        if (++processed <= rowLimit)
-            return processed != stopAfter;
-        limitExceeded(false);
-        return false;
+        ++processed;
+        return processed <= rowLimit && processed != stopAfter;
     }
     /// Makes a row of the text at `pos` of the stream.
     template <class Transform> size32_t namingLine(offset_t pos, const Transform &transform) const

@@ -52,6 +52,9 @@ protected:
     bool checkKeyedLimit(uint64_t keyedLimit, bool alsoWhenLarge);
     /// Answers the server that a limit is exceeded. The activity has nothing more to do.
     void failLimit(bool keyed);
+    /// For each row that was written: whether the reply ends there. The one that a limit no longer allows is the
+    /// server's to refuse, as it may need only those before.
+    bool isLastRow(uint64_t rowLimit, uint64_t stopAfter) { return ++processed > rowLimit || processed == stopAfter; }
     /// Says where the next reply goes on. False: this one has to hold all.
     bool sendContinuation(IMessagePacker &output);
     /// Of this reply, at its end.

@@ -60,12 +60,8 @@ private:
     {
         checkStep();
         const size32_t size = normalizeHelper.transform(rowBuilder);
-        if (size && ++processed > rowLimit) {
-            failLimit(false);
-            return false;
-        }
         totalSizeSent += rowBuilder.writeToOutput(size, false);
-        return processed != stopAfter;
+        return !size || !isLastRow(rowLimit, stopAfter);
     }
 
     Helper &normalizeHelper = static_cast<Helper &>(indexHelper);

@@ -136,13 +136,9 @@ private:
         callback.finishedRow();
         if (tracesRows)
             logctx.CTXLOG("Returning seek row %s", hex(row + steppingOffset).c_str());
-        if (++processed > rowLimit) {
-            failLimit(false);
-            return Next::nothing;
-        }
         totalSizeSent += rowBuilder.writeToOutput(size, true);
         lastRowCompleteMatch = true;
-        if (processed == stopAfter)
+        if (isLastRow(rowLimit, stopAfter))
             return Next::nothing;
         const bool isBehindSeeks = steppingOffset && !seeks.query();
         const Next next = seeks.query() && has(SSEFonlyReturnFirstSeekMatch) ? leaveSeek() : Next::row;

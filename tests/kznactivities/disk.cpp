@@ -197,7 +197,7 @@ TEST_F(DiskActivities, ReadFilterAndGoOnAfterEachReply)
                       "3,c" + between + "4,d" + between + "5,e" + between + "6,f" + end);
         }
     indexReadChunkSize = 60000;
-    EXPECT_EQ(read({.condition = "id=3..", .rowLimit = 3}), "LIMIT");
+    EXPECT_EQ(read({.condition = "id=3..", .rowLimit = 2}), "3,c; 4,d; 5,e") << "the server refuses the last one";
 }
 
 TEST_F(DiskActivities, SendEachGroupInItsOwnReply)
@@ -239,7 +239,7 @@ TEST_F(DiskActivities, KeepTheChildrenOfARowTogether)
     indexReadChunkSize = 1;
     EXPECT_EQ(run<Normalizer>(VAKdisknormalize, {.condition = "id=2..3"}), "2,bb; 2,bb + 3,c; 3,c; 3,c + ");
     EXPECT_EQ(run<Normalizer>(VAKdisknormalize, {.condition = "id=2..3", .choose = 4}), "2,bb; 2,bb + 3,c; 3,c");
-    EXPECT_EQ(run<Normalizer>(VAKdisknormalize, {.condition = "id=2..3", .rowLimit = 4}), "2,bb; 2,bb + LIMIT");
+    EXPECT_EQ(run<Normalizer>(VAKdisknormalize, {.condition = "id=2..3", .rowLimit = 3}), "2,bb; 2,bb + 3,c; 3,c");
 }
 
 TEST_F(DiskActivities, FindNothingInAMissingOptionalFile)

@@ -441,6 +441,7 @@ TEST_P(IndexReads, PassOverRowsBeforeAPage)
     Wanted limited = cities;
     limited.rowLimit = 50;
     EXPECT_EQ(read(limited, 60, 1), "ERROR 1: too many rows");
+    EXPECT_EQ(read(limited, 49, 1), rowsOf(ofCities)[49]);
     limited = cities;
     limited.keyedLimit = 50;
     EXPECT_EQ(read(limited, 60, 1), "ERROR 2: too many keys");
