@@ -162,8 +162,15 @@ void KeyedLookup::readKey(unsigned partNo, uint64_t token)
         const unsigned most = limits.mostRows(found);
         return most ? keys.nextRows(most) : KeyRows();
     };
-    KeyRows rows = nextRows();
-    for (aimNext(); rows.count; rows = rows.areLast ? KeyRows() : nextRows())
+    const bool isFound = limits.mostRows(found) && keys.nextMatch();
+    aimNext(); // while the memory of the first row comes
+    KeyRows rows;
+    if (isFound) {
+        rows.first = keys.queryRow();
+        rows.count = 1;
+        rows.apart = keys.queryRowSize();
+    }
+    for (; rows.count; rows = rows.areLast ? KeyRows() : nextRows())
         for (unsigned i = 0; i < rows.count; ++i) {
             checkAbort();
             ++found.candidates;
