@@ -12,6 +12,8 @@
 #include "platform/runtime/kinds.h"
 #include "platform/threads/semaphore.h"
 
+#include <cerrno>
+
 namespace {
 
 bool mayLogStartStopError(IQuirnAgentContext *ctx)
@@ -471,6 +473,14 @@ const IResolvedFile *CQuirnServerActivity::resolveLFNFlat(const char *filename, 
 
 // ---- Failures ----------------------------------------------------------------------------------------------------
 
+/// The machine had no memory or no thread left. What a query fails with by itself may have any code.
+static bool isScarcity(const IException &e)
+{
+    const int code = e.errorCode();
+    const bool isSystems = e.errorAudience() == MSGAUD_operator && (code == EAGAIN || code == ENOMEM);
+    return !dynamic_cast<const IUserException *>(&e) && (code == errorOutOfMemory || isSystems);
+}
+
 Owned<IException> takeFailure(IQuirnAgentContext &ctx)
 {
     Owned<IException> failure;
@@ -481,10 +491,12 @@ Owned<IException> takeFailure(IQuirnAgentContext &ctx)
             throw;
         failure.take(e);
     } catch (...) {
-        failure.take(makeError(errorInternal, "Unknown exception caught"));
+        failure.take(takeCaught(errorInternal, "Unknown exception caught"));
     }
     if (IException *reason = ctx.getReasonToEnd())
         throw reason;
+    if (isScarcity(*failure)) // the input has rows, which would be missing without a word
+        throw failure.detach();
     return failure;
 }
 

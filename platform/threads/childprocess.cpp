@@ -401,9 +401,13 @@ public:
             baseMessage(baseWarning, "Could not start %s: %s", title ? title : arguments[0], strerror(refused));
             return false;
         }
-        {
+        try {
             LockScope block(startLock);
             child = std::make_shared<Child>(pid, newProcessGroup);
+        } catch (...) { // no memory: nobody else would end it
+            kill(newProcessGroup ? -pid : pid, SIGKILL);
+            waitpid(pid, nullptr, 0);
+            throw;
         }
         toChild = std::move(in.in);
         if (toChild)

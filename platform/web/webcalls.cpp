@@ -341,7 +341,8 @@ void WebCalls::callForRow(HttpClient &client, const void *row)
         callHosts(client, row);
     } catch (IException *e) {
         Owned<IException> failure(e);
-        if (stopping || !callHelper || !allocator || !(helper.getCallFlags() & SCFonfail))
+        const bool lacksMemory = dynamic_cast<IOutOfMemoryException *>(e); // which is no answer of the service
+        if (lacksMemory || stopping || !callHelper || !allocator || !(helper.getCallFlags() & SCFonfail))
             throw failure.detach();
         check(); // the end of the run is none of the call's failures
         RtlDynamicRowBuilder builder(allocator);

@@ -103,21 +103,23 @@ private:
 
 TEST(Catch, LeavesNothingOrTheHelpersRow)
 {
-    auto run = [](const char *kind, const char *rows, bool fails, bool raises = true) {
+    auto run = [](const char *kind, const char *rows, int failure, bool raises = true) {
         TestGraph graph(("<Activity id='1' kind='inlinetable'/><Activity id='2' in='1' kind='" + std::string(kind) +
                          "'/><Activity id='3' kind='workunitwrite' in='2'/>")
                             .c_str());
         graph.rows(1, idLayout, rows).helper(2, [=] { return new Catch(raises); });
-        if (fails)
-            graph.failure(1, 42, "cannot");
+        if (failure)
+            graph.failure(1, failure, "cannot");
         return graph.run();
     };
     for (const char *kind : {"catch", "skipcatch", "createrowcatch"})
-        EXPECT_EQ(run(kind, "1; 2; 3", false), "1; 2; 3") << kind;
-    EXPECT_EQ(run("catch", "1; 2", true), "ERROR 5: caught");
-    EXPECT_EQ(run("catch", "1; 2", true, false).substr(0, 11), "ERROR 1413:");
-    EXPECT_EQ(run("skipcatch", "1; 2", true), "");
-    EXPECT_EQ(run("createrowcatch", "1; 2", true), "42");
+        EXPECT_EQ(run(kind, "1; 2; 3", 0), "1; 2; 3") << kind;
+    EXPECT_EQ(run("catch", "1; 2", 42), "ERROR 5: caught");
+    EXPECT_EQ(run("catch", "1; 2", 42, false).substr(0, 11), "ERROR 1413:");
+    EXPECT_EQ(run("skipcatch", "1; 2", 42), "");
+    EXPECT_EQ(run("createrowcatch", "1; 2", 42), "42");
+    for (const char *kind : {"catch", "skipcatch", "createrowcatch"}) // its rows are there, but for want of memory
+        EXPECT_EQ(run(kind, "1; 2", errorOutOfMemory), "ERROR 1412: cannot") << kind;
 }
 
 TEST(Catch, TakesFailuresOfTheStart)
