@@ -89,8 +89,10 @@ private:
         const bool isSought = steppingOffset && (seeks.query() || resent);
         if (!checkKeyedLimit(keyedLimit, !isSought && keyedLimit < std::min(rowLimit, stopAfter)))
             return;
-        if (isSought) // it is ahead of its reader: the server counts the rows that are taken
-            keyedLimit = rowLimit = NoLimit64;
+        if (isSought)
+            keyedLimit = NoLimit64;
+        if (steppingOffset) // it is ahead of its reader, who may seek from now on: the server counts what he takes
+            rowLimit = NoLimit64;
         OptimizedRowBuilder rowBuilder = createRowBuilder(output);
         forEachPart([&] {
             skipTo = seeks.query();

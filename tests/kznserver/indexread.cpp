@@ -250,12 +250,15 @@ class Seeker : public CQuirnServerActivity, private IMultipleStepSeekInfo
 {
 public:
     Seeker(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory, IProbeManager *probeManager,
-           unsigned flags, bool isAhead)
-        : CQuirnServerActivity(ctx, factory, probeManager), extra(flags, isAhead ? this : nullptr)
+           unsigned flags, bool isAhead, bool beginsPlainly)
+        : CQuirnServerActivity(ctx, factory, probeManager), extra(flags, isAhead ? this : nullptr),
+          beginsPlainly(beginsPlainly)
     {
     }
     const void *nextRow() override
     {
+        if (beginsPlainly && !place && !held)
+            held.take(inputStream->nextRow());
         for (; place < numPeople; place += stride) {
             const Seek seek{place, 0};
             while (!atEnd && (!held || idOf(held.get()) < place || !isMatch)) {
@@ -298,6 +301,7 @@ private:
     const void *querySeek(unsigned i) const override { return &ahead[i]; }
 
     const SmartStepExtra extra;
+    const bool beginsPlainly; // as joins do, that look at the first row of each side
     unsigned place = 0;
     bool isMatch = true, atEnd = false;
     quirnmem::OwnedRow held;
@@ -354,10 +358,10 @@ protected:
         const std::string result = graph.run();
         return result.substr(0, result.find(" (in ")); // who failed
     }
-    std::string seek(const Wanted &now, unsigned flags, bool isAhead)
+    std::string seek(const Wanted &now, unsigned flags, bool isAhead, bool beginsPlainly = false)
     {
         seeker = [=](auto *ctx, auto *factory, auto *probes) {
-            return new Seeker(ctx, factory, probes, flags, isAhead);
+            return new Seeker(ctx, factory, probes, flags, isAhead, beginsPlainly);
         };
         return run<SteppedPeople>(VAKindexread, now);
     }
@@ -603,6 +607,7 @@ TEST_P(IndexReads, AreSought)
     indexReadChunkSize = chunkBefore;
     constexpr uint64_t most = numPeople / stride + 1; // rows that the seeks can make
     EXPECT_EQ(seek({.filter = {"city=2..20"}, .minAge = 30, .rowLimit = most, .keyedLimit = 4 * most}, 0, false), all);
+    EXPECT_EQ(seek({.filter = {"city=2..20"}, .minAge = 30, .rowLimit = most}, 0, false, true), all);
     EXPECT_EQ(seek({.filter = {"city=10"}, .flags = VIRunfilteredtransform}, SSEFreturnMismatches, false),
               expect([](const Person &p) { return p.city == 10 && p.id % stride == 0; }));
 }
