@@ -8,6 +8,7 @@
 #include "platform/workunit/workunit.h"
 
 #include <atomic>
+#include <cstring>
 #include <functional>
 #include <set>
 #include <string>
@@ -101,7 +102,8 @@ public:
         if (isGivenBack)
             return;
         try {
-            const bool isDone = StoredWorkUnit::hasEnded(wuid.get());
+            // An event that comes while a run ends in a wait puts the workunit into a queue anew before it tells so
+            const bool isDone = StoredWorkUnit::hasEnded(wuid.get()) || isInJobQueue(wuid.get(), std::stoll(id));
             queue.changeItem(id, [isDone](IPropertyTree &all, IPropertyTree &item) {
                 if (isDone)
                     all.removeChild(&item);
@@ -226,13 +228,19 @@ private:
 };
 } // namespace
 
-bool isInJobQueue(const char *wuid)
+bool isInJobQueue(const char *wuid, int64_t after)
 {
     std::vector<StoreEntry> queues;
     getStoreBackend()->readAll({"JobQueues"}, queues);
-    for (StoreEntry &queue : queues)
-        if (queue.tree.length() && Owned<IPropertyTree>(deserializePTree(queue.tree))->findChild("Item", "@wuid", wuid))
-            return true;
+    for (StoreEntry &queue : queues) {
+        if (!queue.tree.length())
+            continue;
+        const Owned<IPropertyTree> all(deserializePTree(queue.tree));
+        for (const IPropertyTree &item : eachMatch(*all, "Item"))
+            if (const char *its = item.queryAttribute("@wuid");
+                its && !strcmp(its, wuid) && item.readInt64("@id") > after)
+                return true;
+    }
     return false;
 }
 

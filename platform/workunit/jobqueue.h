@@ -26,6 +26,7 @@ public:
     virtual void requeue(IJobQueueItem *item) = 0; // back to the front
     virtual void disconnect() = 0;
 };
-bool isInJobQueue(const char *wuid); // any, taken or not
+/// Any, taken or not. `after`: as an item that is newer than that one.
+bool isInJobQueue(const char *wuid, int64_t after = -1);
 /// A comma list of names; earlier names are served first, then higher priorities, then older items.
 IJobQueue *createJobQueue(const char *names);

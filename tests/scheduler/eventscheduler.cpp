@@ -36,6 +36,10 @@ TEST_F(Events, ReachThoseWhoWaitForThem)
     EXPECT_EQ(pusher->push("arrived", "x", nullptr), 0u); // nobody waits
 
     std::string any = addWaiting("fast", "Arrived", nullptr), some = addWaiting("slow", "arrived", "*file1*");
+    Owned<IJobQueue> queue(createJobQueue("jobs"));
+    queue->connect();
+    queue->enqueue(any.c_str(), 0);
+    Owned<IJobQueueItem> ending(queue->dequeue(0)); // its run has told its end, and not yet left the queue
     EXPECT_EQ(pusher->push("other", "<Event>file1</Event>", nullptr), 0u);
     EXPECT_EQ(pusher->push("arrived", "<Event>file2</Event>", nullptr), 1u);
     EXPECT_EQ(pusher->push("arrived", "<Event>file1</Event>", "fast"), 1u);
@@ -46,8 +50,7 @@ TEST_F(Events, ReachThoseWhoWaitForThem)
     EXPECT_STREQ(entry->queryTree()->queryText("Event[2]"), "<Event>file1</Event>");
 
     // Each went back to its queue once, whatever came after.
-    Owned<IJobQueue> queue(createJobQueue("jobs"));
-    queue->connect();
+    ending.clear();
     Owned<IJobQueueItem> first(queue->dequeue(0)), second(queue->dequeue(0)), third(queue->dequeue(0));
     ASSERT_TRUE(first && second);
     EXPECT_EQ(first->queryWorkunitId(), any);
