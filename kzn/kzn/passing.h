@@ -8,5 +8,5 @@ inline bool mayPass(const IException &e)
 {
     const int code = e.errorCode();
     return code == errorNoReply || code == errorUnknownQuery || code == errorNoFileReply ||
-           code == errorServerAborted || dynamic_cast<const IOutOfMemoryException *>(&e);
+           code == errorServerAborted || code == errorOutOfMemory; // activities wrap errors, and agents send them
 }

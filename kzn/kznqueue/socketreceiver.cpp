@@ -80,6 +80,15 @@ static bool hasQuery(const QuirnPacketHeader &header)
     return bool(Owned<IQueryFactory>(getQueryFactory(header.queryHash, header.channel)));
 }
 
+/// Nobody else can go ahead of an agent that is alone on its channel. A workunit's query is loaded by each that is
+/// asked, which may take longer than a server waits for a sign.
+static bool mayAcknowledge(const QuirnPacketHeader &header, const ISerializedQuirnQueryPacket &request)
+{
+    constexpr byte ofWorkunit = LOGGING_FLAGSPRESENT | LOGGING_WUID;
+    const byte *trace = request.queryTraceInfo();
+    return header.subChannels[1].isNull() || (trace && (*trace & ofWorkunit) == ofWorkunit) || hasQuery(header);
+}
+
 /// A thread that waits for packets.
 class QuirnSocketQueueManager::Reader final : public Thread
 {
@@ -475,7 +484,7 @@ void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, const Socket
     if (acknowledgeAllRequests ? !header.isSpecial() : retries && !(testAgentFailure & dontAcknowledgeRetries)) {
         if (!retries)
             unacknowledged.push_back({Linked(packet.get()), header, mySubChannel, msTick() + acknowledgeAfter()});
-        else if (hasQuery(header)) // the server has waited long enough
+        else if (mayAcknowledge(header, *packet)) // the server has waited long enough
             acknowledge(header, mySubChannel);
     }
     if (header.isSpecial())
@@ -522,7 +531,7 @@ void QuirnSocketQueueManager::acknowledgeDue()
         if (!next.request->IsShared()) // it is over
             continue;
         // What it may yet leave to another agent, whose reply may get lost, it does not answer for
-        if (isHeldBack(next.header, next.mySubChannel) || !hasQuery(next.header))
+        if (isHeldBack(next.header, next.mySubChannel) || !mayAcknowledge(next.header, *next.request))
             unacknowledged.push_back({next.request, next.header, next.mySubChannel, msTick() + acknowledgeAfter()});
         else
             acknowledge(next.header, next.mySubChannel);

@@ -368,8 +368,10 @@ void CQuirnWorker::throwRemoteException(IException *taken, bool isUser)
         return;
     try {
         const unsigned mySubChannel = packet->queryHeader().findMySubChannel();
-        // Who only lacks the query may have it when the server asks again, as it does when the others are gone
-        if (!isUser && offerToOthers(e.get(), mySubChannel) && e->errorCode() == errorUnknownQuery)
+        // Who only lacks the query may have it when the server asks again, as it does when the others are gone. That of
+        // a workunit does not come by itself
+        const bool mayCome = e->errorCode() == errorUnknownQuery && !*logctx.queryWuid();
+        if (!isUser && offerToOthers(e.get(), mySubChannel) && mayCome)
             return;
         sendException(e.get(), mySubChannel, isUser);
     } catch (...) {

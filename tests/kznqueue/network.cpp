@@ -125,11 +125,14 @@ protected:
         }
         return all;
     }
-    /// The next reply that has rows: on a busy machine an acknowledgement may come before it.
+    /// The next reply that has rows: on a busy machine acknowledgements may come before it.
     static std::string answer(Request &request, unsigned ms = 5000)
     {
-        std::string reply = replies(request, 1, ms);
-        return reply == "alive " ? replies(request, 1, ms) : reply;
+        std::string reply;
+        do
+            reply = replies(request, 1, ms);
+        while (reply == "alive ");
+        return reply;
     }
 
     const ServerIdentifier me = nodeAt(1), other = nodeAt(2);
@@ -266,6 +269,17 @@ TEST_F(Network, AQueryMayComeAfterItsRequest)
     for (int i = 0; i < 10 && rows < 5; ++i) // on a busy machine some are acknowledged first
         rows += replies(request, 1) == "rows ";
     EXPECT_EQ(rows, 5u);
+}
+
+/// Its server would give up while agents load it.
+TEST_F(Network, RequestsOfWorkunitsAreAcknowledgedBeforeTheirQueryIsLoaded)
+{
+    query.clear();
+    Request request;
+    MemoryBuffer packet = makeRequest(request, 0, 0, 5);
+    packet.writeAt(sizeof(QuirnPacketHeader), byte(LOGGING_FLAGSPRESENT | LOGGING_WUID));
+    send(packet);
+    EXPECT_EQ(replies(request, 1), "alive ");
 }
 
 /// One that never comes here is passed on to the others. When they are gone, the server asks again: it may have come.
