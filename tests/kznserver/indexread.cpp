@@ -368,11 +368,13 @@ protected:
     std::string read(const Wanted &now = {}) { return run<People>(VAKindexread, now); }
     Owned<IResolvedFile> writePeople(unsigned numParts) const
     {
-        if (numSubFiles == 1 && !hasOtherLayout)
+        if (numSubFiles == 1 && !hasOtherLayout && !hasWholeFile)
             return people().write(directory, numParts);
         Owned<IResolvedFileCreator> all(createResolvedFile("everybody", nullptr, true));
         for (unsigned i = 0; i < numSubFiles; ++i)
             all->addSubFile(people().write(directory, numParts).get());
+        if (hasWholeFile)
+            all->addSubFile(people().write(directory).get());
         if (hasOtherLayout)
             all->addSubFile(TestIndex("bigunsigned2 city; bigunsigned4 id; payload: string5 name; unsigned4 age; "
                                       "bigunsigned8 place @fileposition",
@@ -394,6 +396,7 @@ protected:
     bool hasFile = true;
     unsigned numSubFiles = 1;
     bool hasOtherLayout = false; // one more sub file
+    bool hasWholeFile = false;   // one more, of one part
     // One of them stands between the read and the result, when set.
     ActivityMaker seeker;
     std::pair<uint64_t, uint64_t> page{0, 0}; // rows before it, and on it
@@ -502,6 +505,13 @@ TEST_P(IndexReads, EndWithTheRowsThatAreChosenBeforeALimit)
     }
     EXPECT_EQ(run<Count>(VAKindexcount, {.minAge = 50, .rowLimit = 3, .chooseN = 3}), "3");
     EXPECT_EQ(run<Copies>(VAKindexnormalize, {.rowLimit = 3, .chooseN = 3}), "25,c; 50,c; 50,c");
+}
+
+TEST_P(IndexReads, CountRowsAndNotPartsForALimit)
+{
+    hasWholeFile = true;
+    for (const Wanted &now : {Wanted{.filter = {"id=25"}, .rowLimit = 2}, Wanted{.filter = {"id=25"}, .chooseN = 2}})
+        EXPECT_EQ(run<Copies>(VAKindexnormalize, now), "25,c; 25,c");
 }
 
 TEST_P(IndexReads, NeedAFileUnlessItIsOptional)

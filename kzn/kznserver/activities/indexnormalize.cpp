@@ -17,6 +17,7 @@ protected:
         rowLimit = readHelper.getRowLimit();
         chooseNLimit = readHelper.getChooseNLimit();
         keyedLimit = keyedLimitOf(readHelper);
+        made = 0;
         processAllKeys(rowLimit, noRowLimit, chooseNLimit); // a key may have any number of rows
     }
     bool processSingleKey(Owned<IKeyManager> keys, bool) override
@@ -37,13 +38,14 @@ protected:
 
 private:
     /// Also when the adaptor is going to meet the limit.
-    bool isEnough() const { return accepted >= chooseNLimit || accepted > rowLimit; }
+    bool isEnough() const { return made >= chooseNLimit || made > rowLimit; }
     void addChildren(const byte *keyRow, CRowArrayMessageResult &result)
     {
         for (bool more = readHelper.first(keyRow); more && !isEnough(); more = readHelper.next()) {
             RtlDynamicRowBuilder builder(rowAllocator.get());
             if (const size32_t size = readHelper.transform(builder)) {
                 ++accepted;
+                ++made;
                 result.append(builder.finish(size));
             } else {
                 ++rejected;
@@ -52,6 +54,7 @@ private:
     }
 
     uint64_t rowLimit = NoLimit64, chooseNLimit = NoChooseLimit;
+    uint64_t made = 0; // rows of keys that are read here; `accepted` also counts the parts that agents read
 };
 
 } // namespace
