@@ -29,13 +29,14 @@ template <class N> static bool readNumber(std::string_view text, N &value)
 
 int64_t requestInt(ICodeContext *ctx, const char *name)
 {
-    char first[24]; // padded with blanks
-    ctx->getResultStringF(sizeof(first), first, name, unsigned(ResultSequenceStored));
-    const std::string_view given(first, sizeof(first));
+    unsigned length;
+    char *given;
+    ctx->getResultString(length, given, name, unsigned(ResultSequenceStored));
+    const RtlText owned(given);
     int64_t value = 0;
-    if (given.ends_with(' ') && readNumber(given.substr(0, given.find_last_not_of(' ') + 1), value))
+    if (readNumber({given, length}, value))
         return value;
-    const std::string text = requestText(ctx, name);
+    const std::string text(given, length);
     const std::string_view number = trimmed(text);
     if (number.empty() || readNumber(number, value))
         return value;

@@ -100,7 +100,8 @@ TEST(StoredValues, NumbersOfARequestAreNumbers)
         EXPECT_EQ(requestReal(&run.code(), "n"), real) << text;
         EXPECT_EQ(requestInt(&run.code(), "none"), 0);
     }
-    for (const char *text : {"abc", "12abc", "true", "0x10", "9223372036854775808", "1.5", "1e30"}) {
+    for (const char *text :
+         {"abc", "12abc", "12                      x", "true", "0x10", "9223372036854775808", "1.5", "1e30"}) {
         RequestRun run(*query, ("<Query><n>" + std::string(text) + "</n></Query>").c_str());
         EXPECT_THAT(errorOf([&] { requestInt(&run.code(), "n"); }), StartsWith("1409: n has to be a whole number"));
     }
