@@ -1,11 +1,7 @@
 #include "platform/threads/lock.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <linux/futex.h>
-#include <sys/syscall.h>
-#include <unistd.h>
 
 #ifdef QUIRN_DEBUG
 void MutexHolder::endProcess()
@@ -15,34 +11,14 @@ void MutexHolder::endProcess()
 }
 #endif
 
-static void pauseBriefly()
-{
-#if defined(__x86_64__)
-    __builtin_ia32_pause();
-#endif
-}
-
-static_assert(sizeof(std::atomic<int>) == sizeof(int), "the kernel looks at the plain number");
-
 /// Whoever waited leaves the lock as wanted: there may be others.
 void BriefMutex::wait()
 {
-    constexpr unsigned looks = 100; // most hold it for less
-    for (unsigned i = 0; i < looks; ++i) {
-        pauseBriefly();
-        State now = state.load(std::memory_order_relaxed);
-        if (now == isFree && state.compare_exchange_strong(now, isHeld, std::memory_order_acquire))
-            return;
-    }
-    constexpr long longestNs = 10'000'000;
-    timespec sleep{0, 50'000};
-    while (state.exchange(isWanted, std::memory_order_acquire) != isFree) {
-        syscall(SYS_futex, &state, FUTEX_WAIT_PRIVATE, isWanted, &sleep, nullptr, 0);
-        sleep.tv_nsec = std::min(2 * sleep.tv_nsec, longestNs);
-    }
+    while (state.exchange(isWanted, std::memory_order_acquire) != isFree)
+        state.wait(isWanted, std::memory_order_relaxed);
 }
 
-void BriefMutex::wake() { syscall(SYS_futex, &state, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0); }
+void BriefMutex::wake() { state.notify_one(); }
 
 // `state` counts the threads that read. A writer first takes `writers`, then sets the high bit, which stops new
 // readers, and waits until the last reader has gone.

@@ -149,14 +149,10 @@ public:
         holder.set();
         return true;
     }
-    /// A plain store takes a twentieth of the time of an exchange. It may hide that somebody wants the lock since this
-    /// very moment: so nobody sleeps for long without a look.
     void leave() LEAVES_LOCK()
     {
         holder.clear();
-        const bool isAwaited = state.load(std::memory_order_relaxed) == isWanted;
-        state.store(isFree, std::memory_order_release);
-        if (isAwaited)
+        if (state.exchange(isFree, std::memory_order_release) == isWanted)
             wake();
     }
 

@@ -45,7 +45,6 @@ TEST(CriticalSection, WakesEveryWaiter)
     EXPECT_EQ(entered, 8 * 2000);
 }
 
-// Each leave may miss a thread that wants the lock at that very moment.
 TEST(BriefMutex, LetsEverybodyInSoonWhoWantsItWhileItIsLeft)
 {
     BriefMutex lock;
