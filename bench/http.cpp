@@ -21,7 +21,7 @@
 namespace {
 
 unsigned numRows = 10000000;
-constexpr unsigned rounds = 3, roundSeconds = 2, steadyRounds = 10, clientThreads = 4;
+constexpr unsigned rounds = 3, roundSeconds = 2, steadyRounds = 30, clientThreads = 4;
 
 uint64_t keyAt(uint64_t i) { return i; }
 std::string textOf(uint64_t key) // as redis-benchmark writes it
@@ -141,11 +141,20 @@ private:
     std::thread thread;
 };
 
-Waits waitsAt(uint16_t port, double rate)
+struct SteadyWaits
 {
-    Waits best;
-    for (unsigned round = 0; round < steadyRounds; ++round)
-        best = std::min(best, waitSteadily(port, rate, randomPath));
+    Waits alone, besideScan;
+};
+
+/// Of the best rounds, by turns: others on this machine can disturb it for many seconds.
+SteadyWaits waitsAt(uint16_t port, double rate)
+{
+    SteadyWaits best;
+    for (unsigned round = 0; round < steadyRounds; ++round) {
+        best.alone = std::min(best.alone, waitSteadily(port, rate, randomPath));
+        Scanner scanner(port);
+        best.besideScan = std::min(best.besideScan, waitSteadily(port, rate, randomPath));
+    }
     return best;
 }
 
@@ -186,12 +195,7 @@ void measure()
     }
     for (unsigned clients : {8, 16}) // more take longer to warm up than they gain
         ofPostgres = std::max(ofPostgres, postgres.lookups(clients));
-    const Waits alone = waitsAt(node.port, ofNode / 2);
-    Waits besideScan;
-    {
-        Scanner scanner(node.port);
-        besideScan = waitsAt(node.port, ofNode / 2);
-    }
+    const auto [alone, besideScan] = waitsAt(node.port, ofNode / 2);
     const double inProcess = secondsInProcess(*index);
 
     printf("# Lookups a second: %.0f; PostgreSQL %.0f, Redis %.0f\n", ofNode, ofPostgres, ofRedis);
