@@ -48,6 +48,28 @@ bool addNumber(const RtlFieldType &type, byte *total, const RtlFieldType &moreTy
     return rtlStoreNumber(type, total, type.getDecimal(total) + moreType.getDecimal(more));
 }
 
+/// With `scale` digits after the point, the last rounded half away from zero. The divisor is not 0.
+RtlDecimal divideExactly(const RtlDecimal &dividend, const RtlDecimal &divisor, unsigned scale)
+{
+    constexpr unsigned half = 19; // digits of a product's factors that 128 bits have room for
+    const unsigned more = scale + divisor.scale, fewer = dividend.scale;
+    unsigned __int128 by = divisor.digits, rest = dividend.digits;
+    if (more < fewer && __builtin_mul_overflow(by, rtlPowerOf10(fewer - more), &by))
+        return {0, scale, false};
+    unsigned missing = more > fewer ? more - fewer : 0; // digits of the quotient behind those of the dividend
+    if (missing <= half && rest < rtlPowerOf10(half)) {
+        rest *= rtlPowerOf10(missing);
+        missing = 0;
+    }
+    unsigned __int128 digits = rest / by;
+    for (rest %= by; missing && digits < rtlPowerOf10(MaxDecimalDigits); missing--) {
+        rest *= 10;
+        digits = digits * 10 + rest / by;
+        rest %= by;
+    }
+    return {digits + (rest >= by - rest), scale, dividend.negative != divisor.negative};
+}
+
 const struct One // what a counted row adds
 {
     One()
@@ -292,14 +314,23 @@ size32_t RtlTotals::merge(ARowBuilder &total, const void *partial) const
 /// From the exact sums each time, so that nothing is rounded twice. Nothing by nothing is 0.
 void RtlTotals::divide(byte *total) const
 {
+    const auto placeOf = [&](const RtlField &part) { return total + totals.offsetOf(total, part); };
     const auto valueOf = [&](const RtlField &part) {
-        const byte *at = total + totals.offsetOf(total, part);
+        const byte *at = placeOf(part);
         const bool isPlain = isWhole(part.type) && !part.type.isSigned;
         return isPlain ? double(rtlLoadWhole(part.type, at)) : part.type.getReal(at);
     };
+    const auto isExact = [](const RtlField &part) { return part.type.kind != RtlTypeKind::real; };
     for (const Quotient &one : quotients) {
         const RtlFieldType &type = one.total->type;
-        byte *at = total + totals.offsetOf(total, *one.total);
+        byte *at = placeOf(*one.total);
+        if (isExact(*one.total) && isExact(*one.dividend) && isExact(*one.divisor)) {
+            const RtlDecimal divisor = one.divisor->type.getDecimal(placeOf(*one.divisor));
+            const RtlDecimal dividend = one.dividend->type.getDecimal(placeOf(*one.dividend));
+            if (!rtlStoreNumber(type, at, divisor.digits ? divideExactly(dividend, divisor, type.precision) : divisor))
+                failTotal(*one.total, false);
+            continue;
+        }
         const double divisor = valueOf(*one.divisor), quotient = divisor != 0 ? valueOf(*one.dividend) / divisor : 0.0;
         if (type.kind == RtlTypeKind::real && type.size == sizeof quotient)
             memcpy(at, &quotient, sizeof quotient);

@@ -59,6 +59,43 @@ TEST_F(RowTest, TotalsAreExactOrFail)
     }
 }
 
+TEST_F(RowTest, MeansOfExactNumbersAreRoundedOnce)
+{
+    struct
+    {
+        const char *type, *sum, *count, *mean, *wanted;
+    } cases[] = {
+        {"decimal9_2", "344.95", "2", "decimal9_2", "172.48"}, // no double is half way between two cents
+        {"decimal9_2", "-344.95", "2", "decimal9_2", "-172.48"},
+        {"unsigned4", "29", "8", "decimal9_2", "3.63"},
+        {"unsigned4", "2", "3", "decimal9_0", "1"},
+        {"decimal9_4", "1.0049", "1", "decimal9_2", "1.00"},
+        {"decimal9_2", "7.00", "0", "decimal9_2", "0.00"},
+        {"decimal32_2", "100000000000000000000000000000.01", "3", "decimal32_4", "3109: "}, // 29 digits and 4
+        {"decimal32_2", "10000000000000000000000000000.01", "3", "decimal32_4", "3333333333333333333333333333.3367"},
+        {"unsigned8", "18446744073709551615", "18446744073709551615", "decimal32_30",
+         "1.000000000000000000000000000000"},
+        {"real8", "0.5", "4", "decimal9_3", "0.125"},
+    };
+    for (auto &one : cases) {
+        const std::string sums = std::string(one.type) + " sum; unsigned8 count";
+        Owned<IOutputMetaData> rows(createRecordMeta(sums.c_str()));
+        Owned<IOutputMetaData> totals(createRecordMeta((sums + "; " + one.mean + " mean").c_str()));
+        const RtlTotals made(*rows->queryTypeInfo(), "", *totals->queryTypeInfo(), "mean = sum / count");
+        RtlDynamicRowBuilder total(&allocatorOf(totals.get()));
+        const OwnedRow row = make(rows.get(), [&](RtlRowWriter &out) {
+            return out.put(std::string_view(one.sum)).put(std::string_view(one.count)).finish();
+        });
+        StringBuffer mean;
+        const std::string error = errorOf([&] {
+            made.addFirst(total, row.get());
+            const RtlDynRow result(*totals->queryTypeInfo(), total.row());
+            result.queryRecord().typeOf(2).appendText(result.queryField(2), mean);
+        });
+        EXPECT_EQ((error.empty() ? mean.text() : error).substr(0, strlen(one.wanted)), one.wanted) << one.sum;
+    }
+}
+
 TEST_F(RowTest, ATotalHoldsItsWholeKey)
 {
     Owned<IOutputMetaData> rows(createRecordMeta("string town")), totals(createRecordMeta("string4 town; unsigned4 n"));
