@@ -8,6 +8,7 @@
 #include "platform/runtime/datasetbuilder.h"
 #include "platform/runtime/fieldranges.h"
 #include "platform/runtime/rowwriter.h"
+#include "platform/threads/cpu.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/datafile.h"
 #include "tests/kit/helpers.h"
@@ -50,7 +51,9 @@ struct Wanted
     unsigned highestId = 1000; // of the index read
     unsigned highestRight = 0; // id that the conditions on the index allow; 0: any
     uint64_t rowLimit = NoLimit64;
+    bool isSlow = false; // as lookups that wait for a disk are: others help
 } wanted;
+std::atomic<unsigned> numLookingUp{0}; // threads in a slow join
 
 /// What the agents compare with, as a number or a text.
 size32_t writeSent(ARowBuilder &out, const void *left)
@@ -92,6 +95,10 @@ struct KeyedJoin : CVundArgOf<IHVundKeyedJoinArg>
     size32_t extractIndexReadInput(ARowBuilder &out, const void *left) override { return writeSent(out, left); }
     bool leftRowCanMatch(const void *left) override
     {
+        if (wanted.isSlow && !std::exchange(hasBegun, true)) {
+            ++numLookingUp;
+            sleepMs(10);
+        }
         if (rowOf(left).id == unfit)
             throwError(6, "unfit");
         return keyOf(rowOf(left).id) != 5;
@@ -187,6 +194,7 @@ struct KeyedJoin : CVundArgOf<IHVundKeyedJoinArg>
         REQUIRE(count == 2 && idOf(rows[1]) == idOf(rows[0]) + 1);
         return {idOf(rows[0])};
     }
+    bool hasBegun = false; // to look rows up
 };
 constexpr std::initializer_list<const char *> fieldFormats{"unsigned4 id", "string text", "dataset{unsigned4 id} ids"};
 
@@ -400,12 +408,15 @@ TEST_F(KeyedJoins, OfLongInputsKeepOrderAndGroups)
     for (const JoinCase &join : {JoinCase{VAKkeyedjoin, JFleftouter}, JoinCase{VAKkeyeddenormalize},
                                  JoinCase{VAKkeyedjoin, JFmatchAbortLimitSkips, 0, 0, 3}})
         for (const size_t numGroups : {1, 400}) {
+            wanted.isSlow = !wanted.isSlow;
+            numLookingUp = 0;
             wanted.join = join;
             wanted.isGrouped = numGroups > 1;
             Groups left(numGroups);
             for (unsigned i = 0; i < 9000; ++i)
                 left[i * numGroups / 9000].push_back({random.below(90)});
             EXPECT_EQ(run(textOf(left), {1, 1}), joinNested(join, left, found));
+            EXPECT_TRUE(!wanted.isSlow || numLookingUp > 1 || getAffinityCpus() == 1);
             EXPECT_EQ(run(textOf(left), {1, 1}, [](TestGraph &graph) { graph.failure(1, 5, "broken"); }),
                       "ERROR 5: broken");
         }
@@ -452,6 +463,7 @@ struct FirstRows : CVundArgOf<IHVundFirstNArg>
 TEST_F(KeyedJoins, FailWhenItIsTheTurnOfTheRow)
 {
     wanted.join.kind = VAKkeyedjoin;
+    wanted.isSlow = true;
     createFiles(rowsWithKeys(1, 4), 1);
     behind = "<Activity id='9' kind='firstn' in='7'/><Activity id='8' kind='workunitwrite' in='9'/>";
     for (const unsigned place : {0, 40, 64, 500, 511, 512, 2999}) {
@@ -506,6 +518,7 @@ TEST_F(KeyedJoins, FindOnAnAgentWhatItsChannelHas)
 TEST_F(KeyedJoins, MayBeLeftEarly)
 {
     wanted.join.kind = VAKkeyedjoin;
+    wanted.isSlow = true;
     behind = "<Activity id='9' kind='firstn' in='7'/><Activity id='8' kind='workunitwrite' in='9'/>";
     std::string left = "12,0";
     for (unsigned i = 1; i < 3000; ++i)

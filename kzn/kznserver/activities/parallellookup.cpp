@@ -1,4 +1,5 @@
 #include "kzn/kznserver/activities/parallellookup.h"
+#include "platform/core/clock.h"
 #include "platform/threads/carry.h"
 #include "platform/threads/cpu.h"
 
@@ -69,11 +70,16 @@ void ParallelLookup::joinThreads()
     helpers.clear();
 }
 
+/// By what the lookups before have taken: most take less than a microsecond, and to wake a thread takes as long as many
+/// of them. Those that bring many matches, or wait for a disk, are worth it sooner.
 unsigned ParallelLookup::countUsefulThreads() const
 {
-    constexpr size_t fewest = 3 * pieceSize; // that are worth waking a thread
+    static const uint64_t worthwhile = nsToCycles(200000); // for each thread
     const size_t begun = numBegun;
-    return numHelping || numFound > maxFound / 2 || begun >= rows.size() ? 0 : unsigned((rows.size() - begun) / fewest);
+    if (numHelping || numFound > maxFound / 2 || begun >= rows.size() || !numTimed)
+        return 0;
+    const size_t left = rows.size() - begun;
+    return unsigned(std::min(left / pieceSize, left * cyclesOfTimed / numTimed / worthwhile));
 }
 
 void ParallelLookup::start(const std::vector<KeyedLookup *> &lookups, unsigned numThreads, CoreShare &&taken)
@@ -128,7 +134,7 @@ void ParallelLookup::lookUpNext(KeyedLookup &lookup)
     Piece &piece = pieces[number];
     while (!piece.isDone) {
         const bool isBegun = numBegun > numTaken;
-        if ((isBegun && numFound >= maxFound) || !lookUpPiece(lookup))
+        if ((isBegun && numFound >= maxFound) || !lookUpTimed(lookup))
             piece.isDone.wait(false);
     }
     if (piece.end == numTaken)
@@ -146,12 +152,22 @@ size_t ParallelLookup::increase(std::atomic<size_t> &number, size_t more) const
     return before;
 }
 
-/// False: all have their thread.
-bool ParallelLookup::lookUpPiece(KeyedLookup &lookup)
+/// By the consumer, who notes what it takes. False: all pieces have their thread.
+bool ParallelLookup::lookUpTimed(KeyedLookup &lookup)
+{
+    const uint64_t begun = cycleCount();
+    const size_t done = lookUpPiece(lookup);
+    numTimed += done;
+    cyclesOfTimed += cycleCount() - begun;
+    return done;
+}
+
+/// Answers how many rows it has had. 0: all pieces have their thread.
+size_t ParallelLookup::lookUpPiece(KeyedLookup &lookup)
 {
     const size_t first = increase(numBegun, pieceSize);
     if (first >= rows.size())
-        return false;
+        return 0;
     Piece &piece = pieces[first / pieceSize];
     lookup.keepMatchesIn(piece.matches);
     const size_t end = std::min(first + pieceSize, rows.size());
@@ -182,5 +198,5 @@ bool ParallelLookup::lookUpPiece(KeyedLookup &lookup)
         piece.isDone = true;
         piece.isDone.notify_one();
     }
-    return true;
+    return end - first;
 }

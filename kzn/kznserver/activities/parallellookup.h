@@ -80,7 +80,8 @@ private:
         ParallelLookup &owner;
         KeyedLookup &lookup;
     };
-    bool lookUpPiece(KeyedLookup &lookup);
+    bool lookUpTimed(KeyedLookup &lookup);
+    size_t lookUpPiece(KeyedLookup &lookup);
     size_t increase(std::atomic<size_t> &number, size_t more) const;
     void startHelper(KeyedLookup &lookup);
     void joinThreads();
@@ -90,9 +91,10 @@ private:
     IEngineRowAllocator &matchAllocator;
     std::vector<LookedUpRow> rows;
     std::deque<Piece> pieces;
-    size_t numTaken = 0, numReady = 0; // the consumer's
-    std::atomic<size_t> numBegun{0};   // rows of pieces that have their thread
-    std::atomic<size_t> numFound{0};   // matches that are in memory
+    size_t numTaken = 0, numReady = 0;        // the consumer's
+    uint64_t numTimed = 0, cyclesOfTimed = 0; // rows that he looked up since the beginning, and what they took
+    std::atomic<size_t> numBegun{0};          // rows of pieces that have their thread
+    std::atomic<size_t> numFound{0};          // matches that are in memory
 
     std::vector<Owned<Helper>> helpers;
     std::atomic<unsigned> numHelping{0};
