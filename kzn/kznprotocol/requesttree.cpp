@@ -261,7 +261,10 @@ void SanitizedText::set(const IPropertyTree *newTree, bool hideValues)
 
 const char *SanitizedText::write(StringBuffer &out, bool hidesValues) const
 {
-    if (tree && out.isEmpty())
-        toXML(tree.get(), out, 0, hidesValues ? ptw_oneLine | ptw_hideValues : ptw_oneLine);
+    constexpr unsigned roomForMost = 250;
+    if (!tree || !out.isEmpty())
+        return out.text();
+    out.ensureCapacity(roomForMost);
+    toXML(tree.get(), out, 0, hidesValues ? ptw_oneLine | ptw_hideValues : ptw_oneLine);
     return out.text();
 }

@@ -59,11 +59,12 @@ bool NameValueSet::sameName(const Entry &entry, std::string_view name) const
 
 void NameValueSet::set(const char *name, const char *value)
 {
-    auto matches = [this, wanted = view(name)](const Entry &entry) { return sameName(entry, wanted); };
+    const std::string_view wanted = view(name);
+    auto matches = [&](const Entry &entry) { return sameName(entry, wanted); };
     auto first = std::find_if(entries.begin(), entries.end(), matches);
     if (first == entries.end()) {
         if (value)
-            add(name, value);
+            add(wanted, value);
         return;
     }
     std::string next(value ? value : ""); // a copy first: both texts may lie in the entries
@@ -72,18 +73,17 @@ void NameValueSet::set(const char *name, const char *value)
         first->value = std::move(next);
 }
 
-void NameValueSet::add(const char *name, const char *value)
+void NameValueSet::add(std::string_view name, std::string_view value)
 {
     if (entries.empty())
         entries.reserve(4);
-    entries.emplace_back(view(name), view(value));
+    entries.emplace_back(name, value);
 }
 
-const char *NameValueSet::get(const char *name) const
+const char *NameValueSet::get(std::string_view name) const
 {
-    const std::string_view wanted = view(name);
     for (const Entry &entry : entries)
-        if (sameName(entry, wanted))
+        if (sameName(entry, name))
             return entry.value.c_str();
     return nullptr;
 }

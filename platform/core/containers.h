@@ -522,18 +522,22 @@ public:
     /// Replaces every value of that name; a null value removes them.
     void set(const char *name, const char *value);
     /// Keeps repeats; get gives the first.
-    void add(const char *name, const char *value);
+    void add(std::string_view name, std::string_view value);
     /// Null when there is none.
-    const char *get(const char *name) const;
+    const char *get(std::string_view name) const;
+    const char *get(const char *name) const { return get(std::string_view(name ? name : "")); }
     bool has(const char *name) const { return get(name) != nullptr; }
     /// Sets every name of the other; names that it lacks stay.
     void copyFrom(const NameValueSet &other);
     unsigned count() const { return unsigned(entries.size()); }
-    /// visit(name, value), in order.
+    /// visit(name, value), in order. Both end in a zero character.
     template <class F> void forEach(F visit) const
     {
         for (const Entry &entry : entries)
-            visit(entry.name.c_str(), entry.value.c_str());
+            if constexpr (std::is_invocable_v<F, std::string_view, std::string_view>)
+                visit(std::string_view(entry.name), std::string_view(entry.value));
+            else
+                visit(entry.name.c_str(), entry.value.c_str());
     }
 
 private:

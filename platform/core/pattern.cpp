@@ -17,12 +17,15 @@ TextPattern::TextPattern(const char *expression, bool ignoreCase) : expression(e
     engine = std::make_unique<re2::RE2>(pieceOf(this->expression.length(), this->expression.get()), options);
     if (!engine->ok())
         throwErrorf(errorBadPattern, "Invalid pattern \"%s\": %s", source(), engine->error().c_str());
+    findFirstBytes();
 }
 
 TextPattern::~TextPattern() = default;
 
 bool TextPattern::found(size_t length, const char *text) const
 {
+    if (length && !mayFindBehind(*text)) // access rules for commands are asked about every query
+        return false;
     return engine->Match(pieceOf(length, text), 0, length, re2::RE2::UNANCHORED, nullptr, 0);
 }
 
@@ -57,12 +60,13 @@ static bool isAnchored(const char *expression)
     return true;
 }
 
-bool TextPattern::mayFindBehind(char first) const
+void TextPattern::findFirstBytes()
 {
     std::string lowest, highest; // of what it finds, cut to one byte
     if (!isAnchored(source()) || !engine->PossibleMatchRange(&lowest, &highest, 1) || lowest.empty())
-        return true;
-    return byte(first) >= byte(lowest[0]) && byte(first) <= byte(highest[0]);
+        return;
+    lowestFirst = byte(lowest[0]);
+    highestFirst = byte(highest[0]);
 }
 
 int TextPattern::groupNumber(const char *name) const

@@ -29,12 +29,15 @@ public:
     /// groups[0] is the whole match; positions count from the start of the text.
     bool find(size_t length, const char *text, unsigned from, TextSpan *groups, unsigned maxGroups) const;
     /// False only when it is found in no text that begins with this character.
-    bool mayFindBehind(char first) const;
+    bool mayFindBehind(char first) const { return byte(first) >= lowestFirst && byte(first) <= highestFirst; }
     /// -1 when there is none.
     int groupNumber(const char *name) const;
     const char *source() const { return expression.get(); }
 
 private:
+    void findFirstBytes();
+
+    byte lowestFirst = 0, highestFirst = UINT8_MAX; // of the texts that it may be found in
     StringAttr expression;
     std::unique_ptr<re2::RE2> engine;
 };

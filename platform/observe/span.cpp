@@ -10,7 +10,8 @@
 #include <string>
 #include <vector>
 
-static constinit std::atomic<bool> spanLogging{false};
+constinit std::atomic<bool> observe::spanLogging{false};
+using observe::spanLogging;
 void setSpanLogging(bool on) { spanLogging.store(on, std::memory_order_relaxed); }
 
 namespace {
@@ -80,17 +81,7 @@ struct TraceIds
     explicit TraceIds(const NameValueSet *headers)
     {
         if (headers)
-            headers->forEach([this](const char *header, const char *value) {
-                if (equalNoCase(header, "traceparent")) {
-                    readTraceParent(value);
-                } else if (equalNoCase(header, "Global-Id")) {
-                    if (acceptId(value))
-                        globalId = value;
-                } else if (equalNoCase(header, "Caller-Id")) {
-                    if (acceptId(value))
-                        callerId = value;
-                }
-            });
+            readHeaders(*headers);
         if (!(traceHigh | traceLow)) {
             traceHigh = randomId();
             traceLow = randomId();
@@ -104,6 +95,23 @@ struct TraceIds
     char localId[17] = "";
 
 private:
+    void readHeaders(const NameValueSet &headers)
+    {
+        headers.forEach([this](std::string_view header, std::string_view value) {
+            auto is = [header](std::string_view name) {
+                return header.size() == name.size() && equalNoCase(header.data(), name.data());
+            };
+            if (is("traceparent")) {
+                readTraceParent(value.data());
+            } else if (is("Global-Id")) {
+                if (acceptId(value.data()))
+                    globalId = value;
+            } else if (is("Caller-Id")) {
+                if (acceptId(value.data()))
+                    callerId = value;
+            }
+        });
+    }
     // "00-", 32 hexadecimal digits of the trace, "-", 16 of the parent span, "-", 2 of flags.
     void readTraceParent(const char *text)
     {
@@ -225,7 +233,7 @@ private:
             return;
         recording = std::make_unique<Recording>();
         recording->name = name ? name : "";
-        recording->startNs = started ? started->ns : nsTick();
+        recording->startNs = started && started->ns ? started->ns : nsTick();
     }
 
     static const char *orNull(const char *text) { return *text ? text : nullptr; }

@@ -5,6 +5,7 @@
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
 
+#include <atomic>
 #include <cstdint>
 
 class NameValueSet;
@@ -27,15 +28,17 @@ public:
     [[nodiscard]] virtual ISpan *createChild(const char *name) = 0;     // new reference; inherits the ids
 };
 
-/// When a request began: taken when its first block has been read.
-struct SpanTimeStamp
-{
-    uint64_t ns = nsTick();
-};
-
 namespace observe {
 ISpan *queryNullSpan(); // borrowed
-}
+extern constinit std::atomic<bool> spanLogging;
+} // namespace observe
+
+/// When a request began: taken when its first block has been read. 0 while nobody will see it.
+struct SpanTimeStamp
+{
+    uint64_t ns = observe::spanLogging.load(std::memory_order_relaxed) ? nsTick() : 0;
+};
+
 [[nodiscard]] ISpan *getNullSpan(); // new reference, never null; records nothing, and so do its children
 
 /// New reference. The headers ("traceparent", "Global-Id", "Caller-Id", in any case) come from the client and may be

@@ -9,6 +9,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
+#include <new>
 
 namespace quirnmem {
 
@@ -44,15 +46,20 @@ struct Inspection
     bool any;
 };
 
-/// How many rows a pool has made. Threads spread over the cells; the first that comes to a cell counts without atomic
-/// operations.
+/// How many rows a pool has made. The first thread has a cell of its own, and the others spread over some more, which
+/// most pools do without. The first that comes to a cell counts without atomic operations.
 class RowCounter
 {
 public:
+    RowCounter() = default;
+    ~RowCounter() { delete[] further.load(std::memory_order_relaxed); }
+    RowCounter(const RowCounter &) = delete;
+    RowCounter &operator=(const RowCounter &) = delete;
+
     /// False: `add` has to do it.
     bool addSimply(uint32_t thread)
     {
-        Cell &cell = cells[thread % std::size(cells)];
+        Cell &cell = cellOf(thread);
         const uint64_t before = cell.own.load(std::memory_order_relaxed);
         if (cell.thread.load(std::memory_order_relaxed) != thread || isTimeToLook(before))
             return false;
@@ -63,7 +70,9 @@ public:
     bool add()
     {
         uint32_t thread = myHands ? myHands->thread : 0;
-        Cell &cell = cells[thread % std::size(cells)];
+        if (thread && !first.belongsTo(thread))
+            makeFurther();
+        Cell &cell = cellOf(thread);
         uint64_t before;
         if (thread && cell.belongsTo(thread)) {
             before = cell.own.load(std::memory_order_relaxed);
@@ -75,9 +84,10 @@ public:
     }
     uint64_t total() const
     {
-        uint64_t sum = 0;
-        for (const Cell &cell : cells)
-            sum += cell.own.load(std::memory_order_relaxed) + cell.others.load(std::memory_order_relaxed);
+        uint64_t sum = first.total();
+        if (const Cell *more = further.load(std::memory_order_acquire))
+            for (unsigned i = 0; i < numFurther; i++)
+                sum += more[i].total();
         return sum;
     }
 
@@ -91,16 +101,35 @@ private:
             uint32_t now = thread.load(std::memory_order_relaxed);
             return now == asking || (!now && thread.compare_exchange_strong(now, asking, std::memory_order_relaxed));
         }
+        uint64_t total() const { return own.load(std::memory_order_relaxed) + others.load(std::memory_order_relaxed); }
         std::atomic<uint64_t> own{0};
         std::atomic<uint32_t> thread{0};
         std::atomic<uint64_t> others{0};
         char apart[40];
     };
     static_assert(sizeof(Cell) == 64);
+    static constexpr unsigned numFurther = 8;
     static bool isTimeToLook(uint64_t before) { return before % 1024 == 1023; }
+    Cell &cellOf(uint32_t thread)
+    {
+        if (__builtin_expect(first.thread.load(std::memory_order_relaxed) == thread, 1))
+            return first;
+        Cell *more = further.load(std::memory_order_acquire);
+        return more ? more[thread % numFurther] : first;
+    }
+    void makeFurther()
+    {
+        if (further.load(std::memory_order_relaxed))
+            return;
+        std::unique_ptr<Cell[]> made(new (std::nothrow) Cell[numFurther]); // without them the first one serves all
+        Cell *known = nullptr;
+        if (further.compare_exchange_strong(known, made.get(), std::memory_order_acq_rel))
+            made.release();
+    }
 
     char apart[48]; // what all threads read stands before the counter, and would share the first cell's line
-    Cell cells[8];
+    Cell first;
+    std::atomic<Cell *> further{nullptr};
 };
 
 /// Rows of one owner: what both kinds of pools and the manager's plain rows share.

@@ -85,20 +85,47 @@ IEngineRowAllocator *AllocatorBase::getChildAllocator(IOutputMetaData *childMeta
     return made.detach();
 }
 
+/// A pool that is made for the first row. Many activities hand on rows that others have made, or write them where no
+/// pool is needed.
+template <class Pool> class PoolWhenUsed
+{
+public:
+    PoolWhenUsed() = default;
+    ~PoolWhenUsed() { releaseIfSet(query()); }
+    PoolWhenUsed(const PoolWhenUsed &) = delete;
+    PoolWhenUsed &operator=(const PoolWhenUsed &) = delete;
+
+    Pool *query() const { return made.load(std::memory_order_acquire); } // null: there are no rows
+    template <class Make> Pool &use(Make make)
+    {
+        Pool *known = query();
+        return __builtin_expect(known != nullptr, 1) ? *known : *keep(Owned<Pool>(make()));
+    }
+
+private:
+    Pool *keep(Owned<Pool> pool)
+    {
+        Pool *others = nullptr; // another thread may have been faster
+        return made.compare_exchange_strong(others, pool.get(), std::memory_order_acq_rel) ? pool.detach() : others;
+    }
+
+    std::atomic<Pool *> made{nullptr};
+};
+
 class FixedAllocator : public AllocatorBase
 {
 public:
     FixedAllocator(IRowAllocatorMetaActIdCache *cache, IRowManager &rowManager, IOutputMetaData *meta,
                    unsigned activityId, unsigned heapFlags)
         : AllocatorBase(cache, rowManager, meta, activityId, heapFlags), size(meta->getFixedSize()),
-          needsEnd(meta->getMetaFlags() & MDFneeddestruct),
-          pool(rowManager.createPool(size, activityId, heapFlags, needsEnd ? this : nullptr))
+          needsEnd(meta->getMetaFlags() & MDFneeddestruct)
     {
     }
     void *createRow(size32_t &capacity) override
     {
         capacity = size;
-        return pool->allocate();
+        auto make = [this] { return rowManager.createPool(size, activityId, heapFlags, needsEnd ? this : nullptr); };
+        return pool.use(make).allocate();
     }
     void *growRow(void *, size32_t, size32_t needed, size32_t &) override
     {
@@ -110,16 +137,28 @@ public:
             HeapletBase::armEnd(row);
         return row;
     }
-    void gatherStats(CRuntimeStatisticCollection &into) override { pool->gatherStats(into); }
-    void releaseAllRows() override { pool->freeAll(); }
-    void trim() override { pool->trim(); }
+    void gatherStats(CRuntimeStatisticCollection &into) override
+    {
+        if (IRowPool *made = pool.query())
+            made->gatherStats(into);
+    }
+    void releaseAllRows() override
+    {
+        if (IRowPool *made = pool.query())
+            made->freeAll();
+    }
+    void trim() override
+    {
+        if (IRowPool *made = pool.query())
+            made->trim();
+    }
 
 private:
     void endRow(void *row) override { meta->destruct(static_cast<byte *>(row)); }
 
     const size32_t size;
     const bool needsEnd;
-    const Owned<IRowPool> pool;
+    PoolWhenUsed<IRowPool> pool;
 };
 
 class VariableAllocator : public AllocatorBase
@@ -128,22 +167,21 @@ public:
     VariableAllocator(IRowAllocatorMetaActIdCache *cache, IRowManager &rowManager, IOutputMetaData *meta,
                       unsigned activityId, unsigned heapFlags, bool alwaysEnds = false)
         : AllocatorBase(cache, rowManager, meta, activityId, heapFlags), initialSize(meta->getRecordSize(nullptr)),
-          needsEnd(alwaysEnds || (meta->getMetaFlags() & MDFneeddestruct)),
-          pool(rowManager.createVariablePool(initialSize, activityId, heapFlags, needsEnd ? this : nullptr))
+          needsEnd(alwaysEnds || (meta->getMetaFlags() & MDFneeddestruct))
     {
     }
     void *createRow(size32_t &capacity) override
     {
         const size32_t size = capacity ? std::max(capacity, initialSize) : expectedSize.load(std::memory_order_relaxed);
-        return pool->allocate(size, capacity);
+        return usePool().allocate(size, capacity);
     }
     void *growRow(void *row, size32_t used, size32_t needed, size32_t &capacity) override
     {
-        return pool->grow(row, used, needed, capacity);
+        return usePool().grow(row, used, needed, capacity);
     }
     const void *finalizeRow(void *row, size32_t size, size32_t) override
     {
-        void *finished = pool->finish(row, size);
+        void *finished = usePool().finish(row, size);
         const size32_t expected = expectedSize.load(std::memory_order_relaxed);
         if (size > expected || finished != row)
             expectedSize.store(std::clamp(size, initialSize, std::max(initialSize, mostExpected)),
@@ -152,16 +190,34 @@ public:
             HeapletBase::armEnd(finished);
         return finished;
     }
-    void gatherStats(CRuntimeStatisticCollection &into) override { pool->gatherStats(into); }
-    void releaseAllRows() override { pool->freeAll(); }
-    void trim() override { pool->trim(); }
+    void gatherStats(CRuntimeStatisticCollection &into) override
+    {
+        if (IVariableRowPool *made = pool.query())
+            made->gatherStats(into);
+    }
+    void releaseAllRows() override
+    {
+        if (IVariableRowPool *made = pool.query())
+            made->freeAll();
+    }
+    void trim() override
+    {
+        if (IVariableRowPool *made = pool.query())
+            made->trim();
+    }
 
 protected:
     void endRow(void *row) override { meta->destruct(static_cast<byte *>(row)); }
+    IVariableRowPool &usePool()
+    {
+        return pool.use([this] {
+            return rowManager.createVariablePool(initialSize, activityId, heapFlags, needsEnd ? this : nullptr);
+        });
+    }
 
     const size32_t initialSize;
     const bool needsEnd;
-    const Owned<IVariableRowPool> pool;
+    PoolWhenUsed<IVariableRowPool> pool;
 
 private:
     /// Rows of unknown size begin as large as the last one became, so that few have to move while they are built.
@@ -183,7 +239,7 @@ public:
         const size32_t size = std::max(capacity, initialSize);
         if (size > UINT32_MAX - sizeof(Seal))
             throwOutOfMemory(size);
-        void *row = pool->allocate(size + sizeof(Seal), capacity);
+        void *row = usePool().allocate(size + sizeof(Seal), capacity);
         capacity -= sizeof(Seal);
         return row;
     }
@@ -191,13 +247,13 @@ public:
     {
         if (needed > UINT32_MAX - sizeof(Seal))
             throwOutOfMemory(needed);
-        void *grown = pool->grow(row, used, needed + sizeof(Seal), capacity);
+        void *grown = usePool().grow(row, used, needed + sizeof(Seal), capacity);
         capacity -= sizeof(Seal);
         return grown;
     }
     const void *finalizeRow(void *row, size32_t size, size32_t) override
     {
-        row = pool->finish(row, size + sizeof(Seal));
+        row = usePool().finish(row, size + sizeof(Seal));
         Seal seal{size, checksum(row, size)};
         memcpy(sealOf(row), &seal, sizeof(seal));
         HeapletBase::armEnd(row);

@@ -95,9 +95,7 @@ StringBuffer HttpReply::encodedName() const
 
 StringBuffer &HttpReply::startMember(TextMarkupFormat memberMarkup, bool isError)
 {
-    // Enough for most, and for what is written here. The heap is slower to give pieces of more than 4 KiB.
-    static constexpr unsigned firstRoom = 0x0F00;
-    static constexpr unsigned longest = 0x10000;  // that still grows
+    static constexpr unsigned longest = 0x10000; // that still grows
     if (text.length() >= longest)
         keepText();
     text.ensureCapacity(firstRoom);

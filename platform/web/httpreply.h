@@ -12,10 +12,16 @@
 class HttpReply
 {
 public:
+    HttpReply() {} // not defaulted: reset would clear all of it first
     void reset()
     {
+        StringBuffer room;
+        if (text.length() < firstRoom)
+            room = std::move(text); // the next reply finds it
         std::destroy_at(this);
         std::construct_at(this);
+        room.clear();
+        text = std::move(room);
     }
     void begin(const HttpHelper &http) // after reset; not HTTP: inactive
     {
@@ -50,6 +56,9 @@ public:
     }
 
 private:
+    // Enough for most replies. The heap is slower to give pieces of more than 4 KiB.
+    static constexpr unsigned firstRoom = 0x0F00;
+
     bool isSoap() const { return envelope; }
     bool isJson() const { return modeSet && sent == MarkupFmt_JSON; }
     StringBuffer encodedName() const; // of the query, for the markup

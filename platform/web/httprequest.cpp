@@ -1,4 +1,5 @@
 #include "platform/web/httprequest.h"
+#include "platform/core/plainbytes.h"
 #include "platform/web/socketinput.h"
 
 #include <algorithm>
@@ -81,9 +82,10 @@ void HttpRequestReader::readRequestLine(std::string_view line)
     request.headAlone = method == "HEAD";
 }
 
+static bool isBlank(char c) { return c == ' ' || c == '\t'; }
+
 static std::string_view trimmed(std::string_view text)
 {
-    auto isBlank = [](char c) { return c == ' ' || c == '\t'; };
     while (!text.empty() && isBlank(text.front()))
         text.remove_prefix(1);
     while (!text.empty() && isBlank(text.back()))
@@ -91,30 +93,38 @@ static std::string_view trimmed(std::string_view text)
     return text;
 }
 
-/// What is read as text would end at a zero character.
-static void decode(std::string_view text, StringBuffer &out, bool plusIsBlank)
+/// Most texts are as they were sent, and need no copy; others are decoded in `room`. What is read as text would end at
+/// a zero character.
+static std::string_view decode(std::string_view text, StringBuffer &room, bool plusIsBlank)
 {
-    const unsigned start = out.length();
-    decodeURL(text, out, plusIsBlank);
-    if (memchr(out.text() + start, 0, out.length() - start))
+    const char *end = text.data() + text.size();
+    if (skipPlain<'%', '+'>(text.data(), end) == end)
+        return text;
+    room.clear();
+    decodeURL(text, room, plusIsBlank);
+    if (memchr(room.text(), 0, room.length()))
         throw badRequest;
+    return {room.text(), room.length()};
+}
+
+/// Takes the text up to the next separator away.
+static std::string_view cut(std::string_view &text, char separator)
+{
+    const std::string_view before = text.substr(0, text.find(separator));
+    text.remove_prefix(std::min(before.size() + 1, text.size()));
+    return before;
 }
 
 /// name=value&name=value
 static void readParameters(std::string_view text, NameValueSet &out)
 {
-    StringBuffer name, value;
+    StringBuffer nameRoom, valueRoom;
     while (!text.empty()) {
-        size_t end = std::min(text.find('&'), text.size());
-        std::string_view pair = text.substr(0, end);
-        text.remove_prefix(std::min(end + 1, text.size()));
-        size_t equals = std::min(pair.find('='), pair.size());
-        name.clear();
-        value.clear();
-        decode(pair.substr(0, equals), name, true);
-        decode(pair.substr(std::min(equals + 1, pair.size())), value, true);
-        if (!name.isEmpty())
-            out.add(name.text(), value.text());
+        std::string_view value = cut(text, '&');
+        const std::string_view name = decode(cut(value, '='), nameRoom, true);
+        value = decode(value, valueRoom, true);
+        if (!name.empty())
+            out.add(name, value);
     }
 }
 
@@ -149,14 +159,14 @@ void HttpRequestReader::readTarget(std::string_view target)
     std::string_view path = target.substr(0, question);
     request.path.ensureCapacity(path.size()); // each "/" becomes a zero: it does not move while nodes point to it
     request.pathNodes.reserve(4);
+    StringBuffer decoded;
     while (path.size() > 1) {
         path.remove_prefix(1);
         size_t end = std::min(path.find('/'), path.size());
-        const unsigned start = request.path.length();
-        decode(path.substr(0, end), request.path, false);
-        refuseUntidy({request.path.text() + start, request.path.length() - start});
-        request.path.append('\0');
-        request.pathNodes.push_back(request.path.text() + start);
+        const std::string_view node = decode(path.substr(0, end), decoded, false);
+        refuseUntidy(node);
+        request.pathNodes.push_back(request.path.text() + request.path.length());
+        request.path.append(node.size(), node.data()).append('\0');
         path.remove_prefix(end);
     }
 }
@@ -164,16 +174,15 @@ void HttpRequestReader::readTarget(std::string_view target)
 void HttpRequestReader::addField(std::string_view line)
 {
     const size_t colon = line.find(':');
-    const StringBuffer name(std::min(colon, line.size()), line.data());
+    const std::string_view name = line.substr(0, colon);
     // A blank in the name, or in front of a line that goes on, is read in different ways elsewhere.
-    if (colon == line.npos || name.isEmpty() || strpbrk(name.text(), " \t"))
+    if (colon == line.npos || name.empty() || std::any_of(name.begin(), name.end(), isBlank))
         throw badRequest;
-    const std::string_view rest = trimmed(line.substr(colon + 1));
-    const StringBuffer value(rest.size(), rest.data());
-    if (const char *before = request.headers.get(name.text()))
-        request.headers.set(name.text(), (std::string(before) + ", " + value.text()).c_str());
+    const std::string_view value = trimmed(line.substr(colon + 1));
+    if (const char *before = request.headers.get(name))
+        request.headers.set(std::string(name).c_str(), std::string(before).append(", ").append(value).c_str());
     else
-        request.headers.add(name.text(), value.text());
+        request.headers.add(name, value);
 }
 
 void HttpRequestReader::readFraming()

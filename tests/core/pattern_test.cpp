@@ -39,12 +39,12 @@ TEST(TextPattern, EmptyTextAndBadExpression)
     }
 }
 
-/// What it says of a text without reading it holds for all texts up to four characters.
+/// What it says of a text without reading it holds for short texts of each beginning.
 TEST(TextPattern, KnowsWhereNothingIsFound)
 {
     EXPECT_FALSE(Owned<TextPattern>(new TextPattern("^(control|debug):", true))->mayFindBehind('<'));
-    std::vector<std::string> texts = {"<"};
-    for (size_t i = 0; i < 40; i++)
+    std::vector<std::string> texts = {"", "a", "B", "<"};
+    for (size_t i = 1; i < 40; i++)
         for (char next : {'a', 'B', '<'})
             texts.push_back(texts[i] + next);
     const char *pieces[] = {"^", "a",   "b",    "<",   "(",   ")", "|", "*",   "?",
@@ -62,11 +62,10 @@ TEST(TextPattern, KnowsWhereNothingIsFound)
             e->Release();
             continue;
         }
-        if (pattern->mayFindBehind('<'))
-            continue;
-        numExcluded++;
+        numExcluded += !pattern->mayFindBehind('<');
         for (const std::string &text : texts)
-            ASSERT_FALSE(pattern->found(text.size(), text.data())) << expression << " in " << text;
+            ASSERT_EQ(pattern->found(text.size(), text.data()), pattern->find(text.size(), text.data(), 0, nullptr, 0))
+                << expression << " in " << text;
     }
     EXPECT_GT(numExcluded, 500u);
 }
