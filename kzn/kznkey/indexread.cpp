@@ -81,9 +81,3 @@ void CIndexTransformCallback::dropBlobs()
         keyManager->dropBlobs();
 }
 
-void CIndexTransformCallback::setManager(IKeyManager *borrowed, const IContextLogger *logger)
-{
-    finishedRow();
-    keyManager = borrowed;
-    ctx = logger;
-}

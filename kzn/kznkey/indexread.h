@@ -62,7 +62,13 @@ public:
         if (cleanupRequired)
             dropBlobs();
     }
-    void setManager(IKeyManager *borrowed, const IContextLogger *logger); // null: no row
+    void setManager(IKeyManager *borrowed, const IContextLogger *logger) // null: no row
+    {
+        finishedRow();
+        keyManager = borrowed;
+        ctx = logger;
+    }
+
 private:
     void dropBlobs();
 

@@ -1,5 +1,4 @@
 #include "platform/index/keyfilter.h"
-#include "platform/runtime/fieldranges.h"
 #include <algorithm>
 #include <cstring>
 
@@ -50,7 +49,7 @@ void KeyFilter::start(size32_t keySize)
     oneStretch = true;
     singleBytes = keyEnd = 0;
     conditions.clear();
-    pieces.clear();
+    stretchForm = 0;
     usedValues = 0;
     stretch.resize(2 * size_t(keySize));
 }
@@ -92,17 +91,15 @@ void KeyFilter::endStretch()
     memset(stretch.data() + keyedSize + keyEnd, 0xFF, keyedSize - keyEnd);
 }
 
-bool KeyFilter::compile(const RtlRecord &record, const FieldRanges &given, size32_t keySize,
+void KeyFilter::compile(const RtlRecord &record, const FieldRanges &given, size32_t keySize,
                         std::vector<unsigned> &rest)
 {
-    if (keySize == keyedSize && replaceValues(given))
-        return false;
     start(keySize);
     rest.clear();
-    rest.reserve(given.count());
-    pieces.reserve(given.count()); // whatever fails, they are none or all
-    if (compileStretch(record, given, rest))
-        return true;
+    if (compileStretch(record, given, rest)) {
+        stretchForm = given.queryForm();
+        return;
+    }
     start(keySize);
     rest.clear();
     for (unsigned i = 0; i < given.count(); i++) {
@@ -112,33 +109,11 @@ bool KeyFilter::compile(const RtlRecord &record, const FieldRanges &given, size3
             continue;
         }
         Condition &condition = add(*field, 1);
-        memcpy(&values[condition.ranges], given.lowAndHigh(i), 2 * size_t(condition.size));
+        memcpy(&values[condition.ranges], given.low(i), condition.size);
+        memcpy(&values[condition.ranges + condition.size], given.high(i), condition.size);
         condition.numRanges = 1;
         noteAdded(condition);
     }
-    return true;
-}
-
-inline void KeyFilter::put(const Piece &piece, const byte *lowAndHigh)
-{
-    byte *first = stretch.data() + piece.offset;
-    copyShort(first, lowAndHigh, piece.size);
-    copyShort(first + keyedSize, lowAndHigh + piece.size, piece.size);
-}
-
-// One lookup after the other comes with other values of the same fields. False: these are other conditions.
-bool KeyFilter::replaceValues(const FieldRanges &given)
-{
-    const unsigned count = given.count();
-    if (!count || count != pieces.size())
-        return false;
-    const Piece *const piece = pieces.data();
-    for (unsigned i = 0; i < count; i++)
-        if (given.fieldOf(i) != piece[i].field || given.isSingle(i) != piece[i].isSingle)
-            return false;
-    for (unsigned i = 0; i < count; i++)
-        put(piece[i], given.lowAndHigh(i));
-    return true;
 }
 
 // False: those within the key are no stretch.
@@ -146,26 +121,19 @@ bool KeyFilter::compileStretch(const RtlRecord &record, const FieldRanges &given
 {
     for (unsigned i = 0; i < given.count(); i++) {
         const RtlField *field = findWithinKey(record, given.fieldOf(i));
-        if (field && field->delta != singleBytes)
-            return false;
-        if (field) {
-            addToStretch(*field, given, i);
-        } else {
+        if (!field) {
             rest.push_back(i);
-            pieces.push_back({given.fieldOf(i), 0, 0, given.isSingle(i)});
+            continue;
         }
+        if (field->delta != singleBytes || !given.isInRow(i))
+            return false;
+        keyEnd = field->delta + field->type.size;
+        if (given.isSingle(i))
+            singleBytes = keyEnd;
     }
+    takeValues(given);
     endStretch();
     return true;
-}
-
-void KeyFilter::addToStretch(const RtlField &field, const FieldRanges &given, unsigned i)
-{
-    pieces.push_back({given.fieldOf(i), field.delta, field.type.size, given.isSingle(i)});
-    put(pieces.back(), given.lowAndHigh(i));
-    keyEnd = field.delta + field.type.size;
-    if (given.isSingle(i))
-        singleBytes = keyEnd;
 }
 
 // With room for that many ranges, and none yet.
@@ -289,17 +257,16 @@ bool KeyFilter::makeTests(const Table &keys, std::vector<Table::Test> &tests) co
     return true;
 }
 
-void KeyFilter::findStretchEnd(const byte *key, byte *last) const
+const byte *KeyFilter::findStretchEnd(const byte *key, byte *last) const
 {
-    if (oneStretch) {
-        memcpy(last, lastKey(), keyedSize);
-        return;
-    }
+    if (oneStretch)
+        return lastKey();
     const Condition &c = conditions.back();
     const size32_t kept = c.offset + c.size;
     memcpy(last, key, c.offset);
     memcpy(last + c.offset, high(c, findRange(c, key + c.offset)), c.size);
     memset(last + kept, 0xFF, keyedSize - kept);
+    return last;
 }
 
 bool KeyFilter::isSingleValue(size32_t offset, size32_t length, byte *out) const

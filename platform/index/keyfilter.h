@@ -3,10 +3,10 @@
 #pragma once
 
 #include "platform/index/table.h"
+#include "platform/runtime/fieldranges.h"
 #include <cstring>
 #include <vector>
 
-class FieldRanges;
 class RtlRecord;
 class RowFilter;
 struct RtlField;
@@ -23,10 +23,17 @@ public:
     // Takes those conditions whose fields lie within the key; the others go to `rest`, as they are. Each call
     // has the same record and `rest`.
     void compile(const RtlRecord &record, const RowFilter &conditions, size32_t keyedSize, RowFilter &rest);
-    // The same for conditions of the usual kind; `rest` are the numbers of the others. False: all are as the last time
-    // but for their values.
-    bool compile(const RtlRecord &record, const FieldRanges &conditions, size32_t keyedSize,
+    // The same for conditions of the usual kind; `rest` are the numbers of the others.
+    void compile(const RtlRecord &record, const FieldRanges &conditions, size32_t keyedSize,
                  std::vector<unsigned> &rest);
+    // One lookup after the other comes with other values of the same fields. False: these are others.
+    bool replaceValues(const FieldRanges &conditions, size32_t keySize)
+    {
+        if (!stretchForm || stretchForm != conditions.queryForm() || keySize != keyedSize)
+            return false;
+        takeValues(conditions);
+        return true;
+    }
 
     enum Lift
     {
@@ -41,15 +48,12 @@ public:
     // What `allows` comes to for the keys of one leaf. False: only that can tell.
     bool makeTests(const Table &keys, std::vector<Table::Test> &tests) const;
     unsigned version() const { return numStarts; } // others when the conditions are others
-    // The last key up to which all are allowed, from an allowed one on.
-    void findStretchEnd(const byte *key, byte *last) const;
+    // The last key up to which all are allowed, from an allowed one on. `room` is for one that is made.
+    const byte *findStretchEnd(const byte *key, byte *room) const;
     // All that it allows lies between two keys, as for the lookup of one value.
     bool isOneStretch() const { return oneStretch; }
-    void getStretch(byte *first, byte *last) const // that one
-    {
-        copyShort(first, firstKey(), keyedSize);
-        copyShort(last, lastKey(), keyedSize);
-    }
+    const byte *firstKey() const { return stretch.data(); } // these
+    const byte *lastKey() const { return stretch.data() + keyedSize; }
     // The first `length` bytes, when only one value of them is allowed.
     bool isSingleValue(size32_t offset, size32_t length, byte *out) const;
     bool isWildAtFirst() const { return oneStretch ? !keyEnd : conditions[0].offset; }
@@ -62,20 +66,14 @@ private:
         size32_t ranges, numRanges; // in `values`: lowest and highest value of each, ascending
         uint64_t least, most;       // of one range of up to 8 bytes, as numbers; else `least` is above `most`
     };
-    struct Piece // of the one stretch: where the values of a condition stand; without a size, one of the rest
-    {
-        unsigned field;
-        size32_t offset, size;
-        bool isSingle;
-    };
     void start(size32_t keySize);
-    bool replaceValues(const FieldRanges &given);
-    void put(const Piece &piece, const byte *lowAndHigh);
+    void takeValues(const FieldRanges &given)
+    {
+        copyShort(stretch.data(), given.lowestRow(), keyEnd);
+        copyShort(stretch.data() + keyedSize, given.highestRow(), keyEnd);
+    }
     bool compileStretch(const RtlRecord &record, const FieldRanges &given, std::vector<unsigned> &rest);
-    void addToStretch(const RtlField &field, const FieldRanges &given, unsigned i);
     void endStretch();
-    const byte *firstKey() const { return stretch.data(); }
-    const byte *lastKey() const { return stretch.data() + keyedSize; }
     const RtlField *findWithinKey(const RtlRecord &record, unsigned field) const;
     Condition &add(const RtlField &field, unsigned numRanges);
     void addRanges(Condition &condition, const IFieldFilter &filter);
@@ -91,7 +89,7 @@ private:
     size32_t singleBytes = 0; // at the start of a key, which have only one value
     bool oneStretch = true;
     std::vector<byte> stretch; // its first key and its last one
-    std::vector<Piece> pieces; // of the last conditions that came as ranges, if they are a stretch
+    uint64_t stretchForm = 0;  // of the ranges that it was made of; 0: of others
 
     // Else
     bool allowsNothing = false;

@@ -133,9 +133,11 @@ public:
     virtual void aim() = 0;
     // False at the end, and from then on. Of a top-level key: each entry whose range can hold a match.
     virtual bool nextMatch() = 0;
-    // The next matches, as queryRow has them: as many as are at hand, but `most` at most; none at the end. The manager
-    // is at the last of them then. Valid until its next move.
-    virtual KeyRows nextRows(unsigned most) = 0;
+    // The current match and those behind it, as queryRow has them: as many as are at hand, but `most` at most. The
+    // manager is at the last of them then. Valid until its next move.
+    virtual KeyRows readRows(unsigned most) = 0;
+    // The same from the next match on; none at the end.
+    KeyRows nextRows(unsigned most) { return nextMatch() ? readRows(most) : KeyRows(); }
     // As that many calls of nextMatch. Returns how many of them were true.
     virtual uint64_t skipMatches(uint64_t count) = 0;
     // To the first match whose bytes at `offset` are at or above the value, compared as unsigned bytes. Never moves

@@ -69,28 +69,25 @@ StringBuffer &KeyManager::describeFilter(StringBuffer &out) const
     return out;
 }
 
-void KeyManager::compileFilter(const KeyFile &file)
+void KeyManager::compileFilter(size32_t keyedSize)
 {
     REQUIRE(sealed);
-    const size32_t keyedSize = file.tail.keyedSize;
-    if (compiled && keyFilter.keySize() == keyedSize)
-        return;
-    payloadConditions.reserve(filters.numFilters() + ranges.count()); // nothing fails once the key's were compiled
+    clearPayloadConditions();
     if (filters.numFilters()) {
         keyFilter.compile(record, filters, keyedSize, payloadFilters);
-        clearPayloadConditions();
         for (unsigned i = 0; i < payloadFilters.numFilters(); i++)
             addPayloadCondition(i, payloadFilters.queryFilter(i)->getField(), keyedSize);
-    } else if (keyFilter.compile(record, ranges, keyedSize, payloadRanges)) {
-        clearPayloadConditions();
+    } else {
+        keyFilter.compile(record, ranges, keyedSize, payloadRanges);
         for (const unsigned i : payloadRanges)
             addPayloadCondition(i, ranges.fieldOf(i), keyedSize);
     }
-    compiled = true;
+    knowsPayload = compiled = true;
 }
 
 void KeyManager::clearPayloadConditions()
 {
+    knowsPayload = compiled = false;
     payloadConditions.clear();
     payloadEnd = fieldsWithPayload = 0;
 }
@@ -109,9 +106,9 @@ bool KeyManager::holds(const PayloadCondition &condition, const byte *value) con
     if (filters.numFilters())
         return payloadFilters.queryFilter(condition.number)->matches(value);
     const RtlFieldType &type = record.typeOf(condition.field);
-    const byte *low = ranges.lowAndHigh(condition.number);
-    const int order = type.compare(value, low);
-    return !order || (order > 0 && !ranges.isSingle(condition.number) && type.compare(value, low + type.size) <= 0);
+    const int order = type.compare(value, ranges.low(condition.number));
+    return !order ||
+           (order > 0 && !ranges.isSingle(condition.number) && type.compare(value, ranges.high(condition.number)) <= 0);
 }
 
 size32_t KeyManager::leadingBytes(unsigned numFields, const KeyFile &file) const
@@ -121,14 +118,6 @@ size32_t KeyManager::leadingBytes(unsigned numFields, const KeyFile &file) const
     const RtlField &last = record.queryField(numFields - 1);
     REQUIRE(!last.anchor && last.type.size && last.delta + last.type.size <= file.tail.keyedSize);
     return last.delta + last.type.size;
-}
-
-KeyRows KeyManager::nextRows(unsigned)
-{
-    if (!nextMatch())
-        return {};
-    const byte *row = queryRow();
-    return {row, 1, queryRowSize()};
 }
 
 uint64_t KeyManager::skipMatches(uint64_t count)

@@ -22,7 +22,7 @@ public:
     void clearFilter() override;
     StringBuffer &describeFilter(StringBuffer &out) const override;
     void aim() override {} // unless it pays
-    KeyRows nextRows(unsigned most) override;
+    KeyRows readRows(unsigned) override { return {queryRow(), 1, queryRowSize()}; }
     uint64_t skipMatches(uint64_t count) override;
     const byte *queryKey() override { return queryRow(); } // unless there is a shorter way
     void dropBlobs() override { blobs.clear(); }
@@ -66,7 +66,16 @@ protected:
     }
     /// Whether a search may leave its statistics to later ones, as nobody judges each.
     static bool notesTogether();
-    void compileFilter(const KeyFile &file);
+    void compileFilter(const KeyFile &file)
+    {
+        const size32_t keyedSize = file.tail.keyedSize;
+        if (compiled && keyFilter.keySize() == keyedSize)
+            return;
+        if (knowsPayload && sealed && !filters.numFilters() && keyFilter.replaceValues(ranges, keyedSize))
+            compiled = true;
+        else
+            compileFilter(keyedSize);
+    }
     size32_t leadingBytes(unsigned numFields, const KeyFile &file) const;
     const byte *fetchBlobFrom(KeyFile *file, uint64_t id, size32_t &size, const IContextLogger *logger);
     void flush(const char *fileName);
@@ -82,6 +91,7 @@ protected:
     uint64_t matches = 0; // since the last flush
 
 private:
+    void compileFilter(size32_t keyedSize);
     void makeFilters();
     bool acceptsPayload(KeyReader &reader, const KeyFile &file, Match &match);
     struct PayloadCondition
@@ -101,6 +111,7 @@ private:
     const KeyFile *fittingFile = nullptr;       // whose rows are known to be as expected, all of one size
     RowFilter payloadFilters;                   // those of them that are not on the key,
     std::vector<unsigned> payloadRanges;        // or the numbers of such ranges
+    bool knowsPayload = false;                  // what these come to
     std::vector<PayloadCondition> payloadConditions;
     size32_t payloadEnd = 0;        // behind the last of their fields, from the key's start on; NotFound: some may move
     unsigned fieldsWithPayload = 0; // of a row, up to the last of theirs

@@ -300,7 +300,7 @@ inline void KeyReader::finishRow(byte *out, unsigned number, const byte *rest, s
     const uint64_t position = leaf.positions.getShort(number);
     memcpy(out + length, &position, positionSize);
     if (length)
-        memcpy(out, rest, length);
+        copyShort(out, rest, length);
 }
 
 KeyRows KeyReader::readRows(unsigned most)

@@ -15,7 +15,6 @@ void KeyWalker::attach(KeyFile *newFile)
     rowsToTest = testedVersion = 0;
     keyRoom.grow(2 * size_t(keySize));
     wanted = keyRoom.get();
-    stretchEnd = wanted + keySize;
 }
 
 // The lowest key that begins like this.
@@ -25,58 +24,14 @@ void KeyWalker::want(const byte *leading, size32_t length)
     memset(wanted + length, 0, keySize - length);
 }
 
-void KeyWalker::prepare()
-{
-    aimsAtStretch = filter.isOneStretch();
-    if (!aimsAtStretch)
-        return;
-    filter.getStretch(wanted, stretchEnd);
-    reader.prepare(wanted);
-}
-
-bool KeyWalker::aim()
-{
-    if (!aimsAtStretch)
-        return aimFrom(wanted, 0);
-    if (!file->mayHold(filter, stats))
-        return false;
-    reader.aim(wanted);
-    return true;
-}
-
 bool KeyWalker::aimFrom(const byte *leading, size32_t length)
 {
     want(leading, length);
     if (filter.lift(wanted) == KeyFilter::none || !file->mayHold(filter, stats))
         return false;
     reader.aim(wanted);
-    filter.findStretchEnd(wanted, stretchEnd); // while the leaf comes
+    findStretchEnd(); // while the leaf comes
     return true;
-}
-
-bool KeyWalker::land()
-{
-    if (!aimsAtStretch) {
-        reader.land(wanted);
-        return findAllowed(true);
-    }
-    const unsigned inStretch = reader.landOnStretch(wanted, stretchEnd);
-    if (!inStretch)
-        return false;
-    reader.bringRowNear();
-    noteStretch(inStretch);
-    if (!endsBehindThese || knownRows)
-        reader.expectMore();
-    return true;
-}
-
-// The reader's row and those behind it are in the stretch, which may go on in the next leaf.
-void KeyWalker::noteStretch(unsigned numRows)
-{
-    knowsStretch = true;
-    knownRows = numRows - 1;
-    forbiddenRows = 0;
-    endsBehindThese = filter.isOneStretch() && numRows < reader.rowsOfLeaf();
 }
 
 // From the reader's row on. It may be in the stretch: no key between the stretch's first and that row's is forbidden.
@@ -95,7 +50,7 @@ void KeyWalker::learnStretch()
 {
     knowsStretch = true;
     reader.getKey(wanted);
-    filter.findStretchEnd(wanted, stretchEnd);
+    findStretchEnd();
 }
 
 bool KeyWalker::goToAllowed(bool isInStretch)
@@ -121,7 +76,7 @@ bool KeyWalker::goToAllowed(bool isInStretch)
         const KeyFilter::Lift lift = filter.lift(wanted);
         if (lift == KeyFilter::none)
             return false;
-        filter.findStretchEnd(wanted, stretchEnd);
+        findStretchEnd();
         if (lift == KeyFilter::same)
             return true;
         const uint64_t before = reader.rowNumber();
@@ -228,7 +183,7 @@ bool KeyWalker::settleFrom(const byte *leading, size32_t length)
     want(leading, length);
     if (filter.lift(wanted) == KeyFilter::none)
         return false;
-    filter.findStretchEnd(wanted, stretchEnd);
+    findStretchEnd();
     reader.advance(wanted);
     return findAllowed(true);
 }

@@ -25,9 +25,37 @@ public:
         prepare();
         return aim() && land();
     }
-    void prepare();
-    bool aim();
-    bool land();
+    void prepare()
+    {
+        aimsAtStretch = filter.isOneStretch();
+        if (aimsAtStretch)
+            reader.prepare(filter.firstKey());
+    }
+    bool aim()
+    {
+        if (!aimsAtStretch)
+            return aimFrom(wanted, 0);
+        if (!file->mayHold(filter, stats))
+            return false;
+        reader.aim(filter.firstKey());
+        return true;
+    }
+    bool land()
+    {
+        if (!aimsAtStretch) {
+            reader.land(wanted);
+            return findAllowed(true);
+        }
+        stretchEnd = filter.lastKey();
+        const unsigned inStretch = reader.landOnStretch(filter.firstKey(), stretchEnd);
+        if (!inStretch)
+            return false;
+        reader.bringRowNear();
+        noteStretch(inStretch);
+        if (!endsBehindThese || knownRows)
+            reader.expectMore();
+        return true;
+    }
     // To the first allowed row that ...
     bool firstFrom(const byte *leading, size32_t length) // ... begins with these bytes or higher ones
     {
@@ -83,8 +111,16 @@ public:
 
 private:
     void want(const byte *leading, size32_t length);
+    void findStretchEnd() { stretchEnd = filter.findStretchEnd(wanted, wanted + keySize); } // of an allowed key
     bool aimFrom(const byte *leading, size32_t length);
-    void noteStretch(unsigned numRows);
+    // The reader's row and those behind it are in the stretch, which may go on in the next leaf.
+    void noteStretch(unsigned numRows)
+    {
+        knowsStretch = true;
+        knownRows = numRows - 1;
+        forbiddenRows = 0;
+        endsBehindThese = filter.isOneStretch() && numRows < reader.rowsOfLeaf();
+    }
     bool nextInStretchFrom(const byte *leading, size32_t length);
     bool findNext();
     bool findAllowed(bool isInStretch);
@@ -101,10 +137,11 @@ private:
     bool knowsStretch = false; // else `stretchEnd` belongs to another place
     unsigned knownRows = 0;    // right behind the current one, in this leaf, that are in the stretch
     bool endsBehindThese = false;
-    unsigned rowsToTest = 0;                       // before the next search
-    unsigned forbiddenRows = 0;                    // right behind the current one, in this leaf, as far as is known
-    bool aimsAtStretch = false;                    // at the only one, from `wanted` to `stretchEnd`
-    byte *wanted = nullptr, *stretchEnd = nullptr; // two keys in their room
+    unsigned rowsToTest = 0;          // before the next search
+    unsigned forbiddenRows = 0;       // right behind the current one, in this leaf, as far as is known
+    bool aimsAtStretch = false;       // at the filter's only one
+    byte *wanted = nullptr;           // a key in its room
+    const byte *stretchEnd = nullptr; // behind that, or the filter's
     Room keyRoom;
     std::vector<Table::Test> tests; // of the filter of this version, in the leaf that begins with that row
     unsigned testedVersion = 0;     // 0: of none

@@ -3,6 +3,27 @@
 
 namespace keyfile {
 
+inline uint64_t LeafDirectory::headOf(const byte *key) const
+{
+    const size_t end = prefix.size() + headSize;
+    if (end >= 8 && headSize) // what stands before it falls out
+        return __builtin_bswap64(load<uint64_t>(key + end - 8)) << (64 - 8 * headSize) >> (64 - 8 * headSize);
+    if (end == 4 && headSize == 4)
+        return __builtin_bswap32(load<uint32_t>(key));
+    uint64_t head = 0;
+    for (unsigned i = 0; i < headSize; i++)
+        head = head << 8 | key[prefix.size() + i];
+    return head;
+}
+
+// The shares of heads ascend as these do.
+inline unsigned LeafDirectory::shareOf(uint64_t head) const
+{
+    const uint64_t lowest = heads.front();
+    const double proportion = head > lowest ? double(head - lowest) * leavesPerHead : 0;
+    return unsigned(std::min(proportion, double(leaves.size() - 1)));
+}
+
 void LeafDirectory::build(const byte *branches, const FileTail &tail)
 {
     const size_t nodeSize = tail.head.nodeSize, size = tail.root - tail.firstBranch;
@@ -22,7 +43,8 @@ void LeafDirectory::build(const byte *branches, const FileTail &tail)
     });
     if (!numLeaves)
         return;
-    prefix.assign(lowest.begin(), std::mismatch(lowest.begin(), lowest.end(), key.begin()).first);
+    if (tail.keyedSize > 8) // else a head is the whole key
+        prefix.assign(lowest.begin(), std::mismatch(lowest.begin(), lowest.end(), key.begin()).first);
     headSize = unsigned(std::min<size_t>(tail.keyedSize - prefix.size(), 8));
     isWhole = prefix.size() + headSize == tail.keyedSize;
 
@@ -44,23 +66,14 @@ void LeafDirectory::build(const byte *branches, const FileTail &tail)
     firstOfShare.resize(numLeaves + 1, uint32_t(numLeaves));
 }
 
-uint64_t LeafDirectory::headOf(const byte *key) const
+void LeafDirectory::bringNear(const byte *key) const
 {
-    const size_t end = prefix.size() + headSize;
-    if (end >= 8 && headSize) // what stands before it falls out
-        return __builtin_bswap64(load<uint64_t>(key + end - 8)) << (64 - 8 * headSize) >> (64 - 8 * headSize);
-    uint64_t head = 0;
-    for (unsigned i = 0; i < headSize; i++)
-        head = head << 8 | key[prefix.size() + i];
-    return head;
-}
-
-// The shares of heads ascend as these do.
-unsigned LeafDirectory::shareOf(uint64_t head) const
-{
-    const uint64_t lowest = heads.front();
-    const double proportion = head > lowest ? double(head - lowest) * leavesPerHead : 0;
-    return unsigned(std::min(proportion, double(leaves.size() - 1)));
+    if (leaves.empty())
+        return;
+    const unsigned share = shareOf(headOf(key));
+    __builtin_prefetch(&firstOfShare[share]);
+    __builtin_prefetch(&heads[share]); // there, where keys are spread evenly
+    __builtin_prefetch(&leaves[share]);
 }
 
 std::optional<LeafDirectory::Found> LeafDirectory::find(const byte *key) const

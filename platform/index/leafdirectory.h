@@ -26,15 +26,7 @@ public:
     std::optional<Found> find(const byte *key) const;
 
     // Calls for the memory that `find` looks at first.
-    void bringNear(const byte *key) const
-    {
-        if (leaves.empty())
-            return;
-        const unsigned share = shareOf(headOf(key));
-        __builtin_prefetch(&firstOfShare[share]);
-        __builtin_prefetch(&heads[share]); // there, where keys are spread evenly
-        __builtin_prefetch(&leaves[share]);
-    }
+    void bringNear(const byte *key) const;
 
 private:
     unsigned shareOf(uint64_t head) const;

@@ -62,10 +62,8 @@ public:
         }
         throwUnexpected("read of an index before rewind");
     }
-    KeyRows nextRows(unsigned most) override
+    KeyRows readRows(unsigned most) override
     {
-        if (!nextMatch())
-            return {};
         if (most == 1)
             rows.reader.expectMore(false);
         if (most == 1 || rows.isAtLast() || !passesRowsOf(file)) {

@@ -8,7 +8,7 @@ template <class IsBelow> unsigned findFirst(unsigned low, unsigned high, unsigne
 {
     if (isBelow(guess)) {
         low = guess + 1;
-        for (unsigned step = 0; low + step < high; step = 2 * step + 1) {
+        for (unsigned step = 0; low + step < high; step = 4 * step + 3) {
             if (!isBelow(low + step)) {
                 high = low + step;
                 break;
@@ -17,7 +17,7 @@ template <class IsBelow> unsigned findFirst(unsigned low, unsigned high, unsigne
         }
     } else {
         high = guess;
-        for (unsigned step = 0; high > low + step; step = 2 * step + 1) {
+        for (unsigned step = 0; high > low + step; step = 4 * step + 3) {
             if (isBelow(high - step - 1)) {
                 low = high - step;
                 break;

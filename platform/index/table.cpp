@@ -67,6 +67,7 @@ public:
     }
     void goBehindEqual() { equalIsBelow = equalIsBelow || hasEqual; }
     bool decides() const { return used != 0; } // else all rows are equal for it
+    bool needsMoreThanHeads() const { return hasRest; }
     bool isBelow(unsigned row) const
     {
         uint64_t value = headOf(row);
@@ -89,26 +90,37 @@ public:
     bool equalIsBelow;
 
 private:
-    // As most keys are: one number or two, of which the bytes that differ stand side by side. False: they do not.
+    // A key of 4 or 8 bytes, as most have, is one number. False: the file was changed.
     bool takeNumber()
     {
-        const unsigned start = load<uint16_t>(table.columns), stride = table.stride;
-        const unsigned behind = table.width - start - stride; // bytes that are the same in all again
-        if (start + stride > table.width || load<uint16_t>(table.columns + 2 * stride - 2) != start + stride - 1)
+        const unsigned stride = table.stride, width = table.width, start = table.columnAt(0);
+        if (stride > width)
             return false;
         const uint64_t wanted = numberAt(key), first = numberAt(table.first);
-        const uint64_t mask = ~uint64_t(0) >> (64 - 8 * stride) << 8 * behind, differs = (wanted ^ first) & ~mask;
-        head = (wanted & mask) >> 8 * behind;
-        used = stride;
-        shift = 64 - 8 * used;
-        hasRest = false;
-        hasEqual = !differs;
-        if (differs)
-            equalIsBelow = wanted > ((first & ~mask) | (wanted & mask));
-        if (differs > mask) { // in front of them: it decides for all rows
-            head = 0;
-            used = 0;
+        uint64_t mask = 0; // of the columns
+        head = 0;
+        if (table.columnAt(stride - 1) - start == stride - 1) { // side by side
+            const unsigned behind = 8 * (width - start - stride);
+            mask = ~uint64_t(0) >> (64 - 8 * stride) << behind;
+            head = (wanted & mask) >> behind;
+        } else {
+            for (unsigned i = 0; i < stride; i++) {
+                const unsigned behind = 8 * (width - 1 - table.columnAt(i));
+                mask |= uint64_t(0xFF) << behind;
+                head = head << 8 | (wanted >> behind & 0xFF);
+            }
         }
+        used = stride;
+        hasRest = false;
+        if (const uint64_t differs = (wanted ^ first) & ~mask) { // it decides where the columns before are equal
+            const unsigned last = 63 - unsigned(__builtin_clzll(differs));
+            equalIsBelow = wanted >> last & 1;
+            hasEqual = false;
+            for (uint64_t behind = mask & ((uint64_t(1) << last / 8 * 8) - 1); behind; behind >>= 8)
+                used -= behind & 1;
+            head = used ? head >> 8 * (stride - used) : 0;
+        }
+        shift = 64 - 8 * used;
         return true;
     }
     uint64_t numberAt(const byte *at) const
@@ -158,7 +170,7 @@ unsigned Table::findStretch(const byte *lowest, const byte *highest, unsigned &c
     const unsigned row = find(search, 0);
     if (row == rows) {
         count = 0;
-    } else if (memcmp(lowest, highest, width)) {
+    } else if (width == 8 ? load<uint64_t>(lowest) != load<uint64_t>(highest) : memcmp(lowest, highest, width) != 0) {
         count = find(highest, true, row) - row;
     } else {
         search.goBehindEqual();
@@ -179,7 +191,12 @@ unsigned Table::find(const Search &search, unsigned from) const
         if (smallest < largest) // by proportion
             guess = unsigned(double(search.head - smallest) / double(largest - smallest) * (rows - 1));
     }
-    return findFirst(from, rows, guess, [&](unsigned row) { return search.isBelow(row); });
+    if (search.needsMoreThanHeads())
+        return findFirst(from, rows, guess, [&](unsigned row) { return search.isBelow(row); });
+    const uint64_t head = search.head;
+    if (search.equalIsBelow)
+        return findFirst(from, rows, guess, [&](unsigned row) { return search.headOf(row) <= head; });
+    return findFirst(from, rows, guess, [&](unsigned row) { return search.headOf(row) < head; });
 }
 
 bool Table::addTest(size32_t offset, size32_t size, uint64_t least, uint64_t most, std::vector<Test> &tests) const

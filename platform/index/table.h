@@ -17,13 +17,19 @@ template <class T> T load(const byte *at)
     return value;
 }
 
-// As memcpy, without a call for the sizes of most keys and their fields.
+// As memcpy, without a call for the sizes of most keys.
 inline void copyShort(byte *to, const byte *from, size32_t size)
 {
-    if (size == 8)
-        memcpy(to, from, 8);
-    else if (size == 4)
-        memcpy(to, from, 4);
+    const auto copyEnds = [&]<class T>(T first) { // which overlap
+        const T last = load<T>(from + size - sizeof(T));
+        first = load<T>(from);
+        memcpy(to, &first, sizeof(T));
+        memcpy(to + size - sizeof(T), &last, sizeof(T));
+    };
+    if (size - 8 <= 8)
+        copyEnds(uint64_t());
+    else if (size - 4 < 4)
+        copyEnds(uint32_t());
     else
         memcpy(to, from, size);
 }
@@ -60,7 +66,7 @@ public:
     void get(unsigned row, byte *out) const
     {
         const byte *value = values + size_t(row) * stride;
-        memcpy(out, first, width);
+        copyShort(out, first, width);
         for (unsigned i = 0; i < stride; i++)
             out[columnAt(i)] = value[i];
     }

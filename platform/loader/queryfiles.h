@@ -59,6 +59,9 @@ public:
     template <class N>
     requires std::is_arithmetic_v<N> Conditions &equals(const char *field, N value)
     {
+        if constexpr (std::is_integral_v<N>)
+            if (isInt(value) && ranges.addIntegers(record, field, int64_t(value), int64_t(value)))
+                return *this; // as for most rows of a join
         return between(field, value, value);
     }
     Conditions &equals(const char *field, const std::string &text) { return between(field, text, text); }

@@ -1,7 +1,14 @@
 #include "platform/runtime/fieldranges.h"
 #include "platform/runtime/scalar.h"
 
-/// Conditions come in the order of their fields, mostly.
+/// That of the row before which is the next one's turn, if it is on this field.
+inline const FieldRanges::Range *FieldRanges::findExpected(const RtlRecord &record, const char *name) const
+{
+    const Range *next = numRanges < numKnown ? &ranges[numRanges] : nullptr;
+    return next && !strcmp(record.nameOf(next->field), name) ? next : nullptr;
+}
+
+/// Else they come in the order of their fields, mostly.
 unsigned FieldRanges::findField(const RtlRecord &record, const char *name) const
 {
     const unsigned likely = numRanges ? ranges[numRanges - 1].field + 1 : 0;
@@ -10,90 +17,135 @@ unsigned FieldRanges::findField(const RtlRecord &record, const char *name) const
     return record.findField(name);
 }
 
-/// Whose two values stand behind the others.
-void FieldRanges::addRange(unsigned field, size32_t size, bool isSingle)
+/// Where its values are to stand. NotFound: there is no room.
+unsigned FieldRanges::findPlace(const RtlRecord &record, unsigned field) const
 {
-    unsigned place = numRanges++;
-    for (; place && ranges[place - 1].field > field; --place)
-        ranges[place] = ranges[place - 1];
-    ranges[place] = {field, uint16_t(used), isSingle};
-    used += 2 * size;
+    const RtlField &wanted = record.queryField(field);
+    if (numRanges == mostRanges || field > mostField || !wanted.type.size)
+        return NotFound;
+    bool isFirst = true;
+    for (unsigned i = numRanges; i && ranges[i - 1].field >= field; --i)
+        isFirst = isFirst && ranges[i - 1].field > field;
+    const uint64_t end = uint64_t(wanted.delta) + wanted.type.size;
+    if (isFirst && !wanted.anchor && end <= front)
+        return wanted.delta;
+    return behindEnd + uint64_t(wanted.type.size) <= room ? behindEnd : NotFound;
 }
 
-/// Writes 8 bytes, of which the field's are the first. False: it has no such number.
-static inline bool storeNumber(const RtlFieldType &type, byte *at, int64_t value)
+/// Whose values stand there.
+void FieldRanges::insertRange(const Range &added)
+{
+    forgetOthers();
+    unsigned place = numRanges, behind = 0; // bits of the form
+    for (; place && ranges[place - 1].field > added.field; --place, behind += 8)
+        ranges[place] = ranges[place - 1];
+    ranges[place] = added;
+    numKnown = ++numRanges;
+    const uint64_t kept = form & ((uint64_t(1) << behind) - 1), sign = (added.field + 1u) << 1 | added.isSingle;
+    form = (form ^ kept) << 8 | sign << behind | kept;
+    noteEnd(added);
+}
+
+void FieldRanges::forgetOthers()
+{
+    form = queryForm();
+    numKnown = numRanges;
+    frontEnd = 0;
+    behindEnd = front;
+    for (unsigned i = 0; i < numRanges; ++i)
+        noteEnd(ranges[i]);
+}
+
+/// The bytes of the field, the first one lowest. False: it has no such number.
+static inline bool getStored(const RtlFieldType &type, int64_t value, uint64_t &bits)
 {
     const unsigned unused = 64 - 8 * type.size;
-    const uint64_t distance = value < 0 ? ~uint64_t(value) : uint64_t(value); // from 0 or -1
+    const uint64_t distance = uint64_t(value < 0 ? ~value : value); // from 0 or -1
     if (distance > ~uint64_t(0) >> (unused + type.isSigned) || (value < 0 && !type.isSigned))
         return false;
-    uint64_t bits = uint64_t(value);
+    bits = uint64_t(value);
     if (type.kind == RtlTypeKind::bigInteger)
         bits = __builtin_bswap64((bits ^ (type.isSigned ? rtlSignBit(type.size) : 0)) << unused);
-    memcpy(at, &bits, sizeof(bits));
     return true;
+}
+
+/// Leaves what is behind the field as it is.
+static inline void putStored(const RtlFieldType &type, byte *at, uint64_t bits)
+{
+    const uint64_t mask = ~uint64_t(0) >> (64 - 8 * type.size);
+    uint64_t before;
+    memcpy(&before, at, sizeof(before));
+    bits = (before & ~mask) | (bits & mask);
+    memcpy(at, &bits, sizeof(bits));
 }
 
 bool FieldRanges::addIntegers(const RtlRecord &record, const char *name, int64_t low, int64_t high)
 {
-    const unsigned field = findField(record, name);
+    const Range *expected = findExpected(record, name);
+    const unsigned field = expected ? expected->field : findField(record, name);
     if (field == NotFound || low > high)
         return false;
     const RtlFieldType &type = record.typeOf(field);
-    byte *lowest = values + used;
-    if ((type.kind != RtlTypeKind::integer && type.kind != RtlTypeKind::bigInteger) || !hasRoom(type.size) ||
-        !storeNumber(type, lowest, low))
+    uint64_t least, most;
+    if ((type.kind != RtlTypeKind::integer && type.kind != RtlTypeKind::bigInteger) || !getStored(type, low, least))
         return false;
-    if (low == high) {
-        uint64_t same;
-        memcpy(&same, lowest, sizeof(same));
-        memcpy(lowest + type.size, &same, sizeof(same));
-    } else if (!storeNumber(type, lowest + type.size, high)) {
+    most = least;
+    if (low != high && !getStored(type, high, most))
         return false;
-    }
-    addRange(field, type.size, low == high);
+    const unsigned at = expected ? expected->at : findPlace(record, field);
+    if (at == NotFound)
+        return false;
+    putStored(type, lowest + at, least);
+    putStored(type, highest + at, most);
+    addRange(expected, {uint16_t(field), uint16_t(at), uint16_t(type.size), low == high});
     return true;
 }
 
 bool FieldRanges::addTexts(const RtlRecord &record, const char *name, std::string_view low, std::string_view high)
 {
-    const unsigned field = findField(record, name);
+    const Range *expected = findExpected(record, name);
+    const unsigned field = expected ? expected->field : findField(record, name);
     if (field == NotFound)
         return false;
     const RtlFieldType &type = record.typeOf(field);
-    if (!type.isText() || !type.size || std::max(low.size(), high.size()) > type.size || !hasRoom(type.size))
+    if (!type.isText() || std::max(low.size(), high.size()) > type.size)
         return false;
-    char *lowest = reinterpret_cast<char *>(values + used), *highest = lowest + type.size;
-    memset(lowest, ' ', 2 * size_t(type.size));
-    low.copy(lowest, low.size());
-    high.copy(highest, high.size());
-    const int order = memcmp(lowest, highest, type.size);
+    const unsigned at = expected ? expected->at : findPlace(record, field);
+    if (at == NotFound)
+        return false;
+    const auto put = [&](byte *to, std::string_view text) {
+        text.copy(reinterpret_cast<char *>(to), text.size());
+        memset(to + text.size(), ' ', type.size - text.size());
+    };
+    put(lowest + at, low);
+    put(highest + at, high);
+    const int order = memcmp(lowest + at, highest + at, type.size);
     if (order > 0)
         return false;
-    addRange(field, type.size, !order);
+    addRange(expected, {uint16_t(field), uint16_t(at), uint16_t(type.size), !order});
     return true;
 }
 
 bool FieldRanges::add(const RtlRecord &record, const IFieldFilter &filter)
 {
     const byte *value = filter.querySingleValue();
-    const size32_t size = record.typeOf(filter.getField()).size;
-    if (!value || !size || !hasRoom(size))
+    const unsigned field = filter.getField(), at = value ? findPlace(record, field) : NotFound;
+    if (at == NotFound)
         return false;
-    memcpy(values + used, value, size);
-    memcpy(values + used + size, value, size);
-    addRange(filter.getField(), size, true);
+    const size32_t size = record.typeOf(field).size;
+    memcpy(lowest + at, value, size);
+    memcpy(highest + at, value, size);
+    insertRange({uint16_t(field), uint16_t(at), uint16_t(size), true});
     return true;
 }
 
 IFieldFilter *FieldRanges::createFilter(const RtlRecord &record, unsigned i) const
 {
-    const Range &range = ranges[i];
-    const byte *low = values + range.at;
-    const size32_t size = record.typeOf(range.field).size;
-    if (range.isSingle)
-        return createValueFilter(record, range.field, size, low);
-    return createRangeFilter(record, range.field, {low, low + size}, {low + size, low + 2 * size_t(size)});
+    const unsigned field = fieldOf(i);
+    const size32_t size = record.typeOf(field).size;
+    if (isSingle(i))
+        return createValueFilter(record, field, size, low(i));
+    return createRangeFilter(record, field, {low(i), low(i) + size}, {high(i), high(i) + size});
 }
 
 void IIndexReadContext::append(const RtlRecord &record, const FieldRanges &ranges)

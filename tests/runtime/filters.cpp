@@ -287,6 +287,53 @@ TEST(Filters, OfTextsAreThoseOfTheirCondition)
     EXPECT_TRUE(errorOf([&] { createTextFilter(record, "missing", "a", "b"); }).starts_with("3105: Field filter"));
 }
 
+// A join fills the same ones for one row after another, mostly with values of the same fields.
+TEST(FieldRanges, AreThoseThatWereAddedLast)
+{
+    Owned<IOutputMetaData> meta(createRecordMeta("bigunsigned4 a; string6 b; bigint2 c; string120 wide; unsigned4 far; "
+                                                 "string open; int4 behind; unsigned1 last"));
+    const RtlRecord &record = *meta->queryTypeInfo();
+    std::mt19937 random(3);
+    FieldRanges used;
+    std::vector<unsigned> fields;
+    for (unsigned round = 0; round < 2000; round++) {
+        if (random() % 3 == 0) {
+            fields.clear();
+            for (unsigned i = random() % 7; i; i--)
+                fields.push_back(unsigned(random() % record.countFields()));
+            if (random() % 2)
+                std::sort(fields.begin(), fields.end());
+        }
+        std::vector<std::string> wanted;
+        used.clear();
+        for (const unsigned field : fields) {
+            const char *name = record.nameOf(field);
+            const unsigned low = random() % 100, high = low + random() % 2;
+            const std::string lowText = std::to_string(100 + low), highText = std::to_string(100 + high);
+            const bool isText = record.typeOf(field).isText();
+            const bool isAdded =
+                isText ? used.addTexts(record, name, lowText, highText) : used.addIntegers(record, name, low, high);
+            if (!isAdded) // no room, or a text of any length
+                continue;
+            Owned<IFieldFilter> filter(isText ? createTextFilter(record, name, lowText, highText)
+                                              : createIntegerFilter(record, name, low, high));
+            StringBuffer text;
+            const auto place = std::upper_bound(wanted.begin(), wanted.end(), char('0' + field),
+                                                [](char sign, const std::string &other) { return sign < other[0]; });
+            wanted.insert(place, char('0' + field) + std::string(filter->describe(text).text()));
+        }
+        const FieldRanges copy(used);
+        for (const FieldRanges *ranges : {static_cast<const FieldRanges *>(&used), &copy}) {
+            ASSERT_EQ(ranges->count(), wanted.size());
+            for (unsigned i = 0; i < ranges->count(); i++) {
+                StringBuffer text;
+                Owned<IFieldFilter>(ranges->createFilter(record, i))->describe(text);
+                ASSERT_EQ(char('0' + ranges->fieldOf(i)) + std::string(text.text()), wanted[i]) << "round " << round;
+            }
+        }
+    }
+}
+
 TEST(KeyTranslator, ConditionsMoveToTheStoredFields)
 {
     Owned<IOutputMetaData> stored(createRecordMeta("string3 s; unsigned1 n")),

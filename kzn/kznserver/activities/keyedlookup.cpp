@@ -38,7 +38,7 @@ void KeyedLookup::reset()
 }
 
 /// Now and then: it takes as long as a lookup.
-void KeyedLookup::checkAbort()
+inline void KeyedLookup::checkAbort()
 {
     constexpr unsigned keysBetween = 256;
     if (++keysLookedAt % keysBetween == 0)
@@ -69,7 +69,7 @@ void KeyedLookup::find(const void *left, uint64_t token, const void *following)
 }
 
 /// False: the row has no matches.
-bool KeyedLookup::makeInput(Search &search, const void *left)
+inline bool KeyedLookup::makeInput(Search &search, const void *left)
 {
     search.input.clear();
     if (index.isEmpty() || !helper.leftRowCanMatch(left))
@@ -102,7 +102,7 @@ void KeyedLookup::prepare(const void *left)
 }
 
 /// Sends that search on its way: between finding and reading this row's match, as memory is slow for both.
-void KeyedLookup::aimNext()
+inline void KeyedLookup::aimNext()
 {
     if (!std::exchange(isNextPrepared, false))
         return;
@@ -130,7 +130,7 @@ void KeyedLookup::startIn(Search &search, IKeyIndex &key, unsigned subFile)
     keys.rewind(false);
 }
 
-void KeyedLookup::findInKey(IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token)
+inline void KeyedLookup::findInKey(IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token)
 {
     if (!std::exchange(now->madeFor, nullptr)) {
         startIn(*now, key, subFile);
@@ -152,25 +152,26 @@ void KeyedLookup::addParts(const IKeyIndex &key, unsigned subFile)
             parts.push_back({partNo, subFile});
 }
 
-void KeyedLookup::readKey(unsigned partNo, uint64_t token)
+inline void KeyedLookup::readKey(unsigned partNo, uint64_t token)
 {
     IKeyManager &keys = *now->keys;
-    const void *wanted = now->wanted;
-    TransformCallbackAssociation association(callback, &keys, &activity);
     isReadHere = true;
-    const auto nextRows = [&] {
-        const unsigned most = limits.mostRows(found);
-        return most ? keys.nextRows(most) : KeyRows();
-    };
     const bool isFound = limits.mostRows(found) && keys.nextMatch();
     aimNext(); // while the memory of the first row comes
-    KeyRows rows;
-    if (isFound) {
-        rows.first = keys.queryRow();
-        rows.count = 1;
-        rows.apart = keys.queryRowSize();
-    }
-    for (; rows.count; rows = rows.areLast ? KeyRows() : nextRows())
+    if (isFound)
+        readRows(keys, partNo, token);
+    if (!limits.wantsRow(found) && limits.wantsKey(found)) // they are only counted
+        found.candidates += unsigned(keys.skipMatches(limits.candidates + uint64_t(1) - found.candidates));
+}
+
+/// From their match on.
+inline void KeyedLookup::readRows(IKeyManager &keys, unsigned partNo, uint64_t token)
+{
+    const void *wanted = now->wanted;
+    TransformCallbackAssociation association(callback, &keys, &activity);
+    unsigned most = limits.mostRows(found);
+    do {
+        const KeyRows rows = keys.readRows(most);
         for (unsigned i = 0; i < rows.count; ++i) {
             checkAbort();
             ++found.candidates;
@@ -185,8 +186,8 @@ void KeyedLookup::readKey(unsigned partNo, uint64_t token)
             }
             callback.finishedRow();
         }
-    if (!limits.wantsRow(found) && limits.wantsKey(found)) // they are only counted
-        found.candidates += unsigned(keys.skipMatches(limits.candidates + uint64_t(1) - found.candidates));
+        most = rows.areLast ? 0 : limits.mostRows(found);
+    } while (most && keys.nextMatch());
 }
 
 void KeyedLookup::keepMatch(const KeyedJoinHeader &header, const byte *row, size32_t size)
