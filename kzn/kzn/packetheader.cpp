@@ -131,6 +131,8 @@ static const char *specialName(unsigned id)
     switch (id) {
     case QUIRN_IBYTI:
         return "IBYTI";
+    case QUIRN_LACKING:
+        return "QUIRN_LACKING";
     case QUIRN_UNLOAD:
         return "QUIRN_UNLOAD";
     case QUIRN_DEBUGREQUEST:

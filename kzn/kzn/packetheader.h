@@ -9,7 +9,8 @@
 /// Activity ids that name no activity; in packets with the priority bits in front.
 enum SpecialActivityId : unsigned
 {
-    QUIRN_IBYTI = 0, // "I beat you to it": one agent of a channel tells the others
+    QUIRN_IBYTI = 0,            // "I beat you to it": one agent of a channel tells the others
+    QUIRN_LACKING = 0x3ffffff5, // an agent has not got that version of the query
     QUIRN_UNLOAD = 0x3ffffff6,
     QUIRN_DEBUGREQUEST = 0x3ffffff7,
     QUIRN_DEBUGCALLBACK = 0x3ffffff8,

@@ -183,6 +183,16 @@ void CQuirnServerContext::watchHolding(std::function<void(bool isHeld)> watcher)
         debugSession->watchHolding(std::move(watcher));
 }
 
+bool CQuirnServerContext::endForOtherVersion()
+{
+    if (!hasOtherVersion)
+        return false;
+    LockScope block(versionLock);
+    if (!isVersionGone)
+        isVersionGone = hasOtherVersion();
+    return isVersionGone;
+}
+
 void CQuirnServerContext::process()
 {
     TimeSection whole(myTimer.get(), "Process");
@@ -334,6 +344,8 @@ void CQuirnServerContext::holdBack(uint64_t minNs)
 void CQuirnServerContext::checkLimits()
 {
     CQuirnContextBase::checkLimits();
+    if (isVersionGone.load(std::memory_order_relaxed))
+        throwError(errorNoReply, "No agent that is there has this version of the query");
     const unsigned limit = warnLimit.load(std::memory_order_relaxed);
     if (!limit && !protocol)
         return;

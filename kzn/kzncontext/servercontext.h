@@ -33,7 +33,11 @@ public:
                                         bool extend, bool saveInContext) = 0;
     virtual quirnmem::IRowManager &queryRowManager() = 0;
     virtual void watchHolding(std::function<void(bool isHeld)>) {} // by a debugger; before `process`
-    virtual void process() = 0;                                    // runs the query
+    /// Before `process`: says whether the request can begin anew with another version of the query.
+    virtual void allowOtherVersion(std::function<bool()>) {}
+    /// No agent that is there has this one. True: the run ends, for that reason.
+    virtual bool endForOtherVersion() { return false; }
+    virtual void process() = 0; // runs the query
     virtual void done(bool failed) = 0;
     virtual void finalize(unsigned seqNo) = 0;
     virtual memsize_t getMemoryUsage() = 0;

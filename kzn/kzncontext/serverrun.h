@@ -43,6 +43,8 @@ public:
     IGlobalCodeContext *queryGlobalCodeContext() override { return this; }
     IEngineContext *queryEngineContext() override { return this; }
     void watchHolding(std::function<void(bool isHeld)> watcher) override;
+    void allowOtherVersion(std::function<bool()> hasOther) override { hasOtherVersion = std::move(hasOther); }
+    bool endForOtherVersion() override;
     void process() override;
     void done(bool failed) override;
     void finalize(unsigned seqNo) override;
@@ -208,6 +210,10 @@ private:
     bool sendHeartBeats = false;
     Owned<CQuirnWorkflowMachine> workflow; // null: the process object runs as a whole
     Owned<ITimeReporter> myTimer;          // null when nobody will see it
+
+    Mutex versionLock;                     // while that is asked
+    std::function<bool()> hasOtherVersion; // null: it has to be this one
+    std::atomic<bool> isVersionGone{false};
 
     std::atomic<unsigned> warnLimit{0};                             // ms since the start, 0 = none
     std::atomic<unsigned> lastSocketCheckTime{0}, lastHeartBeat{0}; // ms since the start

@@ -56,6 +56,9 @@ void QuirnProtocolMsgContext::initQuery(StringBuffer &target, const char *name)
         throwError(errorUnknownQuery, "ERROR: Query name not specified");
     queryName.set(name);
     query.take(globalPackageSetManager->getQueryUse(name, target));
+    otherVersion.clear();
+    givenUp.clear();
+    querySetName.set(target.text());
     if (const IQueryFactory *found = queryQueryFactory()) {
         found->checkSuspended();
         const char *globalId = logctx.queryGlobalId();
@@ -66,6 +69,23 @@ void QuirnProtocolMsgContext::initQuery(StringBuffer &target, const char *name)
     if (!globalPackageSetManager->getActivePackageCount())
         throwErrorf(errorNoPackages, "Unknown query %s (no packages active)", name);
     throwErrorf(errorUnknownQuery, "Unknown query %s%s%s", name, target.isEmpty() ? "" : ", in target ", target.text());
+}
+
+bool QuirnProtocolMsgContext::findOtherVersion()
+{
+    if (!otherVersion && !givenUp && !query->object->changesAnything())
+        otherVersion.take(globalPackageSetManager->getOtherVersion(querySetName.get(), *query->object));
+    return hasOtherVersion();
+}
+
+bool QuirnProtocolMsgContext::beginAnew()
+{
+    if (!otherVersion)
+        return false;
+    logctx.CTXLOG("The request begins anew with the version of %s that all nodes have", queryName.get());
+    givenUp = std::move(query);
+    query = std::move(otherVersion);
+    return true;
 }
 
 int QuirnProtocolMsgContext::getQueryPriority() { return query ? query->object->queryOptions().priority : noPriority; }

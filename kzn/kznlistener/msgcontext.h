@@ -37,6 +37,10 @@ public:
     ~QuirnProtocolMsgContext() override;
 
     void initQuery(StringBuffer &target, const char *queryName) override;
+    /// Once in a request. While the query runs, by one thread at a time.
+    bool findOtherVersion();
+    bool hasOtherVersion() const { return bool(otherVersion); }
+    bool beginAnew() override;
     void noteQueryActive() override;
     void mergeMemberStats() override;
     int getQueryPriority() override;
@@ -77,6 +81,8 @@ private:
     std::unique_ptr<CascadeManager> cascade;    // of control commands; the locks that it holds end with it
     std::optional<ActiveSpanScope> requestSpan; // of the worker's thread
     Owned<QueryUse> query;                      // null before initQuery
+    Owned<QueryUse> otherVersion, givenUp;      // to begin anew with; that of the first run
+    StringAttr querySetName;
     StringAttr queryName;
     std::string uid{"-"};
     bool ensureGlobalIdExists = false;

@@ -1,3 +1,4 @@
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontext/servercontext.h"
 #include "kzn/kzncontrol/control.h"
@@ -163,9 +164,13 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
     Owned<IQuirnServerContext> run(
         context.queryQueryFactory()->createContext(msg, response, flags, logctx, xmlReadFlags, target));
     run->watchHolding([this](bool isHeld) { noteHeld(isHeld); });
+    if (!(flags & (ProtocolFlag_Native | ProtocolFlag_Member))) // nothing of the reply is sent or done before its end
+        run->allowOtherVersion([&context] { return context.findOtherVersion(); });
     bool isCounted = false;
     try {
         run->process();
+        if (context.hasOtherVersion()) // some part of the run dealt with it
+            throwError(errorNoReply, "Parts of this version of the query are missing");
         statsWuid.append(run->queryStatsWuid());
         figures += figuresOf(*run);
         isCounted = true;

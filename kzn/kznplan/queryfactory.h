@@ -90,7 +90,8 @@ public:
     // When a run last was allowed to log errors of starts and stops, by msTick
     virtual unsigned getTimeActResetLastLogged() const = 0;
     virtual void setTimeActResetLastLogged(unsigned tick) const = 0;
-    virtual void checkSuspended() const = 0; // 1402
+    virtual bool changesAnything() const = 0; // beside its reply, so that nobody may run it twice
+    virtual void checkSuspended() const = 0;  // 1402
     virtual void onTermination(TerminationCallbackInfo *taken) const = 0;
     virtual void preloadOnce() = 0; // a failure suspends the query
 };

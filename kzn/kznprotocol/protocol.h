@@ -57,6 +57,8 @@ public:
     virtual void mergeMemberStats() = 0; ///< what all members of an array have counted goes to their query
     virtual int getQueryPriority() = 0;  ///< -2 before the query is found
     virtual const IQuirnContextLogger &queryLogContext() = 0;
+    /// After a failed run. True: its agents lacked that version of the query, and the next run will be of another one.
+    virtual bool beginAnew() { return false; }
     virtual bool checkSetBlind(bool blind) = 0; ///< the request's wish, or the node's rule
     virtual void verifyAllowDebug() = 0;
     virtual bool logFullQueries() = 0;

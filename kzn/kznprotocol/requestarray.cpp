@@ -35,6 +35,10 @@ void CHttpRequestAsyncFor::run(unsigned index, QueryRunFigures &ofMember)
 void CHttpRequestAsyncFor::onException(IException *e, unsigned index)
 {
     Owned<IException> caught(e);
+    if (request.msgctx.beginAnew()) {
+        beginsAnew = true;
+        return;
+    }
     StringBuffer message("EXCEPTION: ");
     e->errorMessage(message);
     request.logctx.logOperatorException(nullptr, nullptr, 0, "%s", message.text());

@@ -34,6 +34,7 @@ public:
 
     void Do(unsigned index) override;
     bool hasFailures() const { return failed; }
+    bool hasToBeginAnew() const { return beginsAnew; }
 
 private:
     void run(unsigned index, QueryRunFigures &ofMember);
@@ -47,4 +48,5 @@ private:
     BriefMutex figuresLock;
     QueryRunFigures &figures GUARDED_BY(figuresLock);
     std::atomic<bool> failed{false};
+    bool beginsAnew = false; // only of one without others
 };

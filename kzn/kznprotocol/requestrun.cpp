@@ -423,6 +423,13 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
                                  querySetName.text(), protocolFlags, readFlags},
                                 members, figures);
     runner.For(members.length(), connection.settings.numRequestArrayThreads);
+    if (runner.hasToBeginAnew()) {
+        members.clear();
+        queryPT.clear(); // the run has written into it
+        buildTree(readFlags);
+        sanitizedText.set(queryPT.get(), isBlind);
+        return runMembers(readFlags);
+    }
     if (areSeveral)
         msgctx.mergeMemberStats();
     failed = runner.hasFailures();

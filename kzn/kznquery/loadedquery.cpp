@@ -213,6 +213,44 @@ void CQueryFactory::setLoadFailed(const char *text)
     isSuspended = true;
 }
 
+/// Of library calls it is not known.
+static bool changesAnything(VundActivityKind kind)
+{
+    switch (kind) {
+    case VAKdiskwrite:
+    case VAKcsvwrite:
+    case VAKxmlwrite:
+    case VAKjsonwrite:
+    case VAKindexwrite:
+    case VAKpiperead:
+    case VAKpipewrite:
+    case VAKpipethrough:
+    case VAKapply:
+    case VAKsideeffect:
+    case VAKsimpleaction:
+    case VAKsoap_rowdataset:
+    case VAKsoap_rowaction:
+    case VAKsoap_datasetdataset:
+    case VAKsoap_datasetaction:
+    case VAKhttp_rowdataset:
+    case VAKexternalsource:
+    case VAKexternalsink:
+    case VAKexternalprocess:
+    case VAKlibrarycall:
+        return true;
+    default:
+        return false;
+    }
+}
+
+bool CQueryFactory::changesAnything() const
+{
+    bool any = false;
+    allActivities.forEach(
+        [&](unsigned, const IActivityFactory *activity) { any |= ::changesAnything(activity->getKind()); });
+    return any;
+}
+
 void CQueryFactory::checkSuspended() const
 {
     if (!isSuspended)

@@ -105,6 +105,7 @@ public:
     bool isDynamic() const override { return dynamic; }
     unsigned getTimeActResetLastLogged() const override { return timeActResetLastLogged; }
     void setTimeActResetLastLogged(unsigned tick) const override { timeActResetLastLogged = tick; }
+    bool changesAnything() const override;
     void checkSuspended() const override;
     void onTermination(TerminationCallbackInfo *taken) const override;
     void preloadOnce() override;

@@ -484,8 +484,8 @@ void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, const Socket
     if (acknowledgeAllRequests ? !header.isSpecial() : retries && !(testAgentFailure & dontAcknowledgeRetries)) {
         if (!retries)
             unacknowledged.push_back({Linked(packet.get()), header, mySubChannel, msTick() + acknowledgeAfter()});
-        else if (mayAcknowledge(header, *packet)) // the server has waited long enough
-            acknowledge(header, mySubChannel);
+        else // the server has waited long enough
+            tell(mayAcknowledge(header, *packet) ? QUIRN_ALIVE : QUIRN_LACKING, header, mySubChannel);
     }
     if (header.isSpecial())
         return queue.enqueue(packet.detach(), 0);
@@ -511,10 +511,11 @@ bool QuirnSocketQueueManager::wasTaken(const QuirnPacketHeader &header, const Qu
     return notice && !header.hasFailed(senderOf(*notice));
 }
 
-void QuirnSocketQueueManager::acknowledge(const QuirnPacketHeader &header, unsigned mySubChannel)
+void QuirnSocketQueueManager::tell(unsigned what, const QuirnPacketHeader &request, unsigned mySubChannel)
 {
-    traceHeader(logctx, "Sending QUIRN_ALIVE to acknowledge request", header);
-    Owned<IMessagePacker> reply(createOutputStream(QuirnPacketHeader(header, QUIRN_ALIVE, mySubChannel), true, logctx));
+    const QuirnPacketHeader header(request, what, mySubChannel);
+    traceHeader(logctx, "Telling the server:", header);
+    Owned<IMessagePacker> reply(createOutputStream(header, true, logctx));
     reply->flush();
 }
 
@@ -534,7 +535,7 @@ void QuirnSocketQueueManager::acknowledgeDue()
         if (isHeldBack(next.header, next.mySubChannel) || !mayAcknowledge(next.header, *next.request))
             unacknowledged.push_back({next.request, next.header, next.mySubChannel, msTick() + acknowledgeAfter()});
         else
-            acknowledge(next.header, next.mySubChannel);
+            tell(QUIRN_ALIVE, next.header, next.mySubChannel);
     }
 }
 

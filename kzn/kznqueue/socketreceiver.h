@@ -101,7 +101,7 @@ private:
     bool wasTaken(const QuirnPacketHeader &header, const QuirnQueue &queue) const;
     bool isHeldHere(const QuirnPacketHeader &header, unsigned mySubChannel, QuirnQueue &queue) NEEDS_LOCK(crit);
     bool isServed(const QuirnPacketHeader &header, bool isRetry, unsigned mySubChannel, QuirnQueue &queue);
-    void acknowledge(const QuirnPacketHeader &header, unsigned mySubChannel);
+    void tell(unsigned what, const QuirnPacketHeader &request, unsigned mySubChannel);
     bool isHeldBack(const QuirnPacketHeader &header, unsigned mySubChannel) NEEDS_LOCK(crit);
     void acknowledgeDue() NEEDS_LOCK(crit);
     unsigned msToNext() const NEEDS_LOCK(crit);

@@ -183,6 +183,7 @@ private:
     void answerFileCallback(const QuirnPacketHeader &header, IMessageUnpackCursor &rows);
     void takeTraceInfo(IMessageUnpackCursor &rows);
     void noteAlive(Record &record, const QuirnPacketHeader &header);
+    void noteLacking(const Record &record);
     void noteException(Record &record, const QuirnPacketHeader &header, IMessageUnpackCursor &rows);
     [[noreturn]] void limitExceeded(bool isKeyed);
     void retryPending(unsigned silenceLimit);

@@ -1,5 +1,6 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kzncontext/servercontext.h"
 #include "kzn/kznfile/filequestion.h"
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/serveractivity.h"
@@ -20,6 +21,9 @@
 // Who has acknowledged may have died since, or left the request to another agent whose short reply was lost. So it is
 // asked again soon, and then more and more rarely: whoever still has the request acknowledges it again.
 // Silence alone never makes an agent a failed one: that is who reported an error, and it is not asked again.
+//
+// Where one agent could not load this version of the query and the others are gone, the run ends early if the request
+// can begin anew with a version that all have.
 
 namespace {
 
@@ -241,6 +245,10 @@ Owned<CQuirnServerQueryPacket> CRemoteResultAdaptor::createContinuation(const Re
 void CRemoteResultAdaptor::handleControl(Record &record, const QuirnPacketHeader &header, const IMessageResult &reply)
 {
     const IQuirnContextLogger &logctx = activity.queryLogCtx();
+    if (header.activityId == QUIRN_LACKING) {
+        reply.discard();
+        return noteLacking(record);
+    }
     record.lastSign = msTick();
     Owned<IMessageUnpackCursor> rows(reply.getCursor(&ctx->queryRowManager()));
     switch (header.activityId) {
@@ -341,6 +349,21 @@ void CRemoteResultAdaptor::noteAlive(Record &record, const QuirnPacketHeader &he
     record.retries &= uint16_t(~agent);
     record.packet->setAcknowledged();
     record.resends = 0;
+}
+
+/// An agent says so each time that it is asked again. Whoever has the query would have answered by then; a little
+/// sooner, if others were silent just before.
+void CRemoteResultAdaptor::noteLacking(const Record &record)
+{
+    constexpr unsigned patience = 3, rememberedMs = 10000;
+    static std::atomic<unsigned> lastGivenUp{0}; // msTick
+    const unsigned now = msTick();
+    const bool wereSilent = now - lastGivenUp < rememberedMs;
+    IQuirnServerContext *run = ctx->queryServerContext();
+    if (record.resends < (wereSilent ? 1 : patience) || !run || !run->endForOtherVersion())
+        return;
+    lastGivenUp = now;
+    throw ctx->getReasonToEnd();
 }
 
 void CRemoteResultAdaptor::noteException(Record &record, const QuirnPacketHeader &header, IMessageUnpackCursor &rows)

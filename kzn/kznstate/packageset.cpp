@@ -59,6 +59,7 @@ public:
     IQueryFactory *getQuery(const char *id, StringBuffer *querySet, IArrayOf<IQueryFactory> *agentQueries,
                             const IQuirnContextLogger &logctx) const override;
     QueryUse *getQueryUse(const char *id, StringBuffer &querySet) const override;
+    QueryUse *getOtherVersion(const char *querySet, const IQueryFactory &gone) const override;
     IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
                                  const IQuirnContextLogger &logctx) const override;
     unsigned getActivePackageCount() const override;
@@ -467,6 +468,15 @@ QueryUse *CQuirnPackageSetManager::getQueryUse(const char *id, StringBuffer &que
     checkTarget(querySet);
     return findQuery(allQueryPackages, id, &querySet,
                      [](const SharedQuery &found, const CLoadedQueries &) { return found.getUse(); });
+}
+
+QueryUse *CQuirnPackageSetManager::getOtherVersion(const char *querySet, const IQueryFactory &gone) const
+{
+    Snapshot::Reader present(allQueryPackages);
+    const SharedQuery *other = present ? present->findWorking(querySet, gone.queryQueryName()) : nullptr;
+    if (other && other->query->queryHash() == gone.queryHash())
+        other = present->findFallback(querySet, gone.queryQueryName());
+    return other ? other->getUse() : nullptr;
 }
 
 static void checkLibrary(const IQueryFactory *library, const char *libraryName, unsigned expectedInterfaceHash)

@@ -25,6 +25,12 @@ public:
                                     const IQuirnContextLogger &logctx) const = 0;
     /// The same query for the run of a request.
     [[nodiscard]] virtual QueryUse *getQueryUse(const char *id, StringBuffer &querySet) const = 0;
+    /// For a request whose agents have not got the version `gone`: one that they may have, of the same query. Null when
+    /// there is none.
+    [[nodiscard]] virtual QueryUse *getOtherVersion(const char * /*querySet*/, const IQueryFactory & /*gone*/) const
+    {
+        return nullptr;
+    }
     /// A loaded query library, new reference; 1456 when there is none of that name and interface.
     [[nodiscard]] virtual IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
                                                        const IQuirnContextLogger &logctx) const = 0;

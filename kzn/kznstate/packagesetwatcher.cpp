@@ -30,7 +30,8 @@ void CQuirnPackageSetWatcher::addAgentsVersions(QueryVersions &out) const
 }
 
 CQuirnPackageSetWatcher *CQuirnPackageSetWatcher::createMixed(const std::vector<const SharedQuery *> &picked,
-                                                              const std::vector<NodeRecord::Behind> &behind) const
+                                                              const std::vector<NodeRecord::Behind> &behind,
+                                                              const std::vector<Fallback> &fallbacks) const
 {
     Owned<CQuirnPackageSetWatcher> mixed(new CQuirnPackageSetWatcher);
     auto next = picked.begin();
@@ -41,7 +42,16 @@ CQuirnPackageSetWatcher *CQuirnPackageSetWatcher::createMixed(const std::vector<
     }
     mixed->failures = failures;
     mixed->behind = behind;
+    mixed->fallbacks = fallbacks;
     return mixed.detach();
+}
+
+const SharedQuery *CQuirnPackageSetWatcher::findFallback(const char *querySet, const char *id) const
+{
+    for (const Fallback &fallback : fallbacks)
+        if (fallback.querySet == querySet && !strcmp(fallback.query->query->queryQueryName(), id))
+            return fallback.query.get();
+    return nullptr;
 }
 
 const SharedQuery *CQuirnPackageSetWatcher::findWorking(const char *querySet, const char *id) const

@@ -20,11 +20,25 @@ public:
     {
         std::string querySet, packageMap, reason;
     };
+    /// The last version of a query that all nodes had. Requests may go back to it when those are gone that have the one
+    /// which is served.
+    struct Fallback
+    {
+        std::string querySet;
+        Linked<const SharedQuery> query;
+        bool operator==(const Fallback &other) const
+        {
+            return querySet == other.querySet && query.get() == other.query.get();
+        }
+    };
     /// The same with other queries of the server in the place of some: `picked` has one for each, or null, in the order
     /// of the bindings and their queries. `behind` says why.
     CQuirnPackageSetWatcher *createMixed(const std::vector<const SharedQuery *> &picked,
-                                         const std::vector<NodeRecord::Behind> &behind) const; // new reference
+                                         const std::vector<NodeRecord::Behind> &behind,
+                                         const std::vector<Fallback> &fallbacks) const; // new reference
     const std::vector<NodeRecord::Behind> &queryBehind() const { return behind; }
+    const std::vector<Fallback> &queryFallbacks() const { return fallbacks; }
+    const SharedQuery *findFallback(const char *querySet, const char *id) const; // borrowed, or null
 
     const std::vector<Binding> &queryBindings() const { return bindings; }
     const std::vector<Failure> &queryFailures() const { return failures; }
@@ -45,6 +59,7 @@ private:
     std::vector<Binding> bindings;
     std::vector<Failure> failures;
     std::vector<NodeRecord::Behind> behind;
+    std::vector<Fallback> fallbacks;
     hash64_t stateHash = 0;
 };
 

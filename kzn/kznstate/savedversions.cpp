@@ -9,18 +9,21 @@
 #include <set>
 
 // The tree: "Queries" elements, each what one query set was loaded from, and a "Serves" for each query that is not
-// served as in the latest configuration, with the version in its place, or 0 for none.
+// served as in the latest configuration, with the version in its place, or 0 for none. A "Fallback" names a version to
+// which requests may go back.
 
 namespace {
 
-void addServed(IPropertyTree &out, const char *querySet, const char *id, hash64_t version)
+void addVersion(IPropertyTree &out, const char *what, const char *querySet, const char *id, hash64_t version)
 {
     StringBuffer text;
-    IPropertyTree &serves = *out.addChild("Serves", createPTree("Serves"));
-    serves.setAttribute("@querySet", querySet);
-    serves.setAttribute("@query", id);
-    serves.setAttribute("@version", text.appendFormat("%llx", (unsigned long long)version).text());
+    IPropertyTree &element = *out.addChild(what, createPTree(what));
+    element.setAttribute("@querySet", querySet);
+    element.setAttribute("@query", id);
+    element.setAttribute("@version", text.appendFormat("%llx", (unsigned long long)version).text());
 }
+
+hash64_t readVersion(const IPropertyTree &element) { return strtoull(element.queryAttribute("@version"), nullptr, 16); }
 
 void loadQueries(CQuirnPackageSetWatcher &into, IPropertyTree &origin, unsigned numChannels, bool retryFailed = false)
 {
@@ -92,9 +95,12 @@ IPropertyTree *describeVersions(const CQuirnPackageSetWatcher &latest, const CQu
                 const SharedQuery *now = served ? served->findWorking(querySet, id) : nullptr;
                 const hash64_t version = now ? now->query->queryHash() : 0;
                 if (version != newest->queryHash())
-                    addServed(*out, querySet, id, version);
+                    addVersion(*out, "Serves", querySet, id, version);
             });
     }
+    if (served)
+        for (const auto &[querySet, query] : served->queryFallbacks())
+            addVersion(*out, "Fallback", querySet.c_str(), query->query->queryQueryName(), query->query->queryHash());
     return out.detach();
 }
 
@@ -125,8 +131,7 @@ Owned<const CQuirnPackageSetWatcher> loadSavedVersions(IQuirnPilkHelper &pilk, u
     const Owned<const CQuirnPackageSetWatcher> old = loadOld(*saved, numChannels);
     std::map<std::pair<std::string, std::string>, hash64_t> served;
     for (const IPropertyTree &serves : eachMatch(*saved, "Serves"))
-        served[{serves.queryAttribute("@querySet"), serves.queryAttribute("@query")}] =
-            strtoull(serves.queryAttribute("@version"), nullptr, 16);
+        served[{serves.queryAttribute("@querySet"), serves.queryAttribute("@query")}] = readVersion(serves);
     std::vector<const SharedQuery *> picked;
     for (const CQuirnPackageSetWatcher::Binding &binding : latest->queryBindings()) {
         const char *querySet = binding.queries->server->queryId();
@@ -135,5 +140,12 @@ Owned<const CQuirnPackageSetWatcher> loadSavedVersions(IQuirnPilkHelper &pilk, u
             picked.push_back(other == served.end() ? newest : findVersion(*old, querySet, id, other->second));
         });
     }
-    return Owned<const CQuirnPackageSetWatcher>(latest->createMixed(picked, {}));
+    std::vector<CQuirnPackageSetWatcher::Fallback> fallbacks;
+    for (const IPropertyTree &fallback : eachMatch(*saved, "Fallback")) {
+        const char *querySet = fallback.queryAttribute("@querySet");
+        if (const SharedQuery *query =
+                findVersion(*old, querySet, fallback.queryAttribute("@query"), readVersion(fallback)))
+            fallbacks.push_back({querySet, Linked(query)});
+    }
+    return Owned<const CQuirnPackageSetWatcher>(latest->createMixed(picked, {}, fallbacks));
 }

@@ -148,11 +148,12 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::serve(const std::vector<con
 {
     const bool lacksAny = std::count(picked.begin(), picked.end(), nullptr);
     const bool isSame = hasBegun && latest.get() == servedFrom.get() && picked == servedQueries;
-    if (hasBegun ? isSame && behind == served->queryBehind() : lacksAny && !(served && served->canServe()))
+    if (hasBegun ? isSame && behind == served->queryBehind() && fallbacks == served->queryFallbacks()
+                 : lacksAny && !(served && served->canServe()))
         return {};
     Owned<const CQuirnPackageSetWatcher> next(latest.getLink());
-    if (!behind.empty())
-        next.take(latest->createMixed(picked, behind));
+    if (!behind.empty() || !fallbacks.empty())
+        next.take(latest->createMixed(picked, behind, fallbacks));
     served.set(next.get());
     servedFrom.set(latest.get());
     servedQueries = picked;
@@ -178,6 +179,7 @@ std::vector<const SharedQuery *> ServedVersions::pickAll(const Others &others)
     std::map<hash64_t, uint64_t> waitedBefore;
     waitedBefore.swap(waitingSinceNs);
     behind.clear();
+    fallbacks.clear();
     for (const CQuirnPackageSetWatcher::Binding &binding : latest->queryBindings())
         binding.queries->server->forEachShared([&](const char *id, const SharedQuery *newest) {
             picked.push_back(binding.isActive() ? pick(*binding.queries, id, *newest, others, waitedBefore) : newest);
@@ -196,17 +198,36 @@ const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const cha
     std::string reason = query.loadFailed() ? query.queryErrorMessage() : queries.agents->findFailure(id, version);
     const bool isFailure = query.loadFailed() || !reason.empty();
     if (!isFailure) {
-        if (before && before->query->queryHash() == version)
+        if (before && before->query->queryHash() == version) {
+            pickFallback(querySet, newest, before, others);
             return &newest;
+        }
         auto waited = waitedBefore.find(version);
         const uint64_t sinceNs = waited == waitedBefore.end() ? nsTick() : waited->second;
         reason = findHindrance(version, others, (nsTick() - sinceNs) / nsPerMs, !before);
-        if (reason.empty())
+        if (reason.empty()) {
+            pickFallback(querySet, newest, before, others);
             return &newest;
+        }
         waitingSinceNs[version] = sinceNs;
     }
     behind.push_back({querySet, id, reason, isFailure});
     return before ? before : isFailure ? &newest : nullptr;
+}
+
+void ServedVersions::pickFallback(const char *querySet, const SharedQuery &newest, const SharedQuery *before,
+                                  const Others &others)
+{
+    auto isEverywhere = [&](const SharedQuery &version) {
+        return std::all_of(others.known.begin(), others.known.end(),
+                           [&](const auto &node) { return node.second.has.count(version.query->queryHash()); });
+    };
+    if (!before || isEverywhere(newest))
+        return;
+    if (before->query->queryHash() == newest.query->queryHash() || !isEverywhere(*before))
+        before = served->findFallback(querySet, newest.query->queryQueryName());
+    if (before)
+        fallbacks.push_back({querySet, Linked(before)});
 }
 
 /// Why agents cannot be asked for a version yet; empty: they can. `isFirst`: there is none before it, so that any part

@@ -15,7 +15,9 @@
 /// - a server takes a version when the agents of all nodes have it. It goes on without one that cannot load it, is gone
 ///   or says nothing, as long as others that are there have each channel;
 /// - until then, and when it cannot be loaded here, the query goes on as it was;
-/// - agents keep a version as long as any server needs it.
+/// - agents keep a version as long as any server needs it;
+/// - while some node lacks a version, servers need the last one that all had, too: requests begin anew with that when
+///   those are gone that have the newer one.
 ///
 /// Each node has a record in the cluster store for that. Who decides by those of others writes his own in the same
 /// step. While the store is away nobody decides, and everything stays. Used by the thread that reloads alone.
@@ -46,6 +48,7 @@ private:
     const SharedQuery *pick(const CLoadedQueries &queries, const char *id, const SharedQuery &newest,
                             const Others &others, const std::map<hash64_t, uint64_t> &waitedBefore);
     std::string findHindrance(hash64_t version, const Others &others, uint64_t waitedMs, bool isFirst);
+    void pickFallback(const char *querySet, const SharedQuery &newest, const SharedQuery *before, const Others &others);
     bool canGoOnWithout(const NodeRecord &node, const std::string &address, uint64_t waitedMs);
     Owned<const Configuration> serve(const std::vector<const SharedQuery *> &picked);
     Owned<const Configuration> goOnWithoutStore();
@@ -60,6 +63,7 @@ private:
 
     // As of the last choice
     std::vector<NodeRecord::Behind> behind;
+    std::vector<Configuration::Fallback> fallbacks;
     QueryVersions needed; // by the servers of all nodes
     bool waits = false, lacks = false;
     std::map<hash64_t, uint64_t> waitingSinceNs; // for others, by version

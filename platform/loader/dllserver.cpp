@@ -1,6 +1,7 @@
 #include "platform/loader/dllserver.h"
 #include "platform/core/containers.h"
 #include "platform/core/hash.h"
+#include "platform/io/descriptor.h"
 #include "platform/io/file.h"
 #include "platform/loader/dllentry.h"
 #include "platform/loader/publish.h"
@@ -190,6 +191,8 @@ void DllServer::fetch(const char *name, const char *path)
         MemoryBuffer bytes;
         stored.file->readBinary(nullptr, bytes);
         Owned<IFileIO> out(to->open(IFOcreate));
+        if (!out) // the folder has gone
+            throwSystemError(errno, "Could not write file", unfinished.text());
         out->write(0, bytes.length(), bytes.toByteArray());
         out->close();
     } else {

@@ -406,6 +406,30 @@ TEST_F(Cluster, TakesNewDataAndQueriesWhileTheStoreRestarts)
            unsigned(load.answers), unsigned(load.longestMs));
 }
 
+/// The last node cannot store the new query, and then the other one goes that has the same channel.
+TEST_F(Cluster, GoesBackToTheVersionThatIsLeft)
+{
+    start(3, 2, 0, "  agentConfig: cyclic\n");
+    const std::string libraries = nodes[2].directory + "/queries";
+    fs::rename(libraries, libraries + ".away");
+    std::ofstream(libraries) << "no directory";
+    ASSERT_TRUE(publishRelease(1));
+    auto isServed = [&](const Node &node) {
+        const std::string files = HttpClient(port, node.host).get("control/getQueryXrefInfo/json").body;
+        return files.find("release1::") != std::string::npos;
+    };
+    for (int i = 0; i < 300 && !isServed(nodes[0]); ++i)
+        sleepMs(100);
+    EXPECT_TRUE(isServed(nodes[0]) && !isServed(nodes[2]));
+    end(nodes[1], SIGKILL);
+    Load load(*this, {0, 2}, 2);
+    sleepMs(2000);
+    load.end();
+    EXPECT_GT(load.answers, 10u);
+    EXPECT_LT(load.longestMs, 8000u);
+    printf("%u answers, the slowest after %u ms\n", unsigned(load.answers), unsigned(load.longestMs));
+}
+
 /// Each channel's graph runs on another node, and questions and answers get lost.
 TEST_F(Cluster, DebugsGraphsOnAllNodes)
 {

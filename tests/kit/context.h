@@ -190,6 +190,7 @@ public:
         REQUIRE(package);
         return *package;
     }
+    bool changesAnything() const override { return false; }
     void checkSuspended() const override {}
     unsigned getTimeActResetLastLogged() const override { return 0; }
     void setTimeActResetLastLogged(unsigned) const override {}

@@ -121,7 +121,8 @@ protected:
                 return all + "none";
             unsigned length;
             auto header = static_cast<const QuirnPacketHeader *>(result->getMessageHeader(length));
-            all += header->activityId == QUIRN_ALIVE ? "alive " : "rows ";
+            const unsigned kind = header->activityId;
+            all += kind == QUIRN_ALIVE ? "alive " : kind == QUIRN_LACKING ? "lacking " : "rows ";
         }
         return all;
     }
@@ -262,7 +263,7 @@ TEST_F(Network, AQueryMayComeAfterItsRequest)
     for (unsigned sequence = 1; sequence <= 5; ++sequence) // more than can run
         for (unsigned retries : {0, 5})
             send(makeRequest(request, 0, sequence, retries));
-    EXPECT_EQ(replies(request, 1, 100), "none");
+    EXPECT_EQ(replies(request, 6, 100), "lacking lacking lacking lacking lacking none");
     EXPECT_EQ(received(20), "");
     query.take(TestAgentQuery::load(1, body));
     unsigned rows = 0;
@@ -290,6 +291,8 @@ TEST_F(Network, AQueryThatDoesNotComeIsLeftToTheOthers)
     send(makeRequest(request, 0));
     EXPECT_THAT(received(), HasSubstr("retries=0003"));
     EXPECT_EQ(replies(request, 1, 20), "none");
+    send(makeRequest(request, 0, 0, 5)); // the server wonders who has it
+    EXPECT_EQ(request.receive().activityId, unsigned(QUIRN_LACKING));
     send(makeRequest(request, 0, 0, 12)); // nobody is left
     EXPECT_EQ(request.receive().activityId, unsigned(QUIRN_EXCEPTION));
     query.take(TestAgentQuery::load(1, body));
