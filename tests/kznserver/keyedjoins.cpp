@@ -95,9 +95,10 @@ struct KeyedJoin : CVundArgOf<IHVundKeyedJoinArg>
     size32_t extractIndexReadInput(ARowBuilder &out, const void *left) override { return writeSent(out, left); }
     bool leftRowCanMatch(const void *left) override
     {
-        if (wanted.isSlow && !std::exchange(hasBegun, true)) {
-            ++numLookingUp;
-            sleepMs(10);
+        if (wanted.isSlow) {
+            numLookingUp += !numLookedUp;
+            if (++numLookedUp % 32 == 0)
+                sleepMs(1);
         }
         if (rowOf(left).id == unfit)
             throwError(6, "unfit");
@@ -194,7 +195,7 @@ struct KeyedJoin : CVundArgOf<IHVundKeyedJoinArg>
         REQUIRE(count == 2 && idOf(rows[1]) == idOf(rows[0]) + 1);
         return {idOf(rows[0])};
     }
-    bool hasBegun = false; // to look rows up
+    unsigned numLookedUp = 0;
 };
 constexpr std::initializer_list<const char *> fieldFormats{"unsigned4 id", "string text", "dataset{unsigned4 id} ids"};
 

@@ -71,15 +71,16 @@ void ParallelLookup::joinThreads()
 }
 
 /// By what the lookups before have taken: most take less than a microsecond, and to wake a thread takes as long as many
-/// of them. Those that bring many matches, or wait for a disk, are worth it sooner.
+/// of them. Those that bring many matches, or wait for a disk, are worth it sooner. The consumer may have lost his core
+/// for a while, but hardly in two pieces one after the other.
 unsigned ParallelLookup::countUsefulThreads() const
 {
     static const uint64_t worthwhile = nsToCycles(200000); // for each thread
     const size_t begun = numBegun;
-    if (numHelping || numFound > maxFound / 2 || begun >= rows.size() || !numTimed)
+    if (numHelping || numFound > maxFound / 2 || begun >= rows.size())
         return 0;
     const size_t left = rows.size() - begun;
-    return unsigned(std::min(left / pieceSize, left * cyclesOfTimed / numTimed / worthwhile));
+    return unsigned(std::min(left / pieceSize, left * std::min(cyclesOfRow[0], cyclesOfRow[1]) / worthwhile));
 }
 
 void ParallelLookup::start(const std::vector<KeyedLookup *> &lookups, unsigned numThreads, CoreShare &&taken)
@@ -157,8 +158,10 @@ bool ParallelLookup::lookUpTimed(KeyedLookup &lookup)
 {
     const uint64_t begun = cycleCount();
     const size_t done = lookUpPiece(lookup);
-    numTimed += done;
-    cyclesOfTimed += cycleCount() - begun;
+    if (done) {
+        cyclesOfRow[1] = cyclesOfRow[0];
+        cyclesOfRow[0] = (cycleCount() - begun) / done;
+    }
     return done;
 }
 

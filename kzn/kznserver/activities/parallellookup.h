@@ -91,10 +91,10 @@ private:
     IEngineRowAllocator &matchAllocator;
     std::vector<LookedUpRow> rows;
     std::deque<Piece> pieces;
-    size_t numTaken = 0, numReady = 0;        // the consumer's
-    uint64_t numTimed = 0, cyclesOfTimed = 0; // rows that he looked up since the beginning, and what they took
-    std::atomic<size_t> numBegun{0};          // rows of pieces that have their thread
-    std::atomic<size_t> numFound{0};          // matches that are in memory
+    size_t numTaken = 0, numReady = 0; // the consumer's
+    uint64_t cyclesOfRow[2] = {};      // a row took in the last piece that he looked up, and in the one before
+    std::atomic<size_t> numBegun{0};   // rows of pieces that have their thread
+    std::atomic<size_t> numFound{0};   // matches that are in memory
 
     std::vector<Owned<Helper>> helpers;
     std::atomic<unsigned> numHelping{0};
