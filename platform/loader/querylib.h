@@ -16,26 +16,26 @@
 class RowFormat
 {
 public:
-    explicit RowFormat(const char *layout) : meta(createRecordMeta(layout)) {}
+    explicit RowFormat(const char *layout) : meta(createRecordMeta(layout)), record(*meta->queryTypeInfo()) {}
     operator IOutputMetaData *() const & { return meta.get(); }
     operator IOutputMetaData *() const && = delete; // helpers keep the pointer
 
     // return people.write(out).put("Ada").finish();
-    RtlRowWriter write(ARowBuilder &out) const { return RtlRowWriter(out, *meta->queryTypeInfo()); }
+    RtlRowWriter write(ARowBuilder &out) const { return RtlRowWriter(out, record); }
     // people.read(row).getText(0)
-    RtlDynRow read(const void *row) const { return RtlDynRow(*meta->queryTypeInfo(), row); }
+    RtlDynRow read(const void *row) const { return RtlDynRow(record, row); }
     // The place of a field, for a helper to keep: const unsigned age = people.field("age");
     unsigned field(const char *name) const
     {
-        const unsigned place = meta->queryTypeInfo()->findField(name);
+        const unsigned place = record.findField(name);
         if (place == NotFound)
-            throwErrorf(MSGAUD_user, RtlErrBadLayout, "There is no field %s in \"%s\"", name,
-                        meta->queryTypeInfo()->queryLayout());
+            throwErrorf(MSGAUD_user, RtlErrBadLayout, "There is no field %s in \"%s\"", name, record.queryLayout());
         return place;
     }
 
 private:
     Owned<IOutputMetaData> meta;
+    const RtlRecord &record;
 };
 
 // Activity `id`, a workunitwrite, sends its rows to the client as the result `name`; results are numbered from 0.

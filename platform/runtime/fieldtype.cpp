@@ -523,10 +523,14 @@ int RtlFieldType::compare(const RtlFieldType &leftType, const byte *left, const 
     throwUnexpected("fields of these types cannot be compared");
 }
 
+/// Whole numbers are most keys, and nothing is called for them.
 hash64_t RtlFieldType::hash(const byte *value, hash64_t seed) const
 {
-    if (kind <= RtlTypeKind::bigInteger)
-        return mix(rtlLoadWhole(*this, value), seed);
+    return kind <= RtlTypeKind::bigInteger ? mix(rtlLoadWhole(*this, value), seed) : hashOther(value, seed);
+}
+
+[[gnu::noinline]] hash64_t RtlFieldType::hashOther(const byte *value, hash64_t seed) const
+{
     if (isNumber()) {
         Number number = loadNumber(*this, value);
         if (number.whole)

@@ -34,13 +34,14 @@ std::vector<OrderField> parseOrder(const RtlRecord &record, const char *fields)
     return order;
 }
 
-template <class T> int compareAs(const byte *left, const byte *right)
+template <class T> T load(const byte *at)
 {
-    T l, r;
-    memcpy(&l, left, sizeof l);
-    memcpy(&r, right, sizeof r);
-    return l < r ? -1 : l > r;
+    T value;
+    memcpy(&value, at, sizeof value);
+    return value;
 }
+
+template <class T> int order(T left, T right) { return left < right ? -1 : left > right; }
 
 } // namespace
 
@@ -66,6 +67,31 @@ void KeptPlans::learn(const Texts &texts, const RtlFieldOrder &order)
 }
 
 // ---- Making one ----------------------------------------------------------------------------------------------------
+
+RtlFieldOrder::Way RtlFieldOrder::findWay(const RtlField &left, const RtlField &right)
+{
+    const RtlFieldType &type = left.type;
+    if (type.text != right.type.text)
+        return Way::mixed;
+    const bool isFixed = !left.anchor && !right.anchor, isWhole = type.kind <= RtlTypeKind::bigInteger;
+    const bool isBytewise = type.isByteOrdered();
+    if (isFixed && isWhole)
+        switch (type.size) {
+        case 1:
+            if (isBytewise)
+                return Way::byte1;
+            break;
+        case 2:
+            if (isBytewise || !type.isSigned)
+                return isBytewise ? Way::big2 : Way::unsigned2;
+            break;
+        case 4:
+            return isBytewise ? Way::big4 : type.isSigned ? Way::signed4 : Way::unsigned4;
+        case 8:
+            return isBytewise ? Way::big8 : type.isSigned ? Way::signed8 : Way::unsigned8;
+        }
+    return isBytewise ? Way::bytes : Way::sameType;
+}
 
 RtlFieldOrder::RtlFieldOrder(const RtlRecord &record, const char *fields)
     : RtlFieldOrder(record, fields, record, fields)
@@ -110,16 +136,7 @@ RtlFieldOrder::RtlFieldOrder(const RtlRecord &left, const char *leftFields, cons
         if (!comparable)
             throwErrorf(RtlErrBadLayout, "Record layout: fields of different kinds are ordered near '%s'",
                         r.name.c_str());
-        if (l.type.text != r.type.text)
-            step.way = Way::mixed;
-        else if (l.type.isByteOrdered())
-            step.way = Way::bytes;
-        else if (l.type.kind == RtlTypeKind::integer && l.type.size == 4)
-            step.way = l.type.isSigned ? Way::signed4 : Way::unsigned4;
-        else if (l.type.kind == RtlTypeKind::integer && l.type.size == 8)
-            step.way = l.type.isSigned ? Way::signed8 : Way::unsigned8;
-        else
-            step.way = Way::sameType;
+        step.way = findWay(l, r);
         steps.push_back(step);
     }
     if (&left == &right)
@@ -203,53 +220,72 @@ uint64_t RtlFieldOrder::headOf(const void *row) const
 
 // ---- Comparing -----------------------------------------------------------------------------------------------------
 
-/// Most keys are whole numbers.
-static int compareBytes(const byte *l, const byte *r, size32_t size)
+/// Most keys are whole numbers: nothing is called for these.
+int RtlFieldOrder::docompare(const void *l, const void *r, unsigned numFields) const
 {
-    if (size != 4 && size != 8)
-        return memcmp(l, r, size);
-    const uint64_t left = rtlLoadBig(l, size), right = rtlLoadBig(r, size);
-    return left < right ? -1 : left > right;
-}
-
-inline int RtlFieldOrder::compareStep(const Step &step, const byte *l, const byte *r) const
-{
-    l += step.leftFixed ? step.leftOffset : left.offsetOf(l, step.leftField);
-    r += step.rightFixed ? step.rightOffset : right.offsetOf(r, step.rightField);
-    switch (step.way) {
-    case Way::bytes:
-        return compareBytes(l, r, step.size);
-    case Way::signed4:
-        return compareAs<int32_t>(l, r);
-    case Way::unsigned4:
-        return compareAs<uint32_t>(l, r);
-    case Way::signed8:
-        return compareAs<int64_t>(l, r);
-    case Way::unsigned8:
-        return compareAs<uint64_t>(l, r);
-    case Way::sameType:
-        return step.leftType->compare(l, r);
-    case Way::mixed:
-        return RtlFieldType::compare(*step.leftType, l, *step.rightType, r);
+    for (const Step *step = steps.data(), *const end = step + steps.size(); step != end && numFields;
+         ++step, --numFields) {
+        const byte *const leftAt = static_cast<const byte *>(l) + step->leftOffset;
+        const byte *const rightAt = static_cast<const byte *>(r) + step->rightOffset;
+        int difference;
+        switch (step->way) {
+        case Way::byte1:
+            difference = order(*leftAt, *rightAt);
+            break;
+        case Way::unsigned2:
+            difference = order(load<uint16_t>(leftAt), load<uint16_t>(rightAt));
+            break;
+        case Way::unsigned4:
+            difference = order(load<uint32_t>(leftAt), load<uint32_t>(rightAt));
+            break;
+        case Way::unsigned8:
+            difference = order(load<uint64_t>(leftAt), load<uint64_t>(rightAt));
+            break;
+        case Way::signed4:
+            difference = order(load<int32_t>(leftAt), load<int32_t>(rightAt));
+            break;
+        case Way::signed8:
+            difference = order(load<int64_t>(leftAt), load<int64_t>(rightAt));
+            break;
+        case Way::big2:
+            difference = order(__builtin_bswap16(load<uint16_t>(leftAt)), __builtin_bswap16(load<uint16_t>(rightAt)));
+            break;
+        case Way::big4:
+            difference = order(__builtin_bswap32(load<uint32_t>(leftAt)), __builtin_bswap32(load<uint32_t>(rightAt)));
+            break;
+        case Way::big8:
+            difference = order(__builtin_bswap64(load<uint64_t>(leftAt)), __builtin_bswap64(load<uint64_t>(rightAt)));
+            break;
+        default:
+            return compareFrom(step, static_cast<const byte *>(l), static_cast<const byte *>(r), numFields);
+        }
+        if (difference)
+            return step->descending ? -difference : difference;
     }
     return 0;
 }
 
-int RtlFieldOrder::docompare(const void *l, const void *r, unsigned numFields) const
+/// From a field on that is no such number.
+[[gnu::noinline]] int RtlFieldOrder::compareFrom(const Step *step, const byte *leftRow, const byte *rightRow,
+                                                 unsigned numFields) const
 {
-    const byte *leftRow = static_cast<const byte *>(l), *rightRow = static_cast<const byte *>(r);
-    for (const Step &step : steps) {
-        if (!numFields--)
-            break;
-        if (int difference = compareStep(step, leftRow, rightRow))
-            return (difference < 0) != step.descending ? -1 : 1;
+    for (const Step *const end = steps.data() + steps.size(); step != end && numFields; ++step, --numFields) {
+        const byte *l = leftRow + (step->leftFixed ? step->leftOffset : left.offsetOf(leftRow, step->leftField));
+        const byte *r = rightRow + (step->rightFixed ? step->rightOffset : right.offsetOf(rightRow, step->rightField));
+        const int difference = step->way == Way::bytes ? memcmp(l, r, step->size)
+                               : step->way == Way::mixed
+                                   ? RtlFieldType::compare(*step->leftType, l, *step->rightType, r)
+                                   : step->leftType->compare(l, r);
+        if (difference)
+            return (difference < 0) != step->descending ? -1 : 1;
     }
     return 0;
 }
 
 bool RtlFieldOrder::isBytewise() const
 {
-    return std::all_of(steps.begin(), steps.end(), [](const Step &step) { return step.way == Way::bytes; });
+    return std::all_of(steps.begin(), steps.end(),
+                       [](const Step &step) { return step.way != Way::mixed && step.leftType->isByteOrdered(); });
 }
 
 unsigned RtlFieldOrder::hash(const void *row) const

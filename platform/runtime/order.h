@@ -28,11 +28,16 @@ public:
 private:
     enum class Way : byte // how the field's values are compared
     {
-        bytes, // both are of byte order and of one size
-        signed4,
+        byte1, // whole numbers at the same place in every row
+        unsigned2,
         unsigned4,
-        signed8,
         unsigned8,
+        signed4,
+        signed8,
+        big2,
+        big4,
+        big8,
+        bytes, // both are of byte order and of one size
         sameType,
         mixed
     };
@@ -45,7 +50,8 @@ private:
         unsigned leftField, rightField;
         const RtlFieldType *leftType, *rightType;
     };
-    int compareStep(const Step &, const byte *left, const byte *right) const;
+    static Way findWay(const RtlField &left, const RtlField &right);
+    int compareFrom(const Step *, const byte *left, const byte *right, unsigned numFields) const;
     void planHeads();
 
     std::vector<Step> steps;

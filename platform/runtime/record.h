@@ -91,6 +91,9 @@ struct RtlFieldType // immutable, part of its record
     std::string text;
     std::shared_ptr<const RtlFieldType> element; // of a set
     Linked<IOutputMetaData> child;               // of a dataset or inline
+
+private:
+    hash64_t hashOther(const byte *value, hash64_t seed) const;
 };
 
 enum class RtlVirtual : byte
@@ -127,6 +130,10 @@ class RtlRecord // immutable; lives as long as its format
 {
 public:
     unsigned countFields() const { return fields.size(); }
+    bool hasField(unsigned field) const // in bytes, which takes no division
+    {
+        return field * sizeof(RtlField) < fields.size() * sizeof(RtlField);
+    }
     unsigned countKeyedFields() const { return keyedFields; } // all without "payload:"
     const char *nameOf(unsigned field) const { return fields[field].name.c_str(); }
     const RtlFieldType &typeOf(unsigned field) const { return fields[field].type; }
@@ -198,11 +205,11 @@ private:
 class RtlDynRow
 {
 public:
-    explicit RtlDynRow(const RtlRecord &record, const void *row = nullptr) : record(record), ends(ownEnds)
+    explicit RtlDynRow(const RtlRecord &record, const void *row = nullptr)
+        : record(record), row(static_cast<const byte *>(row)), ends(ownEnds)
     {
-        if (record.queryVariables().size() > std::size(ownEnds))
-            ends = new size32_t[record.queryVariables().size()];
-        setRow(row);
+        if (!record.queryVariables().empty())
+            begin();
     }
     ~RtlDynRow()
     {
@@ -222,7 +229,7 @@ public:
     const byte *queryRow() const { return row; }
     const byte *queryField(unsigned field) const // all others below come here first
     {
-        if (__builtin_expect(field >= record.countFields(), 0))
+        if (__builtin_expect(!record.hasField(field), 0))
             rtlThrowNoField(record, field);
         return queryPlace(record.queryField(field));
     }
@@ -239,6 +246,13 @@ public:
     const byte **queryRows(unsigned field, size32_t &count) const; // `dataset` fields; borrowed
 
 private:
+    void begin()
+    {
+        if (__builtin_expect(record.queryVariables().size() > std::size(ownEnds), 0))
+            widen();
+        locate(record.queryVariables().size());
+    }
+    [[gnu::noinline]] void widen() { ends = new size32_t[record.queryVariables().size()]; }
     void locate(size_t numVariable)
     {
         if (!row)

@@ -32,6 +32,7 @@ public:
         return self && required <= known ? self : ensureCapacity(required, fieldName);
     }
     size32_t queryRoom() const { return known; } // bytes that need no further call
+    byte *queryMade() const { return self; }     // null: there is no row yet
 
     // A text that a field of fixed size would cut fails the row.
     void needWholeTexts() { wholeTexts = true; }

@@ -89,7 +89,24 @@ RtlRowWriter &RtlRowWriter::putInt(int64_t value)
     return value < 0 ? putNumber(RtlInteger::of(value)) : putUInt(uint64_t(value));
 }
 
+/// As the usual way, in which nothing is called.
 RtlRowWriter &RtlRowWriter::putUInt(uint64_t value)
+{
+    const RtlField &current = *field;
+    byte *const row = out.queryMade();
+    if (row && field != end &&
+        (current.type.kind == RtlTypeKind::integer || current.type.kind == RtlTypeKind::bigInteger) &&
+        uint64_t(offset) + current.type.size + current.later <= ensured &&
+        rtlStoreWhole(current.type, row + offset, value)) {
+        ++field;
+        offset += current.type.size;
+        return *this;
+    }
+    return putFirstUInt(value);
+}
+
+/// Also those that do not fit or are converted.
+RtlRowWriter &RtlRowWriter::putFirstUInt(uint64_t value)
 {
     const RtlFieldType &type = next();
     if (type.kind != RtlTypeKind::integer && type.kind != RtlTypeKind::bigInteger)
@@ -278,18 +295,13 @@ RtlRowWriter &RtlRowWriter::copySame(const RtlDynRow &from)
     return *this;
 }
 
-size32_t RtlRowWriter::finish()
+void RtlRowWriter::skipOthers()
 {
-    if (field != end) {
-        // Fields left out follow each other in the default row as they do here.
-        size32_t from = field->defaultAt, length = record.getMinRecordSize() - from;
-        memcpy(out.need(offset + length, field->name.c_str()) + offset, record.queryDefaultRow() + from, length);
-        offset += length;
-        field = end;
-    }
-    size32_t size = offset;
-    offset = 0; // the row owns its children now
-    return size;
+    // Fields left out follow each other in the default row as they do here.
+    size32_t from = field->defaultAt, length = record.getMinRecordSize() - from;
+    memcpy(out.need(offset + length, field->name.c_str()) + offset, record.queryDefaultRow() + from, length);
+    offset += length;
+    field = end;
 }
 
 void RtlRowWriter::releaseRows()

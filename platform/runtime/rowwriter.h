@@ -5,6 +5,7 @@
 #include "platform/runtime/record.h"
 #include "platform/runtime/rowbuilder.h"
 #include <type_traits>
+#include <utility>
 
 // Values go in the order of the layout and are converted to the field's type. A number that does not fit fails
 // with 3109, a text that is no number of the type with 3002; a fraction that there is no room for is rounded in
@@ -46,11 +47,17 @@ public:
     RtlRowWriter &copySame(const RtlDynRow &from); // every later field: the one of the same name, else the default
     // Number of the field that comes next
     unsigned queryPosition() const { return unsigned(field - record.queryFields().data()); }
-    size32_t finish(); // the transform's result
+    size32_t finish() // the transform's result
+    {
+        if (field != end)
+            skipOthers();
+        return std::exchange(offset, 0); // the row owns its children now
+    }
 
 private:
     RtlRowWriter &putInt(int64_t);
     RtlRowWriter &putUInt(uint64_t);
+    RtlRowWriter &putFirstUInt(uint64_t);
     RtlRowWriter &putReal(double);
     template <class N> RtlRowWriter &putNumber(const N &);
     RtlRowWriter &putFixed(const RtlFieldType &, std::string_view);
@@ -60,6 +67,7 @@ private:
     byte *placeBlock(size32_t header, size32_t length);
     void putChildren(const RtlFieldType &to, const RtlFieldType &from, const byte *value);
     void releaseRows();
+    void skipOthers();
 
     ARowBuilder &out;
     const RtlRecord &record;

@@ -29,7 +29,7 @@ inline unsigned __int128 rtlPowerOf10(unsigned exponent) { return rtlPowersOf10[
 
 inline uint64_t rtlLoadLittle(const byte *at, unsigned size)
 {
-    auto load = [at](auto v) {
+    auto load = [&at](auto v) {
         memcpy(&v, at, sizeof v);
         return uint64_t(v);
     };
@@ -43,13 +43,15 @@ inline uint64_t rtlLoadLittle(const byte *at, unsigned size)
     case 8:
         return load(uint64_t());
     }
-    uint64_t v = 0;
-    memcpy(&v, at, size);
-    return v;
+    if (size < 4)
+        return load(uint16_t()) | uint64_t(at[2]) << 16;
+    const uint64_t first = load(uint32_t()); // two that overlap: all others would pay for a call
+    at += size - 4;
+    return first | load(uint32_t()) << (8 * (size - 4));
 }
 inline void rtlStoreLittle(byte *at, unsigned size, uint64_t bits)
 {
-    auto store = [at](auto v) { memcpy(at, &v, sizeof v); };
+    auto store = [&at](auto v) { memcpy(at, &v, sizeof v); };
     switch (size) {
     case 1:
         return store(uint8_t(bits));
@@ -60,7 +62,13 @@ inline void rtlStoreLittle(byte *at, unsigned size, uint64_t bits)
     case 8:
         return store(bits);
     }
-    memcpy(at, &bits, size);
+    if (size < 4) {
+        at[2] = byte(bits >> 16);
+        return store(uint16_t(bits));
+    }
+    store(uint32_t(bits));
+    at += size - 4;
+    store(uint32_t(bits >> (8 * (size - 4))));
 }
 inline uint64_t rtlLoadBig(const byte *at, unsigned size)
 {
@@ -72,11 +80,13 @@ inline uint64_t rtlSignBit(unsigned size) { return 1ULL << (8 * size - 1); }
 // The value of a bool or an integer field as 64 bits: of signed ones the sign reaches up to the last
 inline uint64_t rtlLoadWhole(const RtlFieldType &type, const byte *at)
 {
+    const uint64_t little = rtlLoadLittle(at, type.size);
+    const bool isBig = type.kind == RtlTypeKind::bigInteger;
+    if (!type.isSigned)
+        return isBig ? __builtin_bswap64(little) >> (64 - 8 * type.size) : little;
     const unsigned unused = 64 - 8 * type.size;
-    uint64_t v = rtlLoadLittle(at, type.size);
-    if (type.kind == RtlTypeKind::bigInteger)
-        v = (__builtin_bswap64(v) >> unused) ^ (type.isSigned ? rtlSignBit(type.size) : 0);
-    return type.isSigned ? uint64_t(int64_t(v << unused) >> unused) : v;
+    const uint64_t high = isBig ? __builtin_bswap64(little) ^ rtlSignBit(sizeof(little)) : little << unused;
+    return uint64_t(int64_t(high) >> unused);
 }
 inline RtlInteger rtlLoadInteger(const RtlFieldType &type, const byte *at)
 {
@@ -87,10 +97,11 @@ inline RtlInteger rtlLoadInteger(const RtlFieldType &type, const byte *at)
 inline bool rtlStoreWhole(const RtlFieldType &type, byte *at, uint64_t value)
 {
     const unsigned unused = 64 - 8 * type.size;
-    if (value > ~uint64_t(0) >> (unused + type.isSigned))
+    const uint64_t high = value << unused;
+    if (high >> unused != value || (type.isSigned && int64_t(high) < 0))
         return false;
     if (type.kind == RtlTypeKind::bigInteger)
-        value = __builtin_bswap64((value ^ (type.isSigned ? rtlSignBit(type.size) : 0)) << unused);
+        value = __builtin_bswap64(high) ^ (type.isSigned ? 0x80 : 0);
     rtlStoreLittle(at, type.size, value);
     return true;
 }

@@ -91,6 +91,55 @@ inline bool addOne(const RtlFieldType &type, byte *total)
     return sum << (64 - 8 * type.size); // else it is zero again
 }
 
+template <class Total, class More, bool isBig> bool addPlain(byte *total, const byte *more)
+{
+    More value;
+    memcpy(&value, more, sizeof value);
+    if constexpr (isBig)
+        value = More(__builtin_bswap64(value) >> (64 - 8 * sizeof value));
+    Total sum;
+    memcpy(&sum, total, sizeof sum);
+    if (__builtin_add_overflow(sum, value, &sum))
+        return false;
+    memcpy(total, &sum, sizeof sum);
+    return true;
+}
+
+template <class Total> bool countPlain(byte *total, const byte *)
+{
+    Total count;
+    memcpy(&count, total, sizeof count);
+    ++count;
+    memcpy(total, &count, sizeof count);
+    return count; // else it is zero again
+}
+
+using AddPlain = bool (*)(byte *total, const byte *more);
+template <class Total, class More> AddPlain addPlainOf(bool isBig)
+{
+    return isBig ? addPlain<Total, More, true> : addPlain<Total, More, false>;
+}
+
+/// `source` null: counts.
+template <class Total> AddPlain findAddTo(const RtlField *source)
+{
+    if (!source)
+        return countPlain<Total>;
+    const bool isBig = source->type.kind == RtlTypeKind::bigInteger;
+    switch (source->type.size) {
+    case 1:
+        return addPlainOf<Total, uint8_t>(isBig);
+    case 2:
+        return addPlainOf<Total, uint16_t>(isBig);
+    case 4:
+        return addPlainOf<Total, uint32_t>(isBig);
+    case 8:
+        return addPlainOf<Total, uint64_t>(isBig);
+    default:
+        return nullptr;
+    }
+}
+
 /// Whether a value of the one type is the same in the other, unless it is too large.
 bool keepsDigits(const RtlFieldType &to, const RtlFieldType &from)
 {
@@ -231,7 +280,8 @@ size32_t RtlTotals::addFirst(ARowBuilder &out, const void *row) const
 {
     if (!firstTotal.isEmpty()) {
         const size32_t size = firstTotal.write(out, &row);
-        divide(out.row());
+        if (!quotients.empty())
+            divide(out.row());
         return size;
     }
     const RtlDynRow from(rows, row);
@@ -259,9 +309,31 @@ void RtlTotals::planOthers()
         if (way == Way::divided)
             quotients.push_back({&total, &totals.queryField(source), &totals.queryField(divisor)});
         else if (way == Way::counted)
-            gathered.push_back({&total, nullptr, way, false});
-        else if (way != Way::key)
-            gathered.push_back({&total, &rows.queryField(source), way, rows.typeOf(source).text == total.type.text});
+            gathered.push_back({&total, nullptr, way, false, findAdd(total, nullptr)});
+        else if (way != Way::key) {
+            const RtlField &from = rows.queryField(source);
+            gathered.push_back({&total, &from, way, from.type.text == total.type.text,
+                                way == Way::summed ? findAdd(total, &from) : nullptr});
+        }
+    }
+}
+
+/// Null where one of them is of another type, or not at the same place in every row.
+RtlTotals::Add RtlTotals::findAdd(const RtlField &total, const RtlField *source)
+{
+    const auto isPlain = [](const RtlField &field) {
+        return !field.anchor && !field.type.isSigned &&
+               (field.type.kind == RtlTypeKind::integer || field.type.kind == RtlTypeKind::bigInteger);
+    };
+    if (!isPlain(total) || total.type.kind != RtlTypeKind::integer || (source && !isPlain(*source)))
+        return nullptr;
+    switch (total.type.size) {
+    case 4:
+        return findAddTo<uint32_t>(source);
+    case 8:
+        return findAddTo<uint64_t>(source);
+    default:
+        return nullptr;
     }
 }
 
@@ -290,14 +362,23 @@ size32_t RtlTotals::add(ARowBuilder &total, const void *row) const
     byte *to = total.row();
     const byte *from = static_cast<const byte *>(row);
     for (const Gathered &one : gathered) {
-        byte *at = to + totals.offsetOf(to, *one.total);
-        if (one.source)
-            gather(one, at, one.source->type, from + rows.offsetOf(from, *one.source));
-        else if (!addOne(one.total->type, at))
+        if (!one.add)
+            gatherOther(one, to, from);
+        else if (!one.add(to + one.total->delta, one.source ? from + one.source->delta : nullptr))
             failTotal(*one.total, true);
     }
-    divide(to);
+    if (!quotients.empty())
+        divide(to);
     return totals.getRecordSize(to);
+}
+
+void RtlTotals::gatherOther(const Gathered &one, byte *total, const byte *row) const
+{
+    byte *at = total + totals.offsetOf(total, *one.total);
+    if (one.source)
+        gather(one, at, one.source->type, row + rows.offsetOf(row, *one.source));
+    else if (!addOne(one.total->type, at))
+        failTotal(*one.total, true);
 }
 
 size32_t RtlTotals::merge(ARowBuilder &total, const void *partial) const
@@ -305,7 +386,7 @@ size32_t RtlTotals::merge(ARowBuilder &total, const void *partial) const
     byte *to = total.row();
     const byte *from = static_cast<const byte *>(partial);
     for (const Gathered &one : gathered)
-        gather({one.total, one.total, one.way, true}, to + totals.offsetOf(to, *one.total), one.total->type,
+        gather({one.total, one.total, one.way, true, nullptr}, to + totals.offsetOf(to, *one.total), one.total->type,
                from + totals.offsetOf(from, *one.total));
     divide(to);
     return totals.getRecordSize(to);

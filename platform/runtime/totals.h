@@ -41,11 +41,14 @@ private:
         unsigned source = NotFound;  // of the rows; divided: of the totals
         unsigned divisor = NotFound; // of the totals
     };
+    // Adds a whole number without a sign to another: most counts and sums. False: there is no room for it.
+    using Add = bool (*)(byte *total, const byte *more);
     struct Gathered // a field of the totals that each row adds to
     {
         const RtlField *total, *source; // source: of the rows; null where these are counted
         Way way;
         bool isSameType;
+        Add add; // null: `gatherOther` does it
     };
     struct Quotient // all of the totals
     {
@@ -55,6 +58,8 @@ private:
     void check(unsigned field) const;
     void planFirst();
     void planOthers();
+    static Add findAdd(const RtlField &total, const RtlField *source);
+    void gatherOther(const Gathered &, byte *total, const byte *row) const;
     static void gather(const Gathered &, byte *total, const RtlFieldType &, const byte *more);
     void divide(byte *total) const;
 

@@ -152,11 +152,15 @@ template <class Fill> AggregateRowBuilder &RowAggregator::addGroup(Slot &slot, u
 
 AggregateRowBuilder &RowAggregator::addRow(const void *row)
 {
-    const unsigned hash = rowHash->hash(row);
-    Slot &slot = findSlot(hash, [&](size_t group) { return rowCompare->docompare(row, rowOf(group)) == 0; });
-    if (!slot.group)
-        return addGroup(slot, hash, [&](ARowBuilder &group) { return helper.processFirst(group, row); });
-    AggregateRowBuilder &group = openGroup(slot.group - 1);
+    if (!isRepeated || open == none || rowCompare->docompare(row, builder->queryRow()) != 0) {
+        const unsigned hash = rowHash->hash(row);
+        Slot &slot = findSlot(hash, [&](size_t group) { return rowCompare->docompare(row, rowOf(group)) == 0; });
+        isRepeated = slot.group && slot.group - 1 == open;
+        if (!slot.group)
+            return addGroup(slot, hash, [&](ARowBuilder &group) { return helper.processFirst(group, row); });
+        openGroup(slot.group - 1);
+    }
+    AggregateRowBuilder &group = *builder;
     group.setSize(helper.processNext(group, row));
     return group;
 }

@@ -129,6 +129,7 @@ private:
     std::optional<TotalPlaces> places;
     std::optional<AggregateRowBuilder> builder; // of the open group
     size_t open = none, next = 0;
+    bool isRepeated = false; // the open group had two rows one behind the other: so will others where keys are sorted
     std::vector<uint32_t> hashes; // of all groups
     std::unique_ptr<Slot[]> slots;
     size_t numSlots = 0; // a power of two, at most half of them taken

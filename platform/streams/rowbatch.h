@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/core/keptfailure.h"
+#include "platform/core/sort.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/meta.h"
 #include "platform/streams/streams.h"
@@ -25,6 +26,30 @@ struct RowDemand
 
     /// Rows of a format with these flags need no row memory.
     bool allowsWritten(unsigned metaFlags) const { return !areKept && !(metaFlags & MDFneeddestruct); }
+    /// Whether it is worth looking which of them are wanted: see ChosenRows.
+    bool allowsChoice(unsigned metaFlags) const { return last && areKept && !(metaFlags & MDFneeddestruct); }
+};
+
+/// Makes rows for one call of nextBatch and leaves out those that are not wanted. The memory of one row serves for all
+/// of these, so they own no others.
+class ChosenRows
+{
+public:
+    ChosenRows(IEngineRowAllocator *allocator, const RowDemand &wanted)
+        : builder(allocator), wanted(wanted) {} // borrowed
+
+    /// `write` as for RowBatch::make. False: there is no row. `row` stays as it is when that row is left out.
+    template <class Write> bool make(Write write, quirnmem::OwnedRow &row)
+    {
+        const size32_t size = write(static_cast<ARowBuilder &>(builder));
+        if (size && wanted.order->docompare(builder.row(), wanted.last) < 0)
+            row.take(builder.finish(size));
+        return size;
+    }
+
+private:
+    RtlDynamicRowBuilder builder;
+    const RowDemand &wanted;
 };
 
 /// The next rows of a stream, as its source has them: in row memory, or written here for a reader who does not keep

@@ -502,6 +502,30 @@ TEST_F(GroupsInChains, AreKnownToAllWhoGetThem)
     }
 }
 
+// Who makes rows leaves out those that a topn would drop: the plain way sorts them all.
+TEST(Groups, HaveTheFirstRowsOfTheirSortInATopN)
+{
+    using namespace groupchains;
+    std::mt19937 random(7);
+    const auto below = [&](unsigned limit) { return unsigned(random() % limit); };
+    const std::vector<Step> makers = {one("project", make<groupchains::Project>),
+                                      {"<Activity id='#0' in='@,#9' kind='lookupjoin'/>", {make<LookupJoin>}}};
+    const Step topn = one("topn", make<TopN>), sort = one("sort", make<Sort>), firstn = one("firstn", make<FirstN>);
+    unsigned numRows = 0;
+    for (unsigned n = 0; n < 60; ++n) {
+        std::string rows;
+        for (unsigned i = below(50); i; --i)
+            rows += (rows.empty() ? "" : below(12) ? "; " : " | ") + std::to_string(below(22));
+        Chain quick, plain;
+        quick.chosen = {&makers[n % 2], &topn};
+        plain.chosen = {&makers[n % 2], &sort, &firstn};
+        const std::string wanted = plain.run(rows, false, 0);
+        EXPECT_EQ(quick.run(rows, false, 0), wanted) << quick.describe() << rows;
+        numRows += unsigned(std::count(wanted.begin(), wanted.end(), ';'));
+    }
+    EXPECT_GT(numRows, 50u);
+}
+
 // ---- All of them -------------------------------------------------------------------------------------------------
 
 struct FirstRow : CVundArgOf<IHVundFirstNArg>

@@ -445,8 +445,10 @@ TEST_F(RowTest, DecimalsBecomeTheNearestReal)
 // hash equal.
 TEST_F(RowTest, NumbersOfAllTypesShareOneOrder)
 {
-    const char *types[] = {"int1",         "int4",  "int8",  "unsigned8",   "bigint3",
-                           "bigunsigned8", "real4", "real8", "decimal20_2", "udecimal20_0"};
+    const char *types[] = {"int1",         "int2",      "int3",      "int4",         "int8",
+                           "unsigned1",    "unsigned2", "unsigned4", "unsigned8",    "bigint2",
+                           "bigint3",      "bigint4",   "bigint7",   "bigunsigned2", "bigunsigned4",
+                           "bigunsigned8", "real4",     "real8",     "decimal20_2",  "udecimal20_0"};
     const double values[] = {-9007199254740992.0, -200, -1.5, -1, 0, 0.25, 1, 1.5, 100, 127, 300, 70000,
                              9007199254740992.0};
     struct Stored

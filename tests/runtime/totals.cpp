@@ -24,6 +24,10 @@ TEST_F(RowTest, TotalsAreExactOrFail)
         {"unsigned2", {"65535"}, "unsigned4", "65535"},
         {"unsigned2", {"258", "1"}, "bigunsigned4", "259"},
         {"bigunsigned2", {"258", "1"}, "unsigned4", "259"},
+        {"bigunsigned4", {"65536", "4294967295"}, "unsigned8", "4295032831"},
+        {"bigunsigned1", {"200", "100"}, "unsigned4", "300"},
+        {"unsigned4", {"4294967295", "1"}, "unsigned4", "3109: The sum is too large for the field 'n'"},
+        {"unsigned8", {"4294967295", "1"}, "unsigned4", "3109: The sum is too large for the field 'n'"},
         {"real8", {"0.5", "0.25"}, "real8", "0.75"},
     };
     const auto check = [&](const auto &one,

@@ -9,6 +9,7 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/xmlwriter.h"
+#include "platform/streams/rowbatch.h"
 #include "platform/streams/sortalgorithm.h"
 
 #include <algorithm>
@@ -54,10 +55,11 @@ inline unsigned limitOrNone(unsigned limit) { return limit ? limit : UINT32_MAX;
 /// Hands over all rows of a stream, whatever its groups.
 template <class F> void readDegrouped(IEngineRowStream &input, F take)
 {
+    BatchReader rows(input);
     for (;;) {
-        const void *row = input.nextRow();
+        const void *row = rows.nextRow(allRows);
         if (!row)
-            row = input.nextRow();
+            row = rows.nextRow(allRows);
         if (!row)
             return;
         take(row);
@@ -136,6 +138,25 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
+
+    /// While it lives, the rows of matches that the reader of a batch does not want are left out.
+    class Choice
+    {
+    public:
+        Choice(JoinActivity &join, const RowDemand &wanted) : join(join), rows(join.rowAllocator.get(), wanted)
+        {
+            const bool areMade = join.form == JoinForm::rows && !join.cloneLeft;
+            if (areMade && wanted.allowsChoice(join.meta.getMetaFlags()))
+                join.chosen = &rows;
+        }
+        ~Choice() { join.chosen = nullptr; }
+        Choice(const Choice &) = delete;
+        Choice &operator=(const Choice &) = delete;
+
+    private:
+        JoinActivity &join;
+        ChosenRows rows;
+    };
 
     /// At each start, after the base's.
     void startJoin(IOutputMetaData *leftMeta, IOutputMetaData *rightMeta, bool failureNeedsRight = false)
@@ -268,9 +289,20 @@ private:
             const void *right = nextMatch(candidates);
             if (!right)
                 break;
-            if (const void *row = joinRecords(left.get(), right, ++joinCounter, JTFmatchedleft | JTFmatchedright)) {
+            constexpr unsigned flags = JTFmatchedleft | JTFmatchedright;
+            quirnmem::OwnedRow row;
+            if (!chosen)
+                row.take(joinRecords(left.get(), right, ++joinCounter, flags));
+            else if (chosen->make(
+                         [&](ARowBuilder &out) { return transform(out, left.get(), right, ++joinCounter, flags); },
+                         row) &&
+                     !row) { // made, but not wanted
                 --joinLimit;
-                return row;
+                ++this->processed;
+            }
+            if (row) {
+                --joinLimit;
+                return row.detach();
             }
         }
         return nullptr;
@@ -319,10 +351,14 @@ private:
         return current.detach();
     }
 
+    size32_t transform(ARowBuilder &out, const void *leftRow, const void *rightRow, unsigned counter, unsigned flags)
+    {
+        return this->wrapped([&] { return helper.transform(out, leftRow, rightRow, counter, flags); });
+    }
     const void *transformed(const void *leftRow, const void *rightRow, unsigned counter, unsigned flags)
     {
         RtlDynamicRowBuilder builder(this->rowAllocator.get());
-        size32_t size = this->wrapped([&] { return helper.transform(builder, leftRow, rightRow, counter, flags); });
+        const size32_t size = transform(builder, leftRow, rightRow, counter, flags);
         return size ? builder.finish(size) : nullptr;
     }
     const void *denormalizeRecords(const void *leftRow, unsigned flags) // with filteredRight
@@ -337,6 +373,7 @@ private:
         return size ? builder.finish(size) : nullptr;
     }
 
+    ChosenRows *chosen = nullptr;            // borrowed; null: all rows are wanted
     std::vector<const void *> filteredRight; // borrowed
     Owned<IEngineRowAllocator> defaultLeftAllocator, defaultRightAllocator;
 };

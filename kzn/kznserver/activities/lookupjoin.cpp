@@ -1,6 +1,7 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/joins.h"
 #include "kzn/kznserver/activities/lookuptable.h"
+#include "kzn/kznserver/batches.h"
 #include "kzn/kznserver/groups.h"
 
 // LOOKUP JOIN and SMART JOIN, and their DENORMALIZE forms: the right rows are held in a table. The left rows keep their
@@ -47,7 +48,7 @@ public:
         checkStep();
         if (isCollected)
             return next < collected.size() ? collected[next++] : nullptr;
-        return std::exchange(isFirst, false) ? table->find(left) : table->findNext(left);
+        return std::exchange(isFirst, false) ? table->find(left) : table->next(left);
     }
     void noteMatch() {}
 
@@ -59,7 +60,7 @@ private:
     bool isFirst = false, isCollected = false;
 };
 
-class CQuirnServerLookupJoinActivity : public LimitedJoinActivity<JoinInputs, IHVundHashJoinArg>
+class CQuirnServerLookupJoinActivity : public LimitedJoinActivity<ReturnsBatches<JoinInputs>, IHVundHashJoinArg>
 {
 public:
     CQuirnServerLookupJoinActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
@@ -70,9 +71,20 @@ public:
         keepCountsMatches = true;
     }
 
-    const void *nextRow() override
+    void reset() override
     {
-        ActivityTimer timer(activityStats, timeActivities);
+        LimitedJoinActivity::reset();
+        candidates.clear();
+    }
+
+protected:
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        const Choice choice(*this, wanted);
+        ReturnsBatches::nextBatch(batch, wanted);
+    }
+    const void *makeNext() override
+    {
         if (!candidates.isLoaded())
             loadRight();
         for (;;) {
@@ -92,13 +104,6 @@ public:
             }
         }
     }
-    void reset() override
-    {
-        LimitedJoinActivity::reset();
-        candidates.clear();
-    }
-
-protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         leftRows.start();
@@ -126,7 +131,7 @@ private:
     }
     void sortRight(quirnmem::RowArray &rows)
     {
-        qsortvec(const_cast<void **>(rows.begin()), rows.length(), *helper.queryRightCompare()); // stable
+        sortInParallel(const_cast<void **>(rows.begin()), rows.length(), *helper.queryRightCompare(), 1); // stable
     }
 
     /// Returns the ONFAIL row when there are too many.

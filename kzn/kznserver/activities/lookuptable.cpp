@@ -149,25 +149,23 @@ public:
     }
     const void *find(const void *left) override
     {
+        ahead = aheadEnd = nullptr;
         const uint64_t start = leftHash->hash(left) % size;
         uint64_t slot = start;
         do {
-            current = table[slot];
-            if (!current.count)
+            const Partners &found = table[slot];
+            if (!found.count)
                 return nullptr;
-            if (sameKey(left, rowtable.item(current.first)))
-                return findNext(left);
+            if (const void *const *first = rowtable.begin() + found.first; sameKey(left, *first)) {
+                ahead = first + 1;
+                aheadEnd = first + found.count;
+                return *first;
+            }
             slot = following(slot);
         } while (slot != start);
         throwFull("lookup");
     }
-    const void *findNext(const void *) override
-    {
-        if (!current.count)
-            return nullptr;
-        --current.count;
-        return rowtable.item(current.first++);
-    }
+    const void *findNext(const void *) override { return nullptr; }
 
 private:
     struct Partners // rows of one key
@@ -176,7 +174,6 @@ private:
     };
     quirnmem::RowArray rowtable;
     std::vector<Partners> table; // count 0 = free
-    Partners current;            // what is left of those that were found
 };
 
 } // namespace

@@ -10,16 +10,17 @@
 struct IHVundHashJoinArg;
 
 /// The right rows of a lookup join by their keys: open addressing, one slot in four free. Rows that are found stay the
-/// table's. `findNext` goes on from the last `find`, for the same left row.
+/// table's. `next` goes on from the last `find`, for the same left row.
 class LookupTable
 {
 public:
     explicit LookupTable(IHVundHashJoinArg &helper);
     virtual ~LookupTable() = default;
     virtual const void *find(const void *left) = 0;
-    virtual const void *findNext(const void *left) = 0;
+    const void *next(const void *left) { return ahead != aheadEnd ? *ahead++ : findNext(left); }
 
 protected:
+    virtual const void *findNext(const void *left) = 0; // behind those that are side by side
     void setSize(uint64_t entries) { size = 4 * entries / 3 + 1; }
     uint64_t following(uint64_t slot) const
     {
@@ -34,6 +35,8 @@ protected:
     const IHash *const leftHash;
     const IHash *const rightHash;
     uint64_t size = 0; // slots
+    const void *const *ahead = nullptr, *const *aheadEnd =
+                                            nullptr; // the next rows of the key, where they are side by side
 };
 
 /// The first row of each key. These take the rows over.

@@ -60,11 +60,20 @@ protected:
     {
         ActivityTimer timer(activityStats, timeActivities);
         IEngineRowAllocator *allocator = wanted.allowsWritten(meta.getMetaFlags()) ? nullptr : rowAllocator.get();
+        const bool mayChoose = wanted.allowsChoice(meta.getMetaFlags());
+        ChosenRows chosen(allocator, wanted);
         groups.nextBatch(batch, inputRows, *inputStream, {.most = wanted.most, .areKept = false}, [&] {
             while (const void *row = inputRows.look()) {
                 checkStep();
-                processed +=
-                    batch.make(allocator, meta.getInitialSize(), [&](ARowBuilder &out) { return transform(out, row); });
+                const auto write = [&](ARowBuilder &out) { return transform(out, row); };
+                if (!mayChoose) {
+                    processed += batch.make(allocator, meta.getInitialSize(), write);
+                    continue;
+                }
+                quirnmem::OwnedRow made;
+                processed += chosen.make(write, made);
+                if (made)
+                    batch.add(made.detach());
             }
         });
     }
