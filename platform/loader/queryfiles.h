@@ -67,7 +67,8 @@ public:
     Conditions &equals(const char *field, const std::string &text) { return between(field, text, text); }
     Conditions &beginsWith(const char *field, const std::string &text)
     {
-        filters.emplace_back(createPrefixFilter(record, field, text));
+        if (!ranges.addPrefix(record, field, text))
+            filters.emplace_back(createPrefixFilter(record, field, text));
         return *this;
     }
     // Both ends are in it, and texts may be shorter than the field: between("day", "2020-03", "2020-03-31")

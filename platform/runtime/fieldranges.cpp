@@ -101,29 +101,62 @@ bool FieldRanges::addIntegers(const RtlRecord &record, const char *name, int64_t
     return true;
 }
 
-bool FieldRanges::addTexts(const RtlRecord &record, const char *name, std::string_view low, std::string_view high)
+/// Texts of a fixed size. `write(lowest, highest, size)` answers false where the field has none of the values.
+template <class Write> bool FieldRanges::addWritten(const RtlRecord &record, const char *name, Write write)
 {
     const Range *expected = findExpected(record, name);
     const unsigned field = expected ? expected->field : findField(record, name);
-    if (field == NotFound)
+    if (field == NotFound || !record.typeOf(field).isText())
         return false;
-    const RtlFieldType &type = record.typeOf(field);
-    if (!type.isText() || std::max(low.size(), high.size()) > type.size)
-        return false;
+    const size32_t size = record.typeOf(field).size;
     const unsigned at = expected ? expected->at : findPlace(record, field);
-    if (at == NotFound)
+    if (at == NotFound || !write(lowest + at, highest + at, size))
         return false;
-    const auto put = [&](byte *to, std::string_view text) {
-        text.copy(reinterpret_cast<char *>(to), text.size());
-        memset(to + text.size(), ' ', type.size - text.size());
-    };
-    put(lowest + at, low);
-    put(highest + at, high);
-    const int order = memcmp(lowest + at, highest + at, type.size);
+    const int order = memcmp(lowest + at, highest + at, size);
     if (order > 0)
         return false;
-    addRange(expected, {uint16_t(field), uint16_t(at), uint16_t(type.size), !order});
+    addRange(expected, {uint16_t(field), uint16_t(at), uint16_t(size), !order});
     return true;
+}
+
+/// Writes the last value of the field that is within an end of a range, which may be longer. False: there is none.
+static bool storeEnd(byte *at, size32_t size, std::string_view end, bool isLow)
+{
+    const size_t length = std::min<size_t>(end.size(), size);
+    end.copy(reinterpret_cast<char *>(at), length);
+    memset(at + length, ' ', size - length);
+    const size_t beyond = end.find_first_not_of(' ', length);
+    if (beyond == end.npos || (byte(end[beyond]) > ' ') != isLow)
+        return true;
+    const byte last = isLow ? 0xFF : 0;
+    for (byte *digit = at + size; digit != at;) {
+        if (*--digit != last) {
+            *digit = byte(*digit + (isLow ? 1 : -1));
+            return true;
+        }
+        *digit = byte(~last);
+    }
+    return false;
+}
+
+bool FieldRanges::addTexts(const RtlRecord &record, const char *name, std::string_view low, std::string_view high)
+{
+    return addWritten(record, name, [&](byte *least, byte *most, size32_t size) {
+        return storeEnd(least, size, low, true) && storeEnd(most, size, high, false);
+    });
+}
+
+bool FieldRanges::addPrefix(const RtlRecord &record, const char *name, std::string_view begin)
+{
+    return addWritten(record, name, [&](byte *least, byte *most, size32_t size) {
+        if (begin.size() >= size)
+            return false;
+        for (byte *end : {least, most})
+            begin.copy(reinterpret_cast<char *>(end), begin.size());
+        memset(least + begin.size(), 0, size - begin.size()); // blanks, which fill up short texts, are above it
+        memset(most + begin.size(), 0xFF, size - begin.size());
+        return true;
+    });
 }
 
 bool FieldRanges::add(const RtlRecord &record, const IFieldFilter &filter)

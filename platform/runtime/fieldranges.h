@@ -24,10 +24,11 @@ public:
         return *this;
     }
 
-    // The condition that createIntegerFilter or createTextFilter makes. False: it is none of these, or there is no
-    // place for it.
+    // The condition that createIntegerFilter, createTextFilter or createPrefixFilter makes. False: it is none of these,
+    // or there is no place for it.
     bool addIntegers(const RtlRecord &, const char *field, int64_t low, int64_t high);
     bool addTexts(const RtlRecord &, const char *field, std::string_view low, std::string_view high);
+    bool addPrefix(const RtlRecord &, const char *field, std::string_view begin);
     bool add(const RtlRecord &, const IFieldFilter &); // the same, of any condition
     IFieldFilter *createFilter(const RtlRecord &, unsigned i) const;
     void clear()
@@ -66,6 +67,7 @@ private:
     const Range *findExpected(const RtlRecord &, const char *name) const;
     unsigned findField(const RtlRecord &, const char *name) const;
     unsigned findPlace(const RtlRecord &, unsigned field) const;
+    template <class Write> bool addWritten(const RtlRecord &, const char *name, Write write);
     void addRange(const Range *expected, const Range &added)
     {
         if (expected && expected->isSingle == added.isSingle)

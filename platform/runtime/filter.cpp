@@ -533,6 +533,11 @@ IFieldFilter *createTextFilter(const RtlRecord &record, const char *name, std::s
                 return new ValueFilter(record, field, size32_t(lowest.size()), lowest.data());
             return createRangeFilter(record, field, std::move(lowest), storedBytes(type, high));
         }
+        static const RtlFieldType anyText = parseFieldType("string");
+        std::vector<Range> ranges;
+        convertRange(type, anyText, storedBytes(anyText, low).data(), true, storedBytes(anyText, high).data(), true,
+                     ranges);
+        return new FieldFilter(record, field, std::move(ranges));
     }
     StringBuffer condition(name);
     appendQuoted(low, condition.append('='));

@@ -264,12 +264,6 @@ TEST(Filters, OfTextsAreThoseOfTheirCondition)
         EXPECT_STREQ(direct->describe(directText).text(), parsed->describe(parsedText).text());
         ASSERT_EQ(direct->getNumRanges(), parsed->getNumRanges());
         EXPECT_EQ(direct->querySingleValue() != nullptr, parsed->querySingleValue() != nullptr);
-        FieldRanges usual;
-        if (usual.addTexts(record, field, low, high)) {
-            StringBuffer usualText;
-            Owned<IFieldFilter>(usual.createFilter(record, 0))->describe(usualText);
-            EXPECT_STREQ(usualText.text(), parsedText.text());
-        }
     }
     const char *prefixes[][3] = {{"fixed", "ab", "fixed=ab*"},
                                  {"open", "ab", "open=ab*"},
@@ -332,6 +326,39 @@ TEST(FieldRanges, AreThoseThatWereAddedLast)
             }
         }
     }
+}
+
+TEST(Filters, OfRangesAcceptWhatOthersDo)
+{
+    Owned<IOutputMetaData> meta(createRecordMeta("string2 text"));
+    const RtlRecord &record = *meta->queryTypeInfo();
+    const std::string some("\0 !a\xFF", 5);
+    std::vector<std::string> texts(1);
+    for (size_t i = 0; texts[i].size() < 3; i++)
+        for (const char c : some)
+            texts.push_back(texts[i] + c);
+    unsigned added = 0;
+    const auto compare = [&](const FieldRanges &ranges, IFieldFilter *plain, const std::string &low,
+                             const std::string &high) {
+        const Owned<IFieldFilter> wanted(plain), made(ranges.createFilter(record, 0));
+        for (const std::string &text : texts) {
+            const auto *value = reinterpret_cast<const byte *>(text.data());
+            EXPECT_TRUE(text.size() != 2 || made->matches(value) == wanted->matches(value))
+                << '"' << low << "\" to \"" << high << "\": \"" << text << '"';
+        }
+        ++added;
+    };
+    for (const std::string &low : texts) {
+        FieldRanges beginning;
+        if (beginning.addPrefix(record, "text", low))
+            compare(beginning, createPrefixFilter(record, "text", low), low, "");
+        for (const std::string &high : texts) {
+            FieldRanges ranges;
+            if (ranges.addTexts(record, "text", low, high))
+                compare(ranges, createTextFilter(record, "text", low, high), low, high);
+        }
+    }
+    EXPECT_GT(added, texts.size() * texts.size() / 3);
 }
 
 TEST(KeyTranslator, ConditionsMoveToTheStoredFields)
