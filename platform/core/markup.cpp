@@ -212,6 +212,19 @@ size_t plainJSONLength(size_t length, const char *text)
     return size_t(skipPlain<'"', '\\'>(text, text + length) - text);
 }
 
+size_t sameInJSON(size_t length, const char *text)
+{
+    const char *at = text, *const end = text + length;
+    while ((at = skipPlain<'"', '\\'>(at, end)) != end && uint8_t(*at) >= 0x80)
+        do { // mostly several in a row
+            const unsigned size = characterLength(std::string_view(at, size_t(end - at)));
+            if (!size)
+                return size_t(at - text);
+            at += size;
+        } while (at != end && uint8_t(*at) >= 0x80);
+    return size_t(at - text);
+}
+
 StringBuffer &decodeURL(std::string_view text, StringBuffer &out, bool plusIsBlank)
 {
     char room[128];

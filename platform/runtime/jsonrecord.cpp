@@ -69,26 +69,19 @@ bool copyPlain(std::string_view text, char *to)
     return !markOdd<'"', '\\'>(eight);
 }
 
-/// Does JSON hold it as it is? Most texts that are not plain have some characters of two bytes.
-bool isSame(std::string_view text)
-{
-    for (;;) {
-        text.remove_prefix(plainJSONLength(text.size(), text.data()));
-        if (text.empty())
-            return true;
-        if (text.size() < 2 || uint8_t(text[0]) < 0xC2 || uint8_t(text[0]) >= 0xE0 || (text[1] & 0xC0) != 0x80)
-            return false;
-        text.remove_prefix(2);
-    }
-}
-
 StringBuffer &appendText(std::string_view text, StringBuffer &out)
 {
-    const size_t plain = plainJSONLength(text.size(), text.data());
-    out.append(plain, text.data());
-    if (plain == text.size())
-        return out;
-    text.remove_prefix(plain);
+    for (;;) {
+        const size_t same = sameInJSON(text.size(), text.data());
+        out.append(same, text.data());
+        text.remove_prefix(same);
+        if (text.empty())
+            return out;
+        if (uint8_t(text[0]) >= 0x80)
+            break;
+        encodeJSON(1, text.data(), out);
+        text.remove_prefix(1);
+    }
     if (rtlIsUtf8(text.size(), text.data()))
         return encodeJSON(text.size(), text.data(), out);
     StringBuffer converted;
@@ -147,7 +140,8 @@ void JsonRecord::append(const byte *value, unsigned flags, bool &hasMembers, Str
                 text.remove_suffix(1);
             if (keepsEmpty || !text.empty()) {
                 char *const at = field.begin(hasMembers, row, shortText + 1);
-                if (text.size() <= shortText && (copyPlain(text, at) || isSame(text))) {
+                if (text.size() <= shortText &&
+                    (copyPlain(text, at) || sameInJSON(text.size(), text.data()) == text.size())) {
                     at[text.size()] = '"';
                     row.end(at + text.size() + 1);
                 } else {

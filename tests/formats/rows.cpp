@@ -154,13 +154,34 @@ std::string randomRow(Random &random, const RtlRecord &record)
     return text + "}";
 }
 
+struct PlainWriter : CommonJsonWriter // field by field
+{
+    using CommonJsonWriter::CommonJsonWriter;
+    bool outputRecord(const JsonRecord &, const byte *) override { return false; }
+};
+
+TEST_F(RowsTest, JsonOfAnyBytesIsTheSameEitherWay)
+{
+    constexpr std::string_view some = "ab\"\n\x7F\x80\xC3\xA9\xE2\x82\xAC\xF0\x9F\x91\x8D\xED\xA0\xEF\xBF\xBE\xFF";
+    constexpr std::string_view whole[] = {"\u00e9", "\u20ac", "\U0001F44D", "abcdefgh", "\uFFFE"};
+    Owned<IOutputMetaData> meta(createRecordMeta("string text"));
+    Random random(1);
+    for (unsigned i = 0; i < 5000; ++i) {
+        std::string text;
+        for (unsigned pieces = random() % 12; pieces; --pieces)
+            text += random() % 8 ? whole[random() % std::size(whole)] : some.substr(random() % some.size(), 1);
+        RtlDynamicRowBuilder row(&allocatorOf(meta.get()));
+        RtlRowWriter(row, *meta->queryTypeInfo()).put(text).finish();
+        CommonJsonWriter quick(XWFnoindent);
+        PlainWriter plain(XWFnoindent);
+        meta->toXML(row.row(), quick);
+        meta->toXML(row.row(), plain);
+        ASSERT_STREQ(quick.str(), plain.str());
+    }
+}
+
 TEST_F(RowsTest, XmlAndJsonHaveTheSameOfEachRow)
 {
-    struct PlainWriter : CommonJsonWriter
-    {
-        using CommonJsonWriter::CommonJsonWriter;
-        bool outputRecord(const JsonRecord &, const byte *) override { return false; }
-    };
     constexpr unsigned deepest = 32;
     Random random(1);
     for (unsigned i = 0; i < 150; ++i) {
