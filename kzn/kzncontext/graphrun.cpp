@@ -29,7 +29,9 @@ void CQuirnContextBase::executeGraph(const char *name, bool realVund, unsigned p
         return;
     }
 
-    LockScope turn(graphTurn);
+    std::optional<LockScope<BriefMutex>> turn;
+    if (options.parallelWorkflow)
+        turn.emplace(graphTurn);
     std::optional<ActiveSpanScope> span;
     if (ISpan *outer = queryThreadActiveSpan(); outer->isRecording())
         span.emplace(outer->createChild(name));

@@ -40,17 +40,20 @@ const IResolvedFile *CQuirnServerContext::resolveLFN(const char *filename, bool 
     else
         found.take(factory->queryPackage().lookupFileName(filename, isOpt, false, false, workUnit.get(), false,
                                                           isPrivilegedUser));
-    if (found)
+    if (found) {
         fileCache.setValue(expanded.text(), found.get());
+        hasCachedFiles = true;
+    }
     return found.detach();
 }
 
 void CQuirnServerContext::endGraph(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp,
                                    uint64_t graphStartCycles, bool aborting)
 {
-    {
+    if (hasCachedFiles) {
         LockScope block(resolveCrit);
         fileCache.clear();
+        hasCachedFiles = false;
     }
     CQuirnContextBase::endGraph(startProcessInfo, startTimeStamp, graphStartCycles, aborting);
 }

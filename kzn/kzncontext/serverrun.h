@@ -229,6 +229,7 @@ private:
 
     CriticalSection resolveCrit;
     MapStringToMyClass<const IResolvedFile> fileCache GUARDED_BY(resolveCrit); // of the running graph, by expanded name
+    std::atomic<bool> hasCachedFiles{false};
     Owned<IDistributedFileTransaction> superfileTransaction GUARDED_BY(resolveCrit);
     Owned<INewFiles> newFiles; // null until the run writes one; published when it has ended
 

@@ -12,6 +12,8 @@
 
 CZorvNativeResultsWriter::~CZorvNativeResultsWriter()
 {
+    if (parts.empty())
+        return;
     try {
         flush(); // of a native reply that has failed
     } catch (...) {

@@ -26,7 +26,7 @@ struct CRuntimeStatisticCollection::Sections
 static constexpr unsigned roomFor(unsigned count) { return (count + 7) / 8 * 8; }
 
 CRuntimeStatisticCollection::CRuntimeStatisticCollection(const StatisticsMapping &mapping, Users users)
-    : mapping(mapping), users(users), counters(mapping.count() ? new Counter[roomFor(mapping.count())]() : nullptr)
+    : mapping(mapping), users(users), counters(roomFor(mapping.count()))
 {
 }
 

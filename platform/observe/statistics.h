@@ -272,6 +272,30 @@ private:
     using Counter = std::atomic<uint64_t>;
     struct Sections;
 
+    /// All 0 at first. Its end tells the heap its size, which finds it sooner.
+    class CounterArray
+    {
+    public:
+        explicit CounterArray(size_t number)
+            : number(number), first(number ? std::allocator<Counter>().allocate(number) : nullptr)
+        {
+            std::uninitialized_value_construct_n(first, number);
+        }
+        ~CounterArray()
+        {
+            if (first)
+                std::allocator<Counter>().deallocate(first, number);
+        }
+        CounterArray(const CounterArray &) = delete;
+        CounterArray &operator=(const CounterArray &) = delete;
+        Counter &operator[](size_t place) const { return first[place]; }
+        Counter *get() const { return first; }
+
+    private:
+        const size_t number;
+        Counter *const first;
+    };
+
     Counter &use(StatisticKind kind)
     {
         REQUIRE(mapping.hasKind(kind));
@@ -323,7 +347,7 @@ private:
 
     const StatisticsMapping &mapping;
     std::atomic<Users> users;
-    const std::unique_ptr<Counter[]> counters;
+    const CounterArray counters;
     /// Most collections only ever count a few of their kinds. When the counters are cleared, the bits of these stay as
     /// long as another thread may be adding to them.
     std::atomic<uint64_t> used[StatisticsMapping::setWords]{};

@@ -1,4 +1,5 @@
 #include "platform/rowmem/blocks.h"
+#include "platform/core/clock.h"
 #include "platform/rowmem/heap.h"
 
 #include <bit>
@@ -52,7 +53,7 @@ public:
 private:
     static RunHeap &openRun()
     {
-        RunHeap &run = *RunHeap::open(0, nullptr, nullptr, false);
+        RunHeap &run = *RunHeap::open(0, nullptr, nullptr, false, cycleCount());
         run.rowUse = PageUse::blocks;
         return run;
     }

@@ -224,8 +224,8 @@ RowHead *SizeHeap::allocateSlowly(uint32_t owner, std::atomic<uint64_t> &scans)
     emptyHandsAtEndOfJob(*mine);
     Hand &into = mine->hands[hand];
     into.leave();
-    bool found;
-    {
+    bool found = false;
+    if (pages.load(std::memory_order_relaxed)) { // else this is its first one
         LockScope block(lock);
         found = takePage(into);
     }
@@ -653,7 +653,8 @@ IHeapFullException *createHeapFullException(uint64_t bytes, unsigned activityId)
     return new HeapFull(bytes, activityId);
 }
 
-RunHeap *RunHeap::open(memsize_t limit, ITimeLimiter *limiter, const IContextLogger *logger, bool checkRows)
+RunHeap *RunHeap::open(memsize_t limit, ITimeLimiter *limiter, const IContextLogger *logger, bool checkRows,
+                       uint64_t now)
 {
     RunHeap *run = std::exchange(spareRun, nullptr);
     if (!run)
@@ -663,7 +664,7 @@ RunHeap *RunHeap::open(memsize_t limit, ITimeLimiter *limiter, const IContextLog
     run->setLimit(limit);
     run->limiter.store(limiter, std::memory_order_relaxed);
     run->logger.store(logger, std::memory_order_relaxed);
-    run->lastCheck.store(cycleCount(), std::memory_order_relaxed);
+    run->lastCheck.store(now, std::memory_order_relaxed);
     run->rowUse = checkRows ? PageUse::checkedRows : PageUse::rows;
     run->peak.store(0, std::memory_order_relaxed);
     run->tracedPeak.store(0, std::memory_order_relaxed);

@@ -203,8 +203,8 @@ struct RowOwner
 class RunHeap
 {
 public:
-    static RunHeap *open(memsize_t limit, ITimeLimiter *limiter, const IContextLogger *logger,
-                         bool checkRows) UNCHECKED_LOCKS; // nobody else has it yet
+    static RunHeap *open(memsize_t limit, ITimeLimiter *limiter, const IContextLogger *logger, bool checkRows,
+                         uint64_t now) UNCHECKED_LOCKS; // cycles; nobody else has it yet
     /// By the manager, as the last thing it does.
     void close();
 

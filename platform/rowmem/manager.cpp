@@ -403,12 +403,12 @@ static StringBuffer &appendFigures(StringBuffer &out)
 
 static std::atomic<uint64_t> statsInterval{0}, lastStats{0}; // cycles
 
-static void logStatsWhenDue()
+static void logStatsWhenDue(uint64_t now)
 {
     uint64_t interval = statsInterval.load(std::memory_order_relaxed);
     if (!interval)
         return;
-    uint64_t now = cycleCount(), last = lastStats.load(std::memory_order_relaxed);
+    uint64_t last = lastStats.load(std::memory_order_relaxed);
     if (now - last < interval || !lastStats.compare_exchange_strong(last, now))
         return;
     StringBuffer figures;
@@ -418,9 +418,10 @@ static void logStatsWhenDue()
 static IRowManager *openManager(memsize_t limit, ITimeLimiter *limiter, const IContextLogger *logger,
                                 IInterface *allocatorCache, bool checkRows)
 {
-    logStatsWhenDue();
+    const uint64_t now = cycleCount();
+    logStatsWhenDue(now);
     checkRows = checkRows || settings.checkRows.load(std::memory_order_relaxed);
-    return new RowManager(*RunHeap::open(limit, limiter, logger, checkRows), allocatorCache);
+    return new RowManager(*RunHeap::open(limit, limiter, logger, checkRows, now), allocatorCache);
 }
 
 IRowManager *createRowManager(memsize_t memoryLimit, ITimeLimiter *limiter, const IContextLogger &logger,

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstdlib>
 #include <memory>
 #include <string>
 
@@ -50,9 +51,48 @@ unsigned hashName(std::string_view name, bool ignoreCase)
 
 SharedCount localElements, atomElements; // that live
 
+/// What a thread has made more of them than ended, and the counts do not know yet: the tree of a request comes and
+/// goes.
+struct Untold
+{
+    int local, atom;
+    int most; // 0 before the first one, and after the thread's end
+
+    void tell()
+    {
+        localElements += uint64_t(int64_t(std::exchange(local, 0)));
+        atomElements += uint64_t(int64_t(std::exchange(atom, 0)));
+    }
+};
+constinit thread_local Untold untold __attribute__((tls_model("initial-exec"))) = {};
+
+struct ThreadEnd
+{
+    void watch() {} // its first use on a thread
+    ~ThreadEnd()
+    {
+        hasEnded = true;
+        untold.most = 0;
+        untold.tell();
+    }
+    bool hasEnded = false;
+};
+thread_local ThreadEnd threadEnd;
+
+[[gnu::noinline]] void tellOthers()
+{
+    threadEnd.watch();
+    untold.tell();
+    if (!threadEnd.hasEnded)
+        untold.most = 100;
+}
+
 void countElement(unsigned flags, int change)
 {
-    (flags & ipt_lowmem ? atomElements : localElements) += uint64_t(int64_t(change));
+    int &mine = flags & ipt_lowmem ? untold.atom : untold.local;
+    mine += change;
+    if (__builtin_expect(std::abs(mine) > untold.most, 0))
+        tellOthers();
 }
 
 // Grows when an element that stands in an index gets another name. An element knows no parent, so this is how the
@@ -103,6 +143,7 @@ void Attribute::append(std::string &blocks, std::string_view bareName, std::stri
 
 void countPTrees(unsigned &local, unsigned &atom)
 {
+    untold.tell();
     // What others change during the sum may leave it below zero
     local = unsigned(std::max<int64_t>(int64_t(localElements.load()), 0));
     atom = unsigned(std::max<int64_t>(int64_t(atomElements.load()), 0));

@@ -1,3 +1,4 @@
+#include "platform/core/plainbytes.h"
 #include "platform/tree/markup.h"
 #include "platform/tree/xml.h"
 
@@ -46,8 +47,33 @@ public:
     }
 
 private:
+    /// A short one that needs no escaping, as those of most requests are. False: it is another.
+    bool writePlain(const PTree &element)
+    {
+        char text[160];
+        const std::string_view name = element.nameView(), content = element.contentView();
+        if (2 * name.size() + content.size() + 5 > sizeof(text) || content.empty() || element.holdsBinary() ||
+            element.attributeCount() || element.childCount() || !isName(name) ||
+            skipPlain<'&', '<', '>', '"', '\''>(content.begin(), content.end()) != content.end())
+            return false;
+        char *end = text;
+        auto add = [&end](std::string_view piece) { end = std::copy(piece.begin(), piece.end(), end); };
+        *end++ = '<';
+        add(name);
+        *end++ = '>';
+        add(content);
+        *end++ = '<';
+        *end++ = '/';
+        add(name);
+        *end++ = '>';
+        out.append(size_t(end - text), text);
+        return true;
+    }
+
     void write(const PTree &element, unsigned indent, bool isRoot)
     {
+        if (!format && !hide && writePlain(element))
+            return;
         std::string_view content = element.contentView();
         bool asBase64 = element.holdsBinary() && !hide;
         if (format)
@@ -96,12 +122,17 @@ private:
         out.append(indent, blanks);
     }
 
-    void name(std::string_view text)
+    static bool isName(std::string_view text)
     {
         uint8_t common = text.empty() || !is(text[0], nameStart) ? 0 : nameRest;
         for (char c : text)
             common &= characters[uint8_t(c)];
-        if (common)
+        return common;
+    }
+
+    void name(std::string_view text)
+    {
+        if (isName(text))
             out.append(text.size(), text.data());
         else
             repairName(text);

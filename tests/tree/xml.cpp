@@ -100,6 +100,36 @@ TEST(XML, WritesWhatItReads)
     EXPECT_EQ(xmlOf(odd.get()), R"(<a_b_c __="x"/><é/><__/>)");
 }
 
+/// Short elements are written on a way of their own, but not with a layout around them.
+TEST(XML, WritesTheSameWithoutLayout)
+{
+    const char *pieces[] = {"a", "B7", "&", "<",    ">", "\"", "'",
+                            " ", "\n", "é", "\x01", "_", ":",  "0123456789abcdefghijklmnop"};
+    std::mt19937 random(1);
+    auto text = [&](unsigned most) {
+        std::string made;
+        for (size_t n = random() % most; n; n--)
+            made += pieces[random() % std::size(pieces)];
+        return made;
+    };
+    for (int i = 0; i < 5000; i++) {
+        Owned<IPropertyTree> tree(createPTree("r"));
+        for (size_t n = random() % 4; n; n--) {
+            IPropertyTree *child = tree->addChild(nullptr, createPTree(("n" + text(3)).c_str()));
+            child->writeText(nullptr, text(8).c_str());
+            if (random() % 4 == 0)
+                child->setAttribute("@id", text(3).c_str());
+        }
+        std::string lines = xmlOf(tree.get(), ptw_format), expected;
+        for (std::string_view rest = lines; !rest.empty();) {
+            const std::string_view line = rest.substr(0, rest.find('\n'));
+            rest.remove_prefix(line.size() + 1);
+            expected += line.substr(std::min(line.find_first_not_of(' '), line.size()));
+        }
+        ASSERT_EQ(xmlOf(tree.get()), expected);
+    }
+}
+
 TEST(XML, RefusesWithPosition)
 {
     const std::pair<const char *, const char *> cases[] = {
