@@ -154,6 +154,7 @@ protected:
     IPropertyTree *onceValues GUARDED_BY(contextCrit) = nullptr; // the query's; null until this run needs them
     /// Names in `context` whose value is this run's, not its client's.
     std::set<std::string> ownStoredValues GUARDED_BY(contextCrit);
+    unsigned valueReads GUARDED_BY(contextCrit) = 0;
     PTreeReaderOptions xmlStoredDatasetReadFlags = ptr_none;
     Owned<IDeserializedResultStore> deserializedResultStore GUARDED_BY(contextCrit);
 

@@ -38,7 +38,10 @@ static IPropertyTree &madeOnDemand(Owned<IPropertyTree> &tree)
 
 IPropertyTree &CQuirnContextBase::useContext(unsigned sequence)
 {
-    checkAbort();
+    // Query code that does nothing but read values has to end, too. Most reads are not worth a look at the clock.
+    constexpr unsigned readsForLook = 16;
+    if (aborted.load(std::memory_order_acquire) || ++valueReads % readsForLook == 0)
+        checkAbort();
     switch (int(sequence)) {
     case ResultSequenceStored:
         if (!context)

@@ -43,6 +43,12 @@ ActivityFigures CQuirnServerActivity::getFigures() const
     return run;
 }
 
+/// Of an activity that was not started: many graphs have inputs that most requests do without.
+static bool isNothing(const ActivityFigures &run)
+{
+    return !(run.starts | run.started | run.rows | run.total | run.characteristics);
+}
+
 void CQuirnServerActivity::gatherStatistics(IStatisticGatherer *statsBuilder) const
 {
     if (!factory)
@@ -58,10 +64,12 @@ void CQuirnServerActivity::gatherStatistics(IStatisticGatherer *statsBuilder) co
     } else
         updateEdgeStats(nullptr);
 
-    if (collectFactoryStatistics)
-        factory->addRun(run, stats);
-    if (ctx)
-        ctx->queryCodeContext()->queryContextLogger().addRun(activityId, run, stats);
+    if (!isNothing(run) || !stats.isEmpty()) {
+        if (collectFactoryStatistics)
+            factory->addRun(run, stats);
+        if (ctx)
+            ctx->queryCodeContext()->queryContextLogger().addRun(activityId, run, stats);
+    }
     for (const IActivityGraph *graph : childGraphs)
         graph->gatherStatistics(statsBuilder);
 }
@@ -95,7 +103,7 @@ void CQuirnServerActivity::addEdgeStats(IStatisticGatherer *statsBuilder, unsign
         }
         statsBuilder->endScope();
     }
-    if (collectFactoryStatistics)
+    if (collectFactoryStatistics && (starts || rows))
         factory->noteRuns(idx, starts, rows);
 }
 
