@@ -52,5 +52,7 @@ void throwRemoteException(IMessageUnpackCursor &reply)
 
     Owned<IPropertyTree> failure(tryPTreeFromXMLString(size32_t(text.size()), text.c_str()));
     const char *message = failure ? failure->queryText("Message") : nullptr;
-    throwError(failure ? failure->readInt("Code") : 0, message ? message : text.c_str());
+    const int code = failure ? failure->readInt("Code") : 0;
+    // The client named a query that there is, and agents lack it: that is the operator's matter
+    throwError(code == errorUnknownQuery ? MSGAUD_operator : MSGAUD_none, code, message ? message : text.c_str());
 }

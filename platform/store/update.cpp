@@ -1,5 +1,6 @@
 #include "platform/store/update.h"
 #include "platform/core/clock.h"
+#include "platform/observe/log.h"
 #include "platform/store/storepath.h"
 #include <cstring>
 
@@ -51,6 +52,8 @@ std::vector<uint64_t> updateStore(const std::vector<std::string> &entries,
                                   const std::function<void(StoreTrees &trees, StoreWrites &more)> &change)
 {
     constexpr unsigned longestPauseMs = 20;
+    unsigned nextWarningMs = 3000;
+    const ElapsedTimer timer;
     std::vector<StoreEntry> known;
     for (const std::string &entry : entries)
         known.push_back({entry});
@@ -78,5 +81,12 @@ std::vector<uint64_t> updateStore(const std::vector<std::string> &entries,
         }
         if (writes.run())
             return versions;
+        if (timer.elapsedMs() < nextWarningMs)
+            continue;
+        nextWarningMs *= 4;
+        StringBuffer names;
+        for (const std::string &entry : entries)
+            names.append(names.isEmpty() ? "" : " or ").append(entry.c_str());
+        logOperatorWarning("Still waiting for a program that holds %s in the cluster store", names.text());
     }
 }

@@ -39,8 +39,9 @@ int queryClientErrorCode(const IException *e)
     return dynamic_cast<const IOutOfMemoryException *>(e) ? int(errorOutOfMemory) : e->errorCode();
 }
 
-static const char *statusOf(int code)
+static const char *statusOf(const IException *e)
 {
+    const int code = queryClientErrorCode(e);
     switch (code) {
     case -1:
     case 1409:
@@ -54,7 +55,8 @@ static const char *statusOf(int code)
         return "400 Bad Request";
     case 1418:
         return "403 Forbidden";
-    case 1403:
+    case 1403: // of agents that lack a query which is served
+        return e->errorAudience() == MSGAUD_operator ? "503 Service Unavailable" : "404 Not Found";
     case 1450:
     case 1465:
         return "404 Not Found";
@@ -183,9 +185,7 @@ void HttpReply::fail(IException *e, bool isClientsFault, int member)
         member = -1;
     }
     if (member < 0 && !hasMembers) {
-        status = isSoap()         ? "500 Internal Server Error"
-                 : isClientsFault ? "400 Bad Request"
-                                  : statusOf(queryClientErrorCode(e));
+        status = isSoap() ? "500 Internal Server Error" : isClientsFault ? "400 Bad Request" : statusOf(e);
     }
     if (markup == MarkupFmt_JSON)
         writeJsonError(e, member, answer);

@@ -10,6 +10,7 @@
 #include <atomic>
 #include <cstring>
 #include <functional>
+#include <memory>
 #include <set>
 #include <string>
 
@@ -68,11 +69,11 @@ private:
     StringBuffer path;
 };
 
-/// Jobs that this process has, by the ids of their items. It may have lost its session since it took them.
+/// Jobs that this process has or is about to take, by the ids of their items. It may have lost its session since then.
 struct
 {
     Mutex lock;
-    std::set<std::string, std::less<>> ids GUARDED_BY(lock);
+    std::multiset<std::string, std::less<>> ids GUARDED_BY(lock);
 } heldJobs;
 
 bool isHeldHere(const char *id)
@@ -81,22 +82,34 @@ bool isHeldHere(const char *id)
     return heldJobs.ids.contains(std::string_view(id));
 }
 
+class HeldJob
+{
+public:
+    explicit HeldJob(const char *id) : id(id)
+    {
+        LockScope block(heldJobs.lock);
+        heldJobs.ids.insert(this->id);
+    }
+    ~HeldJob()
+    {
+        LockScope block(heldJobs.lock);
+        heldJobs.ids.erase(heldJobs.ids.find(id)); // another thread may be about to take it, too
+    }
+    HeldJob(const HeldJob &) = delete;
+    HeldJob &operator=(const HeldJob &) = delete;
+
+    const std::string id;
+};
+
 class JobItem final : public CInterfaceOf<IJobQueueItem>
 {
 public:
-    JobItem(const QueueEntry &queue, const IPropertyTree &item)
-        : queue(queue), id(item.queryAttribute("@id")), wuid(item.queryAttribute("@wuid")),
+    JobItem(const QueueEntry &queue, const IPropertyTree &item, std::unique_ptr<const HeldJob> held)
+        : held(std::move(held)), queue(queue), id(this->held->id), wuid(item.queryAttribute("@wuid")),
           priority(item.readInt("@priority")), timesTaken(unsigned(item.readInt("@taken")))
     {
-        LockScope block(heldJobs.lock);
-        heldJobs.ids.insert(id);
     }
-    ~JobItem() override
-    {
-        leaveQueue();
-        LockScope block(heldJobs.lock);
-        heldJobs.ids.erase(id);
-    }
+    ~JobItem() override { leaveQueue(); }
     void leaveQueue()
     {
         if (isGivenBack)
@@ -137,8 +150,9 @@ public:
     }
 
 private:
+    const std::unique_ptr<const HeldJob> held; // goes last
     const QueueEntry queue;
-    const std::string id;
+    const std::string &id;
     const StringAttr wuid;
     const int priority;
     const unsigned timesTaken;
@@ -200,27 +214,32 @@ public:
     void requeue(IJobQueueItem *item) override { dynamic_cast<JobItem &>(*item).giveBack(); }
 
 private:
+    /// Also one that this process has ended with, while the store refused to hear of it.
     static bool isFree(const IPropertyTree &item)
     {
-        SessionId session = item.readInt64("@session");
+        const SessionId session = item.readInt64("@session");
         return !session || (!isHeldHere(item.queryAttribute("@id")) &&
-                            !Owned<IPropertyTree>(querySessionManager().getSession(session)));
+                            (session == querySessionManager().queryOwnSession() ||
+                             !Owned<IPropertyTree>(querySessionManager().getSession(session))));
     }
     static IJobQueueItem *take(const QueueEntry &queue)
     {
         Linked<IPropertyTree> best;
+        std::unique_ptr<const HeldJob> held;
         bool isTaken = queue.change([&](IPropertyTree &all) {
             best.clear();
+            held.reset();
             for (IPropertyTree &item : eachMatch(all, "Item"))
                 if ((!best || item.readInt("@priority") > best->readInt("@priority")) && isFree(item))
                     best.set(&item);
             if (best) {
+                held = std::make_unique<const HeldJob>(best->queryAttribute("@id"));
                 best->writeInt64("@session", querySessionManager().queryOwnSession());
                 best->writeInt("@taken", best->readInt("@taken") + 1);
             }
             return bool(best);
         });
-        return isTaken ? new JobItem(queue, *best) : nullptr;
+        return isTaken ? new JobItem(queue, *best, std::move(held)) : nullptr;
     }
 
     std::vector<QueueEntry> queues; // in the order in which they are served

@@ -450,6 +450,17 @@ TEST_F(HttpTest, JsonErrorStatusProbeAndPassThrough)
                            ok("text/plain; charset=utf-8", "OK") + "busy");
 }
 
+/// Another node, or another moment, may have it.
+TEST_F(HttpTest, AQueryThatAgentsLackIsNotUnknown)
+{
+    say("GET /any/bar/json HTTP/1.1\r\nHost: h\r\n\r\n");
+    ASSERT_TRUE(read(&http));
+    Owned<IException> error(makeError(MSGAUD_operator, 1403, "unregistered query"));
+    server->sendHttpException(http, error.get(), "bar");
+    server->flush();
+    EXPECT_THAT(reply(), testing::StartsWith("HTTP/1.1 503 "));
+}
+
 TEST_F(HttpTest, RepliesHaveALimit)
 {
     say(post("/any", "text/xml", "<foo/>"));

@@ -268,6 +268,25 @@ TEST_F(Stored, QueuesServeByNamePriorityAndAge)
     canceller.join();
 }
 
+/// The store may refuse writes when a run ends.
+TEST_F(Stored, AJobThatCouldNotLeaveItsQueueIsTakenAgain)
+{
+    ASSERT_TRUE(connectStore());
+    const char *entry = "JobQueues/Queue[@name='main']";
+    Owned<IJobQueue> queue(createJobQueue("main"));
+    queue->enqueue(createWorkUnit().c_str(), 0);
+    Owned<IJobQueueItem> job(queue->dequeue(0));
+    MemoryBuffer taken;
+    uint64_t version;
+    ASSERT_TRUE(getStoreBackend()->read(entry, taken, version));
+    EXPECT_FALSE(Owned<IJobQueueItem>(queue->dequeue(0)));
+    job.clear();
+    StoreWrites asBefore;
+    asBefore.add(entry, *Owned<IPropertyTree>(deserializePTree(taken)));
+    asBefore.run();
+    EXPECT_TRUE(Owned<IJobQueueItem>(queue->dequeue(0)));
+}
+
 TEST_F(Stored, EventsWaitForTheirWorkunit)
 {
     ASSERT_TRUE(connectStore());
