@@ -97,7 +97,7 @@ bool isIndexFile(const char *path);
 struct KeyRows // side by side
 {
     const byte *operator[](unsigned i) const { return first + size_t(i) * apart; }
-    uint64_t positionOf(unsigned i) const // of one that others follow: their file position ends them
+    uint64_t positionOf(unsigned i) const // which ends each, but where a translator put it into a field
     {
         uint64_t position;
         memcpy(&position, operator[](i + 1) - sizeof(position), sizeof(position));

@@ -156,20 +156,20 @@ inline void KeyedLookup::readKey(unsigned partNo, uint64_t token)
 {
     IKeyManager &keys = *now->keys;
     isReadHere = true;
-    const bool isFound = limits.mostRows(found) && keys.nextMatch();
+    const unsigned most = limits.mostRows(found);
+    const bool isFound = most && keys.nextMatch();
     aimNext(); // while the memory of the first row comes
     if (isFound)
-        readRows(keys, partNo, token);
+        readRows(keys, most, partNo, token);
     if (!limits.wantsRow(found) && limits.wantsKey(found)) // they are only counted
         found.candidates += unsigned(keys.skipMatches(limits.candidates + uint64_t(1) - found.candidates));
 }
 
 /// From their match on.
-inline void KeyedLookup::readRows(IKeyManager &keys, unsigned partNo, uint64_t token)
+inline void KeyedLookup::readRows(IKeyManager &keys, unsigned most, unsigned partNo, uint64_t token)
 {
     const void *wanted = now->wanted;
     TransformCallbackAssociation association(callback, &keys, &activity);
-    unsigned most = limits.mostRows(found);
     do {
         const KeyRows rows = keys.readRows(most);
         for (unsigned i = 0; i < rows.count; ++i) {
@@ -178,8 +178,9 @@ inline void KeyedLookup::readRows(IKeyManager &keys, unsigned partNo, uint64_t t
             if (helper.indexMatches(wanted, rows[i], &callback)) {
                 ++accepted;
                 ++found.matches;
-                // The keys are at the last one
-                const uint64_t position = i + 1 == rows.count ? keys.queryFilePosition() : rows.positionOf(i);
+                // Where that is a field of theirs, it may be stored in another way: the keys are at the last row
+                const bool isField = !sizeOfPlace && i + 1 == rows.count;
+                const uint64_t position = isField ? keys.queryFilePosition() : rows.positionOf(i);
                 keepMatch({position, token, uint16_t(partNo)}, rows[i], rows.apart - sizeOfPlace);
             } else {
                 ++rejected;

@@ -67,7 +67,7 @@ private:
     void findInKey(IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token);
     void addParts(const IKeyIndex &key, unsigned subFile);
     void readKey(unsigned partNo, uint64_t token);
-    void readRows(IKeyManager &keys, unsigned partNo, uint64_t token);
+    void readRows(IKeyManager &keys, unsigned most, unsigned partNo, uint64_t token);
     void keepMatch(const KeyedJoinHeader &header, const byte *row, size32_t size);
     const void *makeMatch(const KeyedJoinHeader &header, const byte *row);
 
