@@ -174,9 +174,18 @@ unsigned Table::findStretch(const byte *lowest, const byte *highest, unsigned &c
         count = find(highest, true, row) - row;
     } else {
         search.goBehindEqual();
-        count = find(search, row) - row;
+        count = countBelow(search, row);
     }
     return row;
+}
+
+// From that row on, before which all are. Most keys stand there once, or not at all.
+unsigned Table::countBelow(const Search &search, unsigned from) const
+{
+    for (unsigned number = 0; search.decides() && number < 2; number++)
+        if (from + number == rows || !search.isBelow(from + number))
+            return number;
+    return find(search, from) - from;
 }
 
 unsigned Table::find(const Search &search, unsigned from) const

@@ -139,6 +139,7 @@ private:
 
     class Search;
     unsigned find(const Search &search, unsigned from) const;
+    unsigned countBelow(const Search &search, unsigned from) const;
 
     const byte *first = nullptr, *columns = nullptr, *values = nullptr;
     unsigned stride = 0, width = 0, rows = 0;
