@@ -76,11 +76,11 @@ void ParallelLookup::joinThreads()
 unsigned ParallelLookup::countUsefulThreads() const
 {
     static const uint64_t worthwhile = nsToCycles(200000); // for each thread
-    const size_t begun = numBegun;
+    const size_t begun = numBegun + pieceSize;             // with the consumer's next piece
     if (numHelping || numFound > maxFound / 2 || begun >= rows.size())
         return 0;
-    const size_t left = rows.size() - begun;
-    return unsigned(std::min(left / pieceSize, left * std::min(cyclesOfRow[0], cyclesOfRow[1]) / worthwhile));
+    const size_t left = rows.size() - begun, numPieces = (left + pieceSize - 1) / pieceSize;
+    return unsigned(std::min(numPieces, left * std::min(cyclesOfRow[0], cyclesOfRow[1]) / worthwhile));
 }
 
 void ParallelLookup::start(const std::vector<KeyedLookup *> &lookups, unsigned numThreads, CoreShare &&taken)
