@@ -19,6 +19,7 @@
 
 #include <atomic>
 #include <csignal>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <sys/wait.h>
@@ -411,8 +412,9 @@ TEST_F(Cluster, GoesBackToTheVersionThatIsLeft)
 {
     start(3, 2, 0, "  agentConfig: cyclic\n");
     const std::string libraries = nodes[2].directory + "/queries";
-    fs::rename(libraries, libraries + ".away");
-    std::ofstream(libraries) << "no directory";
+    std::ofstream(libraries + ".away") << "no directory";
+    // In one step: the node makes a folder that is missing.
+    ASSERT_EQ(renameat2(AT_FDCWD, (libraries + ".away").c_str(), AT_FDCWD, libraries.c_str(), RENAME_EXCHANGE), 0);
     ASSERT_TRUE(publishRelease(1));
     auto isServed = [&](const Node &node) {
         const std::string files = HttpClient(port, node.host).get("control/getQueryXrefInfo/json").body;

@@ -534,16 +534,16 @@ TEST_F(ListenerTest, TheLogTellsWhatOfARequestCouldNotBeRead)
 TEST_F(ListenerTest, BlindRequestsHideTheirValuesInTheLog)
 {
     serve();
-    ask(block("<foo uid='7'><x>314</x></foo>"));
-    EXPECT_NE(sink->takeLines().find("314"), std::string::npos);
-    ask(block("<foo uid='7' blind='1'><x>-314</x></foo>")); // fails, so it is logged once more
+    ask(block("<foo uid='7'><x>3141592</x></foo>"));
+    EXPECT_NE(sink->takeLines().find("3141592"), std::string::npos);
+    ask(block("<foo uid='7' blind='1'><x>-3141592</x></foo>")); // fails, so it is logged once more
     std::string one = sink->takeLines();
     ask(post("/any", "text/xml",
-             "<fooRequestArray><fooRequest><x>314</x></fooRequest><fooRequest><_blind>1</_blind><x>314</x></fooRequest>"
+             "<fooRequestArray><fooRequest><x>3141592</x></fooRequest><fooRequest><_blind>1</_blind><x>3141592</x></fooRequest>"
              "</fooRequestArray>"));
     for (const std::string &lines : {one, sink->takeLines()}) {
         EXPECT_NE(lines.find("BLIND:"), std::string::npos) << lines;
-        EXPECT_EQ(lines.find("314"), std::string::npos) << lines;
+        EXPECT_EQ(lines.find("3141592"), std::string::npos) << lines;
     }
 }
 
