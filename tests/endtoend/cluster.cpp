@@ -425,9 +425,10 @@ TEST_F(Cluster, GoesBackToTheVersionThatIsLeft)
     EXPECT_GT(countLibraries(), before);
     end(nodes[1], SIGKILL);
     Load load(*this, {0, 2}, 2);
-    sleepMs(2000);
+    for (int i = 0; i < 3000 && load.answers < 20; ++i)
+        sleepMs(10);
     load.end();
-    EXPECT_GT(load.answers, 10u);
+    EXPECT_GE(load.answers, 20u);
     EXPECT_LT(load.longestMs, 8000u);
     printf("%u answers, the slowest after %u ms\n", unsigned(load.answers), unsigned(load.longestMs));
 }
