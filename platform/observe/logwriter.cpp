@@ -407,9 +407,9 @@ void LogWriter::runQueue()
             emptied.notify_all();
             if (stopping)
                 break;
-            idle = true;
             const ElapsedTimer silence;
-            while (!numWaiting && !stopping)
+            // Each time: who comes for a message that is written already wakes this thread, too, and takes it for busy.
+            while (idle = true, !numWaiting && !stopping)
                 filled.wait(queueLock);
             idle = false;
             isSeldom = silence.elapsedMs() > gatherMs;
