@@ -293,8 +293,13 @@ TEST_F(Network, AQueryThatDoesNotComeIsLeftToTheOthers)
     EXPECT_EQ(replies(request, 1, 20), "none");
     send(makeRequest(request, 0, 0, 5)); // the server wonders who has it
     EXPECT_EQ(request.receive().activityId, unsigned(QUIRN_LACKING));
-    send(makeRequest(request, 0, 0, 12)); // nobody is left
-    EXPECT_EQ(request.receive().activityId, unsigned(QUIRN_EXCEPTION));
+    Owned<IMessageResult> failure;
+    while (!failure) { // dropped while the one before is still failing: the server asks again
+        send(makeRequest(request, 0, 0, 12)); // nobody is left
+        failure = request.receiveResult(200);
+    }
+    unsigned length;
+    EXPECT_EQ(static_cast<const QuirnPacketHeader *>(failure->getMessageHeader(length))->activityId, QUIRN_EXCEPTION);
     query.take(TestAgentQuery::load(1, body));
     send(makeRequest(request, 0, 0, 5));
     EXPECT_EQ(answer(request), "rows ");
