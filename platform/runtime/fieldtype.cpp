@@ -510,6 +510,8 @@ int RtlFieldType::compare(const byte *left, const byte *right) const
 int RtlFieldType::compare(const RtlFieldType &leftType, const byte *left, const RtlFieldType &rightType,
                           const byte *right)
 {
+    if (leftType.kind <= RtlTypeKind::bigInteger && rightType.kind <= RtlTypeKind::bigInteger)
+        return compareIntegers(rtlLoadInteger(leftType, left), rtlLoadInteger(rightType, right));
     if (leftType.isNumber() && rightType.isNumber()) {
         if (leftType.kind == RtlTypeKind::decimal && rightType.kind == RtlTypeKind::decimal)
             return compareDecimals(rtlLoadDecimal(left, leftType.size, leftType.precision, leftType.isSigned),

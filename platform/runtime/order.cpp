@@ -68,12 +68,24 @@ void KeptPlans::learn(const Texts &texts, const RtlFieldOrder &order)
 
 // ---- Making one ----------------------------------------------------------------------------------------------------
 
+RtlFieldOrder::Way RtlFieldOrder::findWayOfWholes(const RtlFieldType &left, const RtlFieldType &right)
+{
+    if (!left.isSigned && !right.isSigned) {
+        const bool isSwapped = left.kind == RtlTypeKind::bigInteger && right.kind == RtlTypeKind::integer;
+        const size32_t size = isSwapped && left.size == right.size ? left.size : 0;
+        return size == 2 ? Way::swapped2 : size == 4 ? Way::swapped4 : size == 8 ? Way::swapped8 : Way::unsignedWholes;
+    }
+    const auto fits = [](const RtlFieldType &type) { return type.isSigned || type.size < sizeof(int64_t); };
+    return fits(left) && fits(right) ? Way::signedWholes : Way::mixed;
+}
+
 RtlFieldOrder::Way RtlFieldOrder::findWay(const RtlField &left, const RtlField &right)
 {
     const RtlFieldType &type = left.type;
-    if (type.text != right.type.text)
-        return Way::mixed;
     const bool isFixed = !left.anchor && !right.anchor, isWhole = type.kind <= RtlTypeKind::bigInteger;
+    if (type.text != right.type.text)
+        return isFixed && isWhole && right.type.kind <= RtlTypeKind::bigInteger ? findWayOfWholes(type, right.type)
+                                                                                : Way::mixed;
     const bool isBytewise = type.isByteOrdered();
     if (isFixed && isWhole)
         switch (type.size) {
@@ -256,6 +268,22 @@ int RtlFieldOrder::docompare(const void *l, const void *r, unsigned numFields) c
         case Way::big8:
             difference = order(__builtin_bswap64(load<uint64_t>(leftAt)), __builtin_bswap64(load<uint64_t>(rightAt)));
             break;
+        case Way::swapped2:
+            difference = order(__builtin_bswap16(load<uint16_t>(leftAt)), load<uint16_t>(rightAt));
+            break;
+        case Way::swapped4:
+            difference = order(__builtin_bswap32(load<uint32_t>(leftAt)), load<uint32_t>(rightAt));
+            break;
+        case Way::swapped8:
+            difference = order(__builtin_bswap64(load<uint64_t>(leftAt)), load<uint64_t>(rightAt));
+            break;
+        case Way::signedWholes:
+            difference =
+                order(int64_t(rtlLoadWhole(*step->leftType, leftAt)), int64_t(rtlLoadWhole(*step->rightType, rightAt)));
+            break;
+        case Way::unsignedWholes:
+            difference = order(rtlLoadWhole(*step->leftType, leftAt), rtlLoadWhole(*step->rightType, rightAt));
+            break;
         default:
             return compareFrom(step, static_cast<const byte *>(l), static_cast<const byte *>(r), numFields);
         }
@@ -273,7 +301,7 @@ int RtlFieldOrder::docompare(const void *l, const void *r, unsigned numFields) c
         const byte *l = leftRow + (step->leftFixed ? step->leftOffset : left.offsetOf(leftRow, step->leftField));
         const byte *r = rightRow + (step->rightFixed ? step->rightOffset : right.offsetOf(rightRow, step->rightField));
         const int difference = step->way == Way::bytes ? memcmp(l, r, step->size)
-                               : step->way == Way::mixed
+                               : step->way >= Way::swapped2
                                    ? RtlFieldType::compare(*step->leftType, l, *step->rightType, r)
                                    : step->leftType->compare(l, r);
         if (difference)
@@ -285,7 +313,7 @@ int RtlFieldOrder::docompare(const void *l, const void *r, unsigned numFields) c
 bool RtlFieldOrder::isBytewise() const
 {
     return std::all_of(steps.begin(), steps.end(),
-                       [](const Step &step) { return step.way != Way::mixed && step.leftType->isByteOrdered(); });
+                       [](const Step &step) { return step.way < Way::swapped2 && step.leftType->isByteOrdered(); });
 }
 
 unsigned RtlFieldOrder::hash(const void *row) const

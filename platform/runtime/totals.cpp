@@ -91,17 +91,36 @@ inline bool addOne(const RtlFieldType &type, byte *total)
     return sum << (64 - 8 * type.size); // else it is zero again
 }
 
-template <class Total, class More, bool isBig> bool addPlain(byte *total, const byte *more)
+/// How a row changes a total.
+struct Sum
+{
+    template <class Total, class More> static bool change(Total &total, More more)
+    {
+        return !__builtin_add_overflow(total, more, &total);
+    }
+};
+template <bool isHighest> struct Extreme
+{
+    template <class Total, class More> static bool change(Total &total, More more)
+    {
+        if (isHighest ? more <= total : more >= total)
+            return true;
+        total = Total(more);
+        return total == more;
+    }
+};
+
+template <class Change, class Total, class More, bool isBig> bool addPlain(byte *total, const byte *more)
 {
     More value;
     memcpy(&value, more, sizeof value);
     if constexpr (isBig)
         value = More(__builtin_bswap64(value) >> (64 - 8 * sizeof value));
-    Total sum;
-    memcpy(&sum, total, sizeof sum);
-    if (__builtin_add_overflow(sum, value, &sum))
+    Total result;
+    memcpy(&result, total, sizeof result);
+    if (!Change::change(result, value))
         return false;
-    memcpy(total, &sum, sizeof sum);
+    memcpy(total, &result, sizeof result);
     return true;
 }
 
@@ -115,29 +134,34 @@ template <class Total> bool countPlain(byte *total, const byte *)
 }
 
 using AddPlain = bool (*)(byte *total, const byte *more);
-template <class Total, class More> AddPlain addPlainOf(bool isBig)
-{
-    return isBig ? addPlain<Total, More, true> : addPlain<Total, More, false>;
-}
 
-/// `source` null: counts.
-template <class Total> AddPlain findAddTo(const RtlField *source)
+/// Calls `make` with a value of the type that has whole numbers of this size. Null: there is none.
+template <class Make> AddPlain withWhole(size32_t size, Make make)
 {
-    if (!source)
-        return countPlain<Total>;
-    const bool isBig = source->type.kind == RtlTypeKind::bigInteger;
-    switch (source->type.size) {
+    switch (size) {
     case 1:
-        return addPlainOf<Total, uint8_t>(isBig);
+        return make(uint8_t());
     case 2:
-        return addPlainOf<Total, uint16_t>(isBig);
+        return make(uint16_t());
     case 4:
-        return addPlainOf<Total, uint32_t>(isBig);
+        return make(uint32_t());
     case 8:
-        return addPlainOf<Total, uint64_t>(isBig);
+        return make(uint64_t());
     default:
         return nullptr;
     }
+}
+
+template <class Change> AddPlain findChange(size32_t totalSize, const RtlFieldType &source)
+{
+    return withWhole(totalSize, [&](auto total) {
+        return withWhole(source.size, [&](auto more) -> AddPlain {
+            using Total = decltype(total);
+            using More = decltype(more);
+            return source.kind == RtlTypeKind::bigInteger ? addPlain<Change, Total, More, true>
+                                                          : addPlain<Change, Total, More, false>;
+        });
+    });
 }
 
 /// Whether a value of the one type is the same in the other, unless it is too large.
@@ -309,17 +333,16 @@ void RtlTotals::planOthers()
         if (way == Way::divided)
             quotients.push_back({&total, &totals.queryField(source), &totals.queryField(divisor)});
         else if (way == Way::counted)
-            gathered.push_back({&total, nullptr, way, false, findAdd(total, nullptr)});
+            gathered.push_back({&total, nullptr, way, false, findAdd(way, total, nullptr)});
         else if (way != Way::key) {
             const RtlField &from = rows.queryField(source);
-            gathered.push_back({&total, &from, way, from.type.text == total.type.text,
-                                way == Way::summed ? findAdd(total, &from) : nullptr});
+            gathered.push_back({&total, &from, way, from.type.text == total.type.text, findAdd(way, total, &from)});
         }
     }
 }
 
 /// Null where one of them is of another type, or not at the same place in every row.
-RtlTotals::Add RtlTotals::findAdd(const RtlField &total, const RtlField *source)
+RtlTotals::Add RtlTotals::findAdd(Way way, const RtlField &total, const RtlField *source)
 {
     const auto isPlain = [](const RtlField &field) {
         return !field.anchor && !field.type.isSigned &&
@@ -327,13 +350,15 @@ RtlTotals::Add RtlTotals::findAdd(const RtlField &total, const RtlField *source)
     };
     if (!isPlain(total) || total.type.kind != RtlTypeKind::integer || (source && !isPlain(*source)))
         return nullptr;
-    switch (total.type.size) {
-    case 4:
-        return findAddTo<uint32_t>(source);
-    case 8:
-        return findAddTo<uint64_t>(source);
+    const size32_t size = total.type.size;
+    switch (way) {
+    case Way::counted:
+        return withWhole(size, [](auto total) -> AddPlain { return countPlain<decltype(total)>; });
+    case Way::summed:
+        return findChange<Sum>(size, source->type);
     default:
-        return nullptr;
+        return way == Way::highest ? findChange<Extreme<true>>(size, source->type)
+                                   : findChange<Extreme<false>>(size, source->type);
     }
 }
 
@@ -365,7 +390,7 @@ size32_t RtlTotals::add(ARowBuilder &total, const void *row) const
         if (!one.add)
             gatherOther(one, to, from);
         else if (!one.add(to + one.total->delta, one.source ? from + one.source->delta : nullptr))
-            failTotal(*one.total, true);
+            failTotal(*one.total, one.way < Way::lowest);
     }
     if (!quotients.empty())
         divide(to);

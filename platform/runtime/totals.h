@@ -41,7 +41,7 @@ private:
         unsigned source = NotFound;  // of the rows; divided: of the totals
         unsigned divisor = NotFound; // of the totals
     };
-    // Adds a whole number without a sign to another: most counts and sums. False: there is no room for it.
+    // Counts, sums or compares whole numbers without a sign, as most are. False: there is no room for the result.
     using Add = bool (*)(byte *total, const byte *more);
     struct Gathered // a field of the totals that each row adds to
     {
@@ -58,7 +58,7 @@ private:
     void check(unsigned field) const;
     void planFirst();
     void planOthers();
-    static Add findAdd(const RtlField &total, const RtlField *source);
+    static Add findAdd(Way, const RtlField &total, const RtlField *source);
     void gatherOther(const Gathered &, byte *total, const byte *row) const;
     static void gather(const Gathered &, byte *total, const RtlFieldType &, const byte *more);
     void divide(byte *total) const;
