@@ -55,6 +55,25 @@ public:
         finishGroup();
         sortCycles += cycleCount() - begun;
     }
+    /// Sorts whenever there are twice as many, and drops the later half. Then most rows are dropped as they come.
+    void takeFirst(IEngineRowStream *input, uint64_t most) override
+    {
+        constexpr uint64_t fewest = 128; // a sort of fewer rows costs more for each
+        if (most > fewRows)
+            return takeGroup(input);
+        reset();
+        const size_t full = 2 * std::max(most, fewest);
+        const void *last = nullptr; // of those that are kept
+        for (RowBatch batch; OwnedRow row{nextBefore(last, full - rows.length(), batch, *input)};) {
+            rows.append(row.get());
+            (void)row.detach();
+            if (rows.length() == full) {
+                sortFirst(most);
+                last = rows.item(most - 1);
+            }
+        }
+        sortFirst(most);
+    }
     const void *nextSorted() override
     {
         constexpr size_t ahead = 4; // rows on their way into the cache: neighbours by order lie anywhere
@@ -88,6 +107,25 @@ protected:
     const bool inParallel;
 
 private:
+    /// Null: the group has ended. Of equal rows the first ones are kept.
+    const void *nextBefore(const void *last, size_t most, RowBatch &batch, IEngineRowStream &input) const
+    {
+        for (;;) {
+            if (batch.isEmpty())
+                batch.fill(input, {.most = unsigned(most), .order = &compare, .last = last});
+            OwnedRow row(batch.take());
+            if (!row || !last || compare.docompare(row.get(), last) < 0)
+                return row.detach();
+        }
+    }
+    void sortFirst(size_t most)
+    {
+        const uint64_t begun = cycleCount();
+        sortRows(rows, compare, false);
+        rows.keepOnly([&, place = size_t(0)](const void *) mutable { return place++ < most; });
+        sortCycles += cycleCount() - begun;
+    }
+
     uint64_t sortCycles = 0;
 };
 
@@ -109,6 +147,7 @@ public:
     }
     ~SpillingSort() override { manager.removeReliever(this); }
 
+    void takeFirst(IEngineRowStream *input, uint64_t) override { takeGroup(input); }
     const void *nextSorted() override
     {
         if (heads.empty())

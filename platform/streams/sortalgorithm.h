@@ -36,6 +36,8 @@ class ISortAlgorithm : public IInterface
 {
 public:
     virtual void takeGroup(IEngineRowStream *input) = 0;  // reads up to its next null and sorts
+    /// The same where only the first `most` rows in order are wanted, at least one: it may leave out the others.
+    virtual void takeFirst(IEngineRowStream *input, uint64_t most) = 0;
     virtual const void *nextSorted() = 0;                 // null at the end
     virtual void reset() = 0;                             // releases what is held; ready for the next group
     virtual void handOver(quirnmem::RowArray &out) = 0;   // appends all rows in order; empty afterwards

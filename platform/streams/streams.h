@@ -60,6 +60,9 @@ public:
     virtual uint64_t skipRows(uint64_t count);
     /// Before the start: its reader will only want the rows that come before others in an order.
     virtual void expectFewRows() {}
+    /// Between the start and the first row: its reader takes no more than the first `most` rows of each group, at least
+    /// one. Others may be left out.
+    virtual void limitRows(uint64_t) {}
     /// From its start on. Null: it can only be sought by making rows.
     virtual IKeySteps *queryKeySteps() { return nullptr; }
 

@@ -15,7 +15,7 @@ protected:
         NodeTest::SetUp();
         std::vector<std::string> publishing{"--config=node.yaml"};
         for (const char *query :
-             {"parameters", "visits", "branches", "divisors", "collatz", "titlecase", "badges", "squares"})
+             {"parameters", "visits", "branches", "divisors", "collatz", "titlecase", "badges", "squares", "shelf"})
             publishing.push_back(copyLibrary(query));
         std::string output;
         ASSERT_EQ(run("quirnpublish", publishing, &output), 0) << output;
@@ -40,6 +40,9 @@ TEST_F(ManualTest, ExamplesAnswer)
             "shops": [{"id": "a", "name": "Sweets", "floor": 0}])",
          R"({"shop": "a","name": "Sweets","floor": "0","day": "Mo","most": 10,"mean": 7.5},)"
          R"({"shop": "b","day": "Tu","most": 0,"mean": 0})"},
+        {"shelf", R"("by": "price", "limit": 1, "offset": 1, "articles": [{"name": "Tea", "cents": 200},
+            {"name": "Salt", "cents": 90}, {"name": "Bread", "cents": 300}])",
+         R"("Articles": {"Row": [{"name": "Tea","cents": 200}]})"},
         {"branches", "", R"("Numbers": {"Row": [{"n": 0},{"n": 2},{"n": 4},{"n": 1},{"n": 3},{"n": 5}]})"},
         {"divisors", "",
          R"("Numbers": {"Row": [{"n": 10,"divisors": {"Row": [{"n": 1},{"n": 2},{"n": 5},{"n": 10}]}},)"

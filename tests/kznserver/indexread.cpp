@@ -3,6 +3,7 @@
 #include "kzn/kznserver/activity.h"
 #include "platform/runtime/activities/index.h"
 #include "platform/runtime/activities/project.h"
+#include "platform/runtime/activities/relational.h"
 #include "platform/runtime/rowwriter.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/graph.h"
@@ -329,6 +330,13 @@ constexpr Way ways[] = {
     {"sevenChannels", 7, 7, false, false},      {"channelsNamedByRun", 7, 2, true, false},
 };
 
+struct SortPeople : CVundArgOf<IHVundSortArg>
+{
+    SortPeople() : CVundArgOf(personMeta()) {}
+    ICompare *queryRowCompare() override { return &order; }
+    RtlFieldOrder order{*personMeta()->queryTypeInfo(), "id"};
+};
+
 class IndexReads : public NodeTest, public testing::WithParamInterface<Way>
 {
 protected:
@@ -343,7 +351,9 @@ protected:
         LocalAgents agents(kind, make<Helper>, package, way.isDynamic, way.numChannels);
         std::string activities = "<Activity id='7' kind='" + std::to_string(kind) + "'/>";
         if (page.second)
-            activities += "<Activity id='8' kind='firstn' in='7'/><Activity id='9' kind='workunitwrite' in='8'/>";
+            activities += std::string(isSorted ? "<Activity id='6' kind='sort' in='7'/>" : "") +
+                          "<Activity id='8' kind='firstn' in='" + (isSorted ? "6" : "7") +
+                          "'/><Activity id='9' kind='workunitwrite' in='8'/>";
         else
             activities += seeker
                               ? "<Activity id='8' kind='filter' in='7'/><Activity id='9' kind='workunitwrite' in='8'/>"
@@ -354,6 +364,8 @@ protected:
             graph.activity(8, seeker).helper(8, [] { return new CVundArgOf<IHVundArg>(personMeta()); });
         if (page.second)
             graph.helper(8, [this] { return new Page(page.first, page.second); });
+        if (isSorted)
+            graph.helper(6, [] { return new SortPeople; });
         graph.options().disableLocalOptimizations = way.throughAgents;
         const std::string result = graph.run();
         return result.substr(0, result.find(" (in ")); // who failed
@@ -400,6 +412,7 @@ protected:
     // One of them stands between the read and the result, when set.
     ActivityMaker seeker;
     std::pair<uint64_t, uint64_t> page{0, 0}; // rows before it, and on it
+    bool isSorted = false;                    // what the page is of
 };
 INSTANTIATE_TEST_SUITE_P(Ways, IndexReads, testing::ValuesIn(ways),
                          [](const auto &way) { return std::string(way.param.name); });
@@ -456,6 +469,18 @@ TEST_P(IndexReads, PassOverRowsBeforeAPage)
     limited.chooseN = 50;
     EXPECT_EQ(read(limited, 49, 3), rowsOf(ofCities)[49]);
     EXPECT_EQ(read(limited, 60, 3), "");
+}
+
+TEST_P(IndexReads, LeaveOutWhatComesBehindAPageOfTheirSort)
+{
+    isSorted = true;
+    for (const auto &[skip, limit] : {std::pair(0u, 1u), {40u, 3u}, {120u, 30u}, {400u, 2u}, {999u, 9u}, {1000u, 1u}}) {
+        page = {skip, limit};
+        std::string expected;
+        for (unsigned id = skip; id < std::min(skip + limit, numPeople); ++id)
+            expected += (id == skip ? "" : "; ") + std::to_string(id) + ",n" + std::to_string(id);
+        EXPECT_EQ(read(), expected) << skip;
+    }
 }
 
 TEST_P(IndexReads, GoOnWhereAReplyEnded)

@@ -136,6 +136,13 @@ TEST_F(SortingTest, EveryAlgorithmSortsAndKeepsEqualRowsInOrder)
             sorter->takeGroup(source.get());
             Numbers sorted = collect([&] { return sorter->nextSorted(); });
             EXPECT_EQ(sorted, rows(expected)) << kind;
+            for (unsigned most : {1u, 200u, 9999u}) {
+                source->at = 0;
+                sorter->takeFirst(source.get(), most);
+                for (unsigned i = 0; i < std::min(most, count); ++i)
+                    ASSERT_EQ(numberOf(OwnedRow(sorter->nextSorted()).get()), expected[i]) << kind << " " << most;
+                sorter->reset();
+            }
         }
     }
     EXPECT_NE(errorOf([&] {

@@ -79,6 +79,8 @@ protected:
         lateStart(parentExtractSize, parentExtract, limit != 0);
         if (__builtin_add_overflow(skip, limit, &last))
             last = limit;
+        if (limit)
+            inputStream->limitRows(last);
     }
 
 private:

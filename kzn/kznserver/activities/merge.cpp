@@ -25,7 +25,7 @@ public:
             return nullptr;
         if (dedup)
             for (size_t child : {1, 2})
-                while (child < mergeheap.size() && compare.docompare(rowAt(child), rowAt(0)) == 0)
+                while (child < mergeheap.size() && compare->docompare(rowAt(child), rowAt(0)) == 0)
                     advance(child);
         ++processed;
         return pending[mergeheap[0]].detach();
@@ -43,6 +43,7 @@ protected:
         first = true;
         pending.resize(numInputs());
         CQuirnServerMultiInputActivity::doStart(parentExtractSize, parentExtract, paused);
+        compare = helper.queryRowCompare();
     }
 
 private:
@@ -87,12 +88,12 @@ private:
     const void *rowAt(size_t at) const { return pending[mergeheap[at]].get(); }
     bool isBefore(size_t left, size_t right) const
     {
-        int order = compare.docompare(rowAt(left), rowAt(right));
+        int order = compare->docompare(rowAt(left), rowAt(right));
         return order < 0 || (order == 0 && mergeheap[left] < mergeheap[right]);
     }
 
     IHVundMergeArg &helper = helperOf<IHVundMergeArg>();
-    const ICompare &compare = *helper.queryRowCompare();
+    const ICompare *compare = nullptr;
     const bool dedup = helper.dedup();
     std::vector<unsigned> mergeheap; // inputs that have not ended
     std::vector<quirnmem::OwnedRow> pending;

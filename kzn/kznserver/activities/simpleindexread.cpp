@@ -88,20 +88,29 @@ protected:
             return ReturnsBatches::nextBatch(batch, wanted);
         ActivityTimer timer(activityStats, timeActivities);
         IEngineRowAllocator *allocator = wanted.allowsWritten(meta.getMetaFlags()) ? nullptr : useAllocator();
+        const bool mayChoose = wanted.allowsChoice(meta.getMetaFlags());
+        ChosenRows chosen(allocator, wanted);
         const auto take = [&](const byte *keyRow) {
-            const bool isMade = batch.make(allocator, meta.getInitialSize(), [&](ARowBuilder &row) {
+            const auto write = [&](ARowBuilder &row) {
                 bool isCandidate;
                 return writeRow(row, keyRow, isCandidate);
-            });
+            };
+            quirnmem::OwnedRow row;
+            const bool isMade =
+                mayChoose ? chosen.make(write, row) : batch.make(allocator, meta.getInitialSize(), write);
+            if (row)
+                batch.add(row.detach());
             callback.finishedRow();
             rejected += !isMade;
             return isMade;
         };
-        for (unsigned left = wanted.most; left;)
-            if (!readSome(left, take)) {
-                endOfData();
-                return batch.addEnd();
-            }
+        do
+            for (unsigned left = wanted.most; left;)
+                if (!readSome(left, take)) {
+                    endOfData();
+                    return batch.addEnd();
+                }
+        while (batch.isEmpty());
     }
     const void *makeNext() override
     {

@@ -61,13 +61,7 @@ public:
     {
     }
 
-    void onCreate(IHVundArg *newColocalParent) override
-    {
-        ReturnsBatches::onCreate(newColocalParent);
-        sorter.clear();
-        if (sortAlgorithm != unknownSortAlgorithm)
-            createSorter();
-    }
+    void limitRows(uint64_t most) override { mostWanted = most; }
     void reset() override
     {
         ReturnsBatches::reset();
@@ -89,23 +83,30 @@ protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         REQUIRE(!readInput);
+        mostWanted = allOfGroup;
         ReturnsBatches::doStart(parentExtractSize, parentExtract, paused);
     }
 
 private:
-    void createSorter()
+    /// The order may be one that the request chooses.
+    void findSorter()
     {
-        sorter.take(createSortAlgorithm(sortAlgorithm, helper.queryRowCompare(), ctx->queryRowManager(),
-                                        queryOutputMeta(), ctx->queryCodeContext(), spillDirectory.text(), activityId));
+        ICompare *const wanted = helper.queryRowCompare();
+        if (sorter && wanted == compare)
+            return;
+        if (sortAlgorithm == unknownSortAlgorithm) // the query is asked once, whatever it would answer in later runs
+            sortAlgorithm = useAlgorithm(RtlText(helper.getAlgorithmName()).get(), sortFlags);
+        compare = wanted;
+        sorter.take(createSortAlgorithm(sortAlgorithm, compare, ctx->queryRowManager(), queryOutputMeta(),
+                                        ctx->queryCodeContext(), spillDirectory.text(), activityId));
     }
     void readGroup()
     {
-        if (!sorter) { // the query is asked once, whatever it would answer in later runs
-            RtlText name(helper.getAlgorithmName());
-            sortAlgorithm = useAlgorithm(name.get(), sortFlags);
-            createSorter();
-        }
-        sorter->takeGroup(inputStream);
+        findSorter();
+        if (mostWanted == allOfGroup)
+            sorter->takeGroup(inputStream);
+        else
+            sorter->takeFirst(inputStream, mostWanted);
         readInput = true;
         stats.add(StTimeSortElapsed, cyclesToNs(sorter->elapsedCycles(true)));
     }
@@ -117,7 +118,10 @@ private:
     }
 
     IHVundSortArg &helper = kindHelper<IHVundSortArg>();
+    static constexpr uint64_t allOfGroup = ~uint64_t(0);
     Owned<ISortAlgorithm> sorter;
+    ICompare *compare = nullptr; // the sorter's
+    uint64_t mostWanted = allOfGroup;
     QuirnSortAlgorithm sortAlgorithm;
     const unsigned sortFlags;
     bool readInput = false; // the sorter holds what is left of a group

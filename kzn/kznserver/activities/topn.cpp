@@ -33,6 +33,7 @@ protected:
     {
         eoi = anyThisGroup = false;
         CQuirnServerLateStartActivity::doStart(parentExtractSize, parentExtract, paused);
+        compare = helper.queryRowCompare();
         limit = size_t(std::max<int64_t>(helper.getLimit(), 0));
         hasBest = helper.hasBest();
         lateStart(parentExtractSize, parentExtract, limit > 0);
@@ -67,7 +68,7 @@ private:
             quirnmem::OwnedRow row(batch.take());
             if (!row)
                 return;
-            if (kept == limit && compare.docompare(sorted.item(limit - 1), row.get()) <= 0)
+            if (kept == limit && compare->docompare(sorted.item(limit - 1), row.get()) <= 0)
                 continue;
             insert(row);
             if (hasBest && kept == limit && allAreBest()) {
@@ -87,14 +88,14 @@ private:
             return {.most = 1};
         if (kept < limit)
             return {.most = unsigned(std::min(limit - kept, atOnce))};
-        return {.most = atOnce, .order = &compare, .last = sorted.item(limit - 1)};
+        return {.most = atOnce, .order = compare, .last = sorted.item(limit - 1)};
     }
     /// `sorted` has an empty place behind the rows once one was pushed out.
     void insert(quirnmem::OwnedRow &row)
     {
         if (sorted.length() == kept)
             sorted.append(nullptr);
-        binary_vec_insert_stable(row.get(), sorted.begin(), kept, compare);
+        binary_vec_insert_stable(row.get(), sorted.begin(), kept, *compare);
         (void)row.detach();
         if (kept == limit)
             quirnmem::releaseRow(sorted.detachItem(limit));
@@ -120,7 +121,7 @@ private:
     }
 
     IHVundTopNArg &helper = kindHelper<IHVundTopNArg>();
-    const ICompare &compare = *helper.queryRowCompare();
+    const ICompare *compare = nullptr;
     quirnmem::RowArray sorted{&ctx->queryRowManager(), activityId};
     size_t kept = 0; // rows in front of `sorted`
     size_t limit = 0;
