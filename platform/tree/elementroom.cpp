@@ -2,7 +2,8 @@
 #include "platform/tree/element.h"
 #include "platform/tree/reader.h"
 
-#include <vector>
+#include <new>
+#include <utility>
 
 struct ElementRoom::Piece
 {
@@ -21,37 +22,40 @@ constexpr unsigned elementsWithoutRoom = 500;
 constexpr size_t largestInRoom = 2048;
 
 // Pieces are kept for the next large request: mapping fresh memory takes longer than filling it. Each thread has a few,
-// so that most need no lock.
+// so that most need no lock. They are linked through themselves, as elements are also released when memory is short.
 class KeptPieces
 {
 public:
-    explicit KeptPieces(size_t most) : most(most) { pieces.reserve(most); }
+    explicit constexpr KeptPieces(unsigned most) : room(most) {}
     ~KeptPieces()
     {
-        for (void *piece : pieces)
+        while (void *piece = take())
             free(piece);
-        pieces.clear();
-        most = 0; // whatever is released later is freed at once
+        room = 0; // whatever is released later is freed at once
     }
     bool put(void *piece)
     {
-        if (pieces.size() >= most)
+        if (!room)
             return false;
-        pieces.push_back(piece);
+        --room;
+        last = new (piece) Kept{last};
         return true;
     }
     void *take()
     {
-        if (pieces.empty())
+        if (!last)
             return nullptr;
-        void *piece = pieces.back();
-        pieces.pop_back();
-        return piece;
+        ++room;
+        return std::exchange(last, last->next);
     }
 
 private:
-    std::vector<void *> pieces;
-    size_t most;
+    struct Kept
+    {
+        Kept *next;
+    };
+    Kept *last = nullptr;
+    unsigned room; // for so many more
 };
 thread_local KeptPieces ownPieces(16);
 Mutex sharedPiecesLock;
