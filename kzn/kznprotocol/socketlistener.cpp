@@ -63,17 +63,17 @@ int ProtocolSocketListener::run()
 /// Refuses new clients, and gives those a moment who are connected but have not said what they want.
 bool ProtocolSocketListener::hasAnsweredLast()
 {
-    constexpr uint64_t nsPerMs = 1000000, arriveNs = 5 * nsPerMs, speakNs = 30 * nsPerMs, longestNs = 500 * nsPerMs;
-    const uint64_t now = nsTick();
+    constexpr uint64_t nsPerMs = 1000000, arriveNs = 30 * nsPerMs, longestNs = 500 * nsPerMs;
     if (!refusingSince) {
-        refusingSince = now;
         socket->refuseNew();
+        refusingSince = nsTick();
     }
-    if (now - refusingSince > longestNs)
+    const uint64_t refusingNs = nsTick() - refusingSince;
+    if (refusingNs > longestNs)
         return true;
-    // Some may be on their way, and a worker may still wait for what the latest one says.
-    return now - refusingSince > arriveNs && now - lastAccepted > speakNs && !hasWaitingClients() &&
-           !idle->hasUnanswered();
+    // Workers first: they may give a client back to `idle`.
+    const bool hasClients = isAnyServing() || hasWaitingClients() || !ready.empty() || idle->hasUnanswered();
+    return refusingNs > arriveNs && !hasClients && !socket->hasCaller();
 }
 
 void ProtocolSocketListener::serveClients()
@@ -110,7 +110,6 @@ void ProtocolSocketListener::acceptNext()
     }
     if (!session->socket)
         return;
-    lastAccepted = nsTick();
     session->socket->setLinger(-1);
     session->socket->setKeepAlive(true); // a client that vanished would be kept for ever
     session->requestsLeft = std::max(settings.maxHttpConnectionRequests, 1u);

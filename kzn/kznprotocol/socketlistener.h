@@ -67,9 +67,9 @@ private:
     std::atomic<bool> running{false}, isStopping{false};
 
     // The thread's
-    uint64_t lastAccepted = 0, refusingSince = 0; // ns ticks; 0: not yet
-    IdleClients::Sessions ready;                  // have said something, and are about to be served
-    uint64_t lastRoomMade = 0, lastLook = 0;      // ns ticks
+    uint64_t refusingSince = 0;              // ns tick; 0: not yet
+    IdleClients::Sessions ready;             // have said something, and are about to be served
+    uint64_t lastRoomMade = 0, lastLook = 0; // ns ticks
 
     Mutex crit;
     IdleClients::Sessions waiting GUARDED_BY(crit); // for a worker, as all are taken

@@ -253,7 +253,8 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readOrRefuse(SafeSocket &client, S
 QuirnSocketWorker::Arrival QuirnSocketWorker::readRequest(SafeSocket &client, StringBuffer &text,
                                                           RequestRun::Source &source)
 {
-    if (!listener.isServing())
+    // A client's first request is answered also when the worker got its turn too late.
+    if (!listener.isServing() && (session->wait != ClientSession::firstRequest || !client.hasInput()))
         return Arrival::never;
     if (session->wait == ClientSession::nextRequest && listener.hasWaitingClients() && !client.hasInput())
         return Arrival::later;

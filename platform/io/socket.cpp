@@ -281,6 +281,11 @@ public:
         Descriptor::Use fd(descriptor);
         setsockopt(fd, SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof(program));
     }
+    bool hasCaller() noexcept override
+    {
+        Descriptor::Use fd(descriptor);
+        return waitFor(fd, POLLIN, Deadline(0));
+    }
     void close() noexcept override
     {
         descriptor.close();

@@ -136,6 +136,7 @@ public:
     virtual void cancelAccept() noexcept = 0;
     // Whoever is not connected by now finds nobody, and tries again or elsewhere. Accept goes on for the others.
     virtual void refuseNew() noexcept = 0;
+    virtual bool hasCaller() noexcept = 0; // who is connected, and waits for accept
     // The port is free once no accept is inside. Resets connections that nobody has accepted.
     virtual void close() noexcept = 0;
     virtual uint16_t queryPort() const = 0;
