@@ -11,6 +11,7 @@
 #include "tests/streams/support.h"
 
 #include <algorithm>
+#include <random>
 
 using quirnmem::OwnedRow;
 using quirnmem::RowArray;
@@ -488,41 +489,51 @@ TEST_F(SortingTest, LimitedJoinsNarrowByPrefixAndReadOneStreamTwice)
     EXPECT_EQ(collect([&] { return cache->queryOut1()->nextRow(); }), right);
 }
 
+/// Totals by key: the key, the total of the places, and 0 or a text that is one character longer with each row.
+struct Totals : IHVundHashAggregateExtra, IHVundRowAggregator
+{
+    explicit Totals(IHash &hash, ICompare &order, bool grows = false) : hash(hash), order(order), grows(grows) {}
+    IHash *queryHash() override { return &hash; }
+    IHash *queryGroupHash() override { return &hash; }
+    ICompare *queryRowGroupCompare() override { return &order; }
+    ICompare *queryGroupCompare() override { return &order; }
+    size32_t processFirst(ARowBuilder &out, const void *row) override
+    {
+        const int values[3] = {at(row, 0) / 1000 * 1000, at(row, 0) % 1000, 0};
+        if (values[1] == 666)
+            throwError(80, "bad row");
+        memcpy(out.ensureCapacity(sizeof values, ""), values, sizeof values);
+        return sizeof values;
+    }
+    size32_t processNext(ARowBuilder &out, const void *row) override { return add(out, at(row, 0) % 1000); }
+    size32_t mergeAggregate(ARowBuilder &out, const void *partial) override { return add(out, at(partial, 1)); }
+    size32_t add(ARowBuilder &out, int more)
+    {
+        EXPECT_EQ(reinterpret_cast<uintptr_t>(out.row()) % 8, 0u);
+        const int total = at(out.row(), 1) + more, length = at(out.row(), 2) + grows;
+        const size32_t size = 12 + size32_t(length);
+        byte *row = out.ensureCapacity(size, "");
+        memcpy(row + 4, &total, 4);
+        memcpy(row + 8, &length, 4);
+        memset(row + 12, 'x', size_t(length));
+        return size;
+    }
+    static int at(const void *row, size_t place)
+    {
+        int value;
+        memcpy(&value, static_cast<const byte *>(row) + 4 * place, 4);
+        return value;
+    }
+
+    IHash &hash;
+    ICompare &order;
+    const bool grows;
+};
+
 TEST_F(SortingTest, AggregatesByKeyInOrderOfTheFirstRow)
 {
-    struct Helper : IHVundHashAggregateExtra, IHVundRowAggregator
-    {
-        IHash *queryHash() override { return keys; }
-        IHash *queryGroupHash() override { return keys; }
-        ICompare *queryRowGroupCompare() override { return keys; }
-        ICompare *queryGroupCompare() override { return keys; }
-        size32_t processFirst(ARowBuilder &out, const void *row) override
-        {
-            int values[2] = {numberOf(row) / 1000 * 1000, numberOf(row) % 1000};
-            if (values[1] == 666)
-                throwError(80, "bad row");
-            memcpy(memset(out.ensureCapacity(size, ""), 0, size), values, 8);
-            return size;
-        }
-        size32_t processNext(ARowBuilder &out, const void *row) override { return add(out, numberOf(row) % 1000); }
-        size32_t mergeAggregate(ARowBuilder &out, const void *partial) override
-        {
-            return add(out, numberOf(static_cast<const byte *>(partial) + 4));
-        }
-        size32_t add(ARowBuilder &out, int more)
-        {
-            EXPECT_EQ(reinterpret_cast<uintptr_t>(out.row()) % 8, 0u);
-            int total = numberOf(out.row() + 4) + more;
-            memcpy(out.row() + 4, &total, 4);
-            return size;
-        }
-        KeyCompare *keys;
-        size32_t size;
-    } helper;
-    helper.keys = &keys;
-    for (auto [layout, size] :
-         {std::pair("int4 key; int4 total; int4 more", 12u), {"int4 key; int4 total; string note", 12u}}) {
-        helper.size = size;
+    Totals helper(keys, keys);
+    for (const char *layout : {"int4 key; int4 total; int4 more", "int4 key; int4 total; string note"}) {
         Owned<IOutputMetaData> sums(createRecordMeta(layout));
         RowAggregator aggregator(helper, helper), merged(helper, helper);
         aggregator.start(&allocatorOf(sums.get()), nullptr, 1, true);
@@ -536,7 +547,7 @@ TEST_F(SortingTest, AggregatesByKeyInOrderOfTheFirstRow)
         unsigned count = 0;
         while (const OwnedRow row{aggregator.nextRow()}) {
             EXPECT_EQ(numberOf(row.get()), int(count++ * 7 % 500 * 1000));
-            EXPECT_EQ(numberOf(static_cast<const byte *>(row.get()) + 4), 20);
+            EXPECT_EQ(Totals::at(row.get(), 1), 20);
             merged.mergeElement(row.get());
             merged.mergeElement(row.get());
         }
@@ -546,10 +557,50 @@ TEST_F(SortingTest, AggregatesByKeyInOrderOfTheFirstRow)
         Numbers before;
         while (const OwnedRow row{merged.nextRowBefore(last.get(), keys)}) {
             before.push_back(numberOf(row.get()) / 1000);
-            EXPECT_EQ(numberOf(static_cast<const byte *>(row.get()) + 4), 40);
+            EXPECT_EQ(Totals::at(row.get(), 1), 40);
         }
         EXPECT_EQ(before, (Numbers{0, 7, 14, 4, 11, 1, 8, 5, 12, 2, 9, 6, 13, 3, 10}));
         EXPECT_EQ(merged.numPassed(), 500u);
+    }
+}
+
+TEST_F(SortingTest, RandomTotalsAreThoseOfPlainSums)
+{
+    std::mt19937 random(1);
+    auto below = [&](unsigned limit) { return int(random() % limit); };
+    struct Sum
+    {
+        int key, total, rows;
+    };
+    for (int round = 0; round < 300; ++round) {
+        const bool grows = round % 2, mostAreDropped = round % 4 < 2;
+        Totals helper(keys, keys, grows);
+        Owned<IOutputMetaData> format(
+            createRecordMeta(grows ? "int4 key; int4 total; string note" : "int4 key; int4 total; int4 more"));
+        RowAggregator aggregator(helper, helper);
+        aggregator.start(&allocatorOf(format.get()), nullptr, 1, mostAreDropped);
+        std::vector<Sum> sums;
+        const unsigned numKeys = 1u << below(9), length = 1u << below(5); // of runs with the same key
+        for (int i = 0, key = 0; i < 500; ++i) {
+            if (below(length) == 0)
+                key = below(numKeys);
+            const int value = below(600);
+            const OwnedRow row(numberRow(key * 1000 + value));
+            aggregator.addRow(row.get());
+            auto sum = std::find_if(sums.begin(), sums.end(), [&](const Sum &one) { return one.key == key; });
+            if (sum == sums.end())
+                sum = sums.insert(sum, {key, 0, 0});
+            sum->total += value;
+            ++sum->rows;
+        }
+        for (const Sum &sum : sums) {
+            const OwnedRow row(aggregator.nextRow());
+            ASSERT_TRUE(row);
+            const int expected[] = {sum.key * 1000, sum.total, grows ? sum.rows - 1 : 0};
+            for (size_t place : {0, 1, 2})
+                ASSERT_EQ(Totals::at(row.get(), place), expected[place]) << round << " " << sum.key << " " << place;
+        }
+        ASSERT_EQ(aggregator.nextRow(), nullptr);
     }
 }
 
