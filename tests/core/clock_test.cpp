@@ -21,12 +21,20 @@ TEST(Clock, CyclesMeasureTime)
 
 TEST(Clock, CyclesTellTheTimeOfDay)
 {
-    const uint64_t cycles = cycleCount(), us = getTimeStampNowValue();
-    constexpr double mostUs = 5000;
-    EXPECT_NEAR(double(timeStampAt(cycles)), double(us), mostUs);
+    constexpr uint64_t mostUs = 5000;
+    struct Moment
+    {
+        const uint64_t before = getTimeStampNowValue(), cycles = cycleCount(), after = getTimeStampNowValue();
+        void check() const
+        {
+            EXPECT_GE(timeStampAt(cycles) + mostUs, before);
+            EXPECT_LE(timeStampAt(cycles), after + mostUs);
+        }
+    } first;
+    first.check();
     sleepMs(30); // longer than a reading is kept
-    EXPECT_NEAR(double(timeStampAt(cycleCount())), double(getTimeStampNowValue()), mostUs);
-    EXPECT_NEAR(double(timeStampAt(cycles)), double(us), mostUs);
+    Moment().check();
+    first.check();
 }
 
 TEST(DateTime, TextsComeBack)

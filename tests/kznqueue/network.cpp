@@ -263,7 +263,8 @@ TEST_F(Network, AQueryMayComeAfterItsRequest)
     for (unsigned sequence = 1; sequence <= 5; ++sequence) // more than can run
         for (unsigned retries : {0, 5})
             send(makeRequest(request, 0, sequence, retries));
-    EXPECT_EQ(replies(request, 6, 100), "lacking lacking lacking lacking lacking none");
+    EXPECT_EQ(replies(request, 5), "lacking lacking lacking lacking lacking ");
+    EXPECT_EQ(replies(request, 1, 20), "none");
     EXPECT_EQ(received(20), "");
     query.take(TestAgentQuery::load(1, body));
     unsigned rows = 0;
