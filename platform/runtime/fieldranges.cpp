@@ -82,6 +82,14 @@ static inline void putStored(const RtlFieldType &type, byte *at, uint64_t bits)
 bool FieldRanges::addIntegers(const RtlRecord &record, const char *name, int64_t low, int64_t high)
 {
     const Range *expected = findExpected(record, name);
+    if (expected && low >= 0 && low <= high && expected->isSingle == (low == high)) { // as for most rows of a join
+        const RtlFieldType &type = record.typeOf(expected->field);
+        if (type.storeWhole(lowest + expected->at, uint64_t(low)) &&
+            type.storeWhole(highest + expected->at, uint64_t(high))) {
+            ++numRanges;
+            return true;
+        }
+    }
     const unsigned field = expected ? expected->field : findField(record, name);
     if (field == NotFound || low > high)
         return false;

@@ -242,20 +242,90 @@ size32_t RtlFieldType::measure(const byte *value, size32_t available) const
     return uint64_t(std::max<int64_t>(0, convertToInt(type, value)));
 }
 
-int64_t RtlFieldType::getInt(const byte *value) const
+int64_t RtlFieldType::readAnyInt(const RtlFieldType &type, const byte *value)
 {
-    if (kind > RtlTypeKind::bigInteger)
-        return convertToInt(*this, value);
-    const uint64_t whole = rtlLoadWhole(*this, value);
-    return isSigned || whole <= INT64_MAX ? int64_t(whole) : INT64_MAX;
+    if (type.kind > RtlTypeKind::bigInteger)
+        return convertToInt(type, value);
+    const uint64_t whole = rtlLoadWhole(type, value);
+    return type.isSigned || whole <= INT64_MAX ? int64_t(whole) : INT64_MAX;
 }
 
-uint64_t RtlFieldType::getUInt(const byte *value) const
+uint64_t RtlFieldType::readAnyUInt(const RtlFieldType &type, const byte *value)
 {
-    if (kind > RtlTypeKind::bigInteger)
-        return convertToUInt(*this, value);
-    const uint64_t whole = rtlLoadWhole(*this, value);
-    return isSigned && int64_t(whole) < 0 ? 0 : whole;
+    if (type.kind > RtlTypeKind::bigInteger)
+        return convertToUInt(type, value);
+    const uint64_t whole = rtlLoadWhole(type, value);
+    return type.isSigned && int64_t(whole) < 0 ? 0 : whole;
+}
+
+namespace {
+
+/// Integers of 1, 2, 4 or 8 bytes, as `Word` has them in memory.
+template <class Word, bool isBig, bool isSigned> struct Whole
+{
+    static constexpr Word sign = Word(Word(1) << (8 * sizeof(Word) - 1));
+    static constexpr uint64_t most = isSigned ? Word(sign - 1) : Word(~Word(0));
+
+    static Word swapped(Word word) { return Word(__builtin_bswap64(word) >> (64 - 8 * sizeof(Word))); }
+    static uint64_t load(const byte *at)
+    {
+        Word word;
+        memcpy(&word, at, sizeof word);
+        if constexpr (isBig)
+            word = Word(swapped(word) ^ (isSigned ? sign : 0));
+        return isSigned ? uint64_t(int64_t(std::make_signed_t<Word>(word))) : word;
+    }
+    static int64_t readInt(const RtlFieldType &, const byte *at)
+    {
+        const uint64_t value = load(at);
+        return isSigned || most <= INT64_MAX ? int64_t(value) : int64_t(std::min<uint64_t>(value, INT64_MAX));
+    }
+    static uint64_t readUInt(const RtlFieldType &, const byte *at)
+    {
+        const uint64_t value = load(at);
+        return isSigned && int64_t(value) < 0 ? 0 : value;
+    }
+    static bool write(const RtlFieldType &, byte *at, uint64_t value)
+    {
+        if (value > most)
+            return false;
+        const Word word = isBig ? swapped(Word(value ^ (isSigned ? sign : 0))) : Word(value);
+        memcpy(at, &word, sizeof word);
+        return true;
+    }
+};
+
+} // namespace
+
+template <class Whole> void RtlFieldType::useWaysOf()
+{
+    readInt = Whole::readInt;
+    readUInt = Whole::readUInt;
+    writeWhole = Whole::write;
+}
+
+template <class Word> void RtlFieldType::findWaysOf()
+{
+    if (kind == RtlTypeKind::bigInteger)
+        isSigned ? useWaysOf<Whole<Word, true, true>>() : useWaysOf<Whole<Word, true, false>>();
+    else
+        isSigned ? useWaysOf<Whole<Word, false, true>>() : useWaysOf<Whole<Word, false, false>>();
+}
+
+void RtlFieldType::findQuickWays()
+{
+    if (kind != RtlTypeKind::integer && kind != RtlTypeKind::bigInteger)
+        return;
+    switch (size) {
+    case 1:
+        return findWaysOf<uint8_t>();
+    case 2:
+        return findWaysOf<uint16_t>();
+    case 4:
+        return findWaysOf<uint32_t>();
+    case 8:
+        return findWaysOf<uint64_t>();
+    }
 }
 
 /// The number that a text begins with

@@ -123,6 +123,7 @@ public:
             fail("unknown type");
         }
         type.text.assign(start, at);
+        type.findQuickWays();
         return type;
     }
 
@@ -429,6 +430,15 @@ void RtlDynRow::setRow(const void *newRow, unsigned numFields)
     locate(numFields >= record.countFields() ? record.queryVariables().size()
            : numFields                       ? record.queryField(numFields - 1).anchor
                                              : 0);
+}
+
+size_t RtlDynRow::stepOf(const RtlRecord &record) { return (record.queryVariables().size() + mostEnds - 1) / mostEnds; }
+
+size32_t RtlDynRow::findEnd(const RtlRecord &record, const byte *row, size_t known, size32_t end, size_t wanted)
+{
+    record.findEnds(
+        row, wanted, [&](size_t, size32_t next) { end = next; }, known, end);
+    return end;
 }
 
 const byte **RtlDynRow::queryRows(unsigned field, size32_t &count) const

@@ -76,12 +76,15 @@ struct RtlFieldType // immutable, part of its record
         return headerSize + length;
     }
 
-    int64_t getInt(const byte *value) const; // numbers saturate, texts are parsed
-    uint64_t getUInt(const byte *value) const;
+    int64_t getInt(const byte *value) const { return readInt(*this, value); } // numbers saturate, texts are parsed
+    uint64_t getUInt(const byte *value) const { return readUInt(*this, value); }
     double getReal(const byte *value) const;
     RtlDecimal getDecimal(const byte *value) const;    // of decimals and whole numbers, exactly
     std::string_view getText(const byte *value) const; // texts and data, without the padding of fixed ones
     StringBuffer &appendText(const byte *value, StringBuffer &) const; // any scalar: data in hex
+    // Into a field of the usual whole numbers. False: it is no such field or the value does not fit; nothing is stored.
+    bool storeWhole(byte *at, uint64_t value) const { return writeWhole(*this, at, value); }
+    void findQuickWays(); // once its members below are known
 
     RtlTypeKind kind = RtlTypeKind::boolean;
     bool isSigned = false;
@@ -93,7 +96,17 @@ struct RtlFieldType // immutable, part of its record
     Linked<IOutputMetaData> child;               // of a dataset or inline
 
 private:
+    template <class Word> void findWaysOf();
+    template <class Whole> void useWaysOf();
+    static int64_t readAnyInt(const RtlFieldType &, const byte *value);
+    static uint64_t readAnyUInt(const RtlFieldType &, const byte *value);
+    static bool writeNone(const RtlFieldType &, byte *, uint64_t) { return false; }
     hash64_t hashOther(const byte *value, hash64_t seed) const;
+
+    // Helpers read and write most numbers, so each type has functions that need not look at its members.
+    int64_t (*readInt)(const RtlFieldType &, const byte *value) = readAnyInt;
+    uint64_t (*readUInt)(const RtlFieldType &, const byte *value) = readAnyUInt;
+    bool (*writeWhole)(const RtlFieldType &, byte *at, uint64_t value) = writeNone;
 };
 
 enum class RtlVirtual : byte
@@ -130,9 +143,9 @@ class RtlRecord // immutable; lives as long as its format
 {
 public:
     unsigned countFields() const { return fields.size(); }
-    bool hasField(unsigned field) const // in bytes, which takes no division
+    bool hasField(unsigned field) const // by places, which takes no division
     {
-        return field * sizeof(RtlField) < fields.size() * sizeof(RtlField);
+        return fields.data() + field < std::to_address(fields.end());
     }
     unsigned countKeyedFields() const { return keyedFields; } // all without "payload:"
     const char *nameOf(unsigned field) const { return fields[field].name.c_str(); }
@@ -173,20 +186,28 @@ public:
     };
     const std::vector<Variable> &queryVariables() const { return variables; }
     size32_t queryTail() const { return tail; } // bytes behind the last variable field, or of the whole fixed row
+    /// Tells the end of each variable field up to that number. `first`: from that one on, behind `at`.
+    template <class Note>
+    void findEnds(const byte *row, size_t numVariable, Note note, size_t first = 0, size32_t at = 0) const
+    {
+        const Variable *variable = variables.data() + first;
+        for (size_t i = first; i < numVariable; i++, variable++) {
+            at += variable->delta + variable->header;
+            uint32_t length;
+            memcpy(&length, row + at - 4, 4);
+            at += length;
+            note(i, at);
+        }
+    }
 
 private:
     friend class LayoutParser;
     friend class CRecordMeta;
     size32_t endOfVariable(const byte *row, size_t count) const
     {
-        size32_t at = 0;
-        for (size_t i = 0; i < count; i++) {
-            at += variables[i].delta + variables[i].header;
-            uint32_t length;
-            memcpy(&length, row + at - 4, 4);
-            at += length;
-        }
-        return at;
+        size32_t last = 0;
+        findEnds(row, count, [&](size_t, size32_t end) { last = end; });
+        return last;
     }
 
     std::vector<RtlField> fields;
@@ -201,20 +222,15 @@ private:
 
 [[noreturn]] void rtlThrowNoField(const RtlRecord &, unsigned field);
 
-// A view of one row. Nothing is allocated for layouts of up to 32 variable fields.
+// A view of one row
 class RtlDynRow
 {
 public:
     explicit RtlDynRow(const RtlRecord &record, const void *row = nullptr)
-        : record(record), row(static_cast<const byte *>(row)), ends(ownEnds)
+        : record(record), row(static_cast<const byte *>(row))
     {
         if (!record.queryVariables().empty())
-            begin();
-    }
-    ~RtlDynRow()
-    {
-        if (ends != ownEnds)
-            delete[] ends;
+            locate(record.queryVariables().size());
     }
     RtlDynRow(const RtlDynRow &) = delete;
     RtlDynRow &operator=(const RtlDynRow &) = delete;
@@ -233,10 +249,7 @@ public:
             rtlThrowNoField(record, field);
         return queryPlace(record.queryField(field));
     }
-    const byte *queryPlace(const RtlPlace &place) const
-    {
-        return row + (place.anchor ? ends[place.anchor - 1] : 0) + place.delta;
-    }
+    const byte *queryPlace(const RtlPlace &place) const { return row + endOf(place.anchor) + place.delta; }
     bool getBool(unsigned field) const { return getInt(field) != 0; }
     int64_t getInt(unsigned field) const { return record.typeOf(field).getInt(queryField(field)); }
     uint64_t getUInt(unsigned field) const { return record.typeOf(field).getUInt(queryField(field)); }
@@ -246,30 +259,33 @@ public:
     const byte **queryRows(unsigned field, size32_t &count) const; // `dataset` fields; borrowed
 
 private:
-    void begin()
+    // Nothing here lets a pointer to the view or its members out, so that most of them stay in registers.
+    static constexpr size_t mostEnds = 32;
+
+    static size_t stepOf(const RtlRecord &); // of more variable fields, each so many-th one has its end there
+    size32_t endOf(uint32_t anchor) const
     {
-        if (__builtin_expect(record.queryVariables().size() > std::size(ownEnds), 0))
-            widen();
-        locate(record.queryVariables().size());
+        if (!anchor)
+            return 0;
+        if (__builtin_expect(record.queryVariables().size() <= mostEnds, 1))
+            return ends[anchor - 1];
+        const size_t step = stepOf(record), known = anchor / step;
+        return findEnd(record, row, known * step, known ? ends[known - 1] : 0, anchor);
     }
-    [[gnu::noinline]] void widen() { ends = new size32_t[record.queryVariables().size()]; }
     void locate(size_t numVariable)
     {
         if (!row)
             return;
-        const RtlRecord::Variable *variable = record.queryVariables().data();
-        size32_t at = 0;
-        for (size_t i = 0; i < numVariable; i++, variable++) {
-            at += variable->delta + variable->header;
-            uint32_t length;
-            memcpy(&length, row + at - 4, 4);
-            at += length;
-            ends[i] = at;
-        }
+        if (__builtin_expect(record.queryVariables().size() <= mostEnds, 1))
+            return record.findEnds(row, numVariable, [this](size_t i, size32_t end) { ends[i] = end; });
+        const size_t step = stepOf(record);
+        for (size_t i = 0; (i + 1) * step <= numVariable; ++i)
+            ends[i] = findEnd(record, row, i * step, i ? ends[i - 1] : 0, (i + 1) * step);
     }
+    /// Of the variable field number `wanted`, counted from 1. `known`: number of one before it, which ends there.
+    static size32_t findEnd(const RtlRecord &, const byte *row, size_t known, size32_t end, size_t wanted);
 
     const RtlRecord &record;
     const byte *row = nullptr;
-    size32_t *ends; // ends[i]: end of the variable field i
-    size32_t ownEnds[32];
+    size32_t ends[mostEnds]; // of the variable fields
 };

@@ -84,36 +84,16 @@ template <class N> [[gnu::noinline]] RtlRowWriter &RtlRowWriter::putNumber(const
     return *this;
 }
 
-RtlRowWriter &RtlRowWriter::putInt(int64_t value)
-{
-    return value < 0 ? putNumber(RtlInteger::of(value)) : putUInt(uint64_t(value));
-}
+RtlRowWriter &RtlRowWriter::putNegative(int64_t value) { return putNumber(RtlInteger::of(value)); }
 
-/// As the usual way, in which nothing is called.
-RtlRowWriter &RtlRowWriter::putUInt(uint64_t value)
-{
-    const RtlField &current = *field;
-    byte *const row = out.queryMade();
-    if (row && field != end &&
-        (current.type.kind == RtlTypeKind::integer || current.type.kind == RtlTypeKind::bigInteger) &&
-        uint64_t(offset) + current.type.size + current.later <= ensured &&
-        rtlStoreWhole(current.type, row + offset, value)) {
-        ++field;
-        offset += current.type.size;
-        return *this;
-    }
-    return putFirstUInt(value);
-}
-
-/// Also those that do not fit or are converted.
-RtlRowWriter &RtlRowWriter::putFirstUInt(uint64_t value)
+/// Also the first one of a row, and those that do not fit or are converted.
+void RtlRowWriter::putAnyUInt(uint64_t value)
 {
     const RtlFieldType &type = next();
     if (type.kind != RtlTypeKind::integer && type.kind != RtlTypeKind::bigInteger)
-        return putNumber(RtlInteger::of(value));
-    if (!rtlStoreWhole(type, place(type.size), value))
+        putNumber(RtlInteger::of(value));
+    else if (!rtlStoreWhole(type, place(type.size), value))
         failNumber(field[-1], RtlInteger::of(value));
-    return *this;
 }
 RtlRowWriter &RtlRowWriter::putReal(double value) { return putNumber(value); }
 RtlRowWriter &RtlRowWriter::put(const RtlDecimal &value) { return putNumber(value); }

@@ -15,7 +15,8 @@ class RtlRowWriter
 {
 public:
     RtlRowWriter(ARowBuilder &out, const RtlRecord &record)
-        : out(out), record(record), field(record.queryFields().data()), end(field + record.countFields())
+        : out(out), record(record), field(record.queryFields().data()), end(field + record.queryFields().size()),
+          ensured(out.queryMade() ? out.queryRoom() : 0)
     {
     }
     ~RtlRowWriter()
@@ -55,9 +56,22 @@ public:
     }
 
 private:
-    RtlRowWriter &putInt(int64_t);
-    RtlRowWriter &putUInt(uint64_t);
-    RtlRowWriter &putFirstUInt(uint64_t);
+    RtlRowWriter &putInt(int64_t value) { return value < 0 ? putNegative(value) : putUInt(uint64_t(value)); }
+    /// As the usual way, in which little is called.
+    RtlRowWriter &putUInt(uint64_t value)
+    {
+        const RtlField &current = *field;
+        const bool isThere = field != end && uint64_t(offset) + current.type.size + current.later <= ensured;
+        if (__builtin_expect(isThere && current.type.storeWhole(out.queryMade() + offset, value), 1)) {
+            ++field;
+            offset += current.type.size;
+        } else {
+            putAnyUInt(value);
+        }
+        return *this;
+    }
+    RtlRowWriter &putNegative(int64_t);
+    void putAnyUInt(uint64_t);
     RtlRowWriter &putReal(double);
     template <class N> RtlRowWriter &putNumber(const N &);
     RtlRowWriter &putFixed(const RtlFieldType &, std::string_view);
@@ -73,7 +87,7 @@ private:
     const RtlRecord &record;
     const RtlField *field, *const end; // the next one
     size32_t offset = 0;               // bytes written
-    size32_t ensured = 0;              // bytes that the builder has: once not 0, enough for all later fields when empty
+    size32_t ensured;                  // bytes that the row is known to have; 0: there may be none yet
 };
 
 // The same layout: a copy, child sets linked. Disk form to memory: child rows made. Else field by field, by name.

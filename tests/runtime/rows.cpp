@@ -81,6 +81,34 @@ TEST_F(RowTest, WholeNumbersGoInAndOutAsTheirTextsDo)
         }
 }
 
+/// A view keeps the ends of a few variable fields. The record's way is to begin from the first one each time.
+TEST_F(RowTest, ViewsFindFieldsBehindManyVariableOnes)
+{
+    for (const unsigned numTexts : {1, 31, 32, 33, 64, 65, 1000}) {
+        std::string layout;
+        for (unsigned i = 0; i < numTexts; i++)
+            layout += "string s" + std::to_string(i) + "; unsigned2 n" + std::to_string(i) + "; ";
+        Owned<IOutputMetaData> meta(createRecordMeta(layout.c_str()));
+        const RtlRecord &record = *meta->queryTypeInfo();
+        const OwnedRow row = make(meta.get(), [&](RtlRowWriter &out) {
+            for (unsigned i = 0; i < numTexts; i++)
+                out.put(std::string(i % 7, 'x')).put(i);
+            return out.finish();
+        });
+        const RtlDynRow view(record, row.get());
+        RtlDynRow beginning(record);
+        for (unsigned i = 0; i < numTexts; i++) {
+            const unsigned text = 2 * i, number = text + 1;
+            beginning.setRow(row.get(), number + 1);
+            for (const RtlDynRow *each : {&view, static_cast<const RtlDynRow *>(&beginning)}) {
+                ASSERT_EQ(each->getUInt(number), i) << numTexts;
+                ASSERT_EQ(each->getText(text).size(), i % 7) << numTexts;
+                ASSERT_EQ(each->queryField(number), each->queryRow() + record.offsetOf(row.get(), number));
+            }
+        }
+    }
+}
+
 TEST_F(RowTest, ANumberThatDoesNotFitFailsTheRow)
 {
     using Value = std::variant<int64_t, uint64_t, double, std::string_view>;
