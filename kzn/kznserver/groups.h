@@ -18,19 +18,24 @@ public:
     /// each end of a group of the input.
     template <class F> quirnmem::OwnedRow next(IEngineRowStream &input, F atGroupEnd)
     {
-        quirnmem::OwnedRow row(ended ? nullptr : input.nextRow());
-        if (row || ended)
-            return row;
-        atGroupEnd();
-        if (std::exchange(kept, false))
-            return row;
-        row.take(input.nextRow());
-        ended = !row;
-        return row;
+        return quirnmem::OwnedRow(read([&] { return input.nextRow(); }, atGroupEnd));
     }
     quirnmem::OwnedRow next(IEngineRowStream &input)
     {
         return next(input, [] {});
+    }
+    /// The same for what `nextEntry` returns.
+    template <class Next, class F> const void *read(Next nextEntry, F atGroupEnd)
+    {
+        const void *row = ended ? nullptr : nextEntry();
+        if (row || ended)
+            return row;
+        atGroupEnd();
+        if (std::exchange(kept, false))
+            return nullptr;
+        row = nextEntry();
+        ended = !row;
+        return row;
     }
     /// The same for several rows at once. `choose` finds the input's next ones in `rows` and leaves in `out`, which may
     /// be the same batch, what it keeps or makes of them.

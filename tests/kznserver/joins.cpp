@@ -1,9 +1,13 @@
 #include "tests/kit/joins.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznserver/activity.h"
+#include "platform/runtime/activities/project.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/activities/result.h"
 #include "tests/kznserver/ids.h"
+
+#include <algorithm>
+#include <sstream>
 
 // The local joins of all kinds and types against one nested loop, on random small inputs. Rows have the same key when
 // their tens are the same.
@@ -85,9 +89,69 @@ struct HashJoin : Join<IHVundHashJoinArg>
     IHash *queryRightHash() override { return &byKey; }
 };
 
+// ---- Who gives and reads the rows --------------------------------------------------------------------------------
+
+/// Its rows need no row memory when the join looks at each of them once.
+struct CopyLeft : CVundArgOf<IHVundProjectArg>
+{
+    using CVundArgOf::CVundArgOf;
+    size32_t transform(ARowBuilder &out, const void *row) override { return HashJoin::write(out, rowOf(row)); }
+};
+
+struct ByTrace : ICompare
+{
+    int docompare(const void *left, const void *right) const override
+    {
+        const Row l = rowOf(left), r = rowOf(right);
+        return l.trace != r.trace ? (l.trace < r.trace ? -1 : 1) : int(l.id) - int(r.id);
+    }
+} byTrace;
+
+template <class I> struct Few : CVundArgOf<I>
+{
+    Few(IOutputMetaData *meta, unsigned limit) : CVundArgOf<I>(meta), limit(limit) {}
+    const unsigned limit;
+};
+struct FirstN : Few<IHVundFirstNArg>
+{
+    using Few::Few;
+    uint64_t getLimit() override { return limit; }
+};
+struct TopN : Few<IHVundTopNArg>
+{
+    using Few::Few;
+    int64_t getLimit() override { return limit; }
+    ICompare *queryRowCompare() override { return &byTrace; }
+};
+
+struct Neighbours // of the join
+{
+    bool areCopied = false;      // the left rows
+    const char *reader = "none"; // of some of the output: firstn, topn
+    unsigned limit = 0;
+
+    bool readAll() const { return !strcmp(reader, "none"); }
+    std::string readFrom(const std::string &rows) const
+    {
+        if (readAll())
+            return rows;
+        Rows read;
+        std::istringstream in(rows);
+        char separator;
+        uint64_t trace;
+        for (unsigned id; in >> id >> separator >> trace; in >> separator)
+            read.push_back({id, trace});
+        if (!strcmp(reader, "topn"))
+            std::sort(read.begin(), read.end(), [](Row l, Row r) { return byTrace.docompare(&l, &r) < 0; });
+        read.resize(std::min<size_t>(read.size(), limit));
+        return textOf({read});
+    }
+};
+
 // ---- Random cases ------------------------------------------------------------------------------------------------
 
-std::string runJoin(const JoinCase &join, const std::string &left, const std::string &right)
+std::string runJoin(const JoinCase &join, const std::string &left, const std::string &right,
+                    const Neighbours &around = {})
 {
     static const Owned<IOutputMetaData> plain(createTestMeta(joinLayout, "")), grouped(createTestMeta(joinLayout, "|"));
     const Family family = familyOf(join.kind);
@@ -100,14 +164,25 @@ std::string runJoin(const JoinCase &join, const std::string &left, const std::st
             return new HashJoin(meta, join);
         return new Join<IHVundJoinArg>(meta, join);
     };
-    const std::string kind = std::to_string(join.kind), inputs = family == self ? "1" : "1,2";
-    const std::string sources = family == self ? "<Activity id='1' kind='inlinetable'/>"
-                                               : "<Activity id='1' kind='inlinetable'/>"
-                                                 "<Activity id='2' kind='inlinetable'/>";
-    TestGraph graph((sources + "<Activity id='3' kind='" + kind + "' in='" + inputs +
-                     "'><hint name='usefewtable' value='" + (join.useFewTable ? "1" : "0") +
-                     "'/></Activity><Activity id='4' kind='workunitwrite' in='3'/>")
-                        .c_str());
+    std::string activities = "<Activity id='1' kind='inlinetable'/>", inputs = around.areCopied ? "4" : "1";
+    if (around.areCopied)
+        activities += "<Activity id='4' kind='project' in='1'/>";
+    if (family != self) {
+        activities += "<Activity id='2' kind='inlinetable'/>";
+        inputs += ",2";
+    }
+    activities += "<Activity id='3' kind='" + std::to_string(join.kind) + "' in='" + inputs +
+                  "'><hint name='usefewtable' value='" + (join.useFewTable ? "1" : "0") + "'/></Activity>";
+    if (!around.readAll())
+        activities += "<Activity id='5' kind='" + std::string(around.reader) + "' in='3'/>";
+    activities += "<Activity id='6' kind='workunitwrite' in='" + std::string(around.readAll() ? "3" : "5") + "'/>";
+    TestGraph graph(activities.c_str());
+    graph.helper(4, [&] { return new CopyLeft(left.find('|') != left.npos ? grouped.get() : plain.get()); });
+    graph.helper(5, [&]() -> IHVundArg * {
+        if (!strcmp(around.reader, "topn"))
+            return new TopN(meta, around.limit);
+        return new FirstN(meta, around.limit);
+    });
     graph.rows(1, joinLayout, left.c_str());
     if (family != self)
         graph.rows(2, joinLayout, right.c_str());
@@ -191,6 +266,40 @@ TEST(Join, WithATableDoesWhatANestedLoopDoes)
                 join.useFewTable = random.below(2);
                 checkAgainstNestedLoop(random, join);
             }
+}
+
+// So many that the right rows of a key are more than one block, and the left rows more than one batch
+TEST(Join, WithManyRowsOfAKeyDoesWhatANestedLoopDoes)
+{
+    Random random;
+    unsigned numKeys = 0;
+    const auto rows = [&](unsigned most) {
+        Rows made(random.below(most));
+        for (Row &row : made)
+            row = Row{10 + random.below(10 * numKeys)};
+        return made;
+    };
+    size_t found = 0;
+    for (int i = 0; i < 50 && !HasFatalFailure(); ++i) {
+        JoinCase join{random.oneOf({VAKlookupjoin, VAKlookupjoin, VAKsmartjoin, VAKlookupdenormalizegroup})};
+        join.flags = JFmanylookup | (join.kind == VAKsmartjoin ? 0u + JFsmart : 0u) |
+                     random.oneOf({0u, 0u, 0u + JFleftouter, 0u + JFleftonly}) |
+                     random.oneOf({0u, 0u, 0u + JFtransformMaySkip, 0u + JFtransformmatchesleft});
+        join.keep = random.oneOf({0u, 0u, 3u, 300u});
+        join.atmost = random.oneOf({0u, 0u, 0u, 280u});
+        join.useFewTable = random.below(4) == 0;
+        const Neighbours around{random.below(2) != 0, random.oneOf({"none", "none", "firstn", "topn"}),
+                                1 + random.below(40)};
+        numKeys = random.oneOf({2u, 5u});
+        const Groups left{rows(70), around.readAll() ? rows(10) : Rows()};
+        const Rows right = rows(random.oneOf({20u, 1200u, 1200u}));
+        const std::string expected = around.readFrom(joinNested(join, left, right));
+        ASSERT_EQ(runJoin(join, textOf(left), textOf({right}), around), expected)
+            << "kind " << join.kind << " flags " << std::hex << join.flags << std::dec << " keep " << join.keep
+            << " atmost " << join.atmost << " reader " << around.reader << " " << around.limit;
+        found += expected.size();
+    }
+    EXPECT_GT(found, 100000u);
 }
 
 TEST(Join, OfAllRowsDoesWhatANestedLoopDoes)

@@ -121,6 +121,27 @@ private:
     size_t next = 0, blockEnd = 0, end = 0; // of the candidates
 };
 
+/// The left row that is being joined: the join's own, or one that a batch has.
+class LeftRow
+{
+public:
+    LeftRow() = default;
+    LeftRow(LeftRow &&other) noexcept : own(std::move(other.own)), row(std::exchange(other.row, nullptr)) {}
+    void take(const void *taken)
+    {
+        own.take(taken);
+        row = taken;
+    }
+    void borrow(const void *borrowed) { row = borrowed; } // by who takes none
+    void clear() { take(nullptr); }
+    const void *get() const { return row; }
+    explicit operator bool() const { return row != nullptr; }
+
+private:
+    quirnmem::OwnedRow own;
+    const void *row = nullptr;
+};
+
 template <class Base, class Helper> class JoinActivity : public Base
 {
 public:
@@ -172,6 +193,12 @@ protected:
     void startLeft(const void *taken)
     {
         left.take(taken);
+        beginLeft();
+    }
+    /// Some of its rows are left rows, or what denormalizing begins with.
+    bool passesLeft() const { return cloneLeft || form == JoinForm::denormalize; }
+    void beginLeft()
+    {
         matchedLeft = false;
         joinCounter = 0;
         joinLimit = keepLimit;
@@ -204,8 +231,10 @@ protected:
         matchedLeft = true;
         if (form == JoinForm::rows)
             return joinRecords(left.get(), defaultRight.get(), 0, JTFmatchedleft);
-        if (form == JoinForm::denormalize)
-            return left.getLink();
+        if (form == JoinForm::denormalize) {
+            quirnmem::linkRow(left.get());
+            return left.get();
+        }
         filteredRight.clear();
         return denormalizeRecords(left.get(), JTFmatchedleft);
     }
@@ -253,7 +282,7 @@ protected:
     unsigned joinLimit = 0;   // what is left of it for the left row
     unsigned joinCounter = 0; // of the left row's transforms
     bool matchedLeft = false;
-    quirnmem::OwnedRow left;
+    LeftRow left;
     quirnmem::OwnedRow defaultLeft, defaultRight;
 
 private:

@@ -18,13 +18,14 @@ public:
     {
         table.reset();
         collected.clear();
+        drop();
     }
     bool isLoaded() const { return table != nullptr; }
 
     void start(const void *newLeft)
     {
         left = newLeft;
-        isFirst = true;
+        scan(table->find(left));
         isCollected = false;
     }
     /// Counts them, up to `most`.
@@ -38,26 +39,47 @@ public:
             collected.push_back(row);
         }
         isCollected = true;
-        next = 0;
+        scan(collected);
         return collected.size();
     }
-    void drop() { collected.clear(); }
-
-    const void *nextCandidate()
+    void drop()
     {
-        checkStep();
-        if (isCollected)
-            return next < collected.size() ? collected[next++] : nullptr;
-        return std::exchange(isFirst, false) ? table->find(left) : table->next(left);
+        isCollected = true;
+        scan({});
     }
+
+    const void *nextCandidate() { return next != blockEnd || beginBlock() ? *next++ : nullptr; }
     void noteMatch() {}
 
 private:
+    void scan(FoundRows found)
+    {
+        rest = found;
+        next = blockEnd = nullptr;
+    }
+    /// There may be any number of candidates, and for each the least is done. False: all were given.
+    bool beginBlock()
+    {
+        constexpr size_t blockSize = 256;
+        if (rest.empty() && !isCollected)
+            rest = table->findNext(left);
+        if (rest.empty())
+            return false;
+        if (rest.size() > blockSize)
+            checkRun();
+        const FoundRows block = rest.first(std::min(rest.size(), blockSize));
+        next = block.data();
+        blockEnd = next + block.size();
+        rest = rest.subspan(block.size());
+        return true;
+    }
+
     std::unique_ptr<LookupTable> table;
-    const void *left = nullptr;          // borrowed
+    const void *left = nullptr; // borrowed
+    const void *const *next = nullptr, *const *blockEnd = nullptr;
+    FoundRows rest;                      // behind that block
     std::vector<const void *> collected; // borrowed
-    size_t next = 0;
-    bool isFirst = false, isCollected = false;
+    bool isCollected = true;             // the table has no others
 };
 
 class CQuirnServerLookupJoinActivity : public LimitedJoinActivity<ReturnsBatches<JoinInputs>, IHVundHashJoinArg>
@@ -75,13 +97,16 @@ public:
     {
         LimitedJoinActivity::reset();
         candidates.clear();
+        leftBatch.clear();
     }
 
 protected:
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override
     {
         const Choice choice(*this, wanted);
+        numWanted = wanted.most;
         ReturnsBatches::nextBatch(batch, wanted);
+        numWanted = 1;
     }
     const void *makeNext() override
     {
@@ -92,8 +117,7 @@ protected:
             if (left) {
                 row = nextOfLeft(candidates);
             } else {
-                startLeft(leftRows.next(*inputStream).detach());
-                if (!left)
+                if (!readLeft())
                     return nullptr;
                 row = startCandidates();
             }
@@ -115,6 +139,24 @@ protected:
     }
 
 private:
+    /// The next left row. False: a group has ended, or all.
+    bool readLeft()
+    {
+        const void *row = leftRows.read(
+            [this] {
+                constexpr unsigned atOnce = 32;
+                if (leftBatch.isEmpty())
+                    leftBatch.fill(*inputStream, {.most = std::min(numWanted, atOnce), .areKept = passesLeft()});
+                return passesLeft() ? leftBatch.take() : leftBatch.look();
+            },
+            [] {});
+        if (passesLeft())
+            left.take(row);
+        else
+            left.borrow(row);
+        beginLeft();
+        return row;
+    }
     void loadRight()
     {
         quirnmem::RowArray rows;
@@ -147,12 +189,14 @@ private:
             return nullptr;
         }
         Owned<IException> failure(limitExceeded([this] { failLimit(left.get(), input->queryOutputMeta()); }));
-        quirnmem::OwnedRow failed(std::move(left));
+        const LeftRow failed(std::move(left));
         return failure ? joinException(failed.get(), failure.get()) : nullptr;
     }
 
     const bool useFewTable;
     KeptGroups leftRows;
+    RowBatch leftBatch;
+    unsigned numWanted = 1; // rows of the output, by the present reader
     LookupCandidates candidates;
 };
 

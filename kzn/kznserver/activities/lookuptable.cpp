@@ -46,19 +46,20 @@ public:
             }
         }
     }
-    const void *find(const void *left) override
+    FoundRows find(const void *left) override
     {
         const uint64_t start = leftHash->hash(left) % size;
         uint64_t slot = start;
         do {
-            const void *row = table[slot];
-            if (!row || sameKey(left, row))
-                return row;
+            if (!table[slot])
+                return {};
+            if (sameKey(left, table[slot]))
+                return {&table[slot], 1};
             slot = following(slot);
         } while (slot != start);
         throwFull("lookup");
     }
-    const void *findNext(const void *) override { return nullptr; }
+    FoundRows findNext(const void *) override { return {}; }
 
 private:
     /// False: there is a row of this key.
@@ -91,29 +92,27 @@ public:
             table[slot] = row;
         }
     }
-    const void *find(const void *left) override
+    FoundRows find(const void *left) override
     {
         start = current = leftHash->hash(left) % size;
         return probe(left);
     }
-    const void *findNext(const void *left) override
+    FoundRows findNext(const void *left) override
     {
         if (current == none)
-            return nullptr;
+            return {};
         advance();
         return probe(left);
     }
 
 private:
-    const void *probe(const void *left)
+    FoundRows probe(const void *left)
     {
-        for (;; advance()) {
-            const void *row = table[current];
-            if (!row)
-                current = none;
-            if (!row || sameKey(left, row))
-                return row;
-        }
+        for (; table[current]; advance())
+            if (sameKey(left, table[current]))
+                return {&table[current], 1};
+        current = none;
+        return {};
     }
     void advance()
     {
@@ -147,25 +146,21 @@ public:
             table[slot] = found;
         }
     }
-    const void *find(const void *left) override
+    FoundRows find(const void *left) override
     {
-        ahead = aheadEnd = nullptr;
         const uint64_t start = leftHash->hash(left) % size;
         uint64_t slot = start;
         do {
             const Partners &found = table[slot];
             if (!found.count)
-                return nullptr;
-            if (const void *const *first = rowtable.begin() + found.first; sameKey(left, *first)) {
-                ahead = first + 1;
-                aheadEnd = first + found.count;
-                return *first;
-            }
+                return {};
+            if (const void *const *first = rowtable.begin() + found.first; sameKey(left, *first))
+                return {first, found.count};
             slot = following(slot);
         } while (slot != start);
         throwFull("lookup");
     }
-    const void *findNext(const void *) override { return nullptr; }
+    FoundRows findNext(const void *) override { return {}; }
 
 private:
     struct Partners // rows of one key

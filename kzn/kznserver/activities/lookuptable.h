@@ -5,22 +5,26 @@
 #include "platform/rowmem/row.h"
 
 #include <memory>
+#include <span>
 #include <vector>
 
 struct IHVundHashJoinArg;
 
-/// The right rows of a lookup join by their keys: open addressing, one slot in four free. Rows that are found stay the
-/// table's. `next` goes on from the last `find`, for the same left row.
+/// Rows of a lookup table that stand side by side. They stay the table's.
+using FoundRows = std::span<const void *const>;
+
+/// The right rows of a lookup join by their keys: open addressing, one slot in four free.
 class LookupTable
 {
 public:
     explicit LookupTable(IHVundHashJoinArg &helper);
     virtual ~LookupTable() = default;
-    virtual const void *find(const void *left) = 0;
-    const void *next(const void *left) { return ahead != aheadEnd ? *ahead++ : findNext(left); }
+    /// The first rows of the key. None: there are no others either.
+    virtual FoundRows find(const void *left) = 0;
+    /// Goes on from the last `find`, for the same left row.
+    virtual FoundRows findNext(const void *left) = 0;
 
 protected:
-    virtual const void *findNext(const void *left) = 0; // behind those that are side by side
     void setSize(uint64_t entries) { size = 4 * entries / 3 + 1; }
     uint64_t following(uint64_t slot) const
     {
@@ -35,8 +39,6 @@ protected:
     const IHash *const leftHash;
     const IHash *const rightHash;
     uint64_t size = 0; // slots
-    const void *const *ahead = nullptr, *const *aheadEnd =
-                                            nullptr; // the next rows of the key, where they are side by side
 };
 
 /// The first row of each key. These take the rows over.

@@ -169,7 +169,7 @@ private:
         if (group.length() <= abortLimit)
             return nullptr;
         Owned<IException> failure(limitExceeded([this] { failLimit(left.get()); }));
-        quirnmem::OwnedRow failed(std::move(left));
+        const LeftRow failed(std::move(left));
         return failure ? joinException(failed.get(), failure.get()) : nullptr;
     }
 
