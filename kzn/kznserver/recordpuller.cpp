@@ -133,6 +133,17 @@ void RecordPullerThread::reset()
 
 // ---- Pulling -----------------------------------------------------------------------------------------------------
 
+/// Of a group, or of all when it comes without a row before it.
+void RecordPullerThread::noteEnd()
+{
+    if (eog) {
+        eof = true;
+    } else {
+        helper->processEOG();
+        eog = true;
+    }
+}
+
 void RecordPullerThread::pullRecords(unsigned preload)
 {
     BatchReader rows(*inputStream);
@@ -141,12 +152,8 @@ void RecordPullerThread::pullRecords(unsigned preload)
         if (const void *row = rows.nextRow(preload == NotFound ? 1 : preload)) {
             eog = false;
             helper->processRow(row);
-        } else if (!eog) {
-            helper->processEOG();
-            eog = true;
         } else {
-            eof = true;
-            return;
+            noteEnd();
         }
         if (preload != NotFound)
             --preload;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kzn/kznplan/input.h"
+#include "platform/streams/rowbatch.h"
 #include "platform/threads/lock.h"
 #include "platform/threads/readingrun.h"
 #include "platform/threads/sharedcount.h"
@@ -84,6 +85,17 @@ public:
     // On the calling thread. NotFound: no limit
     void pullRecords(unsigned preload);
     void pullGroups(unsigned preload);
+    /// The next rows, all of one group. Each is for `look`, and the batch has them until it is used again. Then comes
+    /// their end, or what failed behind them.
+    template <class Look> void pullBatch(RowBatch &rows, const RowDemand &wanted, Look look)
+    {
+        rows.fill(*inputStream, wanted);
+        eog = eog && !rows.countRows();
+        rows.forEach(look);
+        if (rows.hasEnd())
+            noteEnd();
+        rows.throwFailure();
+    }
     void done() { helper->processDone(); }
     int run() override;
     /// The receiver wakes its thread first, which may wait in one of the receiver's operations.
@@ -99,6 +111,7 @@ public:
 
 protected:
     void startThread(const IQuirnAgentContext *ctx);
+    void noteEnd();
 
     IFinalQuirnInput *input = nullptr;
     Owned<IStrandJunction> junction;

@@ -138,7 +138,15 @@ public:
         return size;
     }
 
+    void throwFailure() { failure.throwIfAny(); } // before the rows are taken
+
     // For who works on the rows of his input
+    /// Looks at each row, which stays.
+    template <class Look> void forEach(Look look)
+    {
+        written.forEach(look);
+        std::for_each(rows.begin(), rows.end(), look);
+    }
     unsigned countRows() const { return unsigned(rows.length()) + written.countRows(); }
     bool hasEnd() const { return isEnded; }
     void dropEnd() { isEnded = false; }

@@ -46,6 +46,11 @@ public:
         readTo = head.next;
         return reinterpret_cast<const byte *>(&head + 1);
     }
+    template <class Look> void forEach(Look look)
+    {
+        for (uint64_t place = readTo; place != end; place = headAt(place).next)
+            look(&headAt(place) + 1);
+    }
     /// Leaves out the rows that `accept` does not want. When it throws, that one and those behind it are gone, too.
     template <class Accept> void keepOnly(Accept accept)
     {

@@ -214,6 +214,13 @@ struct IndexRead : CVundArgOf<IHVundIndexReadArg>
     size32_t mapOutputToInput(ARowBuilder &, const void *, unsigned) override { return 0; }
 };
 
+/// Its rows need no row memory when the join looks at each of them once.
+struct CopyKeyedLeft : CVundArgOf<IHVundProjectArg>
+{
+    CopyKeyedLeft() : CVundArgOf(Owned<IOutputMetaData>(createTestMeta(joinLayout, wanted.isGrouped ? "|" : ""))) {}
+    size32_t transform(ARowBuilder &out, const void *row) override { return KeyedJoin::write(out, rowOf(row)); }
+};
+
 // ---- Files -------------------------------------------------------------------------------------------------------
 
 struct Way // to get the matches
@@ -290,10 +297,14 @@ protected:
         simpleLocalKeyedJoins = way.isSimple;
         std::vector<EngineActivity> remote{{7, kind, make<KeyedJoin>}};
         std::string activities = "<Activity id='1' kind='inlinetable'/>", inputs = "1";
+        if (areLeftCopied) {
+            activities += "<Activity id='3' kind='project' in='1'/>";
+            inputs = "3";
+        }
         if (wanted.hasIndexRead) {
             remote.push_back({2, VAKindexread, make<IndexRead>});
             activities += "<Activity id='2' kind='indexread'/>";
-            inputs = "1,2";
+            inputs += ",2";
         }
         LocalAgents agents(remote, *package, wanted.isDynamic, way.numChannels);
         activities += "<Activity id='7' kind='" + std::to_string(kind) + "' in='" + inputs + "' local='" +
@@ -303,6 +314,7 @@ protected:
                 "<Activity id='10' kind='sideeffect'/><ChildQuery id='20' of='10'>" + activities + "</ChildQuery>";
         TestGraph graph(activities.c_str());
         graph.rows(1, joinLayout, left.c_str())
+            .helper(3, make<CopyKeyedLeft>)
             .helper(7, make<KeyedJoin>)
             .files(*package, wanted.isDynamic, agentChannel);
         if (wanted.hasIndexRead)
@@ -327,7 +339,7 @@ protected:
     }
 
     std::string behind = "<Activity id='8' kind='workunitwrite' in='7'/>"; // the join
-    bool isChildQuery = false;
+    bool isChildQuery = false, areLeftCopied = false;
     unsigned agentChannel = 0; // whose agent runs the graph
     const Owned<TestPackage> package{new TestPackage};
     const unsigned mtuBefore = mtu_size, payloadBefore = minPayloadSize, chunkBefore = indexReadChunkSize;
@@ -373,6 +385,7 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
                 const Way way = random.oneOf(ways);
                 const bool isSuper = random.below(4) == 0;
                 createFiles(right, way.numParts, isSuper);
+                areLeftCopied = i % 2;
 
                 Rows found = right;
                 std::erase_if(found, [&](Row row) { // helper says so
@@ -406,6 +419,7 @@ TEST_F(KeyedJoins, OfLongInputsKeepOrderAndGroups)
     Rows found = right;
     std::erase_if(found, [&](Row row) { return keyOf(row.id) == 5; }); // helper says so
     createFiles(right, 1);
+    areLeftCopied = true;
     for (const JoinCase &join : {JoinCase{VAKkeyedjoin, JFleftouter}, JoinCase{VAKkeyeddenormalize},
                                  JoinCase{VAKkeyedjoin, JFmatchAbortLimitSkips, 0, 0, 3}})
         for (const size_t numGroups : {1, 400}) {

@@ -5,7 +5,8 @@
 
 void JoinGroups::Group::clear()
 {
-    left.clear();
+    left = nullptr;
+    ownLeft.clear();
     rows.clear();
     candidates = 0;
     pending = fetches = 0;
@@ -41,7 +42,8 @@ bool JoinGroups::add(quirnmem::OwnedRow left, unsigned pending, quirnmem::RowArr
     unused.pop_back();
     ++next;
     Group &group = *groups.back();
-    group.left = std::move(left);
+    group.ownLeft = std::move(left);
+    group.left = group.ownLeft.get();
     group.rows.swap(matches);
     group.candidates = candidates;
     group.pending = pending;
@@ -82,7 +84,7 @@ quirnmem::OwnedRow JoinGroups::expectRecord(KeyedJoinHeader &key)
     Group &group = find(key.thisGroup);
     ++group.pending;
     key.thisGroup += std::min(group.fetches++, lastRecord);
-    return quirnmem::OwnedRow(group.left.getLink());
+    return quirnmem::OwnedRow(group.ownLeft.getLink());
 }
 
 LookedUpRow *JoinGroups::queryComplete(bool isLastDone)

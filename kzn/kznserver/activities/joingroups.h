@@ -11,7 +11,7 @@
 /// A left row of a keyed join with what was found for it.
 struct LookedUpRow
 {
-    quirnmem::OwnedRow left;              // null: here a group of the input ends
+    const void *left = nullptr;           // of who looked it up; null: here a group of the input ends
     const void *const *matches = nullptr; // each behind its header, in the order of the index
     size_t numMatches = 0;
     uint64_t candidates = 0; // keys that were looked at
@@ -48,6 +48,7 @@ public:
 private:
     struct Group : LookedUpRow
     {
+        quirnmem::OwnedRow ownLeft;
         quirnmem::RowArray rows; // its matches as they came
         unsigned pending = 0;    // answers that are awaited
         unsigned fetches = 0;    // records that were asked for

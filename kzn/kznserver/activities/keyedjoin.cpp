@@ -215,8 +215,7 @@ const void *CQuirnServerKeyedJoinBase::nextRow()
 /// Rows that do not all go through a transform have their place in row memory.
 void CQuirnServerKeyedJoinBase::putNext(RowBatch &batch, bool isKept, unsigned &most)
 {
-    const bool needsMemory = isKept || (meta.getMetaFlags() & MDFneeddestruct) || has(JFtransformmatchesleft) ||
-                             factory.getKind() == VAKkeyeddenormalize;
+    const bool needsMemory = isKept || (meta.getMetaFlags() & MDFneeddestruct) || passesLeft();
     const Output out{batch, needsMemory ? rowAllocator.get() : nullptr};
     if (!putJoined(out))
         return batch.addEnd();
@@ -267,14 +266,15 @@ template <class Transform> bool CQuirnServerKeyedJoinBase::makeRow(const Output 
 bool CQuirnServerKeyedJoinBase::putLeft(const Output &out)
 {
     countRow();
-    out.batch.add(current->left.getLink());
+    quirnmem::linkRow(current->left);
+    out.batch.add(current->left);
     return true;
 }
 
 /// The one row that the left row gives, unless it gives one for each match.
 bool CQuirnServerKeyedJoinBase::startRow(const Output &out)
 {
-    const void *left = current->left.get();
+    const void *left = current->left;
     nextRight = current->numMatches;
     kept = 0;
     if (current->candidates > abortLimit)
@@ -304,7 +304,7 @@ bool CQuirnServerKeyedJoinBase::joinMatches(const Output &out, const void *left)
 bool CQuirnServerKeyedJoinBase::nextMatch(const Output &out)
 {
     while (hasMatches()) {
-        const void *left = current->left.get(), *right = fieldsOf(current->matches[nextRight++]);
+        const void *left = current->left, *right = fieldsOf(current->matches[nextRight++]);
         const bool isMade = has(JFtransformmatchesleft) ? putLeft(out) : makeRow(out, [&](ARowBuilder &row) {
             return helper.transform(row, left, right, 0, unsigned(nextRight));
         });
@@ -319,7 +319,8 @@ bool CQuirnServerKeyedJoinBase::nextMatch(const Output &out)
 /// The left row, changed by one match after the other.
 bool CQuirnServerKeyedJoinBase::denormalize(const Output &out)
 {
-    quirnmem::OwnedRow row(current->left.getLink());
+    quirnmem::OwnedRow row;
+    row.link(current->left);
     unsigned changes = 0;
     for (size_t i = 0; i < current->numMatches && changes < keepLimit; ++i) {
         const void *match = current->matches[i];
@@ -352,7 +353,7 @@ bool CQuirnServerKeyedJoinBase::unmatched(const Output &out, const void *left)
 {
     if (!has(JFleftouter) || has(JFrightouter))
         return false;
-    if (factory.getKind() == VAKkeyeddenormalize || has(JFtransformmatchesleft))
+    if (passesLeft())
         return putLeft(out);
     if (factory.getKind() == VAKkeyeddenormalizegroup)
         return joinGroup(out, left, defaultRight.get(), 0, nullptr);

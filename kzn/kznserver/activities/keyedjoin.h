@@ -77,7 +77,10 @@ protected:
     void putNext(RowBatch &out, bool isKept, unsigned &most);
     /// The current row has matches that were not joined yet.
     bool hasMatches() const { return current && nextRight < current->numMatches && kept < keepLimit; }
+    uint64_t countJoined() const { return rowsOfRun; } // rows of the output so far
     bool has(unsigned flag) const { return factory.joinFlags & flag; }
+    /// Left rows can be rows of the output, or what denormalizing begins with.
+    bool passesLeft() const { return has(JFtransformmatchesleft) || factory.getKind() == VAKkeyeddenormalize; }
 
     IHVundKeyedJoinArg &helper = kindHelper<IHVundKeyedJoinArg>();
     const CQuirnServerKeyedJoinActivityFactory &factory;

@@ -28,16 +28,19 @@ public:
         CQuirnServerKeyedJoinBase::reset();
         if (batch)
             batch->clear();
+        ownLeft.clear();
+        leftBatch.clear();
         numLeft = 0;
-        stillWanted = anyNumber;
+        isLittleWanted = false;
         failure.clear();
     }
 
     // Left rows
     void processRow(const void *takenRow) override
     {
-        ++numLeft;
-        batch->add(quirnmem::OwnedRow(takenRow));
+        quirnmem::OwnedRow row(takenRow);
+        ownLeft.append(takenRow);
+        addLeft(row.detach());
     }
     void processEOG() override
     {
@@ -57,10 +60,11 @@ protected:
     {
         ActivityTimer timer(activityStats, timeActivities);
         stillWanted = wanted.most;
+        isLittleWanted = wanted.most < littleWanted;
         do
             putNext(rows, wanted.areKept, stillWanted);
         while (!rows.hasEnd() && stillWanted && (hasMatches() || batch->hasNext()));
-        stillWanted = anyNumber;
+        isLittleWanted = false;
     }
     void doStart(unsigned parentExtractSize, const byte *newParentExtract, bool paused) override
     {
@@ -87,6 +91,7 @@ protected:
     {
         if (!batch->hasMore()) {
             batch->clear();
+            ownLeft.clear();
             if (failure)
                 throw failure.getLink();
             if (puller.atEOF())
@@ -115,16 +120,36 @@ private:
         KeyedLookup lookup;
     };
 
-    /// Who reads little of the output is not to wait for many rows, nor for more than he may need. What else runs for
-    /// the helper is not made for several threads.
+    void addLeft(const void *row)
+    {
+        ++numLeft;
+        batch->add(row);
+    }
+    /// Who reads little of the output is not to wait for many rows, nor for more than he may need, by what those before
+    /// have given.
+    uint64_t countWantedLeft() const
+    {
+        constexpr uint64_t fewRows = 64, atOnce = 8; // of these, enough for each lookup to overlap with the next one
+        const uint64_t most = numLeft < fewRows ? atOnce : std::min<uint64_t>(3 * numLeft, ParallelLookup::maxRows);
+        if (!isLittleWanted)
+            return most;
+        const uint64_t likely = numLeft ? stillWanted * numLeft / std::max<uint64_t>(countJoined(), 1) : stillWanted;
+        return std::clamp<uint64_t>(likely, 1, most);
+    }
+    /// What else runs for the helper is not made for several threads. Unless these can help, the rows are few enough to
+    /// need no row memory.
     void gatherRows()
     {
-        constexpr unsigned fewRows = 64, atOnce = 8; // of these, enough for each lookup to overlap with the next one
         const bool isBatchUseful = !rootIndex && !childGraphs.length() && !debugging;
-        const uint64_t most = numLeft < fewRows ? std::min(atOnce, stillWanted)
-                                                : std::min<uint64_t>(3 * numLeft, ParallelLookup::maxRows);
+        const uint64_t most = countWantedLeft();
         try {
-            puller.pullRecords(isBatchUseful ? unsigned(most) : 1);
+            if (!isBatchUseful)
+                puller.pullRecords(1);
+            else if (passesLeft() || batch->countThreadsFor(most))
+                puller.pullRecords(unsigned(most));
+            else
+                puller.pullBatch(leftBatch, {.most = unsigned(most), .areKept = false},
+                                 [this](const void *row) { addLeft(row); });
         } catch (...) {
             reportCurrent(*this); // behind the rows before it
         }
@@ -147,11 +172,14 @@ private:
     }
 
     std::optional<ParallelLookup> batch; // from onCreate on
+    quirnmem::RowArray ownLeft;          // rows that are being looked up, or
+    RowBatch leftBatch;                  // they stand there
     Linked<IException> failure;          // of the left input
     const byte *parentExtract = nullptr;
-    uint64_t numLeft = 0; // rows of the run
-    static constexpr unsigned anyNumber = UINT_MAX;
-    unsigned stillWanted = anyNumber; // rows of the output by the present reader
+    uint64_t numLeft = 0;                        // rows of the run
+    static constexpr unsigned littleWanted = 32; // who reads all asks for as many at once
+    bool isLittleWanted = false;                 // by the present reader
+    unsigned stillWanted = 0;                    // rows of the output, when it is little
     CoreShare ownCore;
     std::vector<std::unique_ptr<Assistant>> assistants;
     std::vector<KeyedLookup *> lookups; // of the assistants

@@ -32,13 +32,13 @@ unsigned CoreShare::takeFree(unsigned wanted)
 constexpr size_t pieceSize = 32;     // rows
 constexpr size_t maxFound = 1 << 14; // matches with which nobody looks further ahead
 
-void ParallelLookup::add(quirnmem::OwnedRow left)
+void ParallelLookup::add(const void *left)
 {
     if (rows.size() == pieces.size() * pieceSize)
         pieces.emplace_back(manager, matchAllocator);
     if (rows.empty())
         rows.reserve(pieceSize); // most inputs are short
-    rows.emplace_back().left = std::move(left);
+    rows.emplace_back().left = left;
 }
 
 void ParallelLookup::clear()
@@ -73,14 +73,19 @@ void ParallelLookup::joinThreads()
 /// By what the lookups before have taken: most take less than a microsecond, and to wake a thread takes as long as many
 /// of them. Those that bring many matches, or wait for a disk, are worth it sooner. The consumer may have lost his core
 /// for a while, but hardly in two pieces one after the other.
-unsigned ParallelLookup::countUsefulThreads() const
+unsigned ParallelLookup::countThreadsFor(size_t numRows) const
 {
     static const uint64_t worthwhile = nsToCycles(200000); // for each thread
-    const size_t begun = numBegun + pieceSize;             // with the consumer's next piece
-    if (numHelping || numFound > maxFound / 2 || begun >= rows.size())
+    if (numRows <= pieceSize)
         return 0;
-    const size_t left = rows.size() - begun, numPieces = (left + pieceSize - 1) / pieceSize;
-    return unsigned(std::min(numPieces, left * std::min(cyclesOfRow[0], cyclesOfRow[1]) / worthwhile));
+    const size_t others = numRows - pieceSize, numPieces = (others + pieceSize - 1) / pieceSize; // than the consumer's
+    return unsigned(std::min(numPieces, others * std::min(cyclesOfRow[0], cyclesOfRow[1]) / worthwhile));
+}
+
+unsigned ParallelLookup::countUsefulThreads() const
+{
+    const size_t begun = numBegun;
+    return numHelping || numFound > maxFound / 2 || begun >= rows.size() ? 0 : countThreadsFor(rows.size() - begun);
 }
 
 void ParallelLookup::start(const std::vector<KeyedLookup *> &lookups, unsigned numThreads, CoreShare &&taken)
@@ -181,7 +186,7 @@ size_t ParallelLookup::lookUpPiece(KeyedLookup &lookup)
                 continue;
             constexpr uint64_t token = 0; // nobody is asked
             const size_t before = piece.matches.length();
-            lookup.find(rows[i].left.get(), token, i + 1 < end ? rows[i + 1].left.get() : nullptr);
+            lookup.find(rows[i].left, token, i + 1 < end ? rows[i + 1].left : nullptr);
             rows[i].numMatches = piece.matches.length() - before;
             rows[i].candidates = lookup.found.candidates;
         }

@@ -44,13 +44,16 @@ public:
     {
     }
 
-    void add(quirnmem::OwnedRow left); // when nothing is looked up
-    void addEnd() { add({}); }         // of a group of the input
+    // While nothing is looked up
+    void add(const void *left);     // borrowed until `clear`
+    void addEnd() { add(nullptr); } // of a group of the input
     void clear();
     void endThreads();
 
     /// Threads that would be of use now.
     unsigned countUsefulThreads() const;
+    /// The same when there were that many rows to look up.
+    unsigned countThreadsFor(size_t numRows) const;
     /// When countUsefulThreads has named some. The cores are given back when these have ended.
     void start(const std::vector<KeyedLookup *> &lookups, unsigned numThreads, CoreShare &&taken);
 
