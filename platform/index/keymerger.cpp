@@ -72,10 +72,10 @@ public:
 
     const byte *queryRow() const override { return currentMatch().row; }
     size32_t queryRowSize() const override { return currentMatch().size; }
+    // Not of the row: a translator may have stored it in another way.
     uint64_t queryFilePosition() const override
     {
-        const Match &current = currentMatch();
-        return __builtin_bswap64(load<uint64_t>(current.row + current.size - positionSize));
+        return where == Where::onRow ? const_cast<KeyMerger *>(this)->readPosition() : savedPosition;
     }
     unsigned selectedPartition() override { return 0; }
 
@@ -182,6 +182,12 @@ private:
         REQUIRE(where == Where::onRow);
         makeRow(walkTo(heap[0]).reader, *sources[matchSource]->file, match);
     }
+    uint64_t readPosition()
+    {
+        const uint64_t position = walkTo(heap[0]).reader.filePosition();
+        sources[matchSource]->file->checkWhole();
+        return position;
+    }
     std::vector<byte> currentGroup(unsigned numFields) const
     {
         REQUIRE(where == Where::onRow);
@@ -198,6 +204,7 @@ private:
     Where where = Where::nowhere;
     uint16_t matchSource = 0;
     Match match;
+    uint64_t savedPosition = 0; // of that row, once its cursor went on
 };
 
 void KeyMerger::openFiles()
@@ -367,8 +374,10 @@ uint64_t KeyMerger::identifyFiles() const
 // The row that was returned last stays readable, though its cursor goes on.
 void KeyMerger::save(MemoryBuffer &out)
 {
-    if (where == Where::onRow)
+    if (where == Where::onRow) {
         currentMatch();
+        savedPosition = readPosition();
+    }
     leaveRow();
     std::vector<StoredPlace> places;
     for (uint32_t cursor : heap)
