@@ -9,7 +9,7 @@ namespace keyfile {
 
 KeyManager::KeyManager(const RtlRecord &record, const IContextLogger *logger, bool notBlind)
     : record(record), sizeOfPlace(record.hasTrailingFileposition() ? 0 : positionSize), logger(logger),
-      notBlind(notBlind), view(record)
+      notBlind(notBlind), payload(record)
 {
 }
 KeyManager::~KeyManager() {}
@@ -18,6 +18,8 @@ void KeyManager::useTranslator(const IDynamicTransform *newTranslator)
 {
     translator.set(newTranslator && newTranslator->isNeeded() ? newTranslator : nullptr);
     fittingFile = nullptr;
+    if (filtersPayload())
+        knowsPayload = compiled = false;
 }
 
 // ---- Conditions ----------------------------------------------------------------------------------------------------
@@ -72,43 +74,23 @@ StringBuffer &KeyManager::describeFilter(StringBuffer &out) const
 void KeyManager::compileFilter(size32_t keyedSize)
 {
     REQUIRE(sealed);
-    clearPayloadConditions();
+    knowsPayload = compiled = false;
+    payload.clear();
     if (filters.numFilters()) {
         keyFilter.compile(record, filters, keyedSize, payloadFilters);
         for (unsigned i = 0; i < payloadFilters.numFilters(); i++)
-            addPayloadCondition(i, payloadFilters.queryFilter(i)->getField(), keyedSize);
+            payload.add(*payloadFilters.queryFilter(i));
     } else {
         keyFilter.compile(record, ranges, keyedSize, payloadRanges);
         for (const unsigned i : payloadRanges)
-            addPayloadCondition(i, ranges.fieldOf(i), keyedSize);
+            payload.add(ranges, i);
     }
+    if (filtersPayload())
+        payload.findFields(!translator                ? &record
+                           : translator->isPossible() ? &translator->queryStored()
+                                                      : nullptr,
+                           keyedSize);
     knowsPayload = compiled = true;
-}
-
-void KeyManager::clearPayloadConditions()
-{
-    knowsPayload = compiled = false;
-    payloadConditions.clear();
-    payloadEnd = fieldsWithPayload = 0;
-}
-
-void KeyManager::addPayloadCondition(unsigned number, unsigned fieldNumber, size32_t keyedSize)
-{
-    const RtlField &field = record.queryField(fieldNumber);
-    const bool mayMove = field.anchor || !field.type.size || field.delta < keyedSize;
-    payloadConditions.push_back({number, fieldNumber, field.delta - keyedSize});
-    payloadEnd = std::max(payloadEnd, mayMove ? NotFound : field.delta + field.type.size);
-    fieldsWithPayload = std::max(fieldsWithPayload, fieldNumber + 1);
-}
-
-bool KeyManager::holds(const PayloadCondition &condition, const byte *value) const
-{
-    if (filters.numFilters())
-        return payloadFilters.queryFilter(condition.number)->matches(value);
-    const RtlFieldType &type = record.typeOf(condition.field);
-    const int order = type.compare(value, ranges.low(condition.number));
-    return !order ||
-           (order > 0 && !ranges.isSingle(condition.number) && type.compare(value, ranges.high(condition.number)) <= 0);
 }
 
 size32_t KeyManager::leadingBytes(unsigned numFields, const KeyFile &file) const
@@ -169,22 +151,24 @@ const byte *KeyManager::fitRow(const KeyReader &reader, const KeyFile &file, con
     return match.translated.toByteArray();
 }
 
-bool KeyManager::acceptsPayload(KeyReader &reader, const KeyFile &file, Match &match)
+bool KeyManager::findPayload(KeyReader &reader, const KeyFile &file, Match &match, unsigned most, unsigned &passed)
 {
-    checkStep();
-    bool accepted = true;
-    if (&file == fittingFile && payloadEnd <= file.tail.fixedRow) { // no row is made
-        const byte *payload = reader.readPayload();
-        for (size_t i = 0; accepted && i < payloadConditions.size(); i++)
-            accepted = holds(payloadConditions[i], payload + payloadConditions[i].place);
-        file.checkWhole();
-    } else {
+    PayloadFilter::Answer answer;
+    passed = reader.passFailing(most, [&](const byte *stored, size32_t size) {
+        checkStep();
+        answer = payload.test(stored, size);
+        return answer == PayloadFilter::rejected;
+    });
+    file.checkWhole();
+    if (answer == PayloadFilter::otherLayout)
+        throwOtherLayout(file);
+    bool accepted = answer == PayloadFilter::accepted;
+    if (accepted && payload.needsRow()) {
         makeRow(reader, file, match);
-        view.setRow(match.row, fieldsWithPayload);
-        for (size_t i = 0; accepted && i < payloadConditions.size(); i++)
-            accepted = holds(payloadConditions[i], view.queryField(payloadConditions[i].field));
+        accepted = payload.acceptsRow(match.row);
     }
-    stats.postFiltered += !accepted;
+    matches += passed + 1;
+    stats.postFiltered += passed + !accepted;
     return accepted;
 }
 

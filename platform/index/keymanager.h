@@ -4,6 +4,7 @@
 #include "platform/core/buffer.h"
 #include "platform/index/keywalker.h"
 #include "platform/index/openkey.h"
+#include "platform/index/payloadfilter.h"
 #include "platform/runtime/fieldranges.h"
 #include "platform/runtime/translate.h"
 
@@ -47,13 +48,23 @@ protected:
     // Its rows are known to be passed on as they are, all of one size.
     bool passesRowsOf(const KeyFile *file) const { return file == fittingFile && !filtersPayload(); }
     // Some conditions are not on the key.
-    bool filtersPayload() const { return !payloadConditions.empty(); }
+    bool filtersPayload() const { return !payload.isEmpty(); }
     // True when the conditions on its payload hold.
     bool accepts(KeyReader &reader, const KeyFile &file, Match &match)
     {
+        unsigned passed;
+        return findAccepted(reader, file, match, 1, passed);
+    }
+    // From the reader's row on to the first of which this is true: one of `most` in its leaf. Else it is at the last of
+    // these. In either case it `passed` those before.
+    bool findAccepted(KeyReader &reader, const KeyFile &file, Match &match, unsigned most, unsigned &passed)
+    {
         match.row = nullptr;
+        if (filtersPayload())
+            return findPayload(reader, file, match, most, passed);
         matches++;
-        return !filtersPayload() || acceptsPayload(reader, file, match);
+        passed = 0;
+        return true;
     }
     // Matches that begin with these bytes; may stop above the limit. Moves the walker.
     uint64_t countFrom(KeyWalker &walker, const KeyFile &file, const byte *leading, size32_t length, uint64_t limit);
@@ -71,10 +82,13 @@ protected:
         const size32_t keyedSize = file.tail.keyedSize;
         if (compiled && keyFilter.keySize() == keyedSize)
             return;
-        if (knowsPayload && sealed && !filters.numFilters() && keyFilter.replaceValues(ranges, keyedSize))
+        if (knowsPayload && sealed && !filters.numFilters() && keyFilter.replaceValues(ranges, keyedSize)) {
             compiled = true;
-        else
+            if (filtersPayload())
+                payload.noteValues();
+        } else {
             compileFilter(keyedSize);
+        }
     }
     size32_t leadingBytes(unsigned numFields, const KeyFile &file) const;
     const byte *fetchBlobFrom(KeyFile *file, uint64_t id, size32_t &size, const IContextLogger *logger);
@@ -93,15 +107,7 @@ protected:
 private:
     void compileFilter(size32_t keyedSize);
     void makeFilters();
-    bool acceptsPayload(KeyReader &reader, const KeyFile &file, Match &match);
-    struct PayloadCondition
-    {
-        unsigned number, field; // of the range or filter, and what that is on
-        size32_t place;         // of the field behind the key
-    };
-    void clearPayloadConditions();
-    void addPayloadCondition(unsigned number, unsigned field, size32_t keyedSize);
-    bool holds(const PayloadCondition &condition, const byte *value) const;
+    bool findPayload(KeyReader &reader, const KeyFile &file, Match &match, unsigned most, unsigned &passed);
     const byte *fitRow(const KeyReader &reader, const KeyFile &file, const byte *row, Match &match);
     void checkLayout(const KeyFile &file, const byte *row, size32_t size);
 
@@ -111,11 +117,8 @@ private:
     const KeyFile *fittingFile = nullptr;       // whose rows are known to be as expected, all of one size
     RowFilter payloadFilters;                   // those of them that are not on the key,
     std::vector<unsigned> payloadRanges;        // or the numbers of such ranges
-    bool knowsPayload = false;                  // what these come to
-    std::vector<PayloadCondition> payloadConditions;
-    size32_t payloadEnd = 0;        // behind the last of their fields, from the key's start on; NotFound: some may move
-    unsigned fieldsWithPayload = 0; // of a row, up to the last of theirs
-    RtlDynRow view;
+    bool knowsPayload = false;                  // these are in
+    PayloadFilter payload;
     std::vector<NodeBuffer> blobs;
 };
 

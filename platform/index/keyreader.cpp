@@ -370,7 +370,7 @@ void KeyReader::unpack(unsigned behind)
         return;
     }
     const size32_t wanted = behind == end ? whole : std::min(leaf.sizeBetween(first, behind), whole);
-    blockRoom.grow(whole);
+    blockRoom.grow(whole + nodeSlack);
     const char *from = reinterpret_cast<const char *>(wantedBlock.bytes);
     char *to = reinterpret_cast<char *>(blockRoom.get());
     const int unpacked = wanted == whole

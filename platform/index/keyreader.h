@@ -108,11 +108,30 @@ public:
     void bringRowNear(); // it will be read soon
     // Valid until this reader reads another key or row.
     const byte *readKey() { return startRow(file->tail.keyedSize + positionSize); }
-    // What stands behind the key, but for the position; as valid.
-    const byte *readPayload()
+    // What stands behind the key, but for the position; as valid. 8 bytes more may be read.
+    const byte *readPayload(size32_t &size);
+    // To the first row, from the current one on, that does not fail. Looks at `most` of this leaf and stays at the last
+    // of these if all do. Returns how many it went over. `fails` gets their payloads.
+    template <class Fails> unsigned passFailing(unsigned most, const Fails &fails)
     {
-        size32_t size;
-        return readPayload(size);
+        const unsigned first = row, last = row + most - 1;
+        for (;; row++) {
+            size32_t size;
+            const byte *stored = readPayload(size);
+            const unsigned lastUnpacked = unpackedFirst + unpackedRows - 1;
+            for (;;) {
+                if (!fails(stored, size) || row == last)
+                    return row - first;
+                if (row == lastUnpacked)
+                    break;
+                row++;
+                stored += size;
+                const auto start = size32_t(stored - payload), end = leaf.sizeBetween(unpackedFirst, row + 1);
+                if (end < start || end > unpackedSize)
+                    file->throwDamaged(leafNumber());
+                size = end - start;
+            }
+        }
     }
     // The whole row with its position; as valid.
     const byte *readRow(size32_t &size);
@@ -154,7 +173,6 @@ private:
         leaf.keys.replace(row, keyPieces, out);
         return out;
     }
-    const byte *readPayload(size32_t &size);
     void finishRow(byte *out, unsigned number, const byte *rest, size32_t length) const;
     void unpack(unsigned behind);
 

@@ -73,12 +73,18 @@ public:
     }
     // The reader's row and allowed ones behind it, as `readRows`. Goes to the last one.
     KeyRows read(unsigned most);
+    // Those that follow in this leaf and are known to be allowed. The reader went over some of them.
+    unsigned countKnown() const { return knownRows; }
+    void notePassed(unsigned rows)
+    {
+        stats.scans += rows;
+        knownRows -= rows;
+    }
     // Over allowed rows that follow, as far as they are known. Returns how many.
     unsigned skipKnown(unsigned most)
     {
         const unsigned skipped = std::min(most, knownRows);
-        stats.scans += skipped;
-        knownRows -= skipped;
+        notePassed(skipped);
         reader.skip(skipped);
         return skipped;
     }

@@ -236,8 +236,12 @@ private:
 
     bool arrive(bool found)
     {
-        while (found && !accepts(rows.reader, *file, match))
-            found = rows.next();
+        for (unsigned passed = 0; found; found = rows.next()) {
+            const bool isAccepted = findAccepted(rows.reader, *file, match, rows.countKnown() + 1, passed);
+            rows.notePassed(passed);
+            if (isAccepted)
+                break;
+        }
         if (!found)
             return endSearch();
         where = Where::onRow;

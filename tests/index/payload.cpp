@@ -79,6 +79,8 @@ protected:
                 return std::to_string(below(80));
             case 'b':
                 return std::to_string(below(2));
+            case 'p':
+                return std::to_string(below(120) * 0x10001ull);
             case 'd':
                 return std::to_string(int(below(8)) - int(2 * type.isSigned)) + oneOf({"", ".25", ".5", ".75"});
             case 'x':
@@ -112,7 +114,32 @@ protected:
         return text;
     }
 
+    // In any order, as helpers name them
+    std::vector<unsigned> chooseFields(const RtlRecord &record)
+    {
+        std::vector<unsigned> chosen;
+        for (unsigned field = 0; field < record.countFields(); field++)
+            if (field != 1 && !below(3))
+                chosen.push_back(field);
+        std::shuffle(chosen.begin(), chosen.end(), random);
+        return chosen;
+    }
+    // False: the field takes none.
+    bool addRange(const RtlRecord &record, unsigned field, FieldRanges &ranges)
+    {
+        const char *name = record.nameOf(field);
+        if (record.typeOf(field).isText()) {
+            const std::string low = makeText(), high = low + oneOf({"", "~", "~~~"});
+            lastRange = std::string(name) + "='" + low + "'..'" + high + "'";
+            return ranges.addTexts(record, name, low, high);
+        }
+        const int low = int(below(10)), high = low + int(below(4));
+        lastRange = std::string(name) + "=" + std::to_string(low) + ".." + std::to_string(high);
+        return ranges.addIntegers(record, name, low, high);
+    }
+
     std::mt19937 random{5};
+    std::string lastRange; // as a condition
     TestDirectory directory;
 };
 
@@ -149,20 +176,29 @@ TEST_F(Payload, IsTestedAsInTranslatedRows)
         for (Owned<IKeyManager> &manager : managers)
             manager->useTranslator(translator.get());
 
+        std::vector<unsigned> asked;
         for (unsigned round = 0; round < 12; round++) {
+            if (round % 6 < 2)
+                asked = chooseFields(record);
             RowFilter filters;
-            std::string conditions;
-            for (unsigned field = 0; field < record.countFields(); field++)
-                if (field != 1 && !below(3) && record.queryField(field).virtualKind == RtlVirtual::none) {
-                    const std::string condition = makeCondition(record, field);
-                    filters.addFilter(createFieldFilter(record, condition.c_str()));
-                    conditions += condition + "; ";
-                }
-            SCOPED_TRACE(conditions);
+            FieldRanges ranges;
+            for (const unsigned field : asked)
+                if (round < 6)
+                    filters.addFilter(createFieldFilter(record, makeCondition(record, field).c_str()));
+                else if (addRange(record, field, ranges))
+                    filters.addFilter(createFieldFilter(record, lastRange.c_str()));
+            StringBuffer conditions;
+            for (unsigned i = 0; i < filters.numFilters(); i++)
+                filters.queryFilter(i)->describe(conditions.append("; "));
+            SCOPED_TRACE(conditions.text());
             IKeyManager &manager = *managers[round % 2];
             manager.clearFilter();
-            for (unsigned i = 0; i < filters.numFilters(); i++)
-                manager.append(FFnone, linked(filters.queryFilter(i)));
+            if (ranges.count())
+                static_cast<IIndexReadContext &>(manager).append(record, ranges);
+            else
+                for (unsigned field = 0; field < record.countFields(); field++)
+                    if (const IFieldFilter *filter = filters.findFilter(field))
+                        manager.append(FFnone, linked(filter));
             manager.sealFilter();
             manager.rewind(false);
             unsigned count = 0;
