@@ -17,11 +17,9 @@ template <char... special> constexpr std::array<bool, 256> makePlain()
 }
 
 /// 0 when these eight bytes are plain. Else the lowest bit belongs to the first that is not; others may be marked, too.
-template <char... special> uint64_t markOdd(const char *eight)
+template <char... special> uint64_t markOdd(uint64_t bytes)
 {
     constexpr uint64_t each = 0x0101010101010101;
-    uint64_t bytes;
-    memcpy(&bytes, eight, sizeof(bytes));
     const uint64_t odd = bytes | (bytes - each * 0x20) | (((bytes ^ each * uint64_t(special)) - each) | ...);
     return odd & each * 0x80;
 }
@@ -29,7 +27,9 @@ template <char... special> uint64_t markOdd(const char *eight)
 /// How many of these eight bytes come before one that is not.
 template <char... special> unsigned countPlain(const char *eight)
 {
-    return unsigned(std::countr_zero(markOdd<special...>(eight))) / 8;
+    uint64_t bytes;
+    memcpy(&bytes, eight, sizeof(bytes));
+    return unsigned(std::countr_zero(markOdd<special...>(bytes))) / 8;
 }
 
 /// The first byte that is not.

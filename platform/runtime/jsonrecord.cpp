@@ -40,33 +40,69 @@ private:
 
 namespace {
 
-/// Copies all of the text. False: it is not plain.
-bool copyPlain(std::string_view text, char *to)
+/// Whether JSON holds a text as it is, of which it gets eight bytes after another. It knows plain ones and characters
+/// of two, as most names have; of others it says no.
+class SameInJSON
 {
+public:
+    void take(uint64_t bytes)
+    {
+        const uint64_t odd = markOdd<'"', '\\'>(bytes);
+        if (odd | next)
+            takeOdd(bytes, odd);
+    }
+    bool isSame() const { return !(failed | next); }
+
+private:
+    void takeOdd(uint64_t bytes, uint64_t odd)
+    {
+        constexpr uint64_t each = 0x0101010101010101;
+        const uint64_t high = bytes & each * 0x80, first = high & bytes << 1; // of a character, as others have no 0x40
+        const uint64_t isLonger = bytes << 2, isShorter = ~((bytes & each * 0x1E) + each * 0x7F);
+        failed |= (odd ^ high) | (high ^ first ^ (first << 8 | next)) | (first & (isLonger | isShorter));
+        next = first >> 56;
+    }
+
+    uint64_t failed = 0, next = 0; // the second: the next byte has to go on with a character
+};
+
+/// Copies all of the text. False: JSON may hold it in another way.
+bool copySame(std::string_view text, char *to)
+{
+    const auto load = [](const char *from, auto bytes) {
+        memcpy(&bytes, from, sizeof(bytes));
+        return uint64_t(bytes);
+    };
+    const auto store = [](char *to, auto bytes) { memcpy(to, &bytes, sizeof(bytes)); };
     const char *const from = text.data();
-    const size_t size = text.size();
-    uint64_t odd = 0;
-    if (size >= 8) {
-        const auto copy = [&](size_t at) {
-            odd |= markOdd<'"', '\\'>(from + at);
-            memcpy(to + at, from + at, 8);
-        };
-        for (size_t at = 0; at < size - 8; at += 8)
-            copy(at);
-        copy(size - 8); // some of them once more
-        return !odd;
+    const size_t size = text.size(), rest = size % 8;
+    SameInJSON same;
+    for (size_t at = 0; at + 8 <= size; at += 8) {
+        const uint64_t bytes = load(from + at, uint64_t());
+        same.take(bytes);
+        store(to + at, bytes);
     }
-    char eight[8] = {' ', ' ', ' ', ' ', ' ', ' ', ' ', ' '};
-    if (size >= 4) {
-        memcpy(eight, from, 4);
-        memcpy(eight + 4, from + size - 4, 4);
-        memcpy(to, eight, 4);
-        memcpy(to + size - 4, eight + 4, 4);
+    if (!rest)
+        return same.isSame();
+    uint64_t last = 0;
+    if (size >= 8) { // some of them once more
+        last = load(from + size - 8, uint64_t());
+        store(to + size - 8, last);
+        last >>= 64 - 8 * rest;
+    } else if (size >= 4) {
+        const uint64_t first = load(from, uint32_t()), second = load(from + size - 4, uint32_t());
+        store(to, uint32_t(first));
+        store(to + size - 4, uint32_t(second));
+        last = first | second << (8 * (size - 4));
     } else {
-        for (size_t at = 0; at < size; ++at)
-            to[at] = eight[at] = from[at];
+        for (size_t at = 0; at < size; ++at) {
+            to[at] = from[at];
+            last |= uint64_t(uint8_t(from[at])) << (8 * at);
+        }
     }
-    return !markOdd<'"', '\\'>(eight);
+    constexpr uint64_t blanks = 0x2020202020202020;
+    same.take(last | blanks << (8 * rest));
+    return same.isSame();
 }
 
 StringBuffer &appendText(std::string_view text, StringBuffer &out)
@@ -141,7 +177,7 @@ void JsonRecord::append(const byte *value, unsigned flags, bool &hasMembers, Str
             if (keepsEmpty || !text.empty()) {
                 char *const at = field.begin(hasMembers, row, shortText + 1);
                 if (text.size() <= shortText &&
-                    (copyPlain(text, at) || sameInJSON(text.size(), text.data()) == text.size())) {
+                    (copySame(text, at) || sameInJSON(text.size(), text.data()) == text.size())) {
                     at[text.size()] = '"';
                     row.end(at + text.size() + 1);
                 } else {

@@ -327,6 +327,41 @@ TEST_F(RowTest, JSONLeavesOutEmptyFieldsWhenAsked)
     }
 }
 
+TEST_F(RowTest, JSONRowsAreLikeTheirFieldsOneByOne)
+{
+    struct OneByOne : CommonJsonWriter
+    {
+        using CommonJsonWriter::CommonJsonWriter;
+        bool outputRecord(const JsonRecord &, const byte *) override { return false; }
+    };
+    const char *pieces[] = {"a",        "7 bytes", "8 bytes.",     "ß",  "ж",    "\u0080", "€",
+                            "😀",        "\"",      "\\",           "\n", "\x7F", "\xC3",   "\xA4",
+                            "\xC1\xBF", "\x1F",    "\xED\xA0\x80", " "};
+    Owned<IOutputMetaData> meta(createRecordMeta("string a; string11 b; unsigned3 c; bigint8 d; string e"));
+    std::mt19937 random(7);
+    for (unsigned i = 0; i < 30000; i++) {
+        RtlDynamicRowBuilder builder(&allocatorOf(meta.get()));
+        RtlRowWriter values(builder, *meta->queryTypeInfo());
+        auto text = [&] {
+            std::string made;
+            for (unsigned count = unsigned(random() % 6); count; count--)
+                made += pieces[random() % (random() % 4 ? 6 : std::size(pieces))];
+            return made;
+        };
+        values.put(text()).put(text()).put(random() >> random() % 32 & 0xFFFFFF);
+        values.put(-int64_t(random() >> random() % 32)).put(text());
+        OwnedRow row(builder.finish(values.finish()));
+        auto write = [&](auto &&json) {
+            json.outputBeginNested(nullptr, false);
+            meta->toXML(static_cast<const byte *>(row.get()), json);
+            json.outputEndNested(nullptr);
+            return std::string(json.str(), json.length());
+        };
+        const unsigned flags = XWFnoindent | (i % 2 ? XWFtrim | XWFopt : 0);
+        ASSERT_EQ(write(CommonJsonWriter(flags)), write(OneByOne(flags)));
+    }
+}
+
 TEST_F(RowTest, CsvColumnsBecomeFields)
 {
     Owned<IOutputMetaData> meta(createRecordMeta("int4 a; string b; real8 c; string d"));
