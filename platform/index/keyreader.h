@@ -9,19 +9,31 @@ namespace keyfile {
 class Room
 {
 public:
-    byte *get() const { return bytes.get(); }
+    Room() = default;
+    Room(const Room &) = delete;
+    ~Room() { release(); }
+
+    byte *get() const { return bytes; }
     bool grow(size_t wanted) // false: it is that large
     {
         if (wanted <= size)
             return false;
         const size_t larger = std::max(wanted, 2 * size);
-        bytes = std::make_unique_for_overwrite<byte[]>(larger);
-        size = larger; // not before there is memory
+        byte *more = std::allocator<byte>().allocate(larger);
+        release();
+        bytes = more;
+        size = larger;
         return true;
     }
 
 private:
-    std::unique_ptr<byte[]> bytes;
+    void release() // by its size, which the heap need not look for
+    {
+        if (bytes)
+            std::allocator<byte>().deallocate(bytes, size);
+    }
+
+    byte *bytes = nullptr;
     size_t size = 0;
 };
 

@@ -22,7 +22,8 @@ public:
 
     void useKey(IKeyIndex *newKey) override
     {
-        flush(fileName());
+        if (key)
+            flush(fileName());
         takeKey(newKey);
     }
 
