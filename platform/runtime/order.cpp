@@ -68,24 +68,16 @@ void KeptPlans::learn(const Texts &texts, const RtlFieldOrder &order)
 
 // ---- Making one ----------------------------------------------------------------------------------------------------
 
-RtlFieldOrder::Way RtlFieldOrder::findWayOfWholes(const RtlFieldType &left, const RtlFieldType &right)
-{
-    if (!left.isSigned && !right.isSigned) {
-        const bool isSwapped = left.kind == RtlTypeKind::bigInteger && right.kind == RtlTypeKind::integer;
-        const size32_t size = isSwapped && left.size == right.size ? left.size : 0;
-        return size == 2 ? Way::swapped2 : size == 4 ? Way::swapped4 : size == 8 ? Way::swapped8 : Way::unsignedWholes;
-    }
-    const auto fits = [](const RtlFieldType &type) { return type.isSigned || type.size < sizeof(int64_t); };
-    return fits(left) && fits(right) ? Way::signedWholes : Way::mixed;
-}
-
 RtlFieldOrder::Way RtlFieldOrder::findWay(const RtlField &left, const RtlField &right)
 {
     const RtlFieldType &type = left.type;
     const bool isFixed = !left.anchor && !right.anchor, isWhole = type.kind <= RtlTypeKind::bigInteger;
-    if (type.text != right.type.text)
-        return isFixed && isWhole && right.type.kind <= RtlTypeKind::bigInteger ? findWayOfWholes(type, right.type)
-                                                                                : Way::mixed;
+    if (type.text != right.type.text) {
+        const bool isSwapped = type.kind == RtlTypeKind::bigInteger && right.type.kind == RtlTypeKind::integer &&
+                               type.size == right.type.size && !type.isSigned && !right.type.isSigned;
+        const size32_t size = isFixed && isSwapped ? type.size : 0;
+        return size == 2 ? Way::swapped2 : size == 4 ? Way::swapped4 : size == 8 ? Way::swapped8 : Way::mixed;
+    }
     const bool isBytewise = type.isByteOrdered();
     if (isFixed && isWhole)
         switch (type.size) {
@@ -276,13 +268,6 @@ int RtlFieldOrder::docompare(const void *l, const void *r, unsigned numFields) c
             break;
         case Way::swapped8:
             difference = order(__builtin_bswap64(load<uint64_t>(leftAt)), load<uint64_t>(rightAt));
-            break;
-        case Way::signedWholes:
-            difference =
-                order(int64_t(rtlLoadWhole(*step->leftType, leftAt)), int64_t(rtlLoadWhole(*step->rightType, rightAt)));
-            break;
-        case Way::unsignedWholes:
-            difference = order(rtlLoadWhole(*step->leftType, leftAt), rtlLoadWhole(*step->rightType, rightAt));
             break;
         default:
             return compareFrom(step, static_cast<const byte *>(l), static_cast<const byte *>(r), numFields);

@@ -42,8 +42,6 @@ private:
         swapped2, // from here on of two types. Without a sign, as a key of an index has them and the rows made of it
         swapped4,
         swapped8,
-        signedWholes, // both fit into 64 bits with a sign
-        unsignedWholes,
         mixed
     };
     struct Step
@@ -56,7 +54,6 @@ private:
         const RtlFieldType *leftType, *rightType;
     };
     static Way findWay(const RtlField &left, const RtlField &right);
-    static Way findWayOfWholes(const RtlFieldType &left, const RtlFieldType &right);
     int compareFrom(const Step *, const byte *left, const byte *right, unsigned numFields) const;
     void planHeads();
 

@@ -4,6 +4,7 @@
 #include "platform/runtime/basics.h"
 #include "platform/runtime/keptplans.h"
 #include "platform/runtime/rowwriter.h"
+#include "platform/runtime/scalar.h"
 
 #include <algorithm>
 
@@ -12,6 +13,12 @@
 static bool isUnsigned(const RtlFieldType &type)
 {
     return (type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger) && !type.isSigned;
+}
+
+/// A whole number in the other byte order.
+static void copySwapped(byte *to, const byte *from, size32_t size)
+{
+    rtlStoreLittle(to, size, rtlLoadBig(from, size));
 }
 
 /// Where the bytes of a value lie in those of a wider type that is zero elsewhere; NotFound when they differ.
@@ -56,7 +63,7 @@ size32_t RtlRowCopier::write(ARowBuilder &out, const void *const *rows) const
         const byte *from = static_cast<const byte *>(rows[copy.row]);
         from += copy.isFixed ? copy.at : copy.from.offsetOf(from, copy.field);
         if (copy.isSwapped)
-            std::reverse_copy(from, from + copy.size, row + copy.to);
+            copySwapped(row + copy.to, from, copy.size);
         else
             memcpy(row + copy.to, from, copy.size);
     }
@@ -137,7 +144,7 @@ size32_t RtlFieldSources::Plan::join(ARowBuilder &out, const void *const *rows) 
             at += sizeof(length);
         }
         if (source.how == How::swapped)
-            std::reverse_copy(begin, begin + length, at);
+            copySwapped(at, begin, length);
         else
             memcpy(at, begin, length);
         at += length;

@@ -333,10 +333,11 @@ void RtlTotals::planOthers()
         if (way == Way::divided)
             quotients.push_back({&total, &totals.queryField(source), &totals.queryField(divisor)});
         else if (way == Way::counted)
-            gathered.push_back({&total, nullptr, way, false, findAdd(way, total, nullptr)});
+            gathered.push_back({&total, nullptr, way, false, findAdd(way, total, nullptr), total.delta, 0});
         else if (way != Way::key) {
             const RtlField &from = rows.queryField(source);
-            gathered.push_back({&total, &from, way, from.type.text == total.type.text, findAdd(way, total, &from)});
+            gathered.push_back({&total, &from, way, from.type.text == total.type.text, findAdd(way, total, &from),
+                                total.delta, from.delta});
         }
     }
 }
@@ -389,7 +390,7 @@ size32_t RtlTotals::add(ARowBuilder &total, const void *row) const
     for (const Gathered &one : gathered) {
         if (!one.add)
             gatherOther(one, to, from);
-        else if (!one.add(to + one.total->delta, one.source ? from + one.source->delta : nullptr))
+        else if (!one.add(to + one.to, from + one.from))
             failTotal(*one.total, one.way < Way::lowest);
     }
     if (!quotients.empty())
@@ -411,8 +412,8 @@ size32_t RtlTotals::merge(ARowBuilder &total, const void *partial) const
     byte *to = total.row();
     const byte *from = static_cast<const byte *>(partial);
     for (const Gathered &one : gathered)
-        gather({one.total, one.total, one.way, true, nullptr}, to + totals.offsetOf(to, *one.total), one.total->type,
-               from + totals.offsetOf(from, *one.total));
+        gather({one.total, one.total, one.way, true, nullptr, 0, 0}, to + totals.offsetOf(to, *one.total),
+               one.total->type, from + totals.offsetOf(from, *one.total));
     divide(to);
     return totals.getRecordSize(to);
 }

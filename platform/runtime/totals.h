@@ -48,7 +48,8 @@ private:
         const RtlField *total, *source; // source: of the rows; null where these are counted
         Way way;
         bool isSameType;
-        Add add; // null: `gatherOther` does it
+        Add add;           // null: `gatherOther` does it
+        size32_t to, from; // where both are, for `add`
     };
     struct Quotient // all of the totals
     {
