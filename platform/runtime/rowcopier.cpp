@@ -15,10 +15,25 @@ static bool isUnsigned(const RtlFieldType &type)
     return (type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger) && !type.isSigned;
 }
 
-/// A whole number in the other byte order.
-static void copySwapped(byte *to, const byte *from, size32_t size)
+/// Whether the one is the other in the other byte order, but for its sign.
+static bool isOtherOrder(const RtlFieldType &to, const RtlFieldType &from)
 {
-    rtlStoreLittle(to, size, rtlLoadBig(from, size));
+    const bool areWhole =
+        std::min(to.kind, from.kind) == RtlTypeKind::integer && std::max(to.kind, from.kind) == RtlTypeKind::bigInteger;
+    return areWhole && to.size == from.size && to.isSigned == from.isSigned;
+}
+
+/// What is to be turned over in a number from the other byte order: keys have negative ones before the others.
+static uint64_t signToFlip(const RtlFieldType &to)
+{
+    if (!to.isSigned || to.kind > RtlTypeKind::bigInteger)
+        return 0;
+    return to.kind == RtlTypeKind::bigInteger ? 0x80 : rtlSignBit(to.size);
+}
+
+static void copySwapped(byte *to, const byte *from, size32_t size, uint64_t flipped)
+{
+    rtlStoreLittle(to, size, rtlLoadBig(from, size) ^ flipped);
 }
 
 /// Where the bytes of a value lie in those of a wider type that is zero elsewhere; NotFound when they differ.
@@ -30,6 +45,8 @@ static size32_t placeWithin(const RtlFieldType &to, const RtlFieldType &from)
         return NotFound;
     if (isUnsigned(to) && isUnsigned(from))
         return to.kind == RtlTypeKind::bigInteger ? to.size - from.size : 0;
+    if (isOtherOrder(to, from))
+        return 0;
     const bool isDecimal = to.kind == RtlTypeKind::decimal && from.kind == RtlTypeKind::decimal;
     if (isDecimal && to.isSigned == from.isSigned && to.digits >= from.digits && to.precision == from.precision)
         return to.size - from.size;
@@ -50,7 +67,7 @@ bool RtlRowCopier::add(const RtlField &to, unsigned row, const RtlRecord &from, 
         last->at + last->size == at && last->to + last->size == target)
         last->size += size;
     else
-        copies.push_back({from, row, field, isFixed, isSwapped, at, target, size});
+        copies.push_back({from, row, field, isFixed, isSwapped, at, target, size, signToFlip(to.type)});
     return true;
 }
 
@@ -63,7 +80,7 @@ size32_t RtlRowCopier::write(ARowBuilder &out, const void *const *rows) const
         const byte *from = static_cast<const byte *>(rows[copy.row]);
         from += copy.isFixed ? copy.at : copy.from.offsetOf(from, copy.field);
         if (copy.isSwapped)
-            copySwapped(row + copy.to, from, copy.size);
+            copySwapped(row + copy.to, from, copy.size, copy.flipped);
         else
             memcpy(row + copy.to, from, copy.size);
     }
@@ -144,7 +161,7 @@ size32_t RtlFieldSources::Plan::join(ARowBuilder &out, const void *const *rows) 
             at += sizeof(length);
         }
         if (source.how == How::swapped)
-            copySwapped(at, begin, length);
+            copySwapped(at, begin, length, source.flipped);
         else
             memcpy(at, begin, length);
         at += length;
@@ -156,7 +173,7 @@ RtlFieldSources::How RtlFieldSources::howToWrite(const RtlFieldType &to, const R
 {
     if (to.text == from.text && from.kind != RtlTypeKind::dataset)
         return How::asIs;
-    if (isUnsigned(to) && isUnsigned(from) && to.size == from.size)
+    if (isOtherOrder(to, from))
         return How::swapped;
     const bool isText = from.isText() || from.kind == RtlTypeKind::data;
     return isText && to.kind == from.kind && !to.size ? How::unpadded : How::converted;
@@ -193,7 +210,7 @@ RtlFieldSources::Plan::Plan(IOutputMetaData *output, IOutputMetaData *first, IOu
     const RtlRecord &record = *output->queryTypeInfo();
     sources.reserve(record.countFields());
     for (unsigned i = 0; i < record.countFields(); ++i) {
-        Source source{How::defaulted, 0, NotFound, {}};
+        Source source{How::defaulted, 0, NotFound, {}, signToFlip(record.typeOf(i))};
         for (; source.row < 2 && records[source.row]; ++source.row)
             if ((source.field = records[source.row]->findField(record.nameOf(i))) != NotFound)
                 break;

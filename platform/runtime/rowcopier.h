@@ -31,6 +31,7 @@ private:
         unsigned row, field;
         bool isFixed, isSwapped; // fixed: it is at `at` in each row
         size32_t at, to, size;
+        uint64_t flipped; // of a swapped number
     };
     std::vector<byte> image;
     std::vector<Copy> copies;
@@ -79,6 +80,7 @@ private:
         How how;
         unsigned row, field;
         RtlFieldSpan span; // of what is copied
+        uint64_t flipped;  // of a swapped number
     };
     struct Plan
     {

@@ -373,7 +373,8 @@ TEST_F(RowTest, CopiedFieldsAreThoseThatAreWrittenOneByOne)
         return make(format, [&](RtlRowWriter &out) {
             for (const RtlField &field : format->queryTypeInfo()->queryFields())
                 if (field.type.isSingle() && random() % 8)
-                    out.put(std::string_view(std::to_string(random() % (random() % 2 ? 100 : 10))));
+                    out.put(std::string_view((field.type.isSigned && random() % 2 ? "-" : "") +
+                                             std::to_string(random() % (random() % 2 ? 100 : 10))));
                 else
                     out.skip();
             return out.finish();
