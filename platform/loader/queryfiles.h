@@ -77,10 +77,12 @@ public:
     {
         if constexpr (std::is_integral_v<From> && std::is_integral_v<To>)
             if (isInt(from) && isInt(to)) {
-                if (!ranges.addIntegers(record, field, int64_t(from), int64_t(to)))
+                if (!ranges.addIntegers(record, field, int64_t(from), int64_t(to)) && !addReals(field, from, to))
                     filters.emplace_back(createIntegerFilter(record, field, int64_t(from), int64_t(to)));
                 return *this;
             }
+        if (addReals(field, from, to))
+            return *this;
         const std::string low = textOf(from), high = textOf(to);
         return where(field, low == high ? low : low + ".." + high);
     }
@@ -116,6 +118,14 @@ public:
 
 private:
     template <class N> static bool isInt(N value) { return value <= N(0) || uint64_t(value) <= uint64_t(INT64_MAX); }
+    template <class N> static bool isReal(N value) // exactly
+    {
+        return std::is_floating_point_v<N> || (value >= N(0) ? uint64_t(value) : ~uint64_t(value)) < uint64_t(1) << 53;
+    }
+    template <class From, class To> bool addReals(const char *field, From from, To to)
+    {
+        return isReal(from) && isReal(to) && ranges.addReals(record, field, double(from), double(to));
+    }
     /// The shortest one that is read as the same number.
     template <class N> static std::string textOf(N value)
     {

@@ -1,5 +1,6 @@
 #include "platform/runtime/fieldranges.h"
 #include "platform/runtime/scalar.h"
+#include <cmath>
 
 /// That of the row before which is the next one's turn, if it is on this field.
 inline const FieldRanges::Range *FieldRanges::findExpected(const RtlRecord &record, const char *name) const
@@ -105,6 +106,43 @@ bool FieldRanges::addIntegers(const RtlRecord &record, const char *name, int64_t
         return false;
     putStored(type, lowest + at, least);
     putStored(type, highest + at, most);
+    addRange(expected, {uint16_t(field), uint16_t(at), uint16_t(type.size), low == high});
+    return true;
+}
+
+/// False: the field may have no such number.
+static bool putReal(const RtlFieldType &type, byte *at, double value)
+{
+    if (type.kind == RtlTypeKind::real)
+        return rtlStoreNumber(type, at, value);
+    // Up to 15 digits are the shortest text of the number that is nearest to them.
+    if (type.kind != RtlTypeKind::decimal || type.precision > 15)
+        return false;
+    const auto scale = double(rtlPowerOf10(type.precision));
+    const double size = std::fabs(value), digits = std::nearbyint(size * scale);
+    return digits < 1e15 && digits / scale == size &&
+           rtlStoreNumber(type, at, RtlDecimal{uint64_t(digits), type.precision, value < 0});
+}
+
+bool FieldRanges::addReals(const RtlRecord &record, const char *name, double low, double high)
+{
+    constexpr double mostWhole = 0x1p53;
+    const Range *expected = findExpected(record, name);
+    const unsigned field = expected ? expected->field : findField(record, name);
+    if (field == NotFound || !(low <= high) || !std::isfinite(low) || !std::isfinite(high))
+        return false;
+    const RtlFieldType &type = record.typeOf(field);
+    if (type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger)
+        return low >= -mostWhole && high <= mostWhole &&
+               addIntegers(record, name, int64_t(std::ceil(low)), int64_t(std::floor(high)));
+    byte least[MaxDecimalBytes], most[MaxDecimalBytes];
+    if (!putReal(type, least, low) || !putReal(type, most, high))
+        return false;
+    const unsigned at = expected ? expected->at : findPlace(record, field);
+    if (at == NotFound)
+        return false;
+    memcpy(lowest + at, least, type.size);
+    memcpy(highest + at, most, type.size);
     addRange(expected, {uint16_t(field), uint16_t(at), uint16_t(type.size), low == high});
     return true;
 }

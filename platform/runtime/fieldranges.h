@@ -27,6 +27,8 @@ public:
     // The condition that createIntegerFilter, createTextFilter or createPrefixFilter makes. False: it is none of these,
     // or there is no place for it.
     bool addIntegers(const RtlRecord &, const char *field, int64_t low, int64_t high);
+    // As the condition that names them by their shortest texts
+    bool addReals(const RtlRecord &, const char *field, double low, double high);
     bool addTexts(const RtlRecord &, const char *field, std::string_view low, std::string_view high);
     bool addPrefix(const RtlRecord &, const char *field, std::string_view begin);
     bool add(const RtlRecord &, const IFieldFilter &); // the same, of any condition

@@ -286,6 +286,10 @@ struct Bound
 Bound convertBound(const RtlFieldType &to, const RtlFieldType &from, const byte *value)
 {
     Bound bound;
+    if (&to == &from) {
+        bound.value.assign(value, value + from.valueSize(value));
+        return bound;
+    }
     if (to.kind == RtlTypeKind::boolean) { // not stored as a number, of which any but 0 would be true
         bound.value.push_back(from.getReal(value) >= 1);
     } else if (to.isNumber()) {
@@ -467,6 +471,23 @@ private:
         return scalar;
     }
 
+    /// Digits that a field of this type stores as they are, if it has room for them.
+    static bool isExactIn(const RtlFieldType &type, std::string_view text)
+    {
+        const bool isWhole = type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger;
+        if (!isWhole && type.kind != RtlTypeKind::decimal)
+            return false;
+        const auto areDigits = [](std::string_view part) {
+            return !part.empty() && std::ranges::all_of(part, [](char c) { return c >= '0' && c <= '9'; });
+        };
+        text.remove_prefix(text.starts_with('-'));
+        const size_t point = text.find('.');
+        if (point == text.npos)
+            return areDigits(text);
+        const std::string_view fraction = text.substr(point + 1);
+        return !isWhole && areDigits(text.substr(0, point)) && areDigits(fraction) && fraction.size() <= type.precision;
+    }
+
     /// The field is compared with the very number that was written: in the first type that holds it. Reals hold all,
     /// but round them.
     Scalar toNumber(const std::string &text) const
@@ -480,6 +501,8 @@ private:
             scalar.value.resize(candidate.size);
             return rtlStoreText(candidate, scalar.value.data(), text.data(), size32_t(text.size()));
         };
+        if (isExactIn(*type, text) && holds(*type))
+            return scalar;
         if (type->kind == RtlTypeKind::boolean && (text == "true" || text == "false")) {
             holds(*type);
             return scalar;
