@@ -4,11 +4,13 @@
 #include "platform/threads/thread.h"
 #include "tests/kit/directory.h"
 #include "tests/kit/errors.h"
+#include "tests/kit/soon.h"
 
 #include <gmock/gmock.h>
 
 #include <atomic>
 #include <cstdlib>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <fstream>
 #include <poll.h>
@@ -21,6 +23,17 @@
 using testing::ContainsRegex;
 using testing::HasSubstr;
 using testing::Not;
+
+static thread_local unsigned lockDelayMs = 0;
+
+/// Has a thread lose the processor before it takes the next lock.
+int pthread_mutex_lock(pthread_mutex_t *mutex) noexcept
+{
+    static const auto systems = reinterpret_cast<decltype(&pthread_mutex_lock)>(dlsym(RTLD_NEXT, "pthread_mutex_lock"));
+    if (lockDelayMs)
+        sleepMs(std::exchange(lockDelayMs, 0));
+    return systems(mutex);
+}
 
 namespace {
 // Each test logs into a directory of its own; the log goes back to it alone.
@@ -143,6 +156,27 @@ TEST_F(LogTest, NoLineIsLostWhileTheQueueComesAndGoes)
     for (std::thread &thread : threads)
         thread.join();
     EXPECT_EQ(countLines(readFile(path)), size_t(numThreads * lines));
+}
+
+/// Who comes late for a line that is written already wakes the writer, too, and the next line has to wake it again.
+TEST_F(LogTest, ALineIsWrittenAtOnceThoughOneBeforeItWokeTheWriterTwice)
+{
+    openFile();
+    setLogQueue(1000, 10);
+    const Owned<IUserMetric> written(createUserMetric("lines", "line"));
+    constexpr unsigned silenceMs = 100, lateMs = 300; // behind a silence the writer waits for no more lines
+    sleepMs(silenceMs);
+    std::thread late([] {
+        lockDelayMs = lateMs;
+        DBGLOG("line");
+    });
+    sleepMs(silenceMs);
+    DBGLOG("line");
+    late.join();
+    EXPECT_TRUE(soon([&] { return written->getValue() == 2; }));
+    sleepMs(silenceMs);
+    DBGLOG("line");
+    EXPECT_TRUE(soon([&] { return written->getValue() == 3; }));
 }
 
 TEST_F(LogTest, FullQueueDropsOldestButNoErrorsAndSaysSo)
