@@ -27,7 +27,7 @@ class KeptPieces
 {
 public:
     explicit constexpr KeptPieces(unsigned most) : room(most) {}
-    ~KeptPieces()
+    void end()
     {
         while (void *piece = take())
             free(piece);
@@ -57,7 +57,14 @@ private:
     Kept *last = nullptr;
     unsigned room; // for so many more
 };
-thread_local KeptPieces ownPieces(16);
+/// Elements may still be released while the thread's objects go: this outlives them, as it has no destructor.
+constinit thread_local KeptPieces ownPieces(16);
+struct OwnPiecesEnd
+{
+    void watch() {} // its first use on a thread
+    ~OwnPiecesEnd() { ownPieces.end(); }
+};
+thread_local OwnPiecesEnd ownPiecesEnd;
 Mutex sharedPiecesLock;
 KeptPieces sharedPieces GUARDED_BY(sharedPiecesLock)(256);
 
@@ -90,6 +97,7 @@ ElementRoom::Piece *ElementRoom::Piece::make()
 
 void ElementRoom::Piece::drop(Piece *piece)
 {
+    ownPiecesEnd.watch();
     if (ownPieces.put(piece))
         return;
     LockScope lock(sharedPiecesLock);

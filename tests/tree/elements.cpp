@@ -305,3 +305,18 @@ TEST(Elements, PackedRowsAreElementsForWhoeverAsks)
     }
     EXPECT_EQ(found, 4u * 200);
 }
+
+// The leak checker tells whether what trees keep for a thread goes with it.
+TEST(Elements, MayBeReleasedByTheLastObjectOfAThread)
+{
+    std::string text = "<d>";
+    for (int i = 0; i < 3000; ++i)
+        text += "<x a='1'/>";
+    text += "</d>";
+    std::jthread([&] {
+        static thread_local Owned<IPropertyTree> kept; // there before trees keep anything, and released after that
+        kept.take(createPTree("t"));
+        fromXML(text);
+        kept = fromXML(text);
+    });
+}
