@@ -9,6 +9,7 @@
 #include "tests/kznserver/groupchains.h"
 
 #include <random>
+#include <regex>
 
 // Groups, and what is made of them: duplicates dropped, rows rolled up and aggregated. Rows have the same key when
 // their tens are the same: 11, 12, 13.
@@ -502,7 +503,13 @@ TEST_F(GroupsInChains, AreKnownToAllWhoGetThem)
     }
 }
 
-// Who makes rows leaves out those that a topn would drop: the plain way sorts them all.
+/// "1; 2; 3 | 4" has "1; 2 | 4".
+static std::string firstTwoOfEach(const std::string &groups)
+{
+    return std::regex_replace(groups, std::regex("(\\d+; \\d+)(; \\d+)+"), "$1");
+}
+
+// Who makes rows leaves out those that a topn would drop, or a page of a sort: the plain way sorts and reads them all.
 TEST(Groups, HaveTheFirstRowsOfTheirSortInATopN)
 {
     using namespace groupchains;
@@ -514,13 +521,16 @@ TEST(Groups, HaveTheFirstRowsOfTheirSortInATopN)
     unsigned numRows = 0;
     for (unsigned n = 0; n < 60; ++n) {
         std::string rows;
-        for (unsigned i = below(50); i; --i)
-            rows += (rows.empty() ? "" : below(12) ? "; " : " | ") + std::to_string(below(22));
-        Chain quick, plain;
+        const bool areMany = n % 6 > 3; // more than a sort gathers for its first page
+        for (unsigned i = below(areMany ? 1500 : 50); i; --i)
+            rows += (rows.empty() ? "" : below(areMany ? 500 : 12) ? "; " : " | ") + std::to_string(below(22));
+        Chain quick, page, plain;
         quick.chosen = {&makers[n % 2], &topn};
-        plain.chosen = {&makers[n % 2], &sort, &firstn};
-        const std::string wanted = plain.run(rows, false, 0);
+        page.chosen = {&makers[n % 2], &sort, &firstn};
+        plain.chosen = {&makers[n % 2], &sort};
+        const std::string wanted = firstTwoOfEach(plain.run(rows, false, 0));
         EXPECT_EQ(quick.run(rows, false, 0), wanted) << quick.describe() << rows;
+        EXPECT_EQ(page.run(rows, false, 0), wanted) << page.describe() << rows;
         numRows += unsigned(std::count(wanted.begin(), wanted.end(), ';'));
     }
     EXPECT_GT(numRows, 50u);
