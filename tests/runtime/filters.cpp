@@ -1,11 +1,14 @@
 #include "platform/runtime/fieldranges.h"
 #include "platform/runtime/filter.h"
 #include "platform/runtime/order.h"
+#include "platform/runtime/scalar.h"
 #include "platform/runtime/transform.h"
 #include "platform/runtime/translate.h"
 #include "platform/runtime/xmlwriter.h"
 #include "support.h"
 #include <algorithm>
+#include <charconv>
+#include <cmath>
 #include <random>
 
 using quirnmem::OwnedRow;
@@ -326,6 +329,47 @@ TEST(FieldRanges, AreThoseThatWereAddedLast)
             }
         }
     }
+}
+
+// Numbers with fractions are those of the condition that names them.
+TEST(FieldRanges, OfRealsAcceptWhatTheirTextsDo)
+{
+    Owned<IOutputMetaData> meta(
+        createRecordMeta("decimal9_2 a; udecimal6_3 b; real4 c; real8 d; int2 e; bigunsigned1 f; "
+                         "decimal20_18 g; decimal15_15 h; bigint8 i"));
+    const RtlRecord &record = *meta->queryTypeInfo();
+    std::mt19937 random(5);
+    const auto number = [&] {
+        const double scale = std::pow(10, random() % 5);
+        return (int(random() % 61) - 30) / scale * (random() % 9 ? 1 : 1000);
+    };
+    const auto textOf = [](double value) {
+        char text[40];
+        return std::string(text, std::to_chars(text, std::end(text), value).ptr);
+    };
+    unsigned numAdded = 0, numMatches = 0;
+    FieldRanges ranges;
+    for (unsigned round = 0; round < 20000; round++) {
+        const unsigned field = unsigned(random() % record.countFields());
+        const RtlFieldType &type = record.typeOf(field);
+        const double low = number(), high = random() % 3 ? low + std::fabs(number()) : low;
+        ranges.clear();
+        if (!ranges.addReals(record, record.nameOf(field), low, high))
+            continue;
+        ++numAdded;
+        const std::string condition = record.nameOf(field) + ("=" + textOf(low)) + ".." + textOf(high);
+        const Owned<IFieldFilter> made(ranges.createFilter(record, 0)),
+            wanted(createFieldFilter(record, condition.c_str()));
+        for (const double near : {low, high, (low + high) / 2, low - 0.001, high + 0.01, number()}) {
+            byte value[16];
+            if (!rtlStoreNumber(type, value, near))
+                continue;
+            ASSERT_EQ(made->matches(value), wanted->matches(value)) << type.text << " " << condition << " " << near;
+            numMatches += made->matches(value);
+        }
+    }
+    EXPECT_GT(numAdded, 5000u);
+    EXPECT_GT(numMatches, 5000u);
 }
 
 TEST(Filters, OfRangesAcceptWhatOthersDo)
