@@ -4,13 +4,8 @@
 #include "tests/endtoend/node.h"
 #include "tests/kit/soon.h"
 
-#include <arpa/inet.h>
 #include <atomic>
-#include <deque>
 #include <fstream>
-#include <netinet/tcp.h>
-#include <string_view>
-#include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
 
@@ -88,41 +83,14 @@ TEST_F(LoadTest, TenThousandConnectionsLeaveNothingBehind)
     EXPECT_TRUE(isIdle) << metrics;
 }
 
-/// Its segments are so short that neither side's socket takes a long reply that nobody reads.
-class SlowClient
-{
-public:
-    explicit SlowClient(unsigned short port) : socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
-    {
-        const int segment = 536, buffer = 4096;
-        setsockopt(socket, IPPROTO_TCP, TCP_MAXSEG, &segment, sizeof segment);
-        setsockopt(socket, SOL_SOCKET, SO_RCVBUF, &buffer, sizeof buffer);
-        sockaddr_in node{};
-        node.sin_family = AF_INET;
-        node.sin_port = htons(port);
-        node.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        EXPECT_EQ(::connect(socket, reinterpret_cast<const sockaddr *>(&node), sizeof node), 0);
-    }
-    ~SlowClient() { close(socket); }
-    SlowClient(const SlowClient &) = delete;
-    SlowClient &operator=(const SlowClient &) = delete;
-
-    void say(std::string_view text) const
-    {
-        for (ssize_t said; !text.empty(); text.remove_prefix(size_t(said)))
-            if ((said = send(socket, text.data(), text.size(), MSG_NOSIGNAL)) < 0)
-                return; // it had to make room
-    }
-    void leave() const { shutdown(socket, SHUT_RDWR); }
-
-private:
-    const int socket;
-};
-
 TEST_F(LoadTest, NobodyKeepsOthersOut)
 {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__) // which take long for the large requests
+    constexpr std::chrono::seconds patience(90);
+#else
     constexpr std::chrono::seconds patience(20);
-    const std::string name(500000, 'x');
+#endif
+    const std::string name(8000000, 'x'); // comes back in a reply that no socket takes whole
     const struct
     {
         const char *clients;
@@ -135,16 +103,24 @@ TEST_F(LoadTest, NobodyKeepsOthersOut)
                               std::to_string(name.size() + 20) + "\r\n\r\n{\"hello\":{\"name\":\"" + name + "\"}}"},
     };
     for (auto &one : cases) {
-        std::deque<SlowClient> idle;
+        std::vector<Owned<ISocket>> idle;
         std::vector<std::jthread> sayers;
-        for (int i = 0; i < 60; i++) // twice as many as there are workers
-            sayers.emplace_back([&one, &client = idle.emplace_back(port)] { client.say(one.said); });
+        for (int i = 0; i < 60; i++) { // twice as many as there are workers
+            idle.emplace_back(connect());
+            sayers.emplace_back([&one, client = idle.back().get()] {
+                try {
+                    say(*client, one.said);
+                } catch (ISocketException *e) {
+                    e->Release(); // it had to make room
+                }
+            });
+        }
         std::this_thread::sleep_for(std::chrono::milliseconds(300)); // so that they come first
         const auto start = std::chrono::steady_clock::now();
         EXPECT_EQ(HttpClient(port).get("control/alive").status, 200) << one.clients;
         EXPECT_LT(std::chrono::steady_clock::now() - start, patience) << one.clients;
-        for (const SlowClient &client : idle)
-            client.leave();
+        for (auto &client : idle)
+            client->shutdown();
     }
 }
 
