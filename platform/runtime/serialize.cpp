@@ -3,6 +3,8 @@
 #include "platform/core/error.h"
 #include "platform/io/stream.h"
 
+#include <utility>
+
 // ---- Into a buffer ---------------------------------------------------------------------------------------------
 
 void CVundDemoRowSerializer::write(size32_t length, const void *data) { out.append(length, data); }
@@ -84,6 +86,7 @@ void CStreamRowSource::endBlock()
 // Makes `more` bytes behind the row and its flags visible. What was visible before may move.
 void CVundContiguousRowBuffer::fetch(uint64_t more)
 {
+    skipPassed();
     uint64_t wanted = size + more;
     size32_t got = 0;
     const void *bytes = wanted < NotFound ? stream->peek(size32_t(wanted), got) : nullptr;
@@ -108,13 +111,16 @@ byte CVundContiguousRowBuffer::readGroupEnd()
     return row[size + flags++];
 }
 
-void CVundContiguousRowBuffer::finishedRow()
+void CVundContiguousRowBuffer::skipPassed()
 {
-    if (size + flags)
-        stream->skip(size + flags);
-    clear();
+    if (passed)
+        stream->skip(std::exchange(passed, 0));
 }
 
-bool CVundContiguousRowBuffer::eos() { return !size && stream->eos(); }
+bool CVundContiguousRowBuffer::isStreamAtEnd()
+{
+    skipPassed();
+    return stream->eos();
+}
 
-offset_t CVundContiguousRowBuffer::tell() const { return stream->tell(); }
+offset_t CVundContiguousRowBuffer::tell() const { return stream->tell() + passed; }

@@ -91,7 +91,7 @@ public:
     void clear() // needed after the stream was moved
     {
         row = nullptr;
-        size = available = flags = 0;
+        size = available = flags = passed = 0;
     }
 
     void skip(size32_t length)
@@ -104,14 +104,24 @@ public:
     const byte *queryRow() const { return row; } // valid until the next call that reads
     size32_t queryRowSize() const { return size; }
     byte readGroupEnd(); // the flag byte behind a row of a grouped file; read it before queryRow
-    void finishedRow();
-    bool eos();
+    void finishedRow()
+    {
+        const size32_t length = size + flags;
+        row += length;
+        available -= length;
+        passed += length;
+        size = flags = 0;
+    }
+    bool eos() { return !available && isStreamAtEnd(); }
     offset_t tell() const; // of the row's first byte; after finishedRow of the byte behind it
 
 private:
     void fetch(uint64_t more);
+    bool isStreamAtEnd();
+    void skipPassed();
 
     ISerialInputStream *stream;
     const byte *row = nullptr;
     size32_t size = 0, available = 0, flags = 0;
+    size32_t passed = 0; // bytes of finished rows in front of this one, which the stream still has to skip
 };
