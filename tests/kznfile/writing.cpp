@@ -10,6 +10,7 @@
 
 #include <csignal>
 #include <fcntl.h>
+#include <fstream>
 #include <sys/ptrace.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -197,7 +198,8 @@ TEST_F(Writing, KeepsTheRowsWhenTheStoreIsOutOfReach)
 {
     Owned<IQuirnWriteHandler> handler = open("s::f", false);
     fill(*handler, "rows");
-    std::filesystem::rename(storeDirectory(), directory + "/away"); // or the node soon connects again
+    std::filesystem::rename(storeDirectory(), directory + "/away");
+    std::ofstream{storeDirectory()}; // so that the node does not connect again, nor makes a new one
     pilk->disconnect();
     const std::string error = errorOf([&] { handler->finish(true, nullptr); });
     const std::string path = handler->queryFile()->queryFilename();
