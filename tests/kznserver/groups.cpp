@@ -29,6 +29,15 @@ struct ById : ICompare
     int docompare(const void *left, const void *right) const override { return int(idOf(left)) - int(idOf(right)); }
 } byId;
 
+/// What a request may choose is known when its activity starts.
+template <class I> struct ChoosesBest : CVundArgOf<I>
+{
+    using CVundArgOf<I>::CVundArgOf;
+    void onStart(const byte *, MemoryBuffer *) override { best = &byId; }
+    ICompare *queryBestCompare() override { return best; }
+    ICompare *best = &byKey;
+};
+
 // ---- Group and degroup -------------------------------------------------------------------------------------------
 
 struct Group : CVundArgOf<IHVundGroupArg>
@@ -53,17 +62,16 @@ TEST(Group, EndsWhereTheKeyChanges)
 
 // ---- Dedup -------------------------------------------------------------------------------------------------------
 
-struct Dedup : CVundArgOf<IHVundDedupArg>
+struct Dedup : ChoosesBest<IHVundDedupArg>
 {
     Dedup(IOutputMetaData *meta, unsigned flags, unsigned keep, bool hasPrimary)
-        : CVundArgOf(meta), flags(flags), keep(keep), hasPrimary(hasPrimary)
+        : ChoosesBest(meta), flags(flags), keep(keep), hasPrimary(hasPrimary)
     {
     }
     bool matches(const void *left, const void *right) override { return keyOf(left) == keyOf(right); }
     unsigned numToKeep() override { return keep; }
     unsigned getFlags() override { return flags; }
     ICompare *queryPrimaryCompare() override { return hasPrimary ? &byKey : nullptr; }
-    ICompare *queryBestCompare() override { return &byId; }
     const unsigned flags, keep;
     const bool hasPrimary;
 };
@@ -94,15 +102,14 @@ TEST(Dedup, OfAllRowsMatchesThemWhereverTheyAre)
     }
 }
 
-struct HashDedup : CVundArgOf<IHVundHashDedupArg>
+struct HashDedup : ChoosesBest<IHVundHashDedupArg>
 {
-    HashDedup(IOutputMetaData *meta, unsigned flags) : CVundArgOf(meta), flags(flags) {}
+    HashDedup(IOutputMetaData *meta, unsigned flags) : ChoosesBest(meta), flags(flags) {}
     IHash *queryHash() override { return &byKey; }
     IOutputMetaData *queryKeyMeta() override { return idMeta(); }
     size32_t createKey(ARowBuilder &out, const void *row) override { return writeId(out, idOf(row)); }
     ICompare *queryKeyCompare() override { return &byKey; }
     unsigned getFlags() override { return flags; }
-    ICompare *queryBestCompare() override { return &byId; }
     const unsigned flags;
 };
 

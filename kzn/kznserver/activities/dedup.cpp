@@ -90,12 +90,7 @@ private:
 class CQuirnServerDedupKeepRightActivity : public CQuirnServerActivity
 {
 public:
-    CQuirnServerDedupKeepRightActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
-                                       IProbeManager *probeManager)
-        : CQuirnServerActivity(ctx, factory, probeManager),
-          compareBest(helper.keepBest() ? helper.queryBestCompare() : nullptr)
-    {
-    }
+    using CQuirnServerActivity::CQuirnServerActivity;
 
     const void *nextRow() override
     {
@@ -125,14 +120,15 @@ protected:
         first = true;
         kept.clear();
         CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        compareBest = helper.keepBest() ? helper.queryBestCompare() : nullptr;
         if (helper.numToKeep() > 1)
             throwError(errorKeepRight, "DEDUP with RIGHT and NumToKeep>1 not supported");
     }
 
 private:
     IHVundDedupArg &helper = kindHelper<IHVundDedupArg>();
-    ICompare *const compareBest; // null: the last one
-    quirnmem::OwnedRow kept;     // of the neighbours at hand
+    const ICompare *compareBest = nullptr; // null: the last one
+    quirnmem::OwnedRow kept;               // of the neighbours at hand
     bool first = true;
 };
 

@@ -187,6 +187,7 @@ protected:
     {
         hashTableFilled = false;
         HashDedupBase::doStart(parentExtractSize, parentExtract, paused);
+        bestCompare = helper.queryBestCompare();
     }
 
 private:
@@ -196,11 +197,11 @@ private:
         HashDedupTable::Element &element = table.find(hash, row.get());
         if (!element.row)
             table.add(element, hash, row.detach());
-        else if (bestCompare.docompare(element.row, row.get()) > 0)
+        else if (bestCompare->docompare(element.row, row.get()) > 0)
             quirnmem::releaseRow(std::exchange(element.row, row.detach()));
     }
 
-    const ICompare &bestCompare = *helper.queryBestCompare();
+    const ICompare *bestCompare = nullptr;
     bool hashTableFilled = false; // with the present group
 };
 

@@ -66,7 +66,7 @@ public:
     void reset() override
     {
         CQuirnServerActivity::reset();
-        sorter->reset();
+        sorter.clear();
         sorted.clear();
     }
 
@@ -75,6 +75,7 @@ protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        sorter.take(createMergeSortAlgorithm(helper.queryRowCompare()));
         uint64_t wanted = helper.getNumDivisions();
         numDivisions = int64_t(wanted) > 0 ? wanted : 1;
         if (flags & TQFhasrange)
@@ -147,7 +148,7 @@ private:
 
     IHVundQuantileArg &helper = helperOf<IHVundQuantileArg>();
     const unsigned flags;
-    const Owned<ISortAlgorithm> sorter{createMergeSortAlgorithm(helper.queryRowCompare())};
+    Owned<ISortAlgorithm> sorter;
     QuantileRange range;
     quirnmem::RowArray sorted; // the present group
     uint64_t numDivisions = 1;
