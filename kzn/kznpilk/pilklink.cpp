@@ -171,13 +171,14 @@ static bool isStoreThere()
     }
 }
 
-/// A connection that is lost is renewed soon; a store that stays away is asked less and less often.
+/// A connection that is lost is renewed soon. A store that stays away is asked less often, but soon enough that no node
+/// stays behind the others for long once it is back.
 void CQuirnPilkConnectWatcher::waitForNextLook()
 {
-    constexpr unsigned shortestPause = 1000;
+    constexpr unsigned shortestPause = 1000, longestPause = 3000;
     const unsigned interval = pilkCheckInterval;
     const bool isConnected = queryPilkLink().isConnected();
-    pause = isConnected ? 0 : std::clamp(pause * 2, std::min(shortestPause, interval), interval);
+    pause = isConnected ? 0 : std::clamp(pause * 2, std::min(shortestPause, interval), std::min(longestPause, interval));
     const unsigned limit = isConnected ? interval : pause;
     for (ElapsedTimer timer; !aborted && timer.elapsedMs() < limit;) {
         abortSem.wait(std::min(shortestPause, limit));
