@@ -124,9 +124,8 @@ bool FileCopier::copyData(IFile &source, CQuirnLazyFileIO &file, const char *wha
     section.append(source.queryFilename());
     TimeSection timed(doTrace(traceQuirnFiles) ? queryActiveTimer() : nullptr, section.text());
     ElapsedTimer timer;
-    constexpr size32_t bufferSize = 0x100000;
     Progress progress(*this, file);
-    if (!copyFile(&target, &source, bufferSize, &progress, CFflush_rdwr)) {
+    if (!copyFile(&target, &source, largePageSize, &progress, CFflush_rdwr)) {
         if (!progress.isWanted)
             return false;
         throwErrorf(0, "%s of %s was stopped", what, source.queryFilename());

@@ -316,7 +316,7 @@ private:
         Owned<IFileIO> io(file.open(IFOcreate));
         if (!io)
             throwErrorf(MSGAUD_operator, errorFile, "Cannot write %s", file.queryFilename());
-        return Owned<IFileIOStream>(createBufferedIOStream(io.get()));
+        return Owned<IFileIOStream>(createBufferedIOStream(io.get(), largePageSize));
     }
     void begin()
     {

@@ -153,8 +153,11 @@ public:
     // The copy is whole, and is about to get its name.
     virtual CFPmode onWhole(const FileStamp &) { return CFPcontinue; }
 };
+// The system's cache keeps what is written in such pieces, from the start of a file on, in pages of that size. Who reads
+// here and there in a mapped file then waits less often for memory.
+constexpr size32_t largePageSize = 0x200000;
 // The target has its name only when it is whole, with the source's modification time. False: cancelled.
-bool copyFile(IFile *target, IFile *source, size32_t bufferSize = 0x100000, ICopyFileProgress *progress = nullptr,
+bool copyFile(IFile *target, IFile *source, size32_t bufferSize = largePageSize, ICopyFileProgress *progress = nullptr,
               unsigned flags = CFnone);
 // Throws when it cannot, also when the target exists.
 void createHardLink(const char *target, const char *source);

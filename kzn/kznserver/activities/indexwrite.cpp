@@ -106,9 +106,8 @@ void CQuirnServerIndexWriteActivity::writeFile()
     if (IConstWorkUnit *wu = ctx->queryWorkUnit())
         wu->getOption("defaultIndexCompression", compression);
 
-    constexpr size32_t bufferSize = 1 << 20;
     Owned<IFileIO> file = openFile();
-    Owned<IFileIOStream> out(createBufferedIOStream(file.get(), bufferSize));
+    Owned<IFileIOStream> out(createBufferedIOStream(file.get(), largePageSize));
     if (noSeek)
         out.take(createNoSeekIOStream(out.get()));
     constexpr bool checkOrder = true, isTopLevelKey = false;
