@@ -167,7 +167,7 @@ protected:
     /// Names the activity in the message. Takes the exception over and returns it, or the one that is to be thrown.
     [[nodiscard]] IException *makeWrappedException(IException *taken) const;
     /// Calls the query's code so that its failures name the activity.
-    template <class Call> decltype(auto) wrapped(Call call) const
+    template <class Call> decltype(auto) wrapped(Call &&call) const
     {
         try {
             return call();

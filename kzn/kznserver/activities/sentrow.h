@@ -21,7 +21,7 @@ public:
     }
 
     /// `extract` builds the row and answers its size.
-    template <class Extract> void make(Extract extract)
+    template <class Extract> void make(const Extract &extract)
     {
         clear();
         builder.need(meta.getInitialSize(), nullptr);
