@@ -95,13 +95,16 @@ public:
     // Values and ranges: "5,10..20,(30..40)", "'m'..". Values of the request are no part of this text.
     Conditions &where(const char *field, const std::string &ranges)
     {
-        filters.emplace_back(createFieldFilter(record, (std::string(field) + "=" + ranges).c_str()));
+        IFieldFilter *filter = parse(std::string(field) + "=" + ranges);
+        if (!this->ranges.add(record, *filter))
+            filters.emplace_back(linked(filter));
         return *this;
     }
     void clear()
     {
         filters.clear();
         ranges.clear();
+        numParsed = 0;
     }
     void handOver(IIndexReadContext &out)
     {
@@ -117,6 +120,24 @@ public:
     }
 
 private:
+    struct Parsed
+    {
+        std::string text;
+        Owned<IFieldFilter> filter;
+    };
+    /// A join mostly has the same text for its next row.
+    IFieldFilter *parse(std::string &&text)
+    {
+        if (numParsed == parsed.size())
+            parsed.emplace_back();
+        Parsed &next = parsed[numParsed++];
+        if (!next.filter || next.text != text) {
+            next.filter.take(createFieldFilter(record, text.c_str()));
+            next.text = std::move(text);
+        }
+        return next.filter.get();
+    }
+
     template <class N> static bool isInt(N value) { return value <= N(0) || uint64_t(value) <= uint64_t(INT64_MAX); }
     template <class N> static bool isReal(N value) // exactly
     {
@@ -138,6 +159,8 @@ private:
     const RtlRecord &record;
     FieldRanges ranges;                       // conditions of the usual kind
     std::vector<Owned<IFieldFilter>> filters; // others
+    std::vector<Parsed> parsed;               // those of `where`, since the last `clear` or from before
+    size_t numParsed = 0;
 };
 
 // Any kind of read: CReadOf<IHVundIndexCountArg>("people", key, number)

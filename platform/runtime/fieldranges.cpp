@@ -57,16 +57,27 @@ void FieldRanges::forgetOthers()
         noteEnd(ranges[i]);
 }
 
-/// The bytes of the field, the first one lowest. False: it has no such number.
+static bool isWhole(const RtlFieldType &type)
+{
+    return type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger;
+}
+
+/// The bits of a number that the field has as the field stores them, its first byte lowest.
+static inline uint64_t toStored(const RtlFieldType &type, uint64_t bits)
+{
+    if (type.kind != RtlTypeKind::bigInteger)
+        return bits;
+    return __builtin_bswap64((bits ^ (type.isSigned ? rtlSignBit(type.size) : 0)) << (64 - 8 * type.size));
+}
+
+/// False: it has no such number.
 static inline bool getStored(const RtlFieldType &type, int64_t value, uint64_t &bits)
 {
     const unsigned unused = 64 - 8 * type.size;
     const uint64_t distance = uint64_t(value < 0 ? ~value : value); // from 0 or -1
     if (distance > ~uint64_t(0) >> (unused + type.isSigned) || (value < 0 && !type.isSigned))
         return false;
-    bits = uint64_t(value);
-    if (type.kind == RtlTypeKind::bigInteger)
-        bits = __builtin_bswap64((bits ^ (type.isSigned ? rtlSignBit(type.size) : 0)) << unused);
+    bits = toStored(type, uint64_t(value));
     return true;
 }
 
@@ -96,7 +107,7 @@ bool FieldRanges::addIntegers(const RtlRecord &record, const char *name, int64_t
         return false;
     const RtlFieldType &type = record.typeOf(field);
     uint64_t least, most;
-    if ((type.kind != RtlTypeKind::integer && type.kind != RtlTypeKind::bigInteger) || !getStored(type, low, least))
+    if (!isWhole(type) || !getStored(type, low, least))
         return false;
     most = least;
     if (low != high && !getStored(type, high, most))
@@ -132,7 +143,7 @@ bool FieldRanges::addReals(const RtlRecord &record, const char *name, double low
     if (field == NotFound || !(low <= high) || !std::isfinite(low) || !std::isfinite(high))
         return false;
     const RtlFieldType &type = record.typeOf(field);
-    if (type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger)
+    if (isWhole(type))
         return low >= -mostWhole && high <= mostWhole &&
                addIntegers(record, name, int64_t(std::ceil(low)), int64_t(std::floor(high)));
     byte least[MaxDecimalBytes], most[MaxDecimalBytes];
@@ -205,16 +216,53 @@ bool FieldRanges::addPrefix(const RtlRecord &record, const char *name, std::stri
     });
 }
 
+/// The lowest or the highest value that a field can have. False: it is not known.
+static bool storeLimit(const RtlFieldType &type, byte *at, bool isLow)
+{
+    if (type.kind == RtlTypeKind::decimal) {
+        const unsigned digits = 2 * type.size - type.isSigned;
+        const RtlDecimal limit{isLow && !type.isSigned ? 0 : rtlPowerOf10(digits) - 1, type.precision, isLow};
+        return rtlStoreDecimal(at, type.size, type.precision, type.isSigned, limit);
+    }
+    if (!isWhole(type) && (!type.isByteOrdered() || type.kind == RtlTypeKind::boolean))
+        return false;
+    memset(at, isLow ? 0 : 0xFF, type.size);
+    if (type.kind == RtlTypeKind::integer && type.isSigned)
+        at[type.size - 1] ^= 0x80;
+    return true;
+}
+
+/// The last value within an end of a range. False: it is not known, or there is none.
+static bool storeWithin(const RtlFieldType &type, byte *at, const byte *end, bool isIncluded, bool isLow)
+{
+    if (!end)
+        return storeLimit(type, at, isLow);
+    memcpy(at, end, type.size);
+    if (isIncluded)
+        return true;
+    byte limit[sizeof(uint64_t)];
+    if (!isWhole(type) || !storeLimit(type, limit, !isLow) || !memcmp(at, limit, type.size))
+        return false;
+    rtlStoreLittle(at, type.size, toStored(type, rtlLoadWhole(type, end) + (isLow ? 1 : -1)));
+    return true;
+}
+
 bool FieldRanges::add(const RtlRecord &record, const IFieldFilter &filter)
 {
-    const byte *value = filter.querySingleValue();
-    const unsigned field = filter.getField(), at = value ? findPlace(record, field) : NotFound;
-    if (at == NotFound)
+    const unsigned field = filter.getField();
+    const Range *expected = numRanges < numKnown && ranges[numRanges].field == field ? &ranges[numRanges] : nullptr;
+    const unsigned at = expected ? expected->at : findPlace(record, field);
+    if (at == NotFound || filter.getNumRanges() != 1 || filter.isWild())
         return false;
-    const size32_t size = record.typeOf(field).size;
-    memcpy(lowest + at, value, size);
-    memcpy(highest + at, value, size);
-    insertRange({uint16_t(field), uint16_t(at), uint16_t(size), true});
+    const RtlFieldType &type = record.typeOf(field);
+    bool hasLow, hasHigh;
+    const byte *low = filter.queryLow(0, hasLow), *high = filter.queryHigh(0, hasHigh);
+    if (!storeWithin(type, lowest + at, low, hasLow, true) || !storeWithin(type, highest + at, high, hasHigh, false))
+        return false;
+    const int order = type.compare(lowest + at, highest + at);
+    if (order > 0)
+        return false;
+    addRange(expected, {uint16_t(field), uint16_t(at), uint16_t(type.size), !order});
     return true;
 }
 

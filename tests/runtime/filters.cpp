@@ -372,6 +372,51 @@ TEST(FieldRanges, OfRealsAcceptWhatTheirTextsDo)
     EXPECT_GT(numMatches, 5000u);
 }
 
+// So do those of a condition with one range, whose ends may be open or left out.
+TEST(FieldRanges, OfAConditionAcceptWhatItDoes)
+{
+    Owned<IOutputMetaData> meta(
+        createRecordMeta("int1 a; unsigned1 b; int4 c; unsigned8 d; bigint3 e; bigunsigned8 f; "
+                         "decimal4_1 g; udecimal5_2 h; decimal32_0 i; string2 j; data2 k; bool l; real8 m"));
+    const RtlRecord &record = *meta->queryTypeInfo();
+    std::mt19937 random(7);
+    const char *const numbers[] = {"-128", "-1",  "0",   "1",    "1.5",   "127",      "128",
+                                   "255",  "256", "300", "1e10", "-8e99", "-8388608", "18446744073709551615"};
+    const char *const texts[] = {"00", "01", "30", "3031", "ff", "FFFF"}; // of data, too
+    const auto any = [&](const RtlFieldType &type) {
+        return type.isNumber() ? numbers[random() % std::size(numbers)] : texts[random() % std::size(texts)];
+    };
+    std::vector<unsigned> numAdded(record.countFields());
+    FieldRanges ranges;
+    for (unsigned round = 0; round < 20000; round++) {
+        const auto field = unsigned(random() % record.countFields());
+        const RtlFieldType &type = record.typeOf(field);
+        const unsigned form = unsigned(random() % 16);
+        const std::string condition = record.nameOf(field) + std::string(form & 1 ? "=(" : "=") +
+                                      (form & 2 ? any(type) : "") + ".." + (form & 4 ? any(type) : "") +
+                                      (form & 8 ? ")" : "");
+        const Owned<IFieldFilter> wanted(createFieldFilter(record, condition.c_str()));
+        ranges.clear();
+        if (!ranges.add(record, *wanted))
+            continue;
+        ++numAdded[field];
+        const Owned<IFieldFilter> made(ranges.createFilter(record, 0));
+        for (unsigned i = 0; i < 5; i++) {
+            byte value[MaxDecimalBytes + 1];
+            if (type.kind == RtlTypeKind::decimal || random() % 2) {
+                if (!rtlStoreFixed(type, value, any(type)))
+                    continue;
+            } else {
+                for (byte &each : value)
+                    each = byte(random() % 3 - 1);
+            }
+            ASSERT_EQ(made->matches(value), wanted->matches(value)) << type.text << " " << condition;
+        }
+    }
+    for (unsigned field = 0; field + 2 < record.countFields(); field++)
+        EXPECT_GT(numAdded[field], 100u) << record.nameOf(field);
+}
+
 TEST(Filters, OfRangesAcceptWhatOthersDo)
 {
     Owned<IOutputMetaData> meta(createRecordMeta("string2 text"));
