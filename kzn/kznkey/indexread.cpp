@@ -30,6 +30,21 @@ IKeyIndex *ReadIndex::queryOnlyKey() const
     return part && part->count() == 1 ? part->queryKey(0) : nullptr;
 }
 
+bool ReadIndex::areKeysHere() const
+{
+    unsigned numKeys = 0;
+    for (unsigned part = 0; keySet && part < keySet->length(); ++part) {
+        IKeyIndexSet *subFiles = keySet->querySet(part);
+        for (unsigned i = 0; subFiles && i < subFiles->count(); ++i)
+            if (const IKeyIndex *key = subFiles->queryKey(i)) {
+                if (key->isTopLevelKey())
+                    return false;
+                ++numKeys;
+            }
+    }
+    return numKeys;
+}
+
 void ReadIndex::checkMerging() const
 {
     if (translators && translators->isTranslatingKeyed())
@@ -80,4 +95,3 @@ void CIndexTransformCallback::dropBlobs()
     if (keyManager)
         keyManager->dropBlobs();
 }
-

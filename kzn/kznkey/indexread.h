@@ -43,6 +43,7 @@ struct ReadIndex
         IKeyIndex *key = queryOnlyKey();
         return key && !key->isTopLevelKey();
     }
+    bool areKeysHere() const; // of all sub files, with all rows
     const IDynamicTransform *queryTranslator(unsigned subFile) const
     {
         return translators ? translators->queryTranslator(subFile) : nullptr;

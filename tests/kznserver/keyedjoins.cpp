@@ -418,7 +418,6 @@ TEST_F(KeyedJoins, OfLongInputsKeepOrderAndGroups)
         row.id = 10 + random.below(50);
     Rows found = right;
     std::erase_if(found, [&](Row row) { return keyOf(row.id) == 5; }); // helper says so
-    createFiles(right, 1);
     areLeftCopied = true;
     for (const JoinCase &join : {JoinCase{VAKkeyedjoin, JFleftouter}, JoinCase{VAKkeyeddenormalize},
                                  JoinCase{VAKkeyedjoin, JFmatchAbortLimitSkips, 0, 0, 3}})
@@ -427,6 +426,7 @@ TEST_F(KeyedJoins, OfLongInputsKeepOrderAndGroups)
             numLookingUp = 0;
             wanted.join = join;
             wanted.isGrouped = numGroups > 1;
+            createFiles(right, 1, wanted.isGrouped);
             Groups left(numGroups);
             for (unsigned i = 0; i < 9000; ++i)
                 left[i * numGroups / 9000].push_back({random.below(90)});

@@ -12,7 +12,7 @@
 #include "platform/runtime/xmlwriter.h"
 
 // Keyed joins and denormalizes: the right side is an index. Here is what becomes of left rows that were looked up; the
-// lookups are in localkeyedjoin.cpp, for an index of one part that this process has open, and in remotekeyedjoin.cpp.
+// lookups are in localkeyedjoin.cpp, for an index whose files this process has open, and in remotekeyedjoin.cpp.
 
 static const byte *fieldsOf(const void *match) { return static_cast<const byte *>(match) + sizeof(KeyedJoinHeader); }
 
@@ -45,7 +45,7 @@ CQuirnServerKeyedJoinActivityFactory::CQuirnServerKeyedJoinActivityFactory(const
         if (datafile)
             map.take(datafile->getFileMap());
     }
-    const bool isAllHere = isLocal || (index.isOneKeyHere() && !queryFactory.queryOptions().disableLocalOptimizations);
+    const bool isAllHere = isLocal || (index.areKeysHere() && !queryFactory.queryOptions().disableLocalOptimizations);
     isSimple = isHalfKeyed && isAllHere && simpleLocalKeyedJoins;
 }
 

@@ -21,6 +21,7 @@ void KeyedLookup::start(const ReadIndex &searched, const IIndexReadActivityInfo 
 {
     index = searched;
     onlyKey = index.queryOnlyKey();
+    noteKeys();
     rootIndex = filtering;
     accepted = rejected = 0;
     limits = KeyedJoinLimits(helper);
@@ -29,10 +30,11 @@ void KeyedLookup::start(const ReadIndex &searched, const IIndexReadActivityInfo 
 void KeyedLookup::reset()
 {
     next.reset();
-    now->keys->clearFilter();
-    now->keys->useKey(nullptr);
-    now->openKey = nullptr;
+    now->leaveKey();
+    for (const std::unique_ptr<Search> &search : ofKeys)
+        search->leaveKey();
     onlyKey = nullptr;
+    several.clear();
     index.clear();
     matches.clear();
 }
@@ -58,14 +60,36 @@ void KeyedLookup::find(const void *left, uint64_t token, const void *following)
         return;
     if (following)
         prepare(following);
-    if (onlyKey)
-        return findInKey(*onlyKey, 0, 0, token);
-    for (unsigned partNo = 0; partNo < index.keySet->length(); ++partNo) {
+    if (!onlyKey)
+        return findInKeys(token);
+    if (!std::exchange(now->madeFor, nullptr))
+        aim(*now, *onlyKey, 0);
+    read(*now, *onlyKey, 0, 0, token);
+}
+
+/// Of an index that has several.
+void KeyedLookup::noteKeys()
+{
+    several.clear();
+    for (unsigned partNo = 0; !onlyKey && index.keySet && partNo < index.keySet->length(); ++partNo) {
         IKeyIndexSet *subFiles = index.keySet->querySet(partNo);
         for (unsigned i = 0; subFiles && i < subFiles->count(); ++i)
             if (IKeyIndex *key = subFiles->queryKey(i))
-                findInKey(*key, partNo, i, token);
+                several.push_back({key, partNo, i});
     }
+    while (ofKeys.size() < several.size())
+        ofKeys.push_back(std::make_unique<Search>(*this));
+}
+
+/// Reads of memory for one overlap with the search in the next ones.
+void KeyedLookup::findInKeys(uint64_t token)
+{
+    for (size_t i = 0; i < several.size(); ++i) {
+        ofKeys[i]->wanted = now->wanted;
+        aim(*ofKeys[i], *several[i].key, several[i].subFile);
+    }
+    for (size_t i = 0; i < several.size(); ++i)
+        read(*ofKeys[i], *several[i].key, several[i].partNo, several[i].subFile, token);
 }
 
 /// False: the row has no matches.
@@ -130,21 +154,22 @@ void KeyedLookup::startIn(Search &search, IKeyIndex &key, unsigned subFile)
     keys.rewind(false);
 }
 
-inline void KeyedLookup::findInKey(IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token)
+inline void KeyedLookup::aim(Search &search, IKeyIndex &key, unsigned subFile)
 {
-    if (!std::exchange(now->madeFor, nullptr)) {
-        startIn(*now, key, subFile);
-        now->keys->aim();
-    }
-    if (key.isTopLevelKey())
-        addParts(key, subFile);
-    else
-        readKey(partNo, token);
+    startIn(search, key, subFile);
+    search.keys->aim();
 }
 
-void KeyedLookup::addParts(const IKeyIndex &key, unsigned subFile)
+inline void KeyedLookup::read(Search &search, const IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token)
 {
-    IKeyManager &keys = *now->keys;
+    if (key.isTopLevelKey())
+        addParts(*search.keys, key, subFile);
+    else
+        readKey(search, partNo, token);
+}
+
+void KeyedLookup::addParts(IKeyManager &keys, const IKeyIndex &key, unsigned subFile)
+{
     if (!key.isFullySorted())
         return parts.push_back({keys.selectedPartition(), subFile});
     while (keys.nextMatch())
@@ -152,23 +177,24 @@ void KeyedLookup::addParts(const IKeyIndex &key, unsigned subFile)
             parts.push_back({partNo, subFile});
 }
 
-inline void KeyedLookup::readKey(unsigned partNo, uint64_t token)
+inline void KeyedLookup::readKey(Search &search, unsigned partNo, uint64_t token)
 {
-    IKeyManager &keys = *now->keys;
+    IKeyManager &keys = *search.keys;
     isReadHere = true;
     const unsigned most = limits.mostRows(found);
     const bool isFound = most && keys.nextMatch();
     aimNext(); // while the memory of the first row comes
     if (isFound)
-        readRows(keys, most, partNo, token);
+        readRows(search, most, partNo, token);
     if (!limits.wantsRow(found) && limits.wantsKey(found)) // they are only counted
         found.candidates += unsigned(keys.skipMatches(limits.candidates + uint64_t(1) - found.candidates));
 }
 
 /// From their match on.
-inline void KeyedLookup::readRows(IKeyManager &keys, unsigned most, unsigned partNo, uint64_t token)
+inline void KeyedLookup::readRows(Search &search, unsigned most, unsigned partNo, uint64_t token)
 {
-    const void *wanted = now->wanted;
+    IKeyManager &keys = *search.keys;
+    const void *wanted = search.wanted;
     TransformCallbackAssociation association(callback, &keys, &activity);
     do {
         const KeyRows rows = keys.readRows(most);

@@ -52,6 +52,12 @@ private:
     struct Search
     {
         explicit Search(const KeyedLookup &lookup);
+        void leaveKey()
+        {
+            keys->clearFilter();
+            keys->useKey(nullptr);
+            openKey = nullptr;
+        }
         SentRow input;
         const void *wanted = nullptr; // that, or the left row where it would only be a copy
         const Owned<IKeyManager> keys;
@@ -64,10 +70,13 @@ private:
     void startIn(Search &search, IKeyIndex &key, unsigned subFile);
     void prepare(const void *left);
     void aimNext();
-    void findInKey(IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token);
-    void addParts(const IKeyIndex &key, unsigned subFile);
-    void readKey(unsigned partNo, uint64_t token);
-    void readRows(IKeyManager &keys, unsigned most, unsigned partNo, uint64_t token);
+    void noteKeys();
+    void findInKeys(uint64_t token);
+    void aim(Search &search, IKeyIndex &key, unsigned subFile);
+    void read(Search &search, const IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token);
+    void addParts(IKeyManager &keys, const IKeyIndex &key, unsigned subFile);
+    void readKey(Search &search, unsigned partNo, uint64_t token);
+    void readRows(Search &search, unsigned most, unsigned partNo, uint64_t token);
     void keepMatch(const KeyedJoinHeader &header, const byte *row, size32_t size);
     const void *makeMatch(const KeyedJoinHeader &header, const byte *row);
 
@@ -81,6 +90,13 @@ private:
     MatchRows *kept = nullptr;
     std::unique_ptr<Search> now, next; // the second once a following row was given
     bool isNextPrepared = false;       // and not aimed yet
+    struct OneOfSeveral
+    {
+        IKeyIndex *key;
+        unsigned partNo, subFile;
+    };
+    std::vector<OneOfSeveral> several;
+    std::vector<std::unique_ptr<Search>> ofKeys; // each stays in its file
     CIndexTransformCallback callback;
     ReadIndex index;
     IKeyIndex *onlyKey = nullptr; // of that; null: several, or none
