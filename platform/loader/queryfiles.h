@@ -340,15 +340,28 @@ public:
         : CTakesValues(output), left_(left), key_(key), record_(record), index_(index), file_(file),
           sources_(output, left, record), conditions_(*key_->queryTypeInfo())
     {
+        if (left_->queryTypeInfo()->hasDatasets())
+            withoutRows_ = createFormatWithoutRows(*left_->queryTypeInfo());
     }
-    virtual void choose(Conditions &, const void *leftRow) = 0; // on the fields of the index
+    // On the fields of the index. Datasets of the left row are empty here.
+    virtual void choose(Conditions &, const void *leftRow) = 0;
 
     char *getIndexFileName() override { return rtlCopyText(index_); }
     IOutputMetaData *queryIndexRecordSize() override { return key_; }
-    IOutputMetaData *queryIndexReadInputMeta() override { return left_; }
+    IOutputMetaData *queryIndexReadInputMeta() override { return withoutRows_ ? withoutRows_.get() : left_; }
     size32_t extractIndexReadInput(ARowBuilder &out, const void *row) override
     {
-        return rtlConvertRow(out, left_, left_, row);
+        if (!withoutRows_)
+            return rtlConvertRow(out, left_, left_, row);
+        const RtlRecord &left = *left_->queryTypeInfo();
+        const RtlDynRow from(left, row);
+        RtlRowWriter writer(out, *withoutRows_->queryTypeInfo());
+        for (unsigned i = 0; i < left.countFields(); ++i)
+            if (left.typeOf(i).kind == RtlTypeKind::dataset)
+                writer.skip();
+            else
+                writer.putField(left.typeOf(i), from.queryField(i));
+        return writer.finish();
     }
     void createSegmentMonitors(IIndexReadContext *out, const void *leftRow) override
     {
@@ -360,7 +373,7 @@ public:
     bool diskAccessRequired() override { return file_ != nullptr; }
     char *getFileName() override { return rtlCopyText(file_); }
     IOutputMetaData *queryDiskRecordSize() override { return record_; }
-    IOutputMetaData *queryFetchInputMeta() override { return left_; }
+    IOutputMetaData *queryFetchInputMeta() override { return queryIndexReadInputMeta(); }
     size32_t extractFetchInput(ARowBuilder &out, const void *row) override { return extractIndexReadInput(out, row); }
 
     unsigned getCopies() override
@@ -386,7 +399,7 @@ public:
     template <class T> void noteClass(const T *)
     {
         copies_ = hasTransformOf<KeyedJoin, T>;
-        copiesInput_ = copiesInputOf<KeyedJoin, T>;
+        copiesInput_ = copiesInputOf<KeyedJoin, T> && !withoutRows_;
         copiesFields_ = copiesFieldsOf<KeyedJoin, T>;
         hasDefaults_ = !std::is_same_v<decltype(&T::createDefaultRight), decltype(&KeyedJoin::createDefaultRight)>;
     }
@@ -396,6 +409,18 @@ protected:
     const char *const index_, *const file_;
 
 private:
+    /// Its fields lie where those of the record do. Rows with datasets cannot be sent to agents.
+    static Owned<IOutputMetaData> createFormatWithoutRows(const RtlRecord &record)
+    {
+        std::string layout;
+        for (const RtlField &field : record.queryFields()) {
+            const bool hasRows = field.type.kind == RtlTypeKind::dataset;
+            layout += (hasRows ? "data" + std::to_string(field.type.size) : field.type.text) + " " + field.name + ";";
+        }
+        return Owned<IOutputMetaData>(createRecordMeta(layout.c_str()));
+    }
+
+    Owned<IOutputMetaData> withoutRows_; // of left rows that have datasets, for `choose`
     RtlFieldSources sources_;
     Conditions conditions_; // of one row after another
     bool copies_ = false, copiesInput_ = false, copiesFields_ = false;

@@ -676,6 +676,38 @@ TEST_F(ShortForms, GiveRowsWhatTheirChildQueryFinds)
     }
 }
 
+TEST_F(ShortForms, LookUpRowsThatHaveChildren)
+{
+    constexpr char parents[] = "dataset{unsigned4 id} kids; string name; unsigned4 wanted";
+    static const RowFormat parent(parents), found("string name; dataset{unsigned4 id} kids; unsigned4 id");
+    struct Lookup : KeyedJoin
+    {
+        explicit Lookup(IOutputMetaData *key) : KeyedJoin(parent, "index", key, found) {}
+        void choose(Conditions &conditions, const void *row) override
+        {
+            const RtlDynRow from = parent.read(row);
+            unsigned count;
+            from.queryRows(0, count);
+            conditions.equals("key", from.getInt(2) + count);
+        }
+    };
+    rows = {{1.0L, "a", 10}, {2.0L, "b", 20}, {2.0L, "c", 21}};
+    writeIndex("bigunsigned4 key; payload: unsigned4 id", [](const Row &row, RtlRowWriter &out) {
+        row.key.put(out);
+        out.put(row.id);
+    });
+    for (const bool isSimple : {true, false}) {
+        simpleLocalKeyedJoins = isSimple;
+        TestGraph graph(R"(<Activity id='1' kind='inlinetable'/><Activity id='2' kind='keyedjoin' in='1'/>
+            <Activity id='3' kind='workunitwrite' in='2'/>)");
+        graph.rows(1, parents, "{5; 6},Ada,2; {},Tim,1; {7},Eve,3")
+            .helper(2, [&] { return rtlShowClass(new Lookup(*key)); })
+            .files(package);
+        EXPECT_EQ(graph.run(), "Ada,{5; 6},20; Ada,{5; 6},21; Tim,{},10");
+    }
+    simpleLocalKeyedJoins = true;
+}
+
 TEST(ShortFormChecks, RefuseChildrenOfAnotherFormat)
 {
     static const RowFormat row("unsigned4 id"), whole("unsigned4 id; dataset{unsigned4 n; string2 name} kids"),
