@@ -166,14 +166,23 @@ private:
         if (wanted.mode == RecordTranslationMode::PayloadRemoveOnly && rows->addsMissingFields())
             throwErrorf(0,
                         "Translatable file layout mismatch reading file %s but translation disabled when expected "
-                        "fields are missing from source.",
-                        fileName);
+                        "fields are missing from source. It lacks: %s",
+                        fileName, listMissing(from, to).c_str());
         if (!rows->isNeeded())
             return {Linked(stored), {}, {}};
         if (wanted.fileMode == FileFormatMode::index && rows->changesKeyedFields())
             throwErrorf(errorVersion, "Record layout mismatch detected in keyed fields for file %s", fileName);
         Owned<const IKeyTranslator> conditions(createKeyTranslator(from, to));
         return {Linked(stored), Linked(rows.get()), Linked(conditions.get())};
+    }
+
+    static std::string listMissing(const RtlRecord &stored, const RtlRecord &wanted)
+    {
+        std::string names;
+        for (const RtlField &field : wanted.queryFields())
+            if (field.virtualKind == RtlVirtual::none && stored.findField(field.name) == NotFound)
+                names += (names.empty() ? "" : ", ") + field.name;
+        return names;
     }
 
     const WantedRows &wanted;

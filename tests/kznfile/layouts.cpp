@@ -132,7 +132,7 @@ TEST(TranslatorSet, MakesWhatEachSubFileNeeds)
         {PayloadRemoveOnly,
          {{smallLayout, 6}},
          "0: Translatable file layout mismatch reading file a::file but translation disabled when expected fields are "
-         "missing from source."},
+         "missing from source. It lacks: name"},
         {AlwaysOXT, {{smallLayout, 6}, {nullptr, 7}}, "- -"},
         {Payload,
          {{keyedChange, 5, FileFormatMode::index}},
