@@ -96,6 +96,8 @@ void PayloadFilter::noteForm(Condition &c, const RtlFieldType &type)
         break;
     case RtlTypeKind::decimal:
         c.form = type.isSigned ? Form::decimal : Form::big;
+        if (type.isSigned && type.size <= sizeof(uint64_t))
+            c.unused = byte(c.unused + 4); // its sign
         break;
     case RtlTypeKind::text:
     case RtlTypeKind::data:
@@ -130,8 +132,7 @@ void PayloadFilter::noteValues(Condition &c)
     c.least = 0;
     c.span = ~uint64_t(0);
     c.sureFrom = c.numSure = 0;
-    const auto isOutside = [&](const byte *end) { return c.form == Form::decimal && end && isBelowZero(end, c.size); };
-    if (!numRanges || c.form == Form::other || isOutside(low) || isOutside(high))
+    if (!numRanges || c.form == Form::other)
         return;
     c.least = low ? numberOfEnd(c, low) : 0;
     c.span = (high ? numberOfEnd(c, high) : ~uint64_t(0)) - c.least;
@@ -151,7 +152,9 @@ uint64_t PayloadFilter::numberOfEnd(const Condition &c, const byte *value)
         value += sizeof(length);
     }
     byte first[sizeof(uint64_t)] = {};
-    std::copy_n(value, std::min<size_t>(length, sizeof(first)), first);
+    if (length >= sizeof(first))
+        return numberOf(c, value, length);
+    std::copy_n(value, length, first);
     return numberOf(c, first, length);
 }
 

@@ -50,7 +50,7 @@ private:
     {
         little,
         big,      // as texts and data of a fixed size
-        decimal,  // the same, but for those below zero
+        decimal,  // the same of its digits, with the sign before them
         variable, // behind its length
         other     // has none
     };
@@ -95,21 +95,28 @@ private:
     {
         return ends[c.anchor + 1] - ends[c.anchor] - c.delta - size32_t(sizeof(uint32_t));
     }
+    static bool isNegative(const byte *decimal, size32_t size) { return (decimal[size - 1] & 0xF) == 0xD; }
+    static uint64_t withSign(uint64_t digits, bool isNegative)
+    {
+        const uint64_t number = digits >> 1 | uint64_t(1) << 63;
+        return isNegative && digits ? ~number : number;
+    }
     static uint64_t numberOf(const Condition &c, const byte *bytes, size32_t length)
     {
         const uint64_t first = load<uint64_t>(bytes);
         if (c.form == Form::little)
             return (first << c.unused) ^ c.sign;
-        if (c.form != Form::variable || length >= sizeof(first))
-            return __builtin_bswap64(first) >> c.unused << c.unused;
+        if (c.form != Form::variable || length >= sizeof(first)) {
+            const uint64_t number = __builtin_bswap64(first) >> c.unused << c.unused;
+            return c.form == Form::decimal ? withSign(number, isNegative(bytes, length)) : number;
+        }
         const uint64_t absent = ~uint64_t(0) >> 8 * length;
         return (__builtin_bswap64(first) & ~absent) | (c.padding & absent);
     }
-    static bool isBelowZero(const byte *decimal, size32_t size) { return (decimal[size - 1] & 0xF) != 0xC; }
     bool holdsInPlace(const Condition &c, const byte *payload)
     {
         const byte *value = payload + ends[c.anchor] + c.delta;
-        if (c.form == Form::other || (c.form == Form::decimal && isBelowZero(value, c.size)))
+        if (c.form == Form::other)
             return holdsWhole(c, value);
         const uint64_t number =
             c.form == Form::variable ? numberOf(c, value + sizeof(uint32_t), lengthOf(c)) : numberOf(c, value, c.size);

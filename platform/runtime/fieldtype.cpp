@@ -496,6 +496,11 @@ int compareDecimals(const RtlDecimal &left, const RtlDecimal &right)
     return left.negative ? -magnitude : magnitude;
 }
 
+int comparePacked(const byte *left, unsigned leftSize, const byte *right, unsigned rightSize)
+{
+    return order(rtlLoadPacked(left, leftSize), rtlLoadPacked(right, rightSize));
+}
+
 bool isPlus(byte lastOfDecimal) { return (lastOfDecimal & 0xF) == 0xC; }
 
 int comparePadded(std::string_view left, std::string_view right, unsigned char padding)
@@ -561,6 +566,8 @@ int RtlFieldType::compare(const byte *left, const byte *right) const
     case RtlTypeKind::real:
         return compareReals(rtlLoadReal(*this, left), rtlLoadReal(*this, right));
     case RtlTypeKind::decimal:
+        if (rtlIsShortDecimal(*this))
+            return comparePacked(left, size, right, size);
         if (!isSigned || (isPlus(left[size - 1]) && isPlus(right[size - 1])))
             return memcmp(left, right, size);
         return compareDecimals(rtlLoadDecimal(left, size, precision, isSigned),
@@ -583,6 +590,8 @@ int RtlFieldType::compare(const RtlFieldType &leftType, const byte *left, const 
     if (leftType.kind <= RtlTypeKind::bigInteger && rightType.kind <= RtlTypeKind::bigInteger)
         return compareIntegers(rtlLoadInteger(leftType, left), rtlLoadInteger(rightType, right));
     if (leftType.isNumber() && rightType.isNumber()) {
+        if (rtlIsShortDecimal(leftType) && rtlIsShortDecimal(rightType) && leftType.precision == rightType.precision)
+            return comparePacked(left, leftType.size, right, rightType.size);
         if (leftType.kind == RtlTypeKind::decimal && rightType.kind == RtlTypeKind::decimal)
             return compareDecimals(rtlLoadDecimal(left, leftType.size, leftType.precision, leftType.isSigned),
                                    rtlLoadDecimal(right, rightType.size, rightType.precision, rightType.isSigned));

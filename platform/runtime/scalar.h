@@ -106,6 +106,19 @@ inline bool rtlStoreWhole(const RtlFieldType &type, byte *at, uint64_t value)
     return true;
 }
 double rtlLoadReal(const RtlFieldType &type, const byte *at); // of a real field
+
+// Signed decimals of up to 8 bytes are compared and added as they are packed.
+inline bool rtlIsShortDecimal(const RtlFieldType &type)
+{
+    return type.kind == RtlTypeKind::decimal && type.isSigned && type.size <= sizeof(uint64_t);
+}
+// Their digits, four bits each: such numbers have the order of the decimals.
+inline int64_t rtlLoadPacked(const byte *at, unsigned size)
+{
+    const uint64_t packed = rtlLoadBig(at, size);
+    const auto digits = int64_t(packed >> 4);
+    return (packed & 15) == 0xD ? -digits : digits;
+}
 RtlDecimal rtlLoadDecimal(const byte *at, unsigned len, unsigned precision, bool isSigned);
 
 // Into a field of any number type. False: it does not fit, and the field is zero.

@@ -35,11 +35,40 @@ bool addWhole(const RtlFieldType &type, byte *total, const RtlFieldType &moreTyp
     return magnitude <= UINT64_MAX && rtlStoreNumber(type, total, RtlInteger{sum < 0, uint64_t(magnitude)});
 }
 
+/// The sum of the digits of two short decimals, added side by side.
+int64_t addPacked(int64_t left, int64_t right)
+{
+    constexpr uint64_t sixes = 0x0666666666666666, lowestBits = 0x1111111111111110; // of all digits but the first
+    const auto six = [](uint64_t digits) { return digits >> 2 | digits >> 3; };     // for the digit before each of them
+    const uint64_t l = uint64_t(std::abs(left)), r = uint64_t(std::abs(right));
+    if ((left < 0) == (right < 0)) {
+        const uint64_t sum = l + sixes + r;
+        const auto digits = int64_t(sum - six(~(sum ^ (l + sixes) ^ r) & lowestBits)); // where nothing was carried
+        return left < 0 ? -digits : digits;
+    }
+    const uint64_t rest = std::max(l, r) - std::min(l, r);
+    const auto digits = int64_t(rest - six((rest ^ l ^ r) & lowestBits)); // where something was borrowed
+    return (l < r ? right : left) < 0 ? -digits : digits;
+}
+
+bool addShortDecimal(const RtlFieldType &type, byte *total, const RtlFieldType &moreType, const byte *more)
+{
+    const int64_t sum = addPacked(rtlLoadPacked(total, type.size), rtlLoadPacked(more, moreType.size));
+    const auto digits = uint64_t(std::abs(sum));
+    if (digits >> 4 * type.digits)
+        return false;
+    const uint64_t packed = digits << 4 | (sum < 0 ? 0xD : 0xC);
+    rtlStoreLittle(total, type.size, __builtin_bswap64(packed << (64 - 8 * type.size)));
+    return true;
+}
+
 /// False: the total has no room for it.
 bool addNumber(const RtlFieldType &type, byte *total, const RtlFieldType &moreType, const byte *more)
 {
     if (isWhole(type) && isWhole(moreType))
         return addWhole(type, total, moreType, more);
+    if (rtlIsShortDecimal(type) && rtlIsShortDecimal(moreType) && type.precision == moreType.precision)
+        return addShortDecimal(type, total, moreType, more);
     if (type.kind == RtlTypeKind::real || moreType.kind == RtlTypeKind::real) {
         constexpr double largestExact = 9007199254740992.0; // 2 to the 53rd: up to it a real8 has each whole number
         const double sum = type.getReal(total) + moreType.getReal(more);

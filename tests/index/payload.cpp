@@ -133,7 +133,7 @@ protected:
             lastRange = std::string(name) + "='" + low + "'..'" + high + "'";
             return ranges.addTexts(record, name, low, high);
         }
-        const int low = int(below(10)), high = low + int(below(4));
+        const int low = int(below(10)) - (record.typeOf(field).isSigned ? 4 : 0), high = low + int(below(4));
         lastRange = std::string(name) + "=" + std::to_string(low) + ".." + std::to_string(high);
         return ranges.addIntegers(record, name, low, high);
     }

@@ -1,6 +1,8 @@
 #include "platform/runtime/totals.h"
 #include "support.h"
+#include <cmath>
 #include <gtest/gtest.h>
+#include <random>
 
 using quirnmem::OwnedRow;
 
@@ -60,6 +62,48 @@ TEST_F(RowTest, TotalsAreExactOrFail)
     for (auto &one : cases) {
         check(one, "string");
         check(one, "string3");
+    }
+}
+
+TEST_F(RowTest, TotalsOfDecimalsAreThoseOfTheirDigits)
+{
+    std::mt19937_64 random(1);
+    const auto below = [&](uint64_t limit) { return random() % limit; };
+    for (unsigned round = 0; round < 2000; ++round) {
+        const unsigned digits = 1 + below(17), more = below(18 - digits), precision = below(digits + 1);
+        const auto type = [&](unsigned size) {
+            return "decimal" + std::to_string(size) + '_' + std::to_string(precision);
+        };
+        const std::string one = type(digits), all = type(digits + more);
+        Owned<IOutputMetaData> rows(createRecordMeta((one + " n; int8 digits").c_str()));
+        Owned<IOutputMetaData> totals(createRecordMeta(
+            (all + " n; " + all + " most; " + one + " least; int8 digits; int8 mostDigits; int8 leastDigits").c_str()));
+        const RtlTotals made(*rows->queryTypeInfo(), "", *totals->queryTypeInfo(),
+                             "most = highest n, least = lowest n, mostDigits = highest digits, "
+                             "leastDigits = lowest digits");
+        const auto limit = int64_t(std::pow(10, digits)), limitOfSum = int64_t(std::pow(10, digits + more));
+        RtlDynamicRowBuilder total(&allocatorOf(totals.get()));
+        int64_t sum = 0;
+        for (unsigned i = 0; i < 12; ++i) {
+            const int64_t value = int64_t(below(below(3) ? limit : std::min<int64_t>(limit, 3))) * (below(2) ? 1 : -1);
+            const OwnedRow row = make(rows.get(), [&](RtlRowWriter &out) {
+                return out.put(RtlDecimal::of(value, precision)).put(value).finish();
+            });
+            sum += value;
+            const std::string error =
+                errorOf([&] { i ? made.add(total, row.get()) : made.addFirst(total, row.get()); });
+            ASSERT_EQ(!error.empty(), std::abs(sum) >= limitOfSum) << error;
+            if (!error.empty())
+                break;
+            const RtlDynRow result(*totals->queryTypeInfo(), total.row());
+            for (unsigned field = 0; field < 3; ++field) {
+                StringBuffer decimal, wanted;
+                result.getDecimal(field).appendText(decimal);
+                RtlDecimal::of(result.getInt(field + 3), precision).appendText(wanted);
+                ASSERT_STREQ(decimal.text(), wanted.text())
+                    << one << ' ' << all << ' ' << result.queryRecord().nameOf(field);
+            }
+        }
     }
 }
 
