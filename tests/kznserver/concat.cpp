@@ -1,4 +1,5 @@
 #include "platform/runtime/activities/framework.h"
+#include "platform/runtime/activities/project.h"
 #include "tests/kznserver/loopgraphs.h"
 
 #include <algorithm>
@@ -27,6 +28,28 @@ TEST(Concat, GivesItsInputsInOrder)
     EXPECT_EQ(concat(true, {{idLayout, "1; 2"}, {idLayout, ""}, {idLayout, "3"}}), "1; 2; 3");
     EXPECT_EQ(concat(true, {{idLayout, "1; 2 | 3"}, {idLayout, "4 | 5"}}), "1; 2 | 3 | 4 | 5");
     EXPECT_EQ(concat(true, {}), "");
+}
+
+struct TwoBehind : CVundArgOf<IHVundFirstNArg>
+{
+    explicit TwoBehind(unsigned skip) : CVundArgOf(idMeta()), skip(skip) {}
+    uint64_t getLimit() override { return 2; }
+    uint64_t getSkip() override { return skip; }
+    const unsigned skip;
+};
+
+TEST(Concat, PassesOverRowsOfSeveralInputs)
+{
+    for (unsigned skip = 0; skip < 8; ++skip) {
+        TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>"
+                        "<Activity id='3' kind='inlinetable'/><Activity id='4' kind='inlinetable'/>"
+                        "<Activity id='5' kind='funnel' in='1,2,3,4'/><Activity id='6' kind='firstn' in='5'/>"
+                        "<Activity id='7' kind='workunitwrite' in='6'/>");
+        graph.rows(1, idLayout, "1; 2").rows(2, idLayout, "").rows(3, idLayout, "3; 4; 5").rows(4, idLayout, "6");
+        graph.helper(5, [] { return new Funnel(idMeta(), true); });
+        graph.helper(6, [=] { return new TwoBehind(skip); });
+        EXPECT_EQ(graph.run(), listIds(skip + 1, std::min(skip + 2, 6u))) << skip;
+    }
 }
 
 /// The parts between the separators, sorted. The outcome of two runs may differ in their order alone.

@@ -34,6 +34,20 @@ public:
         }
         return nullptr;
     }
+    uint64_t skipRows(uint64_t count) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        uint64_t passed = 0;
+        while (passed < count && streamIdx < numInputs()) {
+            if (const uint64_t ofInput = inputs[streamIdx].stream->skipRows(count - passed)) {
+                countRows(ofInput);
+                passed += ofInput;
+            }
+            if (passed < count && passesNull())
+                break;
+        }
+        return passed;
+    }
 
 protected:
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override
@@ -60,7 +74,7 @@ protected:
     }
 
 private:
-    void countRows(unsigned count)
+    void countRows(uint64_t count)
     {
         anyThisGroup = true;
         eogSeen = false;
