@@ -81,15 +81,24 @@ void KeyedLookup::noteKeys()
         ofKeys.push_back(std::make_unique<Search>(*this));
 }
 
-/// Reads of memory for one overlap with the search in the next ones.
+/// Reads of memory for one key overlap with the search in the next ones, unless the first may have all that is wanted.
 void KeyedLookup::findInKeys(uint64_t token)
 {
-    for (size_t i = 0; i < several.size(); ++i) {
+    const bool mayEndEarly = limits.matches;
+    const auto aimAt = [this](size_t i) {
         ofKeys[i]->wanted = now->wanted;
         aim(*ofKeys[i], *several[i].key, several[i].subFile);
+    };
+    for (size_t i = 0; !mayEndEarly && i < several.size(); ++i)
+        aimAt(i);
+    for (size_t i = 0; i < several.size(); ++i) {
+        const auto &[key, partNo, subFile] = several[i];
+        if (mayEndEarly && !limits.wantsKey(found) && !key->isTopLevelKey())
+            continue;
+        if (mayEndEarly)
+            aimAt(i);
+        read(*ofKeys[i], *key, partNo, subFile, token);
     }
-    for (size_t i = 0; i < several.size(); ++i)
-        read(*ofKeys[i], *several[i].key, several[i].partNo, several[i].subFile, token);
 }
 
 /// False: the row has no matches.
