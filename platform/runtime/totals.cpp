@@ -35,6 +35,8 @@ bool addWhole(const RtlFieldType &type, byte *total, const RtlFieldType &moreTyp
     return magnitude <= UINT64_MAX && rtlStoreNumber(type, total, RtlInteger{sum < 0, uint64_t(magnitude)});
 }
 
+bool isPlus(const RtlFieldType &type, const byte *decimal) { return (decimal[type.size - 1] & 15) == 0xC; }
+
 /// The sum of the digits of two short decimals, added side by side.
 int64_t addPacked(int64_t left, int64_t right)
 {
@@ -62,6 +64,25 @@ bool addShortDecimal(const RtlFieldType &type, byte *total, const RtlFieldType &
     return true;
 }
 
+/// The same into a longer total. Neither is below 0, so that the digits before the last ones hardly ever change.
+bool addToLongDecimal(const RtlFieldType &type, byte *total, const RtlFieldType &moreType, const byte *more)
+{
+    constexpr unsigned size = sizeof(uint64_t), lastDigits = 2 * size - 1;
+    byte *const last = total + type.size - size;
+    const auto sum = uint64_t(addPacked(rtlLoadPacked(last, size), rtlLoadPacked(more, moreType.size)));
+    rtlStoreLittle(last, size, __builtin_bswap64(sum << 4 | 0xC));
+    if (!(sum >> 4 * lastDigits))
+        return true;
+    for (byte *at = last; at != total;) {
+        if (*--at != 0x99) {
+            *at = byte(*at + ((*at & 15) == 9 ? 7 : 1));
+            return type.digits % 2 || !(*total >> 4); // else the first half-byte is no digit
+        }
+        *at = 0;
+    }
+    return false;
+}
+
 /// False: the total has no room for it.
 bool addNumber(const RtlFieldType &type, byte *total, const RtlFieldType &moreType, const byte *more)
 {
@@ -69,6 +90,9 @@ bool addNumber(const RtlFieldType &type, byte *total, const RtlFieldType &moreTy
         return addWhole(type, total, moreType, more);
     if (rtlIsShortDecimal(type) && rtlIsShortDecimal(moreType) && type.precision == moreType.precision)
         return addShortDecimal(type, total, moreType, more);
+    if (type.kind == RtlTypeKind::decimal && type.isSigned && rtlIsShortDecimal(moreType) &&
+        type.precision == moreType.precision && isPlus(type, total) && isPlus(moreType, more))
+        return addToLongDecimal(type, total, moreType, more);
     if (type.kind == RtlTypeKind::real || moreType.kind == RtlTypeKind::real) {
         constexpr double largestExact = 9007199254740992.0; // 2 to the 53rd: up to it a real8 has each whole number
         const double sum = type.getReal(total) + moreType.getReal(more);
@@ -89,6 +113,10 @@ RtlDecimal divideExactly(const RtlDecimal &dividend, const RtlDecimal &divisor, 
     if (missing <= half && rest < rtlPowerOf10(half)) {
         rest *= rtlPowerOf10(missing);
         missing = 0;
+    }
+    if (!missing && !((rest | by) >> 64)) { // as most, and much quicker
+        const uint64_t whole = uint64_t(rest) / uint64_t(by), left = uint64_t(rest) % uint64_t(by);
+        return {whole + uint64_t(left >= uint64_t(by) - left), scale, dividend.negative != divisor.negative};
     }
     unsigned __int128 digits = rest / by;
     for (rest %= by; missing && digits < rtlPowerOf10(MaxDecimalDigits); missing--) {

@@ -1,4 +1,5 @@
 #include "platform/runtime/totals.h"
+#include "platform/runtime/scalar.h"
 #include "support.h"
 #include <cmath>
 #include <gtest/gtest.h>
@@ -103,6 +104,38 @@ TEST_F(RowTest, TotalsOfDecimalsAreThoseOfTheirDigits)
                 ASSERT_STREQ(decimal.text(), wanted.text())
                     << one << ' ' << all << ' ' << result.queryRecord().nameOf(field);
             }
+        }
+    }
+}
+
+TEST_F(RowTest, SumsOfDecimalsAreThoseOfTheirValues)
+{
+    std::mt19937_64 random(7);
+    const auto below = [&](unsigned limit) { return unsigned(random() % limit); };
+    for (int format = 0; format < 100; ++format) {
+        const unsigned scale = below(3), digits = scale + 1 + below(29), moreDigits = scale + 1 + below(digits - scale);
+        const auto metaOf = [&](unsigned most) {
+            const std::string layout = "decimal" + std::to_string(most) + "_" + std::to_string(scale) + " n";
+            return Owned<IOutputMetaData>(createRecordMeta(layout.c_str()));
+        };
+        const Owned<IOutputMetaData> totals = metaOf(digits), rows = metaOf(moreDigits);
+        const RtlTotals made(*rows->queryTypeInfo(), "", *totals->queryTypeInfo());
+        const RtlFieldType &type = totals->queryTypeInfo()->typeOf(0), &moreType = rows->queryTypeInfo()->typeOf(0);
+        const auto store = [&](const RtlFieldType &to, byte *at, unsigned most) {
+            RtlDecimal value{0, scale, below(8) == 0};
+            for (unsigned i = below(most) + 1; i; --i) // many nines, which carry
+                value.digits = value.digits * 10 + (below(3) ? 9 : below(10));
+            EXPECT_TRUE(rtlStoreNumber(to, at, value));
+        };
+        for (int i = 0; i < 50; ++i) {
+            byte more[MaxDecimalBytes], expected[MaxDecimalBytes];
+            RtlDynamicRowBuilder total(&allocatorOf(totals.get()));
+            byte *sum = total.need(type.size, "n");
+            store(type, sum, digits);
+            store(moreType, more, moreDigits);
+            const bool fits = rtlStoreNumber(type, expected, type.getDecimal(sum) + moreType.getDecimal(more));
+            EXPECT_EQ(errorOf([&] { made.add(total, more); }).empty(), fits);
+            EXPECT_TRUE(!fits || !memcmp(sum, expected, type.size)) << type.text << " and " << moreType.text;
         }
     }
 }
