@@ -1,5 +1,6 @@
 #include "platform/runtime/fieldranges.h"
 #include "platform/runtime/scalar.h"
+#include <algorithm>
 #include <cmath>
 
 /// That of the row before which is the next one's turn, if it is on this field.
@@ -70,15 +71,11 @@ static inline uint64_t toStored(const RtlFieldType &type, uint64_t bits)
     return __builtin_bswap64((bits ^ (type.isSigned ? rtlSignBit(type.size) : 0)) << (64 - 8 * type.size));
 }
 
-/// False: it has no such number.
-static inline bool getStored(const RtlFieldType &type, int64_t value, uint64_t &bits)
+/// The nearest number that the field has.
+static inline int64_t nearestOf(const RtlFieldType &type, int64_t value)
 {
-    const unsigned unused = 64 - 8 * type.size;
-    const uint64_t distance = uint64_t(value < 0 ? ~value : value); // from 0 or -1
-    if (distance > ~uint64_t(0) >> (unused + type.isSigned) || (value < 0 && !type.isSigned))
-        return false;
-    bits = toStored(type, uint64_t(value));
-    return true;
+    const auto most = int64_t(~uint64_t(0) >> std::max(64 - 8 * type.size + type.isSigned, 1u));
+    return std::clamp(value, type.isSigned ? ~most : 0, most);
 }
 
 /// Leaves what is behind the field as it is.
@@ -106,18 +103,17 @@ bool FieldRanges::addIntegers(const RtlRecord &record, const char *name, int64_t
     if (field == NotFound || low > high)
         return false;
     const RtlFieldType &type = record.typeOf(field);
-    uint64_t least, most;
-    if (!isWhole(type) || !getStored(type, low, least))
+    if (!isWhole(type))
         return false;
-    most = least;
-    if (low != high && !getStored(type, high, most))
+    const int64_t least = nearestOf(type, low), most = nearestOf(type, high);
+    if (least < low || most > high) // all are beyond its numbers
         return false;
     const unsigned at = expected ? expected->at : findPlace(record, field);
     if (at == NotFound)
         return false;
-    putStored(type, lowest + at, least);
-    putStored(type, highest + at, most);
-    addRange(expected, {uint16_t(field), uint16_t(at), uint16_t(type.size), low == high});
+    putStored(type, lowest + at, toStored(type, uint64_t(least)));
+    putStored(type, highest + at, toStored(type, uint64_t(most)));
+    addRange(expected, {uint16_t(field), uint16_t(at), uint16_t(type.size), least == most});
     return true;
 }
 

@@ -230,13 +230,23 @@ TEST(Filters, OfNumbersAreThoseOfTheirText)
                 SCOPED_TRACE(condition);
                 Owned<IFieldFilter> direct(createIntegerFilter(record, field, low, high));
                 Owned<IFieldFilter> parsed(createFieldFilter(record, condition.c_str()));
-                StringBuffer directText, parsedText;
-                EXPECT_STREQ(direct->describe(directText).text(), parsed->describe(parsedText).text());
                 ASSERT_EQ(direct->getNumRanges(), parsed->getNumRanges());
-                bool included;
+                bool included, isOpen = false; // as the field has no number that is so low or high
                 if (parsed->getNumRanges()) {
-                    for (const byte *end : {parsed->queryLow(0, included), parsed->queryHigh(0, included)})
+                    for (const byte *end : {parsed->queryLow(0, included), parsed->queryHigh(0, included)}) {
                         EXPECT_TRUE(!end || direct->compareWithRange(end, 0) == 0);
+                        isOpen |= !end;
+                    }
+                }
+                StringBuffer directText, parsedText;
+                direct->describe(directText);
+                EXPECT_TRUE(isOpen || !strcmp(directText.text(), parsed->describe(parsedText).text()))
+                    << directText.text();
+                for (int64_t value : {0L, 6L, 7L, 8L, 254L, 255L, 256L, -1L, -32768L, 32767L, 4294967295L, INT64_MAX}) {
+                    Owned<IFieldFilter> equal(
+                        createFieldFilter(record, (field + ("=" + std::to_string(value))).c_str()));
+                    const byte *stored = equal->querySingleValue();
+                    EXPECT_TRUE(!stored || direct->matches(stored) == parsed->matches(stored)) << value;
                 }
             }
     EXPECT_TRUE(errorOf([&] { createIntegerFilter(record, "missing", 1, 1); }).starts_with("3105: Field filter"));
