@@ -156,7 +156,12 @@ public:
         : JoinRows(left, right, RtlFieldPairs(fields), output, flags)
     {
     }
-    unsigned getJoinFlags() override { return flags_ | JFmanylookup; }
+    unsigned getJoinFlags() override
+    {
+        const bool keepsLeft = (flags_ & (JFleftouter | JFrightouter)) == JFleftouter;
+        const bool passesLeft = keepsLeft && copies_ && queryOutputMeta() == left_;
+        return flags_ | JFmanylookup | (passesLeft ? unsigned(JFtransformmatchesleft) : 0);
+    }
     ICompare *queryLeftCompare() override { return &leftOrder_; }
     ICompare *queryRightCompare() override { return &rightOrder_; }
     ICompare *queryLeftRightCompare() override { return &order_; }

@@ -78,6 +78,8 @@ size32_t RtlRowCopier::write(ARowBuilder &out, const void *const *rows) const
     memcpy(row, image.data(), size);
     for (const Copy &copy : copies) {
         const byte *from = static_cast<const byte *>(rows[copy.row]);
+        if (!from)
+            from = copy.from.queryDefaultRow();
         from += copy.isFixed ? copy.at : copy.from.offsetOf(from, copy.field);
         if (copy.isSwapped)
             copySwapped(row + copy.to, from, copy.size, copy.flipped);
@@ -108,9 +110,11 @@ void RtlFieldSources::find(IOutputMetaData *output, IOutputMetaData *first, IOut
     plan = own.get();
 }
 
-size32_t RtlFieldSources::Plan::copy(ARowBuilder &out, const void *const *given, bool areAllThere) const
+size32_t RtlFieldSources::Plan::copy(ARowBuilder &out, const void *const *given, bool) const
 {
-    if (areAllThere && !copier.isEmpty())
+    if (canJoin)
+        return join(out, given);
+    if (!copier.isEmpty())
         return copier.write(out, given);
     const RtlDynRow rows[] = {RtlDynRow(*records[0], given[0]),
                               RtlDynRow(records[1] ? *records[1] : *records[0], given[1])};
@@ -128,7 +132,7 @@ size32_t RtlFieldSources::Plan::copy(ARowBuilder &out, const void *const *given,
     return writer.finish();
 }
 
-/// Finds all values first, so that the row is made as large as it has to be.
+/// Finds all values first, so that the row is made as large as it has to be. A row that is not there has the defaults.
 size32_t RtlFieldSources::Plan::join(ARowBuilder &out, const void *const *rows) const
 {
     struct Value
@@ -139,11 +143,12 @@ size32_t RtlFieldSources::Plan::join(ARowBuilder &out, const void *const *rows) 
     uint64_t size = 0;
     for (const Source &source : sources) {
         const RtlRecord &record = *records[source.row];
-        const void *row = rows[source.row];
+        const bool isThere = rows[source.row];
+        const void *row = isThere ? rows[source.row] : record.queryDefaultRow();
         const size32_t offset = record.offsetOf(row, source.span.begin);
         const byte *begin = static_cast<const byte *>(row) + offset;
         if (source.how == How::unpadded) {
-            *value = {begin, size32_t(record.typeOf(source.field).getText(begin).size())};
+            *value = {begin, isThere ? size32_t(record.typeOf(source.field).getText(begin).size()) : 0};
             size += sizeof(uint32_t);
         } else {
             *value = {begin, record.offsetOf(row, source.span.end) - offset};

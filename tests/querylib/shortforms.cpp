@@ -514,6 +514,125 @@ TEST_F(ShortForms, OrderAndJoinRowsOfAllTypes)
 
 namespace {
 
+/// Of a row that was joined: the number of the left one and that of its partner, which is 0 without one. Nothing when a
+/// field is wrong.
+struct CheckedPair : CVundArgOf<IHVundProjectArg>
+{
+    CheckedPair(const RowFormat &format, const RowFormat &pair, const std::vector<Row> &rows)
+        : CVundArgOf(pair), format(format), pair(pair), rows(rows)
+    {
+    }
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        const RtlDynRow found = format.read(row);
+        const auto id = found.getUInt(1);
+        const auto expected = std::find_if(rows.begin(), rows.end(), [id](auto &one) { return one.id == id; });
+        const auto isRight = [&](unsigned field, const Value &value) {
+            return same(found, field, id ? value : value.isText ? Value("") : Value(0.0L));
+        };
+        if (!isRight(2, expected->more) || !isRight(3, expected->key))
+            return 0;
+        return pair.write(out).put(found.getUInt(0)).put(id).finish();
+    }
+    const RowFormat &format, &pair;
+    const std::vector<Row> &rows;
+};
+
+} // namespace
+
+TEST_F(ShortForms, KeepRowsWithoutAPartner)
+{
+    constexpr int first = 1, last = 9; // the partners by their numbers
+    struct Some : IndexRead
+    {
+        using IndexRead::IndexRead;
+        void choose(Conditions &conditions) override { conditions.between("id", first, last); }
+    };
+    struct Lookup : KeyedJoin
+    {
+        Lookup(const RowFormat &left, IOutputMetaData *key, IOutputMetaData *output, unsigned flags)
+            : KeyedJoin(left, "index", key, output), left(left), flags(flags)
+        {
+        }
+        unsigned getJoinFlags() override { return JFnewfilters | flags; }
+        void choose(Conditions &conditions, const void *row) override
+        {
+            Choice same;
+            same.kind = Choice::equal;
+            same.low = valueOf(left.read(row), 0);
+            same.choose(conditions, "key");
+            conditions.between("id", first, last);
+        }
+        const RowFormat &left;
+        const unsigned flags;
+    };
+    struct ItsNumber : CVundArgOf<IHVundProjectArg>
+    {
+        explicit ItsNumber(const RowFormat &left) : CVundArgOf(number), left(left) {}
+        size32_t transform(ARowBuilder &out, const void *row) override
+        {
+            return number.write(out).put(left.read(row).getUInt(2)).finish();
+        }
+        const RowFormat &left;
+    };
+    for (const Column &keys : columns(true))
+        for (const Column &others : columns(false)) {
+            if (random.below(8))
+                continue;
+            makeIndex(keys, others);
+            const std::string ofRow = others.type + " more; unsigned4 id",
+                              unpacked = keys.type.starts_with("big") ? keys.type.substr(3)
+                                         : keys.type == "string3"     ? "string"
+                                                                      : keys.type;
+            const RowFormat row((keys.type + " key; " + ofRow).c_str()),
+                left((keys.type + " place; " + others.type + " rest; unsigned4 partner").c_str()),
+                joined(("unsigned4 partner; unsigned4 id; " + others.type + " more; " + unpacked + " key").c_str()),
+                pair("unsigned4 partner; unsigned4 id");
+            std::multiset<std::string> pairs, alone;
+            for (const Row &one : rows) {
+                const std::string id = std::to_string(one.id);
+                const size_t before = pairs.size();
+                for (const Row &other : rows)
+                    if (other.id >= first && other.id <= last && !one.key.compare(other.key))
+                        pairs.insert(id + "," + std::to_string(other.id));
+                if (pairs.size() == before) {
+                    pairs.insert(id + ",0");
+                    alone.insert(id);
+                }
+            }
+            for (const char *kind : {"lookupjoin", "join", "keyedjoin"})
+                for (const bool isOuter : {true, false}) {
+                    const bool isKeyed = kind[0] == 'k';
+                    const unsigned flags = isOuter ? JFleftouter : JFleftonly;
+                    const RowFormat &output = isOuter ? joined : left;
+                    TestGraph graph((R"(<Activity id='1' kind='indexread'/><Activity id='2' kind='project' in='1'/>
+                        <Activity id='4' in=')" +
+                                     std::string(isKeyed ? "2" : "2,3") + "' kind='" + kind + "'/>" +
+                                     (isKeyed ? "" : "<Activity id='3' kind='indexread'/>") +
+                                     "<Activity id='5' kind='project' in='4'/><Activity id='6' kind='workunitwrite' "
+                                     "in='5'/>")
+                                        .c_str());
+                    graph.helper(1, [&] { return rtlShowClass(new IndexRead("index", *key, row)); });
+                    graph.helper(2, [&] { return new Renamed(row, left); }).files(package);
+                    if (!isKeyed)
+                        graph.helper(3, [&] { return rtlShowClass(new Some("index", *key, row)); });
+                    graph.helper(4, [&]() -> IHVundArg * {
+                        if (isKeyed)
+                            return rtlShowClass(new Lookup(left, *key, output, flags));
+                        return rtlShowClass(new JoinRows(left, row, "place = key", output, flags));
+                    });
+                    graph.helper(5, [&]() -> IHVundArg * {
+                        if (isOuter)
+                            return new CheckedPair(joined, pair, rows);
+                        return new ItsNumber(left);
+                    });
+                    EXPECT_EQ(rowsOf(graph.run()), isOuter ? pairs : alone) << kind << ": " << layout;
+                }
+        }
+}
+
+namespace {
+
 /// Gives the id of a row that has the key and the value of the test's row, else none.
 struct CheckedRow : CVundArgOf<IHVundProjectArg>
 {
