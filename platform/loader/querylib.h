@@ -148,7 +148,7 @@ private:
 // lookupjoin: each row of the first input with all of the second that have the same `fields`, "stop, trip = id" where
 // their names differ. The output has the fields of both by name, the first input's first. With JFleftouter a row
 // without a partner stays, and the fields of the second are empty. The second input is kept in memory; `join` sorts
-// both.
+// both, and with JFrightouter keeps rows of the second, too.
 class JoinRows : public CTakesValues<IHVundHashJoinArg>
 {
 public:
@@ -171,7 +171,9 @@ public:
     size32_t createDefaultRight(ARowBuilder &out) override { return rtlDefaultRow(out, right_); }
     size32_t transform(ARowBuilder &out, const void *left, const void *right, unsigned, unsigned found) override
     {
-        return sources_.convert(out, queryOutputMeta(), {left_, found & JTFmatchedleft ? left : nullptr},
+        if (!(found & JTFmatchedleft))
+            return keepSecond(out, right);
+        return sources_.convert(out, queryOutputMeta(), {left_, left},
                                 {right_, found & JTFmatchedright ? right : nullptr});
     }
     void checkWhenLoaded() override
@@ -187,13 +189,43 @@ private:
         : CTakesValues(output), left_(left), right_(right), leftOrder_(*left->queryTypeInfo(), fields.left.c_str()),
           rightOrder_(*right->queryTypeInfo(), fields.right.c_str()),
           order_(*left->queryTypeInfo(), fields.left.c_str(), *right->queryTypeInfo(), fields.right.c_str()),
-          sources_(output, left, right), flags_(flags)
+          sources_(output, left, right), pairs_(fields), flags_(flags)
     {
+    }
+    // A row without a partner has the fields by which it was joined all the same.
+    size32_t keepSecond(ARowBuilder &out, const void *row)
+    {
+        const RtlRecord &output = *queryOutputMeta()->queryTypeInfo();
+        const RtlDynRow from(*right_->queryTypeInfo(), row);
+        RtlRowWriter writer(out, output);
+        for (const RtlField &field : output.queryFields()) {
+            const unsigned source = findInSecond(field.name);
+            if (source == NotFound)
+                writer.skip();
+            else
+                writer.putField(from.queryRecord().typeOf(source), from.queryField(source));
+        }
+        return writer.finish();
+    }
+    unsigned findInSecond(const std::string &name) const
+    {
+        const RtlRecord &left = *left_->queryTypeInfo(), &right = *right_->queryTypeInfo();
+        const unsigned inFirst = left.findField(name);
+        if (inFirst == NotFound)
+            return right.findField(name);
+        std::string_view firsts = pairs_.left, seconds = pairs_.right;
+        while (!firsts.empty()) {
+            const std::string_view first = takeItem(firsts, ','), second = takeItem(seconds, ',');
+            if (left.findField(first) == inFirst)
+                return right.findField(second);
+        }
+        return NotFound;
     }
 
     IOutputMetaData *const left_, *const right_;
     RtlFieldOrder leftOrder_, rightOrder_, order_;
     RtlFieldSources sources_;
+    const RtlFieldPairs pairs_;
     const unsigned flags_;
     bool copies_ = false;
 };

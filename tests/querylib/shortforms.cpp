@@ -512,6 +512,18 @@ TEST_F(ShortForms, OrderAndJoinRowsOfAllTypes)
     }
 }
 
+TEST_F(ShortForms, JoinedRowsHaveTheirKeyWhicheverInputTheyAreOf)
+{
+    const char *const warm = "string day; string note; int4 warm", *const cold = "string date; string note; int4 cold";
+    const RowFormat left(warm), right(cold), output("string day; string warm; string cold; string note");
+    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>"
+                    "<Activity id='3' kind='join' in='1,2'/><Activity id='4' kind='workunitwrite' in='3'/>");
+    graph.rows(1, warm, "a,l,1; b,l,2").rows(2, cold, "b,r,-2; c,r,-3");
+    graph.helper(
+        3, [&] { return rtlShowClass(new JoinRows(left, right, "day = date", output, JFleftouter | JFrightouter)); });
+    EXPECT_EQ(graph.run(), "a,1,,l; b,2,-2,l; c,,-3,");
+}
+
 namespace {
 
 /// Of a row that was joined: the number of the left one and that of its partner, which is 0 without one. Nothing when a
