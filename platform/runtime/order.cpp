@@ -161,11 +161,10 @@ static uint64_t orderOfReal(const RtlFieldType &type, const byte *value)
 }
 static uint64_t orderOfDecimal(const RtlFieldType &type, const byte *value)
 {
-    const uint64_t packed = rtlLoadBig(value, type.size), digits = packed >> 4;
     if (!type.isSigned)
-        return packed;
+        return rtlLoadBig(value, type.size);
     const uint64_t zero = 1ULL << (8 * type.size - 4);
-    return (packed & 15) == 0xD ? zero - digits : zero + digits;
+    return zero + uint64_t(rtlLoadPacked(value, type.size));
 }
 
 // The first bytes of a value as a number: the higher one belongs to the value that comes later. What a value lacks of
