@@ -330,6 +330,13 @@ TEST(Join, WithItselfDoesWhatANestedLoopDoes)
         }
 }
 
+TEST(Join, OfALookupKeepsNoRowsOfItsTable)
+{
+    for (VundActivityKind kind : {VAKlookupjoin, VAKsmartjoin, VAKlookupdenormalizegroup})
+        EXPECT_EQ(runJoin({kind, JFleftouter | JFrightouter}, "1", "2"),
+                  "ERROR 1405: A lookup join cannot keep rows of its second input that have no partner: use a join");
+}
+
 TEST(Join, NamesTheRowWithTooManyCandidates)
 {
     EXPECT_EQ(runJoin({VAKjoin, 0, 0, 0, 1}, "11", "12; 13"),
