@@ -163,12 +163,22 @@ private:
     size_t numParsed = 0;
 };
 
+// Files hold the rows of a `dataset` one behind the other, as `inline`. Code of a query that has such rows in its hands
+// needs a format that says so.
+inline void rtlCheckSeesRows(IOutputMetaData *given)
+{
+    if (given->queryTypeInfo()->hasDatasets())
+        throwErrorf(MSGAUD_user, RtlErrBadLayout,
+                    "A transform or test of the query's own has rows as the file holds them, \"%s\": give that format",
+                    rtlDiskForm(given)->queryTypeInfo()->queryLayout());
+}
+
 // Any kind of read: CReadOf<IHVundIndexCountArg>("people", key, number)
 template <class I> class CReadOf : public CTakesValues<I>
 {
 public:
     CReadOf(const char *file, GivenFormat stored, GivenFormat output)
-        : CTakesValues<I>(output), file_(file), stored_(stored)
+        : CTakesValues<I>(output), file_(file), given_(stored), stored_(rtlDiskForm(stored))
     {
     }
     char *getFileName() override { return rtlCopyText(file_); }
@@ -183,7 +193,7 @@ public:
 
 protected:
     const char *const file_;
-    IOutputMetaData *const stored_;
+    IOutputMetaData *const given_, *const stored_;
 };
 
 // indexread: rows of the output format, whose fields have the names that they have in the index
@@ -191,7 +201,7 @@ class IndexRead : public CReadOf<IHVundIndexReadArg>
 {
 public:
     IndexRead(const char *file, GivenFormat stored, GivenFormat output)
-        : CReadOf(file, stored, output), sources_(output, stored)
+        : CReadOf(file, stored, output), sources_(output, stored_)
     {
     }
     size32_t transform(ARowBuilder &out, const void *row) override
@@ -209,6 +219,8 @@ public:
     {
         if (copies_)
             RtlFieldSources::check(queryOutputMeta(), stored_);
+        if (seesRows_)
+            rtlCheckSeesRows(given_);
     }
     template <class T> void noteClass(const T *)
     {
@@ -217,12 +229,14 @@ public:
         {
             requires std::is_same_v<decltype(&T::canMatch), decltype(&IndexRead::canMatch)>;
         };
+        seesRows_ = !keepsRows_;
     }
 
 private:
     RtlFieldSources sources_;
     bool copies_ = false;    // else the query's own transform makes the rows
     bool keepsRows_ = false; // rows can be passed over without a look
+    bool seesRows_ = false;  // the query's own code does
 };
 
 // indexread whose rows an nwaymergejoin matches with those of others by `fields`: the ones that follow in the index
@@ -273,11 +287,18 @@ public:
         for (const RtlField &field : queryOutputMeta()->queryTypeInfo()->queryFields())
             if (copies_ && field.virtualKind == RtlVirtual::none)
                 RtlFieldSources::checkField(field, stored_);
+        if (seesRows_)
+            rtlCheckSeesRows(given_);
     }
-    template <class T> void noteClass(const T *) { copies_ = hasTransformOf<DiskRead, T>; }
+    template <class T> void noteClass(const T *)
+    {
+        copies_ = hasTransformOf<DiskRead, T>;
+        seesRows_ = !copies_ || !std::is_same_v<decltype(&T::canMatch), decltype(&DiskRead::canMatch)>;
+    }
 
 private:
     bool copies_ = false;
+    bool seesRows_ = false; // the query's own code does
 };
 
 // csvread: column i becomes field i; further columns are left out. Files outside the cluster store are named by their
@@ -337,8 +358,9 @@ public:
     }
     KeyedJoin(GivenFormat left, const char *index, GivenFormat key, const char *file, GivenFormat record,
               GivenFormat output)
-        : CTakesValues(output), left_(left), key_(key), record_(record), index_(index), file_(file),
-          sources_(output, left, record), conditions_(*key_->queryTypeInfo())
+        : CTakesValues(output), left_(left), key_(rtlDiskForm(key)), record_(rtlDiskForm(record)), index_(index),
+          file_(file), givenKey_(key), givenRecord_(record), sources_(output, left, record_),
+          conditions_(*key_->queryTypeInfo())
     {
         if (left_->queryTypeInfo()->hasDatasets())
             withoutRows_ = createFormatWithoutRows(*left_->queryTypeInfo());
@@ -395,10 +417,16 @@ public:
     {
         if (copies_)
             RtlFieldSources::check(queryOutputMeta(), left_, record_);
+        if (seesKeys_)
+            rtlCheckSeesRows(givenKey_);
+        if (seesRecords_)
+            rtlCheckSeesRows(givenRecord_);
     }
     template <class T> void noteClass(const T *)
     {
         copies_ = hasTransformOf<KeyedJoin, T>;
+        seesKeys_ = !std::is_same_v<decltype(&T::indexMatches), decltype(&KeyedJoin::indexMatches)>;
+        seesRecords_ = !copies_ || !std::is_same_v<decltype(&T::fetchMatches), decltype(&KeyedJoin::fetchMatches)>;
         copiesInput_ = copiesInputOf<KeyedJoin, T> && !withoutRows_;
         copiesFields_ = copiesFieldsOf<KeyedJoin, T>;
         hasDefaults_ = !std::is_same_v<decltype(&T::createDefaultRight), decltype(&KeyedJoin::createDefaultRight)>;
@@ -421,9 +449,11 @@ private:
     }
 
     Owned<IOutputMetaData> withoutRows_; // of left rows that have datasets, for `choose`
+    IOutputMetaData *const givenKey_, *const givenRecord_;
     RtlFieldSources sources_;
     Conditions conditions_; // of one row after another
     bool copies_ = false, copiesInput_ = false, copiesFields_ = false;
+    bool seesKeys_ = false, seesRecords_ = false; // the query's own code does
     bool hasDefaults_ = true; // of its own, for rows without a match
 };
 
@@ -465,7 +495,10 @@ private:
 class IndexWrite : public CVundArgOf<IHVundIndexWriteArg>
 {
 public:
-    IndexWrite(const char *file, GivenFormat key, GivenFormat rows) : CVundArgOf(rows), file_(file), key_(key) {}
+    IndexWrite(const char *file, GivenFormat key, GivenFormat rows)
+        : CVundArgOf(rows), file_(file), given_(key), key_(rtlDiskForm(key))
+    {
+    }
     unsigned getFlags() override { return VIWoverwrite; }
     char *getFileName() override { return rtlCopyText(file_); }
     IOutputMetaData *queryDiskRecordSize() override { return key_; }
@@ -487,13 +520,20 @@ public:
     {
         if (copies_)
             RtlFieldSources::check(key_, queryOutputMeta());
+        if (makesRows_)
+            rtlCheckSeesRows(given_);
     }
-    template <class T> void noteClass(const T *) { copies_ = hasTransformOf<IndexWrite, T>; }
+    template <class T> void noteClass(const T *)
+    {
+        copies_ = hasTransformOf<IndexWrite, T>;
+        makesRows_ = !copies_;
+    }
 
 private:
     const char *const file_;
-    IOutputMetaData *const key_;
+    IOutputMetaData *const given_, *const key_;
     RtlFieldSources sources_;
     MemoryBuffer keyRow_;
     bool copies_ = false;
+    bool makesRows_ = false; // the query's own code does
 };

@@ -112,7 +112,7 @@ class IndexTotals : public CTotalsByKeyOf<CReadOf<IHVundIndexGroupAggregateArg>>
 public:
     IndexTotals(const char *file, IOutputMetaData *stored, const char *key, IOutputMetaData *totals,
                 const char *made = "")
-        : CTotalsByKeyOf(stored, key, totals, made, file, stored)
+        : CTotalsByKeyOf(rtlDiskForm(stored), key, totals, made, file, stored)
     {
     }
 };

@@ -839,6 +839,50 @@ TEST_F(ShortForms, LookUpRowsThatHaveChildren)
     simpleLocalKeyedJoins = true;
 }
 
+TEST_F(ShortForms, KeepRowsWithTheirChildrenInFiles)
+{
+    constexpr char parents[] = "unsigned4 id; dataset{unsigned4 n; string word} kids; string name",
+                   given[] = "1,{5,a; 6,},Ada; 2,{},Tim; 3,{7,c},Eve";
+    static const RowFormat parent(parents), wanted("unsigned4 wanted"), perName("string name; unsigned4 rows"),
+        whole("bigunsigned4 id; payload: dataset{unsigned4 n; string word} kids; string name");
+    struct Lookup : KeyedJoin
+    {
+        using KeyedJoin::KeyedJoin;
+        void choose(Conditions &conditions, const void *row) override
+        {
+            conditions.equals("id", wanted.read(row).getInt(0));
+        }
+        unsigned getJoinFlags() override { return JFnewfilters | JFleftouter; }
+    };
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(5000));
+    const auto write = [&](const char *kind, const char *name, const HelperMaker &helper) {
+        TestGraph graph(
+            ("<Activity id='1' kind='inlinetable'/><Activity id='2' in='1' kind='" + std::string(kind) + "'/>")
+                .c_str());
+        EXPECT_EQ(graph.rows(1, parents, given).helper(2, helper).files(package).run(), "");
+        package.files[name].take(
+            queryRootQuirnPackage().lookupFileName(name, false, false, false, nullptr, true, true));
+    };
+    write("diskwrite", "a::flat", [] { return new DiskWrite("a::flat", parent); });
+    write("indexwrite", "a::whole", [] { return rtlShowClass(new IndexWrite("a::whole", whole, parent)); });
+    const auto read = [&](const char *kind, const HelperMaker &helper) {
+        const bool isJoin = kind[0] == 'k';
+        TestGraph graph(((isJoin ? "<Activity id='1' kind='inlinetable'/>" : "") +
+                         ("<Activity id='2' kind='" + std::string(kind)) + (isJoin ? "' in='1'/>" : "'/>") +
+                         "<Activity id='3' kind='workunitwrite' in='2'/>")
+                            .c_str());
+        if (isJoin)
+            graph.rows(1, "unsigned4 wanted", "3; 9; 1");
+        return graph.helper(2, helper).files(package).run();
+    };
+    EXPECT_EQ(read("diskread", [] { return rtlShowClass(new DiskRead("a::flat", parent, parent)); }), given);
+    EXPECT_EQ(read("indexread", [] { return rtlShowClass(new IndexRead("a::whole", whole, parent)); }), given);
+    const char found[] = "3,{7,c},Eve; 0,{},; 1,{5,a; 6,},Ada";
+    EXPECT_EQ(read("keyedjoin", [] { return rtlShowClass(new Lookup(wanted, "a::whole", whole, parent)); }), found);
+    EXPECT_EQ(rowsOf(read("indexgroupaggregate", [] { return new IndexTotals("a::whole", whole, "name", perName); })),
+              rowsOf("Ada,1; Tim,1; Eve,1"));
+}
+
 TEST(ShortFormChecks, RefuseChildrenOfAnotherFormat)
 {
     static const RowFormat row("unsigned4 id"), whole("unsigned4 id; dataset{unsigned4 n; string2 name} kids"),
@@ -877,11 +921,19 @@ TEST(ShortFormChecks, RefuseFieldsThatWouldStayEmpty)
         OwnRead() : IndexRead("towns", town, misspelt) {}
         size32_t transform(ARowBuilder &out, const void *) override { return misspelt.write(out).finish(); }
     };
+    static const RowFormat family("string20 name; payload: dataset{string name} kids; unsigned4 people");
+    struct OwnTest : IndexRead
+    {
+        OwnTest() : IndexRead("families", family, cut) {}
+        bool canMatch(const void *row) override { return family.read(row).getUInt(2); }
+    };
     const struct
     {
         HelperFactory make;
         const char *error;
     } cases[] = {
+        {[]() -> IHVundArg * { return rtlShowClass(new OwnTest); },
+         "as the file holds them, \"string20 name; payload: inline{string name} kids; unsigned4 people\""},
         {[]() -> IHVundArg * { return rtlShowClass(new IndexRead("towns", town, misspelt)); },
          "The field peeple is to be taken from \"string20 name;"},
         {[]() -> IHVundArg * { return rtlShowClass(new Lookup(misspelt)); },
