@@ -226,6 +226,22 @@ KeyFilter::Lift KeyFilter::lift(byte *key) const
     return result;
 }
 
+/// One of several ranges has it.
+bool KeyFilter::allowsNumber(const Condition &c, uint64_t number) const
+{
+    unsigned from = 0, to = c.numRanges;
+    while (from < to) {
+        const unsigned middle = (from + to) / 2;
+        if (number > numberOf(high(c, middle), c.size))
+            from = middle + 1;
+        else if (number < numberOf(low(c, middle), c.size))
+            to = middle;
+        else
+            return true;
+    }
+    return false;
+}
+
 bool KeyFilter::allows(const byte *key) const
 {
     if (oneStretch)
@@ -236,6 +252,11 @@ bool KeyFilter::allows(const byte *key) const
         if (c.least <= c.most) {
             const uint64_t number = numberOf(value, c.size);
             if (number < c.least || number > c.most)
+                return false;
+            continue;
+        }
+        if (c.size && c.size <= 8) {
+            if (!allowsNumber(c, numberOf(value, c.size)))
                 return false;
             continue;
         }

@@ -81,6 +81,7 @@ private:
     const byte *low(const Condition &c, unsigned range) const { return &values[c.ranges + 2 * size_t(range) * c.size]; }
     const byte *high(const Condition &c, unsigned range) const { return low(c, range) + c.size; }
     unsigned findRange(const Condition &c, const byte *value) const;
+    bool allowsNumber(const Condition &c, uint64_t number) const;
     void noteNumbers(Condition &c) const;
 
     unsigned numStarts = 0;
