@@ -62,8 +62,10 @@ void KeyedLookup::find(const void *left, uint64_t token, const void *following)
         prepare(following);
     if (!onlyKey)
         return findInKeys(token);
-    if (!std::exchange(now->madeFor, nullptr))
-        aim(*now, *onlyKey, 0);
+    if (!std::exchange(now->madeFor, nullptr)) {
+        startIn(*now, *onlyKey, 0);
+        now->keys->aim();
+    }
     read(*now, *onlyKey, 0, 0, token);
 }
 
@@ -85,10 +87,8 @@ void KeyedLookup::noteKeys()
 void KeyedLookup::findInKeys(uint64_t token)
 {
     const bool mayEndEarly = limits.matches;
-    const auto aimAt = [this](size_t i) {
-        ofKeys[i]->wanted = now->wanted;
-        aim(*ofKeys[i], *several[i].key, several[i].subFile);
-    };
+    conditions.clear();
+    choose(conditions, now->wanted);
     for (size_t i = 0; !mayEndEarly && i < several.size(); ++i)
         aimAt(i);
     for (size_t i = 0; i < several.size(); ++i) {
@@ -147,7 +147,7 @@ inline void KeyedLookup::aimNext()
     }
 }
 
-void KeyedLookup::startIn(Search &search, IKeyIndex &key, unsigned subFile)
+void KeyedLookup::useKey(Search &search, IKeyIndex &key, unsigned subFile)
 {
     IKeyManager &keys = *search.keys;
     if (search.openKey != &key) {
@@ -156,16 +156,31 @@ void KeyedLookup::startIn(Search &search, IKeyIndex &key, unsigned subFile)
         search.openKey = &key;
     }
     keys.clearFilter();
-    helper.createSegmentMonitors(&keys, search.wanted);
-    if (rootIndex)
-        rootIndex->mergeSegmentMonitors(&keys);
-    keys.sealFilter();
-    keys.rewind(false);
 }
 
-inline void KeyedLookup::aim(Search &search, IKeyIndex &key, unsigned subFile)
+void KeyedLookup::startIn(Search &search, IKeyIndex &key, unsigned subFile)
 {
-    startIn(search, key, subFile);
+    useKey(search, key, subFile);
+    choose(*search.keys, search.wanted);
+    search.keys->sealFilter();
+    search.keys->rewind(false);
+}
+
+void KeyedLookup::choose(IIndexReadContext &out, const void *wanted)
+{
+    helper.createSegmentMonitors(&out, wanted);
+    if (rootIndex)
+        rootIndex->mergeSegmentMonitors(&out);
+}
+
+void KeyedLookup::aimAt(size_t number)
+{
+    Search &search = *ofKeys[number];
+    useKey(search, *several[number].key, several[number].subFile);
+    search.wanted = now->wanted;
+    conditions.handTo(*search.keys);
+    search.keys->sealFilter();
+    search.keys->rewind(false);
     search.keys->aim();
 }
 

@@ -6,11 +6,44 @@
 #include "kzn/kznserver/activities/sentrow.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/runtime/activities/fetch.h"
+#include "platform/runtime/fieldranges.h"
 
 #include <memory>
 #include <vector>
 
 class IIndexReadActivityInfo;
+
+/// Conditions for several keys, which the helper tells but once.
+class KeptConditions final : public IIndexReadContext
+{
+public:
+    void append(IKeySegmentMonitor *) override { throwUnexpectedCall("append"); }
+    void append(FFoption, const IFieldFilter *taken) override { filters.emplace_back(taken); }
+    void append(const RtlRecord &given, const FieldRanges &added) override
+    {
+        if (record || !filters.empty())
+            return IIndexReadContext::append(given, added);
+        record = &given;
+        ranges = added;
+    }
+    void clear()
+    {
+        filters.clear();
+        record = nullptr;
+    }
+    void handTo(IIndexReadContext &out) const
+    {
+        if (record)
+            out.append(*record, ranges);
+        for (const Owned<const IFieldFilter> &filter : filters)
+            out.append(FFnone, filter.getLink());
+    }
+
+private:
+    const RtlRecord *record = nullptr; // of the ranges; null: there are none
+    FieldRanges ranges;
+    std::vector<Owned<const IFieldFilter>> filters;
+};
 
 /// Finds out where the matches of a keyed join's left rows are.
 ///
@@ -67,12 +100,14 @@ private:
 
     void checkAbort();
     bool makeInput(Search &search, const void *left);
+    void useKey(Search &search, IKeyIndex &key, unsigned subFile);
     void startIn(Search &search, IKeyIndex &key, unsigned subFile);
+    void choose(IIndexReadContext &out, const void *wanted);
     void prepare(const void *left);
     void aimNext();
     void noteKeys();
     void findInKeys(uint64_t token);
-    void aim(Search &search, IKeyIndex &key, unsigned subFile);
+    void aimAt(size_t number);
     void read(Search &search, const IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token);
     void addParts(IKeyManager &keys, const IKeyIndex &key, unsigned subFile);
     void readKey(Search &search, unsigned partNo, uint64_t token);
@@ -97,6 +132,7 @@ private:
     };
     std::vector<OneOfSeveral> several;
     std::vector<std::unique_ptr<Search>> ofKeys; // each stays in its file
+    KeptConditions conditions;                   // of the present row, for these
     CIndexTransformCallback callback;
     ReadIndex index;
     IKeyIndex *onlyKey = nullptr; // of that; null: several, or none
