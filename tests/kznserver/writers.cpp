@@ -309,7 +309,8 @@ TEST_F(Writers, BuildIndexes)
     };
     EXPECT_THAT(write<Long>(VAKindexwrite, "1,a", {VIWoverwrite | VIWmaxlength, "", true}),
                 HasSubstr("ERROR 99: Index maximum record length (40000) exceeds 32k internal limit"));
-    EXPECT_THAT(write<Long>(VAKindexwrite, "1,longer than twenty", {VIWoverwrite | VIWmaxlength}), HasSubstr("3102"));
+    EXPECT_THAT(write<Long>(VAKindexwrite, "1,longer than twenty", {VIWoverwrite | VIWmaxlength}),
+                HasSubstr("3102: A row of an index has at most 20 bytes"));
     struct Cutting : IndexWriter
     {
         using IndexWriter::IndexWriter;

@@ -19,6 +19,20 @@ namespace {
 constexpr size32_t positionSize = 8; // of a file position, which is stored apart from the row
 constexpr size32_t maxKeyRowSize = 0x7fff;
 
+class IndexRowBuilder final : public RtlFixedRowBuilder
+{
+public:
+    using RtlFixedRowBuilder::RtlFixedRowBuilder;
+    byte *ensureCapacity(size32_t required, const char *fieldName) override
+    {
+        if (required > known)
+            throwErrorf(MSGAUD_user, RtlErrFieldOverflow,
+                        "A row of an index has at most %u bytes, and this one needs %u: keep long texts in a flat file",
+                        known, required);
+        return RtlFixedRowBuilder::ensureCapacity(required, fieldName);
+    }
+};
+
 class CQuirnServerIndexWriteActivity : public FileWriterActivity<IHVundIndexWriteArg>
 {
 public:
@@ -164,7 +178,7 @@ size32_t CQuirnServerIndexWriteActivity::addRows(IKeyBuilder &builder, size32_t 
     size32_t largest = 0;
     while (quirnmem::OwnedRow row{nextUngroupedRow()}) {
         wrapped([&] {
-            RtlFixedRowBuilder target(keyRow.data(), maxRecordSize);
+            IndexRowBuilder target(keyRow.data(), maxRecordSize);
             target.needWholeTexts(); // nobody finds a key by an end that was cut
             uint64_t position = 0;
             const size32_t size = helper.transform(target, row.get(), &blobs, position);
