@@ -208,6 +208,9 @@ size32_t CSVSplitter::splitLine(size32_t available, const byte *line)
     return lineLength;
 }
 
+/// Some programs begin a file with it.
+static constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
+
 size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
 {
     // A terminator at the end of what is seen may be the beginning of a longer one.
@@ -217,12 +220,15 @@ size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
         auto asked = size32_t(std::min<uint64_t>({wanted, most, UINT32_MAX}));
         size32_t got = 0;
         auto text = static_cast<const char *>(in->peek(asked, got));
-        if (!got) {
+        const bool hasMark = std::string_view(text, got).starts_with(byteOrderMark) && !in->tell();
+        const size32_t before = hasMark ? byteOrderMark.size() : 0;
+        if (got == before) {
             reset();
             return 0;
         }
         auto seen = size32_t(std::min<uint64_t>(got, most));
-        End end = split(text, seen);
+        End end = split(text + before, seen - before);
+        lineLength += before;
         if (end == End::openQuote && got < asked) // all that follows would be taken for one field
             throwError(MSGAUD_user, errorBadText, "A field begins with a quote, and no quote ends it");
         bool isWhole = got < asked || (end == End::terminated && lineLength + longestToken <= seen);

@@ -328,6 +328,25 @@ TEST_F(DiskReads, SkipTheHeaderOfCsvBehindEmptyParts)
     }
 }
 
+TEST_F(DiskReads, BeginBehindAByteOrderMark)
+{
+    const struct
+    {
+        VundActivityKind kind;
+        HelperFactory helper;
+        const char *text, *rows;
+    } cases[] = {{VAKcsvread, make<CsvRows>, "1,2\n3,4\n", "1,2; 3,4"},
+                 {VAKcsvread, make<CsvRows>, "\"1\",2", "1,2"},
+                 {VAKcsvread, make<CsvRows>, "", ""},
+                 {VAKxmlread, make<XmlRows>, "<Dataset><Row><key>1</key></Row></Dataset>", "1,0"},
+                 {VAKjsonread, make<JsonRows>, "{\"Row\": [{\"key\": 1}]}", "1,0"}};
+    for (const auto &c : cases) {
+        package->files["a::file"].take(writeDataFile(directory, {"\xEF\xBB\xBF" + std::string(c.text)}).detach());
+        for (bool onAgent : {false, true})
+            EXPECT_EQ(read(c.kind, c.helper, {1, 1, false, false, onAgent}), c.rows) << c.text;
+    }
+}
+
 TEST_F(DiskReads, FailWhereAValueDoesNotFit)
 {
     const struct
