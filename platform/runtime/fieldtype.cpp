@@ -24,6 +24,16 @@ double rtlLoadReal(const RtlFieldType &type, const byte *at)
     return v;
 }
 
+double rtlPrintedReal(const RtlFieldType &type, const byte *at)
+{
+    double value = rtlLoadReal(type, at);
+    if (type.size == sizeof(float) && std::isfinite(value)) {
+        char text[32];
+        std::from_chars(text, std::to_chars(text, std::end(text), float(value)).ptr, value);
+    }
+    return value;
+}
+
 static constexpr auto widePowersOf10 = [] {
     std::array<long double, MaxDecimalDigits + 1> powers{};
     for (unsigned i = 0; i < powers.size(); i++)
@@ -404,7 +414,7 @@ StringBuffer &RtlFieldType::appendText(const byte *value, StringBuffer &out) con
         return v.negative ? out.append(int64_t(v.bits())) : out.append(v.magnitude);
     }
     case RtlTypeKind::real:
-        return out.append(rtlLoadReal(*this, value));
+        return out.append(rtlPrintedReal(*this, value));
     case RtlTypeKind::decimal:
         return isSigned ? outputXmlDecimal(value, size, precision, nullptr, out)
                         : outputXmlUDecimal(value, size, precision, nullptr, out);

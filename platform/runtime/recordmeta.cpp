@@ -182,7 +182,7 @@ static void writeXmlValue(const RtlFieldType &type, const byte *value, const cha
             out.outputUInt(type.getUInt(value), type.size, name);
         break;
     case RtlTypeKind::real:
-        out.outputReal(rtlLoadReal(type, value), name);
+        out.outputReal(rtlPrintedReal(type, value), name);
         break;
     case RtlTypeKind::decimal:
         out.outputDecimal(value, type.size, type.precision, type.isSigned, name);

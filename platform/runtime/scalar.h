@@ -106,6 +106,8 @@ inline bool rtlStoreWhole(const RtlFieldType &type, byte *at, uint64_t value)
     return true;
 }
 double rtlLoadReal(const RtlFieldType &type, const byte *at); // of a real field
+// The same for texts: a real4 that was 0.1 is no double of that text.
+double rtlPrintedReal(const RtlFieldType &type, const byte *at);
 
 // Signed decimals of up to 8 bytes are compared and added as they are packed.
 inline bool rtlIsShortDecimal(const RtlFieldType &type)

@@ -296,7 +296,7 @@ void rtlWriteCsvFields(IOutputMetaData *meta, const byte *row, ICsvFieldWriter &
                 out.writeUInt(type.getUInt(value));
             break;
         case RtlTypeKind::real:
-            out.writeReal(type.getReal(value));
+            out.writeReal(rtlPrintedReal(type, value));
             break;
         case RtlTypeKind::decimal:
             type.appendText(value, text);

@@ -55,15 +55,10 @@ TEST(FieldFilter, ConditionsAreNormalized)
             Owned<IFieldFilter> filter(createFieldFilter(*meta->queryTypeInfo(), given));
             filter->describe(text);
         });
-        if (described) {
-            // The printed form of real4 0.1 is that of the double it is.
-            if (strcmp(condition, "r=0.1"))
-                EXPECT_STREQ(text.text(), described) << condition << " " << error;
-            else
-                EXPECT_EQ(error, "");
-        } else {
+        if (described)
+            EXPECT_STREQ(text.text(), described) << condition << " " << error;
+        else
             EXPECT_TRUE(error.starts_with("3105: Field filter")) << condition;
-        }
     }
 }
 

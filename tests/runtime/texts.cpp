@@ -4,6 +4,7 @@
 #include "platform/runtime/transform.h"
 #include "platform/runtime/xmlwriter.h"
 #include "support.h"
+#include <charconv>
 #include <cmath>
 #include <random>
 #include <vector>
@@ -260,6 +261,7 @@ TEST_F(RowTest, NumbersInTextsAreNumbersOfTheirFields)
         {"real8", "+1e-3", "0.001"},
         {"real8", "1,5", nullptr},
         {"real4", "1e300", nullptr},
+        {"real4", "-5.55", "-5.55"},
         {"decimal5_2", "123.45", "123.45"},
         {"decimal5_2", "1234.5", nullptr},
         {"bool", "nonsense", "false"},
@@ -277,6 +279,28 @@ TEST_F(RowTest, NumbersInTextsAreNumbersOfTheirFields)
         });
         EXPECT_EQ(out.str(), std::string(expected ? expected : "")) << type << " " << text;
         EXPECT_EQ(error.find("amount has to be") != error.npos, !expected) << type << " " << text << " " << error;
+    }
+}
+
+TEST(Numbers, ShortRealsHaveTheirShortestText)
+{
+    Owned<IOutputMetaData> meta(createRecordMeta("real4 n"));
+    const RtlFieldType &field = meta->queryTypeInfo()->typeOf(0);
+    std::mt19937 random(1);
+    for (unsigned i = 0; i < 100000; i++) {
+        const uint32_t bits = random();
+        float value;
+        memcpy(&value, &bits, sizeof(value));
+        char shortest[32];
+        *std::to_chars(shortest, std::end(shortest), value).ptr = 0;
+        StringBuffer text;
+        field.appendText(reinterpret_cast<const byte *>(&bits), text);
+        ASSERT_STREQ(text.text(), shortest);
+        uint32_t back = 0;
+        if (std::isfinite(value)) {
+            ASSERT_TRUE(rtlStoreText(field, reinterpret_cast<byte *>(&back), text.text(), size32_t(text.length())));
+            ASSERT_EQ(back, bits) << text.text();
+        }
     }
 }
 
