@@ -97,6 +97,23 @@ static void tidyUp()
     }
 }
 
+/// Before the first of them replaces one that works.
+static void checkLibraries(const std::vector<const char *> &libraries, const char *id)
+{
+    try {
+        for (const char *library : libraries) {
+            const std::string queryId = id ? id : queryIdOf(library);
+            checkQueryId(queryId);
+            checkLibrary(library);
+            checkIsNoProgram(queryId, library);
+        }
+    } catch (IException *) {
+        if (libraries.size() > 1)
+            fputs("None of the queries is published:\n", stderr);
+        throw;
+    }
+}
+
 /// False: the arguments ask for nothing, or for too much.
 static bool work(const IPropertyTree &options, std::vector<const char *> libraries)
 {
@@ -112,12 +129,7 @@ static bool work(const IPropertyTree &options, std::vector<const char *> librari
                    "Name the configuration of the nodes (--config=FILE), or the query set (--querySet=SET)");
     if (numOrders != 1 || (id && (libraries.size() > 1 || removed)))
         return false;
-    for (const char *library : libraries) { // before the first of them replaces one that works
-        const std::string queryId = id ? id : queryIdOf(library);
-        checkQueryId(queryId);
-        checkLibrary(library);
-        checkIsNoProgram(queryId, library);
-    }
+    checkLibraries(libraries, id);
     connectToStore(options, true);
     const ServingNodes nodes(querySet.c_str());
     uint64_t change = 0; // the last that nodes have to serve
