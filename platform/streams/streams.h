@@ -37,8 +37,8 @@ protected:
 ///     nextGroup  the base                      nobody at present           the rows up to the next null
 ///     readAll    the base                      results of graphs           all rows, into a dataset
 ///     nextRowGE  who is sorted by fields       merges, merge joins         the next row from certain values on
-///     skipRows   index reads, and funnels      firstn                      pages far behind: a tenth of the work
-///                of them; the base
+///     skipRows   index reads, and funnels and  firstn                      pages far behind: a tenth of the work
+///                choices of them; the base
 ///
 /// And one that takes none: seekKey of index reads tells merge joins where the next row stands before it is made, which
 /// saves them a seventh.

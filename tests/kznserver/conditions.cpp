@@ -60,6 +60,29 @@ TEST(Choice, RunsOneInput)
         EXPECT_EQ(choose("case", 3, [=] { return new Branch(branch); }), expected[branch]) << branch;
 }
 
+struct TwoBehindThree : CVundArgOf<IHVundFirstNArg>
+{
+    TwoBehindThree() : CVundArgOf(idMeta()) {}
+    uint64_t getLimit() override { return 2; }
+    uint64_t getSkip() override { return 3; }
+};
+
+TEST(Choice, HasPages)
+{
+    const char *const pages[] = {"4; 5", "14", "", ""};
+    for (unsigned branch = 0; branch < std::size(pages); ++branch) {
+        TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>"
+                        "<Activity id='3' kind='inlinetable'/><Activity id='4' kind='inlinetable'/>"
+                        "<Activity id='5' kind='case' in='1,2,3,4'/><Activity id='6' kind='firstn' in='5'/>"
+                        "<Activity id='7' kind='workunitwrite' in='6'/>");
+        graph.rows(1, idLayout, "1; 2; 3; 4; 5; 6").rows(2, idLayout, "11; 12; 13; 14");
+        graph.rows(3, idLayout, "21; 22; 23").rows(4, idLayout, "");
+        graph.helper(5, [=] { return new Branch(branch); });
+        graph.helper(6, [] { return new TwoBehindThree; });
+        EXPECT_EQ(graph.run(), pages[branch]) << branch;
+    }
+}
+
 // ---- Actions -----------------------------------------------------------------------------------------------------
 
 std::string done; // what the actions of a run did, in order

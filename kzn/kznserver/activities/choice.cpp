@@ -3,6 +3,7 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/multiinput.h"
 #include "platform/runtime/activities/framework.h"
+#include "platform/streams/rowbatch.h"
 
 // IF and CASE: the rows of one input, which is chosen at each start. The others never run.
 
@@ -16,9 +17,23 @@ public:
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        const void *row = active && active->stream ? active->stream->nextRow() : nullptr;
+        IEngineRowStream *const stream = queryChosen();
+        const void *row = stream ? stream->nextRow() : nullptr;
         processed += row != nullptr;
         return row;
+    }
+    uint64_t skipRows(uint64_t count) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        IEngineRowStream *const stream = queryChosen();
+        const uint64_t passed = stream ? stream->skipRows(count) : 0;
+        processed += passed;
+        return passed;
+    }
+    void limitRows(uint64_t most) override
+    {
+        if (IEngineRowStream *const stream = queryChosen())
+            stream->limitRows(most);
     }
     void stop() override
     {
@@ -51,6 +66,15 @@ public:
 protected:
     virtual unsigned choose() = 0; // may lie beyond the inputs: no rows
 
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        IEngineRowStream *const stream = queryChosen();
+        if (!stream)
+            return batch.addEnd();
+        batch.fill(*stream, wanted);
+        processed += batch.countRows();
+    }
     void startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         const unsigned chosen = choose();
@@ -66,6 +90,8 @@ protected:
     }
 
 private:
+    IEngineRowStream *queryChosen() const { return active ? active->stream : nullptr; } // null: no rows
+
     const Input *active = nullptr; // from start to reset; the others are stopped then
 };
 
