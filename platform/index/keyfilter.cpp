@@ -76,11 +76,20 @@ void KeyFilter::compile(const RtlRecord &record, const RowFilter &filters, size3
         else
             rest.addFilter(linked(filter));
     }
-    if (!oneStretch)
+    findEnds();
+}
+
+void KeyFilter::findEnds()
+{
+    if (allowsNothing)
         return;
+    if (!oneStretch) { // there are fields without conditions
+        memset(stretch.data(), 0, keyEnd);
+        memset(stretch.data() + keyedSize, 0xFF, keyEnd);
+    }
     for (const Condition &c : conditions) {
         memcpy(&stretch[c.offset], low(c, 0), c.size);
-        memcpy(&stretch[keyedSize + c.offset], high(c, 0), c.size);
+        memcpy(&stretch[keyedSize + c.offset], high(c, c.numRanges - 1), c.size);
     }
     endStretch();
 }
@@ -114,6 +123,7 @@ void KeyFilter::compile(const RtlRecord &record, const FieldRanges &given, size3
         condition.numRanges = 1;
         noteAdded(condition);
     }
+    findEnds();
 }
 
 // False: those within the key are no stretch.
@@ -272,8 +282,8 @@ bool KeyFilter::makeTests(const Table &keys, std::vector<Table::Test> &tests) co
     tests.clear();
     if (oneStretch || allowsNothing)
         return false;
-    for (const Condition &c : conditions)
-        if (c.least > c.most || !keys.addTest(c.offset, c.size, c.least, c.most, tests))
+    for (const Condition &c : conditions) // what the first and the last key share all between them have
+        if (c.offset >= singleBytes && (c.least > c.most || !keys.addTest(c.offset, c.size, c.least, c.most, tests)))
             return false;
     return true;
 }

@@ -45,14 +45,18 @@ public:
     Lift lift(byte *key) const;
     // Cheaper than `lift`. May read 7 bytes behind the key.
     bool allows(const byte *key) const;
-    // What `allows` comes to for the keys of one leaf. False: only that can tell.
+    // What `allows` comes to for those keys of one leaf that lie between the first and the last one. False: only that can
+    // tell.
     bool makeTests(const Table &keys, std::vector<Table::Test> &tests) const;
+    // The key lies before the first one, by the fields that have only one value.
+    bool isBefore(const byte *key) const { return memcmp(key, firstKey(), singleBytes) < 0; }
     unsigned version() const { return numStarts; } // others when the conditions are others
     // The last key up to which all are allowed, from an allowed one on. `room` is for one that is made.
     const byte *findStretchEnd(const byte *key, byte *room) const;
     // All that it allows lies between two keys, as for the lookup of one value.
     bool isOneStretch() const { return oneStretch; }
-    const byte *firstKey() const { return stretch.data(); } // these
+    // These. Else, too, it allows none before the first and behind the last one.
+    const byte *firstKey() const { return stretch.data(); }
     const byte *lastKey() const { return stretch.data() + keyedSize; }
     // The first `length` bytes, when only one value of them is allowed.
     bool isSingleValue(size32_t offset, size32_t length, byte *out) const;
@@ -73,6 +77,7 @@ private:
         copyShort(stretch.data() + keyedSize, given.highestRow(), keyEnd);
     }
     bool compileStretch(const RtlRecord &record, const FieldRanges &given, std::vector<unsigned> &rest);
+    void findEnds();
     void endStretch();
     const RtlField *findWithinKey(const RtlRecord &record, unsigned field) const;
     Condition &add(const RtlField &field, unsigned numRanges);
@@ -89,7 +94,7 @@ private:
     size32_t keyEnd = 0;      // of the last condition's field
     size32_t singleBytes = 0; // at the start of a key, which have only one value
     bool oneStretch = true;
-    std::vector<byte> stretch; // its first key and its last one
+    std::vector<byte> stretch; // the first key and the last one
     uint64_t stretchForm = 0;  // of the ranges that it was made of; 0: of others
 
     // Else

@@ -322,12 +322,12 @@ KeyRows KeyReader::readRows(unsigned most)
     return rows;
 }
 
-KeyRows KeyReader::readPassing(const std::vector<Table::Test> &tests, unsigned most, unsigned mostFailing,
-                               unsigned &failing)
+KeyRows KeyReader::readPassing(const std::vector<Table::Test> &tests, unsigned among, unsigned most,
+                               unsigned mostFailing, unsigned &failing)
 {
     if (row - unpackedFirst >= unpackedRows)
         unpack(leaf.count());
-    const unsigned end = unpackedFirst + unpackedRows;
+    const unsigned end = std::min(unpackedFirst + unpackedRows, row + among);
     const size32_t keyed = file->tail.keyedSize, length = file->tail.fixedRow - keyed;
     const size32_t size = keyed + length + positionSize;
     if (uint64_t(unpackedRows) * length > unpackedSize)

@@ -151,7 +151,8 @@ public:
     KeyRows readRows(unsigned most);
     // The same of this row and some behind it that pass the tests. Goes to the last one, and tells how many behind that
     // fail: it ends with `mostFailing` side by side.
-    KeyRows readPassing(const std::vector<Table::Test> &tests, unsigned most, unsigned mostFailing, unsigned &failing);
+    KeyRows readPassing(const std::vector<Table::Test> &tests, unsigned among, unsigned most, unsigned mostFailing,
+                        unsigned &failing);
 
 private:
     const byte *openBranch(uint32_t node, unsigned level);

@@ -92,7 +92,10 @@ bool KeyWalker::goToAllowed(bool isInStretch)
 bool KeyWalker::passForbidden()
 {
     for (unsigned left = rowsToTest, passed; left && !reader.atEnd(); left -= passed) {
-        const unsigned most = findTests() ? std::min(left, reader.rowsOfLeaf()) : 1;
+        const bool isTested = findTests();
+        const unsigned most = std::min({left, possibleRows(), isTested ? left : 1});
+        if (!most)
+            return false;
         passed = hasTests ? reader.countFailing(tests, most) : !filter.allows(reader.readKey());
         stats.preFiltered += passed;
         if (passed < most) {
@@ -107,10 +110,13 @@ bool KeyWalker::passForbidden()
 
 bool KeyWalker::findTests()
 {
-    if (testedVersion != filter.version() || testedLeaf != reader.firstOfLeaf()) {
-        hasTests = filter.makeTests(reader.keysOfLeaf(), tests);
+    const uint64_t row = reader.rowNumber();
+    if (testedVersion != filter.version() || testedLeaf != reader.firstOfLeaf() || row < testedFrom) {
         testedVersion = filter.version();
         testedLeaf = reader.firstOfLeaf();
+        testedFrom = row;
+        possibleEnd = row + reader.countUpTo(filter.lastKey());
+        hasTests = filter.makeTests(reader.keysOfLeaf(), tests) && !filter.isBefore(reader.readKey());
     }
     return hasTests;
 }
@@ -123,7 +129,7 @@ KeyRows KeyWalker::read(unsigned most)
         return rows;
     }
     const uint64_t first = reader.rowNumber();
-    const KeyRows rows = reader.readPassing(tests, most, rowsToTest, forbiddenRows);
+    const KeyRows rows = reader.readPassing(tests, possibleRows(), most, rowsToTest, forbiddenRows);
     stats.scans += rows.count - 1;
     stats.preFiltered += reader.rowNumber() - first + 1 - rows.count + forbiddenRows;
     knowsStretch = false;

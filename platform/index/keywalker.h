@@ -134,6 +134,8 @@ private:
     void learnStretch();
     bool passForbidden();
     bool findTests();
+    // Rows of this leaf from the current one on, as far as there can be allowed ones. After `findTests`.
+    unsigned possibleRows() const { return unsigned(std::max(possibleEnd, reader.rowNumber()) - reader.rowNumber()); }
     void noteSkip(uint64_t passed);
 
     const KeyFilter &filter;
@@ -152,6 +154,7 @@ private:
     std::vector<Table::Test> tests; // of the filter of this version, in the leaf that begins with that row
     unsigned testedVersion = 0;     // 0: of none
     uint64_t testedLeaf = 0;
+    uint64_t testedFrom = 0, possibleEnd = 0; // the rows there that they are for, and others that are behind all allowed
     bool hasTests = false; // else each key is compared
 };
 
