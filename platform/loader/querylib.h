@@ -215,7 +215,9 @@ private:
             return right.findField(name);
         std::string_view firsts = pairs_.left, seconds = pairs_.right;
         while (!firsts.empty()) {
-            const std::string_view first = takeItem(firsts, ','), second = takeItem(seconds, ',');
+            std::string_view first = takeItem(firsts, ','), second = takeItem(seconds, ',');
+            first.remove_prefix(first.starts_with('-')); // descending
+            second.remove_prefix(second.starts_with('-'));
             if (left.findField(first) == inFirst)
                 return right.findField(second);
         }

@@ -16,15 +16,22 @@ struct OrderField
     bool descending;
 };
 
+/// "-": descending.
+bool takeSign(std::string_view &name)
+{
+    const bool descending = name.starts_with('-');
+    name.remove_prefix(descending);
+    name.remove_prefix(std::min(name.find_first_not_of(' '), name.size()));
+    return descending;
+}
+
 std::vector<OrderField> parseOrder(const RtlRecord &record, const char *fields)
 {
     std::string_view rest = fields ? fields : "";
     std::vector<OrderField> order;
     order.reserve(4); // few orders have more
     for (std::string_view name = takeItem(rest, ','); !name.empty(); name = takeItem(rest, ',')) {
-        const bool descending = name.front() == '-';
-        name.remove_prefix(descending);
-        name.remove_prefix(std::min(name.find_first_not_of(' '), name.size()));
+        const bool descending = takeSign(name);
         const unsigned field = record.findField(name);
         if (field == NotFound || record.typeOf(field).hasRows())
             throwErrorf(RtlErrBadLayout, "Record layout: no field to order by near '%s' in \"%s\"",
@@ -314,9 +321,11 @@ unsigned RtlFieldOrder::hash(const void *row) const
 RtlFieldPairs::RtlFieldPairs(std::string_view pairs)
 {
     for (std::string_view pair = takeItem(pairs, ','); !pair.empty(); pair = takeItem(pairs, ',')) {
-        const std::string_view first = takeItem(pair, '='), second = takeItem(pair, '=');
-        left.append(first).append(",");
-        right.append(second.empty() ? first : second).append(",");
+        std::string_view first = takeItem(pair, '='), second = takeItem(pair, '=');
+        const char *const sign = takeSign(first) ? "-" : ""; // of both: rows only meet in one order
+        takeSign(second);
+        left.append(sign).append(first).append(",");
+        right.append(sign).append(second.empty() ? first : second).append(",");
     }
 }
 

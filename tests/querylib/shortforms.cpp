@@ -516,12 +516,17 @@ TEST_F(ShortForms, JoinedRowsHaveTheirKeyWhicheverInputTheyAreOf)
 {
     const char *const warm = "string day; string note; int4 warm", *const cold = "string date; string note; int4 cold";
     const RowFormat left(warm), right(cold), output("string day; string warm; string cold; string note");
-    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>"
-                    "<Activity id='3' kind='join' in='1,2'/><Activity id='4' kind='workunitwrite' in='3'/>");
-    graph.rows(1, warm, "a,l,1; b,l,2").rows(2, cold, "b,r,-2; c,r,-3");
-    graph.helper(
-        3, [&] { return rtlShowClass(new JoinRows(left, right, "day = date", output, JFleftouter | JFrightouter)); });
-    EXPECT_EQ(graph.run(), "a,1,,l; b,2,-2,l; c,,-3,");
+    const auto join = [&](const char *fields) {
+        TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>"
+                        "<Activity id='3' kind='join' in='1,2'/><Activity id='4' kind='workunitwrite' in='3'/>");
+        graph.rows(1, warm, "a,l,1; b,l,2").rows(2, cold, "b,r,-2; c,r,-3");
+        graph.helper(
+            3, [&] { return rtlShowClass(new JoinRows(left, right, fields, output, JFleftouter | JFrightouter)); });
+        return graph.run();
+    };
+    EXPECT_EQ(join("day = date"), "a,1,,l; b,2,-2,l; c,,-3,");
+    for (const char *descending : {"-day = date", "-day = -date"})
+        EXPECT_EQ(join(descending), "c,,-3,; b,2,-2,l; a,1,,l");
 }
 
 namespace {
