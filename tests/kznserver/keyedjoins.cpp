@@ -244,8 +244,8 @@ protected:
         simpleLocalKeyedJoins = true;
     }
 
-    /// `isSuper`: half of the keys are in an index of its own, of one part and another layout.
-    void createFiles(Rows right, unsigned numParts, bool isSuper = false)
+    /// Several files: each has some of the keys, and every second one another layout. The others are of one part.
+    void createFiles(Rows right, unsigned numParts, unsigned numFiles = 1)
     {
         std::vector<std::string> parts(numParts);
         std::vector<uint64_t> positions;
@@ -266,9 +266,10 @@ protected:
         std::iota(order.begin(), order.end(), 0u);
         std::stable_sort(order.begin(), order.end(),
                          [&](size_t a, size_t b) { return keyOf(right[a].id) < keyOf(right[b].id); });
-        std::vector<std::string> keys, olderKeys;
+        std::vector<std::vector<std::string>> keys(numFiles);
         for (size_t i : order) {
-            const bool isOlder = isSuper && keyOf(right[i].id) % 2;
+            const unsigned file = keyOf(right[i].id) % numFiles;
+            const bool isOlder = file % 2;
             MemoryBuffer row;
             RtlBufferRowBuilder builder(row);
             RtlRowWriter writer(builder, recordOf(isOlder ? olderKeyLayout : keyLayout));
@@ -276,15 +277,12 @@ protected:
             if (isOlder)
                 writer.put("older");
             builder.finish(writer.put(right[i].id).put(positions[i]).finish());
-            (isOlder ? olderKeys : keys).emplace_back(reinterpret_cast<const char *>(row.toByteArray()), row.length());
+            keys[file].emplace_back(reinterpret_cast<const char *>(row.toByteArray()), row.length());
         }
-        Owned<IResolvedFile> index = TestIndex(keyLayout, keys).write(directory, numParts);
-        if (isSuper) {
-            const Owned<IResolvedFile> older = TestIndex(olderKeyLayout, olderKeys).write(directory);
-            Owned<IResolvedFileCreator> both(createResolvedFile("both", nullptr, true));
-            both->addSubFile(older.get());
-            both->addSubFile(index.get());
-            index = std::move(both);
+        Owned<IResolvedFileCreator> index(createResolvedFile("all", nullptr, true));
+        for (unsigned file = numFiles; file--;) {
+            const TestIndex made(file % 2 ? olderKeyLayout : keyLayout, keys[file]);
+            index->addSubFile(made.write(directory, file ? 1 : numParts).get());
         }
         package->files["index"].take(index.detach());
     }
@@ -383,8 +381,8 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
                 wanted.isGrouped = left.size() > 1;
                 const Rows right = random.rows();
                 const Way way = random.oneOf(ways);
-                const bool isSuper = random.below(4) == 0;
-                createFiles(right, way.numParts, isSuper);
+                const unsigned numFiles = random.oneOf({1u, 1u, 2u, 4u});
+                createFiles(right, way.numParts, numFiles);
                 areLeftCopied = i % 2;
 
                 Rows found = right;
@@ -402,7 +400,7 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
                     << i << ": kind " << kind << " flags " << std::hex << join.flags << std::dec << " keep "
                     << join.keep << " atmost " << join.atmost << " limit " << join.limit
                     << (wanted.isFull ? " full" : " half") << " dynamic " << wanted.isDynamic << " text "
-                    << wanted.isTextSent << " super " << isSuper << " fields " << wanted.fields << " read "
+                    << wanted.isTextSent << " files " << numFiles << " fields " << wanted.fields << " read "
                     << wanted.hasIndexRead << " up to " << wanted.highestRight << " chunk " << indexReadChunkSize
                     << " mtu " << mtu_size << " parts " << way.numParts << " channels " << way.numChannels << " simple "
                     << way.isSimple << " agents " << way.throughAgents << "\nleft " << textOf(left) << "\nright "
@@ -426,7 +424,7 @@ TEST_F(KeyedJoins, OfLongInputsKeepOrderAndGroups)
             numLookingUp = 0;
             wanted.join = join;
             wanted.isGrouped = numGroups > 1;
-            createFiles(right, 1, wanted.isGrouped);
+            createFiles(right, 1, wanted.isGrouped ? 3 : 1);
             Groups left(numGroups);
             for (unsigned i = 0; i < 9000; ++i)
                 left[i * numGroups / 9000].push_back({random.below(90)});
