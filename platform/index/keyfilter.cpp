@@ -63,19 +63,29 @@ const RtlField *KeyFilter::findWithinKey(const RtlRecord &record, unsigned numbe
     return isWithin && field.type.isByteOrdered() ? &field : nullptr;
 }
 
-void KeyFilter::compile(const RtlRecord &record, const RowFilter &filters, size32_t keySize, RowFilter &rest)
+void KeyFilter::compile(const RtlRecord &record, const FieldRanges &given, const RowFilter &others, size32_t keySize,
+                        std::vector<unsigned> &rest, std::vector<unsigned> &restOfOthers)
 {
     start(keySize);
     rest.clear();
-    for (unsigned i = 0; i < filters.numFilters(); i++) {
-        const IFieldFilter *filter = filters.queryFilter(i);
+    restOfOthers.clear();
+    unsigned range = 0;
+    auto addRangesUpTo = [&](unsigned lastField) {
+        for (; range < given.count() && given.fieldOf(range) <= lastField; range++)
+            if (!addRange(record, given, range))
+                rest.push_back(range);
+    };
+    for (unsigned i = 0; i < others.numFilters(); i++) {
+        const IFieldFilter *filter = others.queryFilter(i);
         if (filter->isWild())
             continue;
+        addRangesUpTo(filter->getField());
         if (const RtlField *field = findWithinKey(record, filter->getField()))
             addRanges(add(*field, filter->getNumRanges()), *filter);
         else
-            rest.addFilter(linked(filter));
+            restOfOthers.push_back(i);
     }
+    addRangesUpTo(record.countFields());
     findEnds();
 }
 
@@ -111,19 +121,24 @@ void KeyFilter::compile(const RtlRecord &record, const FieldRanges &given, size3
     }
     start(keySize);
     rest.clear();
-    for (unsigned i = 0; i < given.count(); i++) {
-        const RtlField *field = findWithinKey(record, given.fieldOf(i));
-        if (!field) {
+    for (unsigned i = 0; i < given.count(); i++)
+        if (!addRange(record, given, i))
             rest.push_back(i);
-            continue;
-        }
-        Condition &condition = add(*field, 1);
-        memcpy(&values[condition.ranges], given.low(i), condition.size);
-        memcpy(&values[condition.ranges + condition.size], given.high(i), condition.size);
-        condition.numRanges = 1;
-        noteAdded(condition);
-    }
     findEnds();
+}
+
+/// False: it is not on the key.
+bool KeyFilter::addRange(const RtlRecord &record, const FieldRanges &given, unsigned i)
+{
+    const RtlField *field = findWithinKey(record, given.fieldOf(i));
+    if (!field)
+        return false;
+    Condition &condition = add(*field, 1);
+    memcpy(&values[condition.ranges], given.low(i), condition.size);
+    memcpy(&values[condition.ranges + condition.size], given.high(i), condition.size);
+    condition.numRanges = 1;
+    noteAdded(condition);
+    return true;
 }
 
 // False: those within the key are no stretch.

@@ -20,12 +20,13 @@ bool increment(byte *value, size32_t size);
 class KeyFilter
 {
 public:
-    // Takes those conditions whose fields lie within the key; the others go to `rest`, as they are. Each call
-    // has the same record and `rest`.
-    void compile(const RtlRecord &record, const RowFilter &conditions, size32_t keyedSize, RowFilter &rest);
-    // The same for conditions of the usual kind; `rest` are the numbers of the others.
+    // Takes those conditions whose fields lie within the key; `rest` are the numbers of the others. Each call has the
+    // same record.
     void compile(const RtlRecord &record, const FieldRanges &conditions, size32_t keyedSize,
                  std::vector<unsigned> &rest);
+    // The same where there are some of another kind.
+    void compile(const RtlRecord &record, const FieldRanges &conditions, const RowFilter &others, size32_t keyedSize,
+                 std::vector<unsigned> &rest, std::vector<unsigned> &restOfOthers);
     // One lookup after the other comes with other values of the same fields. False: these are others.
     bool replaceValues(const FieldRanges &conditions, size32_t keySize)
     {
@@ -45,8 +46,8 @@ public:
     Lift lift(byte *key) const;
     // Cheaper than `lift`. May read 7 bytes behind the key.
     bool allows(const byte *key) const;
-    // What `allows` comes to for those keys of one leaf that lie between the first and the last one. False: only that can
-    // tell.
+    // What `allows` comes to for those keys of one leaf that lie between the first and the last one. False: only that
+    // can tell.
     bool makeTests(const Table &keys, std::vector<Table::Test> &tests) const;
     // The key lies before the first one, by the fields that have only one value.
     bool isBefore(const byte *key) const { return memcmp(key, firstKey(), singleBytes) < 0; }
@@ -81,6 +82,7 @@ private:
     void endStretch();
     const RtlField *findWithinKey(const RtlRecord &record, unsigned field) const;
     Condition &add(const RtlField &field, unsigned numRanges);
+    bool addRange(const RtlRecord &record, const FieldRanges &given, unsigned i);
     void addRanges(Condition &condition, const IFieldFilter &filter);
     void noteAdded(Condition &condition);
     const byte *low(const Condition &c, unsigned range) const { return &values[c.ranges + 2 * size_t(range) * c.size]; }

@@ -33,25 +33,16 @@ void KeyManager::append(FFoption, const IFieldFilter *taken)
 {
     Owned<const IFieldFilter> filter(taken);
     REQUIRE(!sealed);
-    if (!filters.numFilters() && ranges.add(record, *filter))
-        return;
-    makeFilters();
-    filters.addFilter(filter.detach());
+    if (!ranges.add(record, *filter))
+        filters.addFilter(filter.detach());
 }
 
 void KeyManager::append(const RtlRecord &given, const FieldRanges &added)
 {
     REQUIRE(!sealed);
-    if (filters.numFilters() || ranges.count())
+    if (ranges.count())
         return IIndexReadContext::append(given, added);
     ranges = added;
-}
-
-void KeyManager::makeFilters()
-{
-    for (unsigned i = 0; i < ranges.count(); i++)
-        filters.addFilter(ranges.createFilter(record, i));
-    ranges.clear();
 }
 
 void KeyManager::clearFilter()
@@ -77,14 +68,14 @@ void KeyManager::compileFilter(size32_t keyedSize)
     knowsPayload = compiled = false;
     payload.clear();
     if (filters.numFilters()) {
-        keyFilter.compile(record, filters, keyedSize, payloadFilters);
-        for (unsigned i = 0; i < payloadFilters.numFilters(); i++)
-            payload.add(*payloadFilters.queryFilter(i));
+        keyFilter.compile(record, ranges, filters, keyedSize, payloadRanges, payloadFilters);
+        for (const unsigned i : payloadFilters)
+            payload.add(*filters.queryFilter(i));
     } else {
         keyFilter.compile(record, ranges, keyedSize, payloadRanges);
-        for (const unsigned i : payloadRanges)
-            payload.add(ranges, i);
     }
+    for (const unsigned i : payloadRanges)
+        payload.add(ranges, i);
     if (filtersPayload())
         payload.findFields(!translator                ? &record
                            : translator->isPossible() ? &translator->queryStored()

@@ -106,18 +106,16 @@ protected:
 
 private:
     void compileFilter(size32_t keyedSize);
-    void makeFilters();
     bool findPayload(KeyReader &reader, const KeyFile &file, Match &match, unsigned most, unsigned &passed);
     const byte *fitRow(const KeyReader &reader, const KeyFile &file, const byte *row, Match &match);
     void checkLayout(const KeyFile &file, const byte *row, size32_t size);
 
-    FieldRanges ranges;                         // the conditions, unless some are of another kind:
-    RowFilter filters;                          // all of them, then
-    Linked<const IDynamicTransform> translator; // null when rows stay as they are
-    const KeyFile *fittingFile = nullptr;       // whose rows are known to be as expected, all of one size
-    RowFilter payloadFilters;                   // those of them that are not on the key,
-    std::vector<unsigned> payloadRanges;        // or the numbers of such ranges
-    bool knowsPayload = false;                  // these are in
+    FieldRanges ranges;                                  // the conditions,
+    RowFilter filters;                                   // and those of another kind
+    Linked<const IDynamicTransform> translator;          // null when rows stay as they are
+    const KeyFile *fittingFile = nullptr;                // whose rows are known to be as expected, all of one size
+    std::vector<unsigned> payloadRanges, payloadFilters; // the numbers of those that are not on the key
+    bool knowsPayload = false;                           // these are in
     PayloadFilter payload;
     std::vector<NodeBuffer> blobs;
 };

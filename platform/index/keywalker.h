@@ -154,8 +154,9 @@ private:
     std::vector<Table::Test> tests; // of the filter of this version, in the leaf that begins with that row
     unsigned testedVersion = 0;     // 0: of none
     uint64_t testedLeaf = 0;
-    uint64_t testedFrom = 0, possibleEnd = 0; // the rows there that they are for, and others that are behind all allowed
-    bool hasTests = false; // else each key is compared
+    uint64_t testedFrom = 0,
+             possibleEnd = 0; // the rows there that they are for, and others that are behind all allowed
+    bool hasTests = false;    // else each key is compared
 };
 
 } // namespace keyfile

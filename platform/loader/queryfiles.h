@@ -108,15 +108,13 @@ public:
     }
     void handOver(IIndexReadContext &out)
     {
-        if (filters.empty())
-            return out.append(record, ranges);
-        for (unsigned i = 0; i < ranges.count(); ++i)
-            filters.emplace_back(ranges.createFilter(record, i));
-        std::stable_sort(filters.begin(), filters.end(),
-                         [](auto &left, auto &right) { return left->getField() < right->getField(); });
+        out.append(record, ranges);
+        if (filters.size() > 1)
+            std::stable_sort(filters.begin(), filters.end(),
+                             [](auto &left, auto &right) { return left->getField() < right->getField(); });
         for (Owned<IFieldFilter> &filter : filters)
             out.append(FFnone, filter.detach());
-        clear();
+        filters.clear();
     }
 
 private:
