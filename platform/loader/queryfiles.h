@@ -108,7 +108,16 @@ public:
     }
     void handOver(IIndexReadContext &out)
     {
-        out.append(record, ranges);
+        // In the order of their fields: nodes of earlier builds would read the whole index else
+        const unsigned numRanges = ranges.count();
+        const auto isAmongRanges = [&](auto &filter) {
+            return numRanges && filter->getField() <= ranges.fieldOf(numRanges - 1);
+        };
+        const bool areMixed = std::any_of(filters.begin(), filters.end(), isAmongRanges);
+        for (unsigned i = 0; areMixed && i < numRanges; ++i)
+            filters.emplace_back(ranges.createFilter(record, i));
+        if (!areMixed)
+            out.append(record, ranges);
         if (filters.size() > 1)
             std::stable_sort(filters.begin(), filters.end(),
                              [](auto &left, auto &right) { return left->getField() < right->getField(); });

@@ -888,6 +888,25 @@ TEST_F(ShortForms, KeepRowsWithTheirChildrenInFiles)
               rowsOf("Ada,1; Tim,1; Eve,1"));
 }
 
+TEST(ShortFormChecks, ConditionsComeInTheOrderOfTheirFields)
+{
+    struct Taker : IIndexReadContext
+    {
+        using IIndexReadContext::append;
+        void append(IKeySegmentMonitor *) override { throwUnexpectedCall("append"); }
+        void append(FFoption, const IFieldFilter *taken) override
+        {
+            Owned<const IFieldFilter>(taken)->describe(text).append(' ');
+        }
+        StringBuffer text;
+    } taker;
+    const RowFormat row("bigunsigned4 a; bigunsigned4 b; bigunsigned4 c");
+    Conditions conditions(*static_cast<IOutputMetaData *>(row)->queryTypeInfo());
+    conditions.equals("c", 1).where("b", "5,7").equals("a", 2);
+    conditions.handOver(taker);
+    EXPECT_STREQ(taker.text.text(), "a=2 b=5,7 c=1 ");
+}
+
 TEST(ShortFormChecks, RefuseChildrenOfAnotherFormat)
 {
     static const RowFormat row("unsigned4 id"), whole("unsigned4 id; dataset{unsigned4 n; string2 name} kids"),
