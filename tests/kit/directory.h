@@ -5,6 +5,18 @@
 #include <fstream>
 #include <iterator>
 #include <string>
+#include <system_error>
+
+/// With all that it contains. Other threads may still remove some of that.
+inline void removeDirectory(const std::filesystem::path &path)
+{
+    std::error_code error;
+    do
+        std::filesystem::remove_all(path, error);
+    while (error == std::errc::no_such_file_or_directory);
+    if (error)
+        throw std::filesystem::filesystem_error("cannot remove", path, error);
+}
 
 /// A directory of its own, gone with this.
 class TestDirectory
@@ -16,7 +28,7 @@ public:
         if (!mkdtemp(path.data()))
             abort();
     }
-    ~TestDirectory() { std::filesystem::remove_all(path); }
+    ~TestDirectory() { removeDirectory(path); }
     TestDirectory(const TestDirectory &) = delete;
     TestDirectory &operator=(const TestDirectory &) = delete;
     std::string operator/(const std::string &name) const { return path + "/" + name; }

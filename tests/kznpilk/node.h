@@ -55,7 +55,7 @@ protected:
     {
         closedownClientProcess();
         releaseQuirnStateCache();
-        std::filesystem::remove_all(libraries());
+        removeDirectory(libraries());
         std::filesystem::create_directory(libraries());
     }
 
@@ -80,7 +80,7 @@ protected:
     {
         static const struct Place
         {
-            ~Place() { std::filesystem::remove_all(path); }
+            ~Place() { removeDirectory(path); }
             const std::string path = "/tmp/nodetest." + std::to_string(getpid()) + "/";
         } place;
         return place.path;
