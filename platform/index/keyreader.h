@@ -149,8 +149,8 @@ public:
     const byte *readRow(size32_t &size);
     // The same of this row and some behind it, `most` at most, where all have one size.
     KeyRows readRows(unsigned most);
-    // The same of this row and some behind it that pass the tests. Goes to the last one, and tells how many behind that
-    // fail: it ends with `mostFailing` side by side.
+    // The same of this row and some behind it that pass the tests, out of `among` rows. Goes to the last one, and tells
+    // how many behind that fail: it ends with `mostFailing` side by side.
     KeyRows readPassing(const std::vector<Table::Test> &tests, unsigned among, unsigned most, unsigned mostFailing,
                         unsigned &failing);
 

@@ -92,8 +92,7 @@ bool KeyWalker::goToAllowed(bool isInStretch)
 bool KeyWalker::passForbidden()
 {
     for (unsigned left = rowsToTest, passed; left && !reader.atEnd(); left -= passed) {
-        const bool isTested = findTests();
-        const unsigned most = std::min({left, possibleRows(), isTested ? left : 1});
+        const unsigned inOneGo = findTests() ? left : 1, most = std::min(inOneGo, possibleRows());
         if (!most)
             return false;
         passed = hasTests ? reader.countFailing(tests, most) : !filter.allows(reader.readKey());

@@ -154,8 +154,8 @@ private:
     std::vector<Table::Test> tests; // of the filter of this version, in the leaf that begins with that row
     unsigned testedVersion = 0;     // 0: of none
     uint64_t testedLeaf = 0;
-    uint64_t testedFrom = 0,
-             possibleEnd = 0; // the rows there that they are for, and others that are behind all allowed
+    uint64_t testedFrom = 0;  // the first row that they are for
+    uint64_t possibleEnd = 0; // the first one of that leaf that is behind all allowed keys
     bool hasTests = false;    // else each key is compared
 };
 
