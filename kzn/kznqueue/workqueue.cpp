@@ -3,6 +3,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznqueue/agentlogger.h"
 #include "kzn/kznqueue/worker.h"
+#include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/traceflags.h"
@@ -98,6 +99,7 @@ void QuirnQueue::startWorker()
         started--;
         if (!started && !stopping) // else another worker comes to its requests
             throw;
+        dropCaught();
     }
 }
 
@@ -135,6 +137,7 @@ void QuirnQueue::callTo(const Linked<ISerializedQuirnQueryPacket> &request, Come
         LockScope block(qcrit);
         if (waiting.take(request->queryHeader()))
             throw;
+        dropCaught();
     }
 }
 

@@ -1,5 +1,6 @@
 #include "platform/observe/logwriter.h"
 
+#include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/threads/thread.h"
 
@@ -302,6 +303,7 @@ void LogWriter::log(LogMsgCategory category, LogMsgCode code, int thread, std::s
         alone.append(std::move(added));
         write(alone);
     } catch (...) { // no memory: a log call never fails its caller
+        dropCaught();
         noteLost();
     }
 }
@@ -362,6 +364,7 @@ void LogWriter::writeWaiting(LogEntries &batch)
             if (!batch.empty())
                 write(batch);
         } catch (...) {
+            dropCaught();
             lost.fetch_add(batch.size(), std::memory_order_relaxed);
         }
         batch.clear();
