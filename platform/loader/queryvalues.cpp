@@ -41,9 +41,10 @@ int64_t requestInt(ICodeContext *ctx, const char *name)
     if (number.empty() || readNumber(number, value))
         return value;
     double real; // such as 5.0 and 1e3
-    if (number.find_first_of(".eE") == number.npos || !readNumber(number, real) || real != std::trunc(real) ||
-        std::fabs(real) >= 0x1p63)
+    if (!readNumber(number, real) || real != std::trunc(real))
         refuse(name, "a whole number", text);
+    if (std::fabs(real) >= 0x1p63)
+        refuse(name, "a whole number of 64 bits", text);
     return int64_t(real);
 }
 

@@ -100,10 +100,13 @@ TEST(StoredValues, NumbersOfARequestAreNumbers)
         EXPECT_EQ(requestReal(&run.code(), "n"), real) << text;
         EXPECT_EQ(requestInt(&run.code(), "none"), 0);
     }
-    for (const char *text :
-         {"abc", "12abc", "12                      x", "true", "0x10", "9223372036854775808", "1.5", "1e30"}) {
+    const std::string noNumber = "a whole number, and", tooLarge = "a whole number of 64 bits, and";
+    const std::pair<const char *, std::string> refused[] = {
+        {"abc", noNumber},  {"12abc", noNumber}, {"12                      x", noNumber}, {"true", noNumber},
+        {"0x10", noNumber}, {"1.5", noNumber},   {"9223372036854775808", tooLarge},       {"-1e30", tooLarge}};
+    for (auto &[text, wanted] : refused) {
         RequestRun run(*query, ("<Query><n>" + std::string(text) + "</n></Query>").c_str());
-        EXPECT_THAT(errorOf([&] { requestInt(&run.code(), "n"); }), StartsWith("1409: n has to be a whole number"));
+        EXPECT_THAT(errorOf([&] { requestInt(&run.code(), "n"); }), StartsWith("1409: n has to be " + wanted));
     }
     for (const char *text : {"abc", "1,5", "1e999", "12345678x", "1234567x"}) {
         RequestRun run(*query, ("<Query><n>" + std::string(text) + "</n></Query>").c_str());
