@@ -84,6 +84,7 @@ function(quirn_tests name)
     quirn_grouped(test_${name})
     target_link_libraries(test_${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main)
     quirn_precompiled(test_${name} program)
-    gtest_discover_tests(test_${name} DISCOVERY_MODE PRE_TEST TEST_PREFIX ${name}. PROPERTIES TIMEOUT 300 LABELS ${name})
+    gtest_discover_tests(test_${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 TEST_PREFIX ${name}.
+                         PROPERTIES TIMEOUT 300 LABELS ${name})
   endif()
 endfunction()
