@@ -481,6 +481,15 @@ private:
         open.pop_back();
     }
 
+    /// The second half of a pair without the first, which the parser lets pass. It is no UTF-8.
+    static bool hasLoneSurrogate(std::string_view text)
+    {
+        for (size_t at = 0; (at = text.find('\xED', at)) != text.npos; ++at)
+            if (at + 1 < text.size() && uint8_t(text[at + 1]) >= 0xA0)
+                return true;
+        return false;
+    }
+
     bool scalar(bool mayHoldZeros = false) // into `text`; true: null
     {
         if (stream.Peek() == '"' ? stream.takePlainString(text) : stream.takePlainInteger(text))
@@ -495,6 +504,8 @@ private:
                      : rapidjson::GetParseError_En(parser.GetParseErrorCode()));
         if (!mayHoldZeros && text.find('\0') != std::string::npos)
             fail("zero character in a string");
+        if (!mayHoldZeros && hasLoneSurrogate(text))
+            fail(rapidjson::GetParseError_En(rapidjson::kParseErrorStringUnicodeSurrogateInvalid));
         char next = stream.Peek();
         if (isNumber && !stream.atEnd() && !isBlank(next) && next != ',' && next != ']' && next != '}')
             fail("invalid number");

@@ -100,6 +100,8 @@ TEST(JSON, RefusesWithPosition)
         {"[1 2]", "line 1, column 4: missing , or ]"},
         {"{\"a\"\n 1}", "line 2, column 2: missing :"},
         {"{\"a\": \"\\u0000\"}", "line 1, column 15: zero character in a string"},
+        {"{\"a\": \"\\ud83d\"}", "line 1, column 14: The surrogate pair in string is invalid."},
+        {"{\"a\": \"\\ud83d\\ude00 \\ude00\"}", "line 1, column 28: The surrogate pair in string is invalid."},
         {"{\"a\": \"\xC3(\"}", "line 1, column "},
         {"{\"a\": {\"@b\": {}}}", "line 1, column 14: an attribute or own value is no scalar"},
         {"{\"a\": ", "line 1, column 7: "},
