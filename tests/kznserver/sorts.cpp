@@ -162,6 +162,26 @@ TEST(Quantile, DividesEachGroup)
     EXPECT_EQ(divide("3; 1 | 5", 1, 0), "");
 }
 
+TEST(Quantile, TransformsARowOfTheInputWhenThatIsEmpty)
+{
+    static const Owned<IOutputMetaData> name(createRecordMeta("string3 name"));
+    struct Names : CVundArgOf<IHVundQuantileArg>
+    {
+        Names() : CVundArgOf(name.get()) {}
+        unsigned getFlags() override { return TQFneedtransform; }
+        ICompare *queryRowCompare() override { return byKey(); }
+        size32_t transform(ARowBuilder &out, const void *row, uint64_t) override
+        {
+            return RtlRowWriter(out, *queryOutputMeta()->queryTypeInfo()).put(std::to_string(idOf(row))).finish();
+        }
+    };
+    const auto divide = [](const char *rows) {
+        return runActivity(VAKquantile, [] { return new Names; }, {{"unsigned4 id; string1 name", rows}});
+    };
+    EXPECT_EQ(divide("7,a; 5,b; 6,c"), "6");
+    EXPECT_EQ(divide(""), "0");
+}
+
 // ---- The first rows ----------------------------------------------------------------------------------------------
 
 struct TopN : CVundArgOf<IHVundTopNArg>

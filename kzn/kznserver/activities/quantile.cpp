@@ -96,14 +96,28 @@ private:
         if (!sorted.length()) {
             if (processedAny)
                 return false;
-            RtlDynamicRowBuilder builder(rowAllocator.get());
-            sorted.append(builder.finish(helper.createDefault(builder))); // stands for an empty input
+            sorted.append(makeDefault());
         }
         processedAny = true;
         quantile = index = 0;
         remainder = (numDivisions - 1) / 2;
         lastIndex = noIndex;
         return true;
+    }
+    /// Stands for an empty input. The transform takes a row of the input, but a helper without a default of its own
+    /// answers with that of the output.
+    const void *makeDefault()
+    {
+        RtlDynamicRowBuilder row(rowAllocator.get()), outputs(rowAllocator.get());
+        const size32_t size = helper.createDefault(row);
+        IOutputMetaData *const given = input->queryOutputMeta();
+        const bool isOutputs = (flags & TQFneedtransform) && rtlDefaultRow(outputs, queryOutputMeta()) == size &&
+                               !memcmp(row.row(), outputs.row(), size);
+        if (!isOutputs)
+            return row.finish(size);
+        inputAllocator.take(createRowAllocator(given));
+        RtlDynamicRowBuilder inputs(inputAllocator.get());
+        return inputs.finish(rtlDefaultRow(inputs, given));
     }
     bool isSelected() const
     {
@@ -149,6 +163,7 @@ private:
     IHVundQuantileArg &helper = helperOf<IHVundQuantileArg>();
     const unsigned flags;
     Owned<ISortAlgorithm> sorter;
+    Owned<IEngineRowAllocator> inputAllocator; // of the row for an empty input
     QuantileRange range;
     quirnmem::RowArray sorted; // the present group
     uint64_t numDivisions = 1;
