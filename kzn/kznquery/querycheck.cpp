@@ -2,6 +2,7 @@
 #include "kzn/kznplan/serverfactory.h"
 #include "kzn/kznquery/graphcheck.h"
 #include "platform/runtime/activities/result.h"
+#include "platform/runtime/record.h"
 #include "platform/workunit/workunit.h"
 
 #include <algorithm>
@@ -119,6 +120,14 @@ private:
     void doNotify(const char *, const char *, const char *) override { throwInternalError(); }
 };
 
+void checkCountFormat(IOutputMetaData *format)
+{
+    const size32_t size = format ? format->getFixedSize() : sizeof(uint64_t);
+    if (size != sizeof(uint64_t) && size != 1)
+        throwErrorf(RtlErrBadLayout, "A count is an unsigned8, or an unsigned1 that stops at 255, and no \"%s\"",
+                    format->queryTypeInfo() ? format->queryTypeInfo()->queryLayout() : "");
+}
+
 [[noreturn]] void refuseGraphName(const char *name, const MapStringToMyClass<ActivityArray> &graphs)
 {
     std::string known;
@@ -137,6 +146,8 @@ IHVundArg *createFirstHelper(HelperFactory create, unsigned activityId, VundActi
         helper.take(create());
         if (helper)
             helper->checkWhenLoaded();
+        if (helper && (kind == VAKindexcount || kind == VAKdiskcount))
+            checkCountFormat(helper->queryOutputMeta());
     } catch (IException *e) {
         const Owned<IException> refused(e);
         StringBuffer reason;

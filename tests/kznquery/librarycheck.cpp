@@ -62,3 +62,34 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
                   one.error);
     }
 }
+
+TEST(LibraryCheck, RefusesCountsOfAnotherSize)
+{
+    static Owned<IOutputMetaData> number;
+    struct Count : CVundArgOf<IHVundIndexCountArg>
+    {
+        Count() : CVundArgOf(number.get()) {}
+        char *getFileName() override { return rtlCopyText("towns"); }
+        IOutputMetaData *queryDiskRecordSize() override { return metaOf(false); }
+    };
+    struct Result : CVundArgOf<IHVundWorkUnitWriteArg>
+    {
+        Result() : CVundArgOf(number.get()) {}
+        int getSequence() override { return 0; }
+    };
+    const std::pair<const char *, const char *> cases[] = {
+        {"unsigned8 n", ""},
+        {"unsigned1 n", ""},
+        {"unsigned4 n",
+         "1413: Activity 2: A count is an unsigned8, or an unsigned1 that stops at 255, and no \"unsigned4 n\""},
+    };
+    for (auto &[layout, error] : cases) {
+        number.take(createRecordMeta(layout));
+        TestLibrary library("libcheck.so", R"(<Graph name="graph1"><Subgraph id="1">
+            <Activity id="2" kind="indexcount"/><Activity id="3" kind="workunitwrite" in="2"/></Subgraph></Graph>)");
+        library.helper(2, []() -> IHVundArg * { return new Count; });
+        library.helper(3, []() -> IHVundArg * { return new Result; });
+        library.process([]() -> IOxtProcess * { return new CVundProcess({"graph1"}); });
+        EXPECT_EQ(errorOf([&] { checkLoading(library.load()); }), error);
+    }
+}
