@@ -279,7 +279,7 @@ enum LoopRows : unsigned
 {
     LoopOutput = 0, // the body writes
     LoopInput = 1,  // the body reads
-    LoopCounter = 2 // the same, with LFcounter
+    LoopCounter = 2 // the same, with LFcounter: one row "unsigned4 iteration", from 1 on
 };
 
 class GraphInput : public CVundArgOf<IHVundLocalResultReadArg> // localresultread, localstreamread

@@ -76,7 +76,8 @@ struct IHVundHelper : IInterface // an object for the algorithm's parser; no use
 
 struct IHVundParseArg : IHVundArg // parse (called from several threads)
 {
-    // regular expression with named groups "(?P<name>...)"; every match from left to right, not overlapping
+    // regular expression with named groups "(?P<name>...)"; every match from left to right, not overlapping.
+    // \w, \d and \b know ASCII alone: a letter of any alphabet is \pL
     virtual const char *queryPattern() RTL_NEEDED;
     virtual bool ignoreCase() { return false; }
     virtual IHVundHelper *queryParseHelper() { return nullptr; }
