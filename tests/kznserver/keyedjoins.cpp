@@ -20,6 +20,7 @@
 
 #include <map>
 #include <numeric>
+#include <thread>
 
 // Joins to an index against the nested loop of the other joins, on random small inputs: with and without a data file,
 // in the process and through agents, in all formats that travel between them.
@@ -54,6 +55,8 @@ struct Wanted
     bool isSlow = false; // as lookups that wait for a disk are: others help
 } wanted;
 std::atomic<unsigned> numLookingUp{0}; // threads in a slow join
+const std::thread::id reader = std::this_thread::get_id();
+std::atomic<unsigned> numElsewhere{0}; // left rows that another thread looked up
 
 /// What the agents compare with, as a number or a text.
 size32_t writeSent(ARowBuilder &out, const void *left)
@@ -100,6 +103,7 @@ struct KeyedJoin : CVundArgOf<IHVundKeyedJoinArg>
             if (++numLookedUp % 32 == 0)
                 sleepMs(1);
         }
+        numElsewhere += std::this_thread::get_id() != reader;
         if (rowOf(left).id == unfit)
             throwError(6, "unfit");
         return keyOf(rowOf(left).id) != 5;
@@ -294,7 +298,8 @@ protected:
         const VundActivityKind kind = wanted.join.kind;
         simpleLocalKeyedJoins = way.isSimple;
         std::vector<EngineActivity> remote{{7, kind, make<KeyedJoin>}};
-        std::string activities = "<Activity id='1' kind='inlinetable'/>", inputs = "1";
+        std::string activities = "<Activity id='1' kind='inlinetable'>", inputs = "1";
+        activities += areLeftDelayed ? "<hint name='hasrowlatency' value='1'/></Activity>" : "</Activity>";
         if (areLeftCopied) {
             activities += "<Activity id='3' kind='project' in='1'/>";
             inputs = "3";
@@ -337,7 +342,7 @@ protected:
     }
 
     std::string behind = "<Activity id='8' kind='workunitwrite' in='7'/>"; // the join
-    bool isChildQuery = false, areLeftCopied = false;
+    bool isChildQuery = false, areLeftCopied = false, areLeftDelayed = false;
     unsigned agentChannel = 0; // whose agent runs the graph
     const Owned<TestPackage> package{new TestPackage};
     const unsigned mtuBefore = mtu_size, payloadBefore = minPayloadSize, chunkBefore = indexReadChunkSize;
@@ -384,6 +389,7 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
                 const unsigned numFiles = random.oneOf({1u, 1u, 2u, 4u});
                 createFiles(right, way.numParts, numFiles);
                 areLeftCopied = i % 2;
+                areLeftDelayed = i % 4 < 2;
 
                 Rows found = right;
                 std::erase_if(found, [&](Row row) { // helper says so
@@ -452,6 +458,20 @@ TEST_F(KeyedJoins, CountTheRowsOfTheirRun)
         EXPECT_EQ(run("12,0; 22,0; 32,0", way), "12,1113; 22,2113; 32,3113");
         wanted.rowLimit = 2;
         EXPECT_THAT(run("12,0; 22,0; 32,0", way), testing::HasSubstr("Row limit exceeded"));
+    });
+}
+
+TEST_F(KeyedJoins, LookFewRowsUpWithoutAThreadUnlessTheyAreDelayed)
+{
+    wanted.join.kind = VAKkeyedjoin;
+    forAllWays([&](const Way &way) {
+        createFiles(rowsWithKeys(1, 4), way.numParts);
+        for (bool isDelayed : {false, true}) {
+            areLeftDelayed = isDelayed;
+            numElsewhere = 0;
+            EXPECT_EQ(run("12,0; 22,0; 32,0", way), "12,1113; 22,2113; 32,3113");
+            EXPECT_TRUE(isDelayed || !numElsewhere);
+        }
     });
 }
 

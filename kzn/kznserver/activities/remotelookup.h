@@ -5,7 +5,7 @@
 #include "kzn/kznserver/activities/pullingactivity.h"
 #include "kzn/kznserver/remoteadaptor.h"
 
-/// An activity that asks the agents for something to each row of its input. The rows are read ahead by a thread that
+/// An activity that asks the agents for something to each row of its input. Many rows are read ahead by a thread that
 /// writes the requests, while the consumer reads the replies.
 template <class Base = PullingActivity> class RemoteLookups : public Base, public IQuirnServerErrorHandler
 {
@@ -49,7 +49,8 @@ public:
 protected:
     QuirnSourceCharacteristics getActivityCharacteristics() const override
     {
-        return Base::getActivityCharacteristics() | QuirnSourceCharacteristics::hasRowLatency;
+        const QuirnSourceCharacteristics own = Base::getActivityCharacteristics();
+        return localAgent ? own : own | QuirnSourceCharacteristics::hasRowLatency;
     }
     virtual void lookUp(const void *takenRow) = 0; // on the thread that reads the input
     /// At the end of doStart.
@@ -57,6 +58,8 @@ protected:
     {
         rowsRead = 0;
         inputDone = false;
+        if (!std::exchange(hasRun, true))
+            wasShort = localAgent && !hasAny(this->puller.queryInput()->getSourceCharacteristics(), worthStartingEarly);
         if (wasShort && !paused)
             return this->puller.startShort(parentExtractSize, parentExtract, fewRows, this->ctx);
         constexpr unsigned preload = 0; // the thread reads all
@@ -72,9 +75,10 @@ protected:
 private:
     CRemoteResultAdaptor &requests;
     // Activities that run often, in child queries and loops, have short inputs as a rule: those of one that was short
-    // the last time are read without a thread, which would take longer to start than all the rest.
+    // the last time are read without a thread, which would take longer to start than all the rest. So are those of a
+    // first run, unless something far away delays rows or answers.
     static constexpr unsigned fewRows = 50;
-    bool wasShort = false;
+    bool hasRun = false, wasShort = false;
     unsigned rowsRead = 0; // of the run
     std::atomic<bool> inputDone{false};
 };
