@@ -89,6 +89,7 @@ void PayloadFilter::noteForm(Condition &c, const RtlFieldType &type)
     c.size = type.size;
     c.unused = byte(type.size && type.size < 8 ? 64 - 8 * type.size : 0);
     c.sign = c.padding = 0;
+    c.isTruth = type.kind == RtlTypeKind::boolean;
     switch (type.kind) {
     case RtlTypeKind::integer:
         c.form = Form::little;
@@ -104,8 +105,15 @@ void PayloadFilter::noteForm(Condition &c, const RtlFieldType &type)
         c.form = type.size ? Form::big : Form::variable;
         c.padding = type.isText() ? 0x0101010101010101 * ' ' : 0;
         break;
+    case RtlTypeKind::boolean:
+    case RtlTypeKind::bigInteger:
+        c.form = Form::big;
+        break;
+    case RtlTypeKind::real:
+        c.form = Form::real;
+        break;
     default:
-        c.form = type.kind == RtlTypeKind::bigInteger ? Form::big : Form::other;
+        c.form = Form::other;
     }
 }
 
@@ -129,6 +137,8 @@ void PayloadFilter::noteValues(Condition &c)
         low = c.filter->queryLow(0, lowIncluded);
         high = c.filter->queryHigh(numRanges - 1, highIncluded);
     }
+    if (c.isTruth && high && *high && highIncluded)
+        high = nullptr;
     c.least = 0;
     c.span = ~uint64_t(0);
     c.sureFrom = c.numSure = 0;

@@ -5,6 +5,8 @@
 
 #include "platform/index/table.h"
 #include "platform/runtime/fieldranges.h"
+#include <bit>
+#include <cmath>
 
 namespace keyfile {
 
@@ -51,6 +53,7 @@ private:
         little,
         big,      // as texts and data of a fixed size
         decimal,  // the same of its digits, with the sign before them
+        real,     // in the order of numbers: NaN first
         variable, // behind its length
         other     // has none
     };
@@ -66,6 +69,7 @@ private:
         size32_t size = 0; // 0: variable
         Form form = Form::other;
         byte unused = 0;      // bits of 8 bytes from there on
+        bool isTruth = false; // any byte but 0 is true
         uint64_t sign = 0;    // the bit, of those that have one
         uint64_t padding = 0; // of variable ones
 
@@ -101,11 +105,20 @@ private:
         const uint64_t number = digits >> 1 | uint64_t(1) << 63;
         return isNegative && digits ? ~number : number;
     }
+    static uint64_t numberOfReal(double value)
+    {
+        const auto bits = std::bit_cast<uint64_t>(value + 0.0); // -0 is 0
+        if (std::isnan(value))
+            return 0;
+        return bits >> 63 ? ~bits : bits | uint64_t(1) << 63;
+    }
     static uint64_t numberOf(const Condition &c, const byte *bytes, size32_t length)
     {
         const uint64_t first = load<uint64_t>(bytes);
         if (c.form == Form::little)
             return (first << c.unused) ^ c.sign;
+        if (c.form == Form::real)
+            return numberOfReal(length == sizeof(float) ? double(load<float>(bytes)) : std::bit_cast<double>(first));
         if (c.form != Form::variable || length >= sizeof(first)) {
             const uint64_t number = __builtin_bswap64(first) >> c.unused << c.unused;
             return c.form == Form::decimal ? withSign(number, isNegative(bytes, length)) : number;

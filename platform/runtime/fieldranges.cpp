@@ -74,6 +74,8 @@ static inline uint64_t toStored(const RtlFieldType &type, uint64_t bits)
 /// The nearest number that the field has.
 static inline int64_t nearestOf(const RtlFieldType &type, int64_t value)
 {
+    if (type.kind == RtlTypeKind::boolean)
+        return std::clamp<int64_t>(value, 0, 1);
     const auto most = int64_t(~uint64_t(0) >> std::max(64 - 8 * type.size + type.isSigned, 1u));
     return std::clamp(value, type.isSigned ? ~most : 0, most);
 }
@@ -103,7 +105,7 @@ bool FieldRanges::addIntegers(const RtlRecord &record, const char *name, int64_t
     if (field == NotFound || low > high)
         return false;
     const RtlFieldType &type = record.typeOf(field);
-    if (!isWhole(type))
+    if (!isWhole(type) && type.kind != RtlTypeKind::boolean)
         return false;
     const int64_t least = nearestOf(type, low), most = nearestOf(type, high);
     if (least < low || most > high) // all are beyond its numbers

@@ -53,6 +53,8 @@ protected:
             const int least = mayBeNegative && type.isSigned && below(2) ? -5 : 0;
             if (name == 'p')
                 writer.put(0);
+            else if (type.kind == RtlTypeKind::real && mayBeNegative && !below(3))
+                writer.put((const double[]){NAN, -0.0, -INFINITY, 2.5, -2.5}[below(5)]);
             else if (name == 'n' && type.isText())
                 writer.put(std::string_view(std::to_string(below(12))));
             else if (name == 'n' || name == 'b')
