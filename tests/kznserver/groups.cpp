@@ -1,5 +1,6 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznserver/activity.h"
+#include "platform/core/runscope.h"
 #include "platform/runtime/activities/project.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/activities/result.h"
@@ -122,6 +123,28 @@ TEST(HashDedup, KeepsTheFirstOrTheBestOfEachKey)
     const std::string firsts = dedup(listIds(0, 9999).c_str(), 0);
     EXPECT_EQ(std::count(firsts.begin(), firsts.end(), ';'), 999);
     EXPECT_EQ(firsts.substr(firsts.size() - 4), "9990");
+}
+
+TEST(HashDedup, TakesRowsInTheOrderOfAnother)
+{
+    constexpr unsigned numRows = 50000;
+    struct Keys : CVundArgOf<IHVundInlineTableArg>
+    {
+        Keys() : CVundArgOf(idMeta()) {}
+        uint64_t getRowCount() override { return numRows; }
+        size32_t buildRow(ARowBuilder &out, uint64_t i) override { return writeId(out, unsigned(i) * 10); }
+    };
+    struct : IRunCheck // asked every 256 steps
+    {
+        void checkAbort() override { REQUIRE(++times < 40 * numRows / 256); }
+        unsigned times = 0;
+    } limit;
+    RunScope run(&limit);
+    TestGraph graph(R"(<Activity id='1' kind='inlinetable'/><Activity id='2' kind='hashdedup' in='1'/>
+        <Activity id='3' kind='hashdedup' in='2'/><Activity id='4' kind='workunitwrite' in='3'/>)");
+    const HelperMaker best = [] { return new HashDedup(idMeta(), HDFkeepbest); };
+    const std::string rows = graph.helper(1, [] { return new Keys; }).helper(2, best).helper(3, best).run();
+    EXPECT_EQ(std::count(rows.begin(), rows.end(), ';'), numRows - 1) << rows.substr(0, 200);
 }
 
 // ---- Rollup ------------------------------------------------------------------------------------------------------

@@ -61,8 +61,9 @@ public:
 private:
     Element *elements() const { return static_cast<Element *>(const_cast<void *>(storage.get())); }
     size_t next(size_t at) const { return (at + 1) & (capacity - 1); }
-    /// By the high bits of a product, so that poor hashes spread, too.
-    size_t placeOf(unsigned hash) const { return (hash * 0x9E3779B97F4A7C15u) >> shift; }
+    /// By bits that all of the hash goes into, so that poor ones spread, too. They are the same in a table of any size,
+    /// and the lowest come first: rows that another table gives in its order do not crowd in a part of this one.
+    size_t placeOf(unsigned hash) const { return (hash * 0x9E3779B97F4A7C15u) >> 32 & (capacity - 1); }
     void widen()
     {
         constexpr size_t least = 64;
@@ -70,7 +71,6 @@ private:
         quirnmem::OwnedRow old(memset(manager.allocate(bytes, activityId), 0, bytes));
         std::swap(storage, old);
         capacity = wider;
-        shift = 64 - unsigned(__builtin_ctzll(wider));
         for (const Element *each = static_cast<const Element *>(old.get()), *end = each + before; each != end; ++each) {
             if (!each->row)
                 continue;
@@ -86,7 +86,6 @@ private:
     const ICompare &compare;
     quirnmem::OwnedRow storage;
     size_t capacity = 0; // a power of two
-    unsigned shift = 0;
     size_t count = 0;
     size_t taken = 0; // places that takeNext has passed
 };
