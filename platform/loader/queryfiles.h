@@ -47,6 +47,10 @@ private:
 // Whether a query left the transform of a short form as it is. Then the output has no fields but those of its rows.
 template <class Short, class T>
 concept hasTransformOf = std::is_same_v<decltype(&T::transform), decltype(&Short::transform)>;
+// A join that makes one row of a whole group is asked for another.
+template <class Short, class T>
+concept joinsAsIn =
+    hasTransformOf<Short, T> && std::is_same_v<decltype(&T::transformGroup), decltype(&Short::transformGroup)>;
 
 // ---- Reading -----------------------------------------------------------------------------------------------------
 
@@ -265,6 +269,7 @@ public:
     {
         IndexRead::checkWhenLoaded();
         stepping_.checkKeys();
+        checkAreKeyed();
     }
     ISteppingMeta *queryRawSteppingMeta() override { return &stepping_; }
     ISteppingMeta *queryProjectedSteppingMeta() override { return kept_ && !kept_->isAsInKeys() ? &*kept_ : nullptr; }
@@ -274,6 +279,17 @@ public:
     }
 
 private:
+    void checkAreKeyed()
+    {
+        const RtlRecord &key = *stored_->queryTypeInfo();
+        const unsigned numKeyed = key.countKeyedFields() - (!key.hasPayload() && key.hasTrailingFileposition());
+        const SteppedField &last = stepping_.queryFields()[stepping_.countFields() - 1];
+        if (!numKeyed || last.offset >= key.queryField(numKeyed - 1).delta + key.typeOf(numKeyed - 1).size)
+            throwErrorf(MSGAUD_user, RtlErrBadLayout,
+                        "The fields to match by have to be among those by which the index is sorted, \"%s\"",
+                        key.queryLayout());
+    }
+
     RtlSteppingMeta stepping_;
     std::optional<RtlKeptStepping> kept_;
 };
@@ -431,7 +447,7 @@ public:
     }
     template <class T> void noteClass(const T *)
     {
-        copies_ = hasTransformOf<KeyedJoin, T>;
+        copies_ = joinsAsIn<KeyedJoin, T>;
         seesKeys_ = !std::is_same_v<decltype(&T::indexMatches), decltype(&KeyedJoin::indexMatches)>;
         seesRecords_ = !copies_ || !std::is_same_v<decltype(&T::fetchMatches), decltype(&KeyedJoin::fetchMatches)>;
         copiesInput_ = copiesInputOf<KeyedJoin, T> && !withoutRows_;

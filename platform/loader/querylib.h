@@ -181,7 +181,7 @@ public:
         if (copies_)
             RtlFieldSources::check(queryOutputMeta(), left_, right_);
     }
-    template <class T> void noteClass(const T *) { copies_ = hasTransformOf<JoinRows, T>; }
+    template <class T> void noteClass(const T *) { copies_ = joinsAsIn<JoinRows, T>; }
 
 private:
     JoinRows(IOutputMetaData *left, IOutputMetaData *right, const RtlFieldPairs &fields, IOutputMetaData *output,

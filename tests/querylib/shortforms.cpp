@@ -945,6 +945,22 @@ TEST(ShortFormChecks, RefuseFieldsThatWouldStayEmpty)
         OwnRead() : IndexRead("towns", town, misspelt) {}
         size32_t transform(ARowBuilder &out, const void *) override { return misspelt.write(out).finish(); }
     };
+    struct OwnGroup : Lookup
+    {
+        OwnGroup() : Lookup(misspelt) {}
+        size32_t transformGroup(ARowBuilder &, const void *, const void *, unsigned, const void **) override
+        {
+            return 0;
+        }
+    };
+    struct OwnRows : JoinRows
+    {
+        OwnRows() : JoinRows(person, person, "town", misspelt) {}
+        size32_t transformGroup(ARowBuilder &, const void *, const void *, unsigned, const void **, unsigned) override
+        {
+            return 0;
+        }
+    };
     static const RowFormat family("string20 name; payload: dataset{string name} kids; unsigned4 people");
     struct OwnTest : IndexRead
     {
@@ -968,10 +984,14 @@ TEST(ShortFormChecks, RefuseFieldsThatWouldStayEmpty)
          "have to keep it as string20, not as string10"},
         {[]() -> IHVundArg * { return rtlShowClass(new SteppedRead("towns", town, "people")); },
          "numbers as bigint or bigunsigned"},
+        {[]() -> IHVundArg * { return rtlShowClass(new SteppedRead("towns", town, "place")); },
+         "among those by which the index is sorted"},
         {[]() -> IHVundArg * { return rtlShowClass(new WithChildren(person, 20, taken)); },
          "town is a dataset{unsigned4 people}, but a string20 in what it is taken from"},
         {[]() -> IHVundArg * { return rtlShowClass(new Lookup(right)); }, ""},
         {[]() -> IHVundArg * { return rtlShowClass(new OwnRead); }, ""},
+        {[]() -> IHVundArg * { return rtlShowClass(new OwnGroup); }, ""},
+        {[]() -> IHVundArg * { return rtlShowClass(new OwnRows); }, ""},
         {[]() -> IHVundArg * { return rtlShowClass(new DiskRead("towns", person, position)); }, ""},
         {[]() -> IHVundArg * { return rtlShowClass(new SteppedRead("towns", town, "name", tight)); }, ""},
     };
