@@ -84,6 +84,7 @@ struct IHVundKeyedJoinArg : IHVundArg, IHVundFetchContext
                                unsigned counter) RTL_NEEDED;
     virtual size32_t transformOnFail(ARowBuilder &, const void *left, const void *right, uint64_t filePosition,
                                      IException *) RTL_NEEDED;
+    // what is kept of the rows is copied: they have no count of their own to link them by
     virtual size32_t transformGroup(ARowBuilder &, const void *left, const void *firstRight, unsigned count,
                                     const void **rows) RTL_NEEDED;
     // fetch stage; its file: IHVundFetchContext

@@ -72,7 +72,7 @@ struct IHVundProcessArg : IHVundArg // process
 {
     virtual IOutputMetaData *queryRightMeta() RTL_NEEDED;
     virtual size32_t createInitialRight(ARowBuilder &out) { return rtlDefaultRow(out, queryRightMeta()); }
-    // must fill both, also when it answers 0
+    // fills both; when it answers 0, the next row gets the same `right` again
     virtual size32_t transform(ARowBuilder &, ARowBuilder &nextRight, const void *row, const void *right,
                                unsigned counter) RTL_NEEDED;
 };

@@ -209,6 +209,7 @@ struct IHVundJoinArg : IHVundJoinCommon
 {
     virtual unsigned getMatchLimit() { return 0; }
     virtual unsigned getAtMostLimit() { return 0; }
+    // each by the fields of the join alone: rows that are the same to them belong together
     virtual ICompare *queryLeftCompare() RTL_NEEDED;
     virtual ICompare *queryRightCompare() RTL_NEEDED;
     virtual ICompare *queryLeftRightCompare() RTL_NEEDED;
