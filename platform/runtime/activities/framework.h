@@ -26,7 +26,7 @@ struct IHVundIfArg : IHVundArg // if, childif, ifaction
     virtual bool isTrue() RTL_NEEDED;
 };
 
-struct IHVundCaseArg : IHVundArg // case, childcase; beyond the inputs: the last
+struct IHVundCaseArg : IHVundArg // case, childcase; from 0, beyond the inputs: the last
 {
     virtual unsigned getBranchNumber() RTL_NEEDED;
 };
