@@ -163,6 +163,29 @@ bool KeyManager::findPayload(KeyReader &reader, const KeyFile &file, Match &matc
     return accepted;
 }
 
+/// Of the next rows, `most` of this leaf, those on whose payload the conditions hold. It `passed` all that it has
+/// looked at but the last.
+unsigned KeyManager::countAccepted(KeyReader &reader, const KeyFile &file, Match &match, unsigned most,
+                                   unsigned &passed)
+{
+    if (payload.needsRow())
+        return findPayload(reader, file, match, most, passed);
+    unsigned accepted = 0;
+    PayloadFilter::Answer answer;
+    passed = reader.passFailing(most, [&](const byte *stored, size32_t size) {
+        checkStep();
+        answer = payload.test(stored, size);
+        accepted += answer == PayloadFilter::accepted;
+        return answer != PayloadFilter::otherLayout;
+    });
+    file.checkWhole();
+    if (answer == PayloadFilter::otherLayout)
+        throwOtherLayout(file);
+    matches += passed + 1;
+    stats.postFiltered += passed + 1 - accepted;
+    return accepted;
+}
+
 uint64_t KeyManager::countFrom(KeyWalker &walker, const KeyFile &file, const byte *leading, size32_t length,
                                uint64_t limit)
 {
@@ -175,10 +198,14 @@ uint64_t KeyManager::countFrom(KeyWalker &walker, const KeyFile &file, const byt
     std::vector<byte> key(file.tail.keyedSize);
     uint64_t total = 0;
     for (bool found = walker.firstFrom(leading, length); found && total <= limit; found = walker.next()) {
-        walker.reader.getKey(key.data());
-        if (length && memcmp(key.data(), leading, length))
-            break;
-        total += accepts(walker.reader, file, counted);
+        if (length) {
+            walker.reader.getKey(key.data());
+            if (memcmp(key.data(), leading, length))
+                break;
+        }
+        unsigned passed;
+        total += countAccepted(walker.reader, file, counted, length ? 1 : walker.countKnown() + 1, passed);
+        walker.notePassed(passed);
     }
     file.checkWhole();
     return total;

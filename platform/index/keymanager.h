@@ -107,6 +107,7 @@ protected:
 private:
     void compileFilter(size32_t keyedSize);
     bool findPayload(KeyReader &reader, const KeyFile &file, Match &match, unsigned most, unsigned &passed);
+    unsigned countAccepted(KeyReader &reader, const KeyFile &file, Match &match, unsigned most, unsigned &passed);
     const byte *fitRow(const KeyReader &reader, const KeyFile &file, const byte *row, Match &match);
     void checkLayout(const KeyFile &file, const byte *row, size32_t size);
 
