@@ -86,7 +86,7 @@ RtlFieldOrder::Way RtlFieldOrder::findWay(const RtlField &left, const RtlField &
         return size == 2 ? Way::swapped2 : size == 4 ? Way::swapped4 : size == 8 ? Way::swapped8 : Way::mixed;
     }
     const bool isBytewise = type.isByteOrdered();
-    if (isFixed && isWhole)
+    if (isFixed && (isWhole || isBytewise)) // texts like country codes, too
         switch (type.size) {
         case 1:
             if (isBytewise)
