@@ -403,8 +403,7 @@ void RtlTotals::planOthers()
 RtlTotals::Add RtlTotals::findAdd(Way way, const RtlField &total, const RtlField *source)
 {
     const auto isPlain = [](const RtlField &field) {
-        return !field.anchor && !field.type.isSigned &&
-               (field.type.kind == RtlTypeKind::integer || field.type.kind == RtlTypeKind::bigInteger);
+        return !field.anchor && !field.type.isSigned && isWhole(field.type);
     };
     if (!isPlain(total) || total.type.kind != RtlTypeKind::integer || (source && !isPlain(*source)))
         return nullptr;

@@ -31,6 +31,7 @@ TEST_F(RowTest, TotalsAreExactOrFail)
         {"bigunsigned1", {"200", "100"}, "unsigned4", "300"},
         {"unsigned4", {"4294967295", "1"}, "unsigned4", "3109: The sum is too large for the field 'n'"},
         {"unsigned8", {"4294967295", "1"}, "unsigned4", "3109: The sum is too large for the field 'n'"},
+        {"bool", {"true", "false", "true"}, "unsigned4", "2"},
         {"real8", {"0.5", "0.25"}, "real8", "0.75"},
     };
     const auto check = [&](const auto &one,
