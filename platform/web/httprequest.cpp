@@ -1,5 +1,6 @@
 #include "platform/web/httprequest.h"
 #include "platform/core/plainbytes.h"
+#include "platform/runtime/conversions.h"
 #include "platform/web/socketinput.h"
 
 #include <algorithm>
@@ -107,6 +108,18 @@ static std::string_view decode(std::string_view text, StringBuffer &room, bool p
     return {room.text(), room.length()};
 }
 
+/// Queries work with UTF-8 and give it back. As in replies, other bytes are ISO-8859-1.
+static std::string_view decodeText(std::string_view text, StringBuffer &room)
+{
+    text = decode(text, room, true);
+    if (rtlIsUtf8(size32_t(text.size()), text.data()))
+        return text;
+    StringBuffer utf8;
+    rtlToUtf8(utf8, size32_t(text.size()), text.data());
+    room = std::move(utf8);
+    return {room.text(), room.length()};
+}
+
 /// Takes the text up to the next separator away.
 static std::string_view cut(std::string_view &text, char separator)
 {
@@ -121,8 +134,8 @@ static void readParameters(std::string_view text, NameValueSet &out)
     StringBuffer nameRoom, valueRoom;
     while (!text.empty()) {
         std::string_view value = cut(text, '&');
-        const std::string_view name = decode(cut(value, '='), nameRoom, true);
-        value = decode(value, valueRoom, true);
+        const std::string_view name = decodeText(cut(value, '='), nameRoom);
+        value = decodeText(value, valueRoom);
         if (!name.empty())
             out.add(name, value);
     }

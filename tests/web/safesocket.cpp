@@ -484,10 +484,11 @@ TEST_F(HttpTest, ChunkedBodiesAndForms)
 {
     say("POST /any/foo HTTP/1.1\r\nTransfer-Encoding: chunked\r\nExpect: 100-continue\r\n"
         "Content-Type: application/x-www-form-urlencoded; charset=utf-8\r\n\r\n"
-        "4;note=1\r\na=b&\r\n5\r\nc=%20\r\n0\r\nTrailer: x\r\n\r\n\0\0\0\0"s);
+        "4;note=1\r\na=b&\r\nC\r\nc=%20&d=%C3\xA4\r\n7\r\n%E4\xE4&e=\r\n0\r\nTrailer: x\r\n\r\n\0\0\0\0"s);
     ASSERT_TRUE(read(&http));
-    EXPECT_STREQ(text.text(), "a=b&c=%20");
+    EXPECT_STREQ(text.text(), "a=b&c=%20&d=%C3\xA4%E4\xE4&e=");
     EXPECT_STREQ(http.queryFormFields().get("c"), " ");
+    EXPECT_STREQ(http.queryFormFields().get("d"), "äää");
     ASSERT_TRUE(read());
     EXPECT_TRUE(isStatus);
 }
