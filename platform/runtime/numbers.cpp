@@ -76,12 +76,15 @@ static bool parseInteger(std::string_view text, RtlInteger &value)
     return true;
 }
 
-/// "true", and numbers other than 0
+/// As of a parameter: "true", "yes", "on", and numbers other than 0.
 static bool isTrue(std::string_view text)
 {
     text = withoutBlanks(text);
+    for (std::string_view word : {"true", "yes", "on"})
+        if (text.size() == word.size() && strncasecmp(text.data(), word.data(), word.size()) == 0)
+            return true;
     double value;
-    return (text.size() == 4 && strncasecmp(text.data(), "true", 4) == 0) || (parseNumber(text, value) && value != 0);
+    return parseNumber(text, value) && value != 0;
 }
 
 static bool parseDecimal(std::string_view text, unsigned precision, RtlDecimal &value)

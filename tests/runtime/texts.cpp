@@ -265,6 +265,9 @@ TEST_F(RowTest, NumbersInTextsAreNumbersOfTheirFields)
         {"decimal5_2", "123.45", "123.45"},
         {"decimal5_2", "1234.5", nullptr},
         {"bool", "nonsense", "false"},
+        {"bool", " Yes", "true"},
+        {"bool", "on", "true"},
+        {"bool", "0.0", "false"},
     };
     for (const auto &[type, text, expected] : cases) {
         Owned<IOutputMetaData> meta(createRecordMeta((std::string(type) + " amount").c_str()));
