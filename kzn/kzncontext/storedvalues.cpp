@@ -424,6 +424,8 @@ IWorkUnitRowReader *CQuirnContextBase::getWorkunitRowReader(const char *wuid, co
         if (xmlTransformer && isClients(name, sequence) && areRows(values, name))
             return createInlineXmlReader(rowAllocator, &values, name, xmlTransformer);
         Owned<const IPropertyTree> element = getDataset(name, sequence);
+        if (!element && isClients(name, sequence))
+            throwError(MSGAUD_user, errorDataValue, "the request lacks it: for no rows, send []");
         return element ? createReaderOf(*element, name, sequence, xmlTransformer, rowAllocator, isGrouped) : nullptr;
     });
     if (!reader)

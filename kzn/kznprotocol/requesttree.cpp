@@ -59,7 +59,8 @@ static Owned<IPropertyTree> unwrapHttpRequest(Owned<IPropertyTree> sent, const H
             return sent;
         Linked<IPropertyTree> body(queryFirstChild(*sent));
         if (!body)
-            throwError(errorDataValue, "Malformed JSON request (missing Body)");
+            throwErrorf(MSGAUD_user, errorDataValue, "Malformed JSON request (missing Body): send {\"%.100s\": {}}",
+                        queryName);
         checkOneObject(*body, *sent);
         return body;
     }
@@ -149,6 +150,11 @@ void checkContentType(const HttpHelper &http, const StringBuffer &text)
         throwErrorf(MSGAUD_user, errorMalformedRequest,
                     "The request is %s, which its header has to say: \"Content-Type: %s\"", isJson ? "JSON" : "XML",
                     isJson ? "application/json" : "text/xml");
+    // "name=value", or "--" in front of the parts that browsers make
+    if (read == MarkupFmt_XML && !body.empty() && (isalnum(byte(body.front())) || body.starts_with("--")))
+        throwError(MSGAUD_user, errorMalformedRequest,
+                   "The request is neither XML nor JSON. A form needs the header \"Content-Type: "
+                   "application/x-www-form-urlencoded\"");
 }
 
 bool mayHoldOptions(const IPropertyTree &request)

@@ -211,7 +211,8 @@ TEST(StoredValues, DatasetsComeAsRows)
     rtlFree(data);
     EXPECT_EQ(formats.read(code, "copy", 5), "1,Ann; 2,");
     EXPECT_THAT(errorOf([&] { formats.read(code, "none"); }),
-                StartsWith("1409: Failed to retrieve data value \"none\".  [Failed to retrieve data value none]"));
+                StartsWith("1409: Failed to retrieve data value \"none\".  [Failed to retrieve data value none.  [the "
+                           "request lacks it: for no rows, send []]]"));
 }
 
 TEST(StoredValues, KeptRowsAreExtendedAndReplaced)
