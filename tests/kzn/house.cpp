@@ -50,7 +50,7 @@ TEST(House, ErrorsAreDocumented)
         "Over HTTP the status tells who can help: 400, the request cannot be read or has values that do "
         "not fit; 403, not permitted; 404, no such query; 413, the request is too large; 503, the node "
         "is busy, leaving, or cannot run the query at present. What a query throws with a code of "
-        "its own comes with 500.\n\n| Code | Meaning |\n|---|---|\n");
+        "its own comes with 500, and so does each fault of SOAP.\n\n| Code | Meaning |\n|---|---|\n");
 #define DESCRIBE_ERROR(name, code, meaning) current.appendFormat("| %d | %s |\n", code, meaning);
     QUIRN_ERRORS(DESCRIBE_ERROR)
 #undef DESCRIBE_ERROR
