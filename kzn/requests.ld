@@ -241,7 +241,6 @@ SECTIONS
     *(.text._ZL11copySwappedPhPKhjm)
     *(.text._ZN20RtlDynamicRowBuilder5clearEv)
     *(.text._ZNK13RtlFieldOrder9docompareEPKvS1_)
-    *(.text._Z10sameInJSONmPKc)
     *(.text._ZThn16_NK13RtlFieldOrder4hashEPKv)
     *(.text._ZNK13RtlFieldOrder4hashEPKv)
     *(.text._ZNK12RtlFieldType4hashEPKhm)

@@ -209,11 +209,6 @@ StringBuffer &encodeJSON(size_t length, const char *text, StringBuffer &out)
 
 size_t plainJSONLength(size_t length, const char *text)
 {
-    return size_t(skipPlain<'"', '\\'>(text, text + length) - text);
-}
-
-size_t sameInJSON(size_t length, const char *text)
-{
     const char *at = text, *const end = text + length;
     while ((at = skipPlain<'"', '\\'>(at, end)) != end && uint8_t(*at) >= 0x80)
         do { // mostly several in a row

@@ -46,6 +46,3 @@ template <char... special> const char *skipPlain(const char *at, const char *end
         ++at;
     return at;
 }
-
-/// How much at the beginning of a text JSON holds as it is: plain bytes, and characters of several.
-size_t sameInJSON(size_t length, const char *text);

@@ -187,7 +187,7 @@ StringBuffer &encodeXML(const char *text, StringBuffer &out);
 StringBuffer &decodeXML(size_t length, const char *text, StringBuffer &out);
 /// Without the quotes around it.
 StringBuffer &encodeJSON(size_t length, const char *text, StringBuffer &out);
-/// How many bytes at its start are printable ASCII that JSON strings hold as it is.
+/// How many bytes at its start JSON strings hold as they are: printable ASCII, and whole characters beyond it.
 size_t plainJSONLength(size_t length, const char *text);
 /// A broken %xx stays as it is.
 StringBuffer &decodeURL(std::string_view text, StringBuffer &out, bool plusIsBlank);

@@ -108,7 +108,7 @@ bool copySame(std::string_view text, char *to)
 StringBuffer &appendText(std::string_view text, StringBuffer &out)
 {
     for (;;) {
-        const size_t same = sameInJSON(text.size(), text.data());
+        const size_t same = plainJSONLength(text.size(), text.data());
         out.append(same, text.data());
         text.remove_prefix(same);
         if (text.empty())
@@ -177,7 +177,7 @@ void JsonRecord::append(const byte *value, unsigned flags, bool &hasMembers, Str
             if (keepsEmpty || !text.empty()) {
                 char *const at = field.begin(hasMembers, row, shortText + 1);
                 if (text.size() <= shortText &&
-                    (copySame(text, at) || sameInJSON(text.size(), text.data()) == text.size())) {
+                    (copySame(text, at) || plainJSONLength(text.size(), text.data()) == text.size())) {
                     at[text.size()] = '"';
                     row.end(at + text.size() + 1);
                 } else {

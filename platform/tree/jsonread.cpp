@@ -162,7 +162,7 @@ public:
         while (isBlank(Peek()))
             Take();
     }
-    // A string without escapes and of plain ASCII needs no decoding. Takes it with its quotes, or nothing.
+    // A string without escapes needs no decoding. Takes it with its quotes, or nothing.
     bool takePlainString(std::string &out)
     {
         const char *from = at + 1;

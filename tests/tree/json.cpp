@@ -51,6 +51,7 @@ TEST(JSON, LongListsAreReadAsShortOnes)
                                  R"( { "a" : -12.50 , "b" : "x y" } )",
                                  R"({"b": true, "a": null, "c": false})",
                                  R"({"a": "é\n", "b": ""})",
+                                 R"({"a": "é Ř Ω € 😀", "ň": "ß"})",
                                  R"({"a": 1e3})",
                                  R"({"@k": 1, "#value": "own", "a/b": 2})",
                                  R"({"a": {"b": 1}, "b": [1, 2]})",
@@ -74,9 +75,9 @@ TEST(JSON, LongListsAreReadAsShortOnes)
     EXPECT_EQ(packed->countMatches("q/list"), 602u);
 
     const std::string start = text.substr(0, 2000);
-    for (const char *wrong :
-         {"{\"a\": 01}", "{\"a\": -}", "{\"a\": -true}", "{\"a\": 1.}", "{\"a\": truer}", "{\"a\" 1}",
-          "{\"a\": 1 \"b\": 2}", "{\"a\": 1,}", "{a: 1}", "{\"a\": \"x}", "{\"a\": 1"}) {
+    for (const char *wrong : {"{\"a\": \"\xC3\"}", "{\"a\": \"\xED\xA0\x80\"}", "{\"\xC0\x80\": 1}", "{\"a\": 01}",
+                              "{\"a\": -}", "{\"a\": -true}", "{\"a\": 1.}", "{\"a\": truer}", "{\"a\" 1}",
+                              "{\"a\": 1 \"b\": 2}", "{\"a\": 1,}", "{a: 1}", "{\"a\": \"x}", "{\"a\": 1"}) {
         const std::string list = start.substr(0, start.rfind('}') + 1) + "," + wrong;
         const auto errorWith = [&](PTreeReaderOptions options) {
             return errorOf([&] { createPTreeFromJSONString(list.c_str(), ipt_none, options); });
