@@ -19,11 +19,10 @@ static const Option &findOption(const char *name)
 
 static int64_t readArgument(const IPropertyTree &request, const SettingChange &change, OptionType type)
 {
-    if (type == OptionType::Bool)
-        return request.readBool(change.argument, change.missing != 0);
-    if (type == OptionType::Int)
-        return request.readInt(change.argument, int(change.missing));
-    return request.readInt64(change.argument, change.missing);
+    if (const char *name = change.argument + 1; request.queryChildNamed(name))
+        throwErrorf(errorArgumentMissing, "%s is no element: in an address, write %s=", name, change.argument);
+    OptionValue value;
+    return readPresent(change.argument, type, request, value) ? value.number : change.missing;
 }
 
 /// Into their QueryOptions, when they are loaded.

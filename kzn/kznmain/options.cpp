@@ -140,18 +140,6 @@ const char *plainName(const char *path)
     return at ? at + 1 : path;
 }
 
-// False when the configuration does not say anything: a number or a bool without text is as good as absent.
-bool readPresent(const char *path, OptionType type, const IPropertyTree &from, OptionValue &value)
-{
-    const char *text = from.queryText(path);
-    if (!text || (type != OptionType::Text && trimmed(text).empty()))
-        return false;
-    if (const char *wanted = parseValue(type, text, value))
-        throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - %s should be %s, not '%s'%s", plainName(path),
-                    wanted, text, strcmp(text, "true") == 0 ? " (on the command line: --NAME=VALUE)" : "");
-    return true;
-}
-
 OptionValue getDefault(const Option &option)
 {
     OptionValue value = option.missing.fixed;
@@ -171,6 +159,17 @@ void readOption(const Option &option, const IPropertyTree &from)
 }
 
 } // namespace
+
+bool readPresent(const char *path, OptionType type, const IPropertyTree &from, OptionValue &value)
+{
+    const char *text = from.queryText(path);
+    if (!text || (type != OptionType::Text && trimmed(text).empty()))
+        return false;
+    if (const char *wanted = parseValue(type, text, value))
+        throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - %s should be %s, not '%s'%s", plainName(path),
+                    wanted, text, strcmp(text, "true") == 0 ? " (on the command line: --NAME=VALUE)" : "");
+    return true;
+}
 
 OptionValue setOption(const Option &option, OptionValue value)
 {

@@ -198,6 +198,8 @@ extern FarmOptions farmOptions; // of the element read last
 extern bool farmIsPublic;
 extern AccessOptions accessOptions;
 
+/// False when nothing is said: a number or a bool without text is as good as absent.
+bool readPresent(const char *path, OptionType type, const IPropertyTree &from, OptionValue &value);
 /// Returns the value that the option has now.
 OptionValue setOption(const Option &option, OptionValue value);
 

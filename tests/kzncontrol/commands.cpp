@@ -125,6 +125,13 @@ TEST_F(Commands, SettingsAreSeenByTheNodeAndInItsConfiguration)
         EXPECT_STREQ(topology->queryText(c.option), c.shows) << c.request;
         EXPECT_EQ(before != currentTopologyHash, c.shows != nullptr) << c.request;
     }
+    EXPECT_EQ(run("<control:trace level='3'/>"), "");
+    EXPECT_EQ(run("<control:trace level='high'/>"),
+              "1401: Invalid settings - level should be a whole number, not 'high'");
+    EXPECT_EQ(run("<control:trace><level>5</level></control:trace>"),
+              "1449: level is no element: in an address, write @level=");
+    EXPECT_EQ(traceLevel, 3u);
+    run("<control:trace/>");
     run("<control:testAgentFailure val='0'/>");
     run("<control:steppingEnabled/>");
 }
