@@ -349,6 +349,16 @@ void warnOfEmptySets()
     }
 }
 
+/// On a full disk, the node serves without the file.
+static void tellServing(IFile *sentinel)
+{
+    try {
+        writeSentinelFile(sentinel);
+    } catch (IException *e) {
+        logException(Owned<IException>(e).get());
+    }
+}
+
 void Node::serve()
 {
     startFarms(*protocolContext);
@@ -356,7 +366,7 @@ void Node::serve()
     if (!startupOptions.disableCachePrewarming)
         queryFileCache()->loadSavedOsCacheInfo();
     queryFileCache()->startCacheReporter();
-    writeSentinelFile(sentinel.get());
+    tellServing(sentinel.get());
     unsigned localTrees, atomTrees;
     countPTrees(localTrees, atomTrees);
     DBGLOG("Startup completed - LPT=%u APT=%u", localTrees, atomTrees);
