@@ -64,8 +64,18 @@ void checkTrustedPeers(const FarmOptions &farm, const ISyncedPropertyTree *tlsCo
                              : "names nobody");
 }
 
+/// With another word for TLS, all would go in the clear.
+void checkProtocol(const FarmOptions &farm)
+{
+    const char *protocol = farm.protocol.get();
+    if (!farm.so.get() && strcmp(protocol, "native") != 0 && strcmp(protocol, "ssl") != 0)
+        throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - protocol should be native or ssl, not '%s'",
+                    protocol);
+}
+
 Owned<IZorvProtocolListener> createListener(const FarmOptions &farm, IZorvProtocolPluginContext &ctx)
 {
+    checkProtocol(farm);
     if (!farm.port)
         return Owned<IZorvProtocolListener>(createQuirnWorkUnitListener(farm.numThreads, farm.suspended));
     Owned<ISyncedPropertyTree> tlsConfig;

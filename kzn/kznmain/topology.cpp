@@ -85,8 +85,10 @@ Nodes readServers(Endpoints &endpoints)
     for (IPropertyTree &server : eachMatch(*topology, "QuirnServerProcess")) {
         const char *text = server.queryText("@netAddress");
         IpAddress address;
-        if (!text || !address.set(text))
-            throwErrorf(errorAddress, "Could not resolve address %s", text ? text : "");
+        if (!text)
+            throwBadTopology("a QuirnServerProcess has no netAddress");
+        if (!address.set(text))
+            throwErrorf(errorAddress, "Could not resolve address %s", text);
         if (!found && address.isLocal()) {
             becomeNode(address);
             found = true;
@@ -161,6 +163,8 @@ unsigned layOutAgents(const Nodes &nodes, Endpoints &endpoints)
         return layOutCyclic(nodes, endpoints);
     if (beginsWithNoCase(mode, "overloaded"))
         return layOutOverloaded(nodes, endpoints);
+    if (!beginsWithNoCase(mode, "simple"))
+        logOperatorWarning("There is no agentConfig %s - assuming simple", mode);
     return layOutSimple(nodes, endpoints);
 }
 

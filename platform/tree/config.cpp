@@ -98,6 +98,8 @@ private:
             const std::string &name = entry.first.Scalar();
             requireName(source, name);
             const YAML::Node &value = entry.second;
+            if (value.IsSequence())
+                refuseSecond(map, entry.first);
             if (isEmptyList(name, value))
                 applyEmptyList(element, name);
             else if (value.IsScalar())
@@ -106,6 +108,17 @@ private:
                 applyMap(*element.ensureChild(name.c_str()), value, depth + 1);
             else if (value.IsSequence())
                 applyList(element, name.c_str(), value, depth + 1);
+        }
+    }
+
+    /// Of two lists the first would be lost, such as one that says who gets in.
+    void refuseSecond(const YAML::Node &map, const YAML::Node &list) const
+    {
+        for (const auto &entry : map) {
+            if (entry.first.is(list))
+                return;
+            if (entry.first.IsScalar() && equalNoCase(entry.first.Scalar().c_str(), list.Scalar().c_str()))
+                failAt(list, (list.Scalar() + " stands there twice").c_str());
         }
     }
 

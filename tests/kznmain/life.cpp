@@ -151,6 +151,17 @@ TEST_F(Life, SentinelIsThatOfTheNodeWhichServes)
     pid = node;
 }
 
+TEST_F(Life, ServesAlsoWhenItCannotSaySoInItsFile)
+{
+    writeConfig(farm());
+    setenv("QUIRN_SENTINEL", (directory / "node.yaml/sentinel").c_str(), 1);
+    start("quirn", {"--config=node.yaml"});
+    unsetenv("QUIRN_SENTINEL");
+    ASSERT_TRUE(soon([&] { return hasSaid("Waiting for queries"); })) << said();
+    EXPECT_TRUE(hasSaid("Could not write file: ")) << said();
+    EXPECT_NE(get("/control/alive").find("<Alive"), std::string::npos);
+}
+
 TEST_F(Life, GoesToTheBackgroundHoweverItIsAsked)
 {
     const fs::path sentinel = directory / "quirn.sentinel";
@@ -184,15 +195,16 @@ TEST_F(Life, ServesForAWhileWhenItHasToEnd)
 
 TEST_F(Life, WarnsOfMisspeltNames)
 {
-    writeConfig(farm("  pilkServer: store\n  querySets: exmaples\n  sometning: else\n"
+    writeConfig(farm("  pilkServer: store\n  querySets: exmaples\n  sometning: else\n  agentConfig: cylic\n"
                      "  storage:\n    Plane:\n      - name: a\n  expert:\n    perftrac: x\n"
                      "  PreferedCluster:\n    - name: a\n    - name: b\n"));
     start("quirn", {"--config=node.yaml"});
     ASSERT_TRUE(soon([&] { return hasSaid("Waiting for queries"); })) << said();
-    for (const char *warning : {"There is no option pilkServer; did you mean pilkServers?\n",
-                                "There is no option sometning\n", "There is no option expert/perftrac\n",
-                                "There is no option PreferedCluster; did you mean PreferredCluster?\n",
-                                "No query of the query set exmaples is served: "})
+    for (const char *warning :
+         {"There is no option pilkServer; did you mean pilkServers?\n", "There is no option sometning\n",
+          "There is no option expert/perftrac\n",
+          "There is no option PreferedCluster; did you mean PreferredCluster?\n",
+          "There is no agentConfig cylic - assuming simple\n", "No query of the query set exmaples is served: "})
         EXPECT_TRUE(hasSaid(warning)) << warning << said();
     EXPECT_FALSE(hasSaid("There is no option storage"));
 }
@@ -312,6 +324,7 @@ TEST_F(Life, FailuresNameTheirCauseInOneLine)
         {farm("      aclNmae: friends\n"), "There is no option QuirnFarmProcess/aclNmae; did you mean aclName?"},
         {farm("      aclName: friends\n  ACL:\n    - name: friends\n      Access:\n        - mask: 1.2.3.4\n"),
          "Error in access statement <Access mask=\"1.2.3.4\"/>: ip not specified"},
+        {farm("      protocol: https\n"), "protocol should be native or ssl, not 'https'"},
         {farm("      tls: true\n"), "missing certificateFileName tag, and there is no secret certificates/public"},
         {"  localAgent: false\n  encryptInTransit: true\n", "system"},
         {"", "No query to run", {}, "start_query"},

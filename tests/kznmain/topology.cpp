@@ -116,6 +116,8 @@ TEST_F(StaticTopology, ImpossibleLayoutsStopStartUp)
         {"channelsPerNode='0' agentConfig='overloaded'", servers(1),
          "1401: Invalid topology file - channelsPerNode should be > 0"},
         {"", twice, "1455: Duplicated node 127.0.0.1 in QuirnServerProcess list"},
+        {"", "<QuirnServerProcess netAdress='127.0.0.1'/>",
+         "1401: Invalid topology file - a QuirnServerProcess has no netAddress"},
         {"", "<QuirnServerProcess netAddress='no such host'/>", "1455: Could not resolve address no such host"},
         {"", "<QuirnServerProcess netAddress='198.51.100.7'/>",
          "1401: Invalid topology file - current node is not in server list"},

@@ -92,6 +92,8 @@ TEST_F(Configuration, ErrorsNameTheSource)
     EXPECT_EQ(load("quirn:\n  a/b: 1\n"), "\"a/b\" is no name of an option");
     EXPECT_EQ(load("quirn:\n  a: [[1]]\n"), "line 2, column 7: a list within a list");
     EXPECT_EQ(load("quirn:\n  a: [1\n").substr(0, 7), "line 3,");
+    EXPECT_EQ(load("quirn:\n  ACL: [{name: a}]\n  b: 1\n  acl: [{name: b}]\n"),
+              "line 4, column 3: acl stands there twice");
 
     const char *missing[] = {"program", "--config=/nonexistent.yaml", nullptr};
     EXPECT_EQ(errorOf([&] { loadConfiguration(nullptr, missing, "quirn", nullptr, nullptr); }),
