@@ -70,7 +70,8 @@ const std::vector<ControlGroup> controlTable = {
     {"Files and indexes",
      {
          {"numFilesToProcess", "", getNumFilesToProcess, "Files that wait to be copied", onlyTells},
-         {"listFileOpenErrors", "", listFileOpenErrors, "Files that could not be opened", onlyTells},
+         {"listFileOpenErrors", "", listFileOpenErrors, "Files that could not be opened at some time since the start",
+          onlyTells},
          {"closeExpired", "", closeExpired, "Closes files that nobody has used lately"},
          {"closeLocalExpired", "", closeLocalExpired, "The same of local files"},
          {"closeRemoteExpired", "", closeRemoteExpired, "The same of remote files"},
@@ -92,14 +93,15 @@ const std::vector<ControlGroup> controlTable = {
      }},
     {"Measurements and recordings",
      {
-         {"metrics", "", getMetrics, "The named values of the process", onlyTells},
+         {"metrics", "", getMetrics,
+          "Counters of the process. Times are in milliseconds; `lo`, `hi`, `sla` and `bg` are priorities", onlyTells},
          {"resetmetrics", "", resetMetrics, "Sets them to 0"},
          {"userMetric", "`@name` text, `@regex` text", addUserMetric, "Counts the log lines that match"},
          {"timings", "`@reset` bool (false)", getTimings, "How long sections of the code took. `@reset`: then forgets",
           "@reset"},
          {"perf", "`@time` number (60), `@interval` number (0.2)", profile,
-          "Samples the process for so many seconds and answers with the stacks seen. Commands that change something "
-          "wait"},
+          "Samples the process for `@time` seconds, once in `@interval` seconds of processor time, and answers with "
+          "the stacks seen. Commands that change something wait"},
          {"systemMonitor", "`@interval` number (60000), `@enable` bool (true)", setSystemMonitor,
           "Logs figures of the process every so many milliseconds"},
          {"startEventRecording", "`@options` text, `@filename` text", startEventRecording,
