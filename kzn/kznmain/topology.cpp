@@ -41,10 +41,11 @@ void inventServers()
     readOptionStep(OptionStep::Topology, *topology);
 }
 
-/// A single query that does its agents' work itself reads all parts of the files on this machine, whatever cluster that
+/// A single query does its agents' work itself, and reads all parts of the files on this machine, whatever cluster that
 /// belongs to.
 void leaveCluster()
 {
+    localAgent = true;
     IArrayOf<IPropertyTree> others;
     bool found = false;
     for (IPropertyTree &server : eachMatch(*topology, "QuirnServerProcess")) {
@@ -188,7 +189,7 @@ void readStaticTopology()
     readOptionStep(OptionStep::Topology, *topology);
     if (oneShotQuirn && !topology->queryChild("QuirnServerProcess"))
         inventServers();
-    else if (runOnce && localAgent)
+    else if (runOnce)
         leaveCluster();
     Endpoints endpoints;
     Nodes nodes = readServers(endpoints);

@@ -39,10 +39,14 @@ protected:
 
 TEST_F(StaticTopology, ASingleQueryOnAMachineOfAClusterDoesAllByItself)
 {
-    localAgent = oneShotQuirn = runOnce = true;
-    configure("numChannels='1' numDataCopies='2' agentConfig='cyclic'", servers(4));
-    readStaticTopology();
-    EXPECT_EQ(layout(), "0");
+    oneShotQuirn = runOnce = true;
+    for (const bool haveNodesLocalAgents : {true, false}) {
+        localAgent = haveNodesLocalAgents;
+        configure("numChannels='1' numDataCopies='2' agentConfig='cyclic'", servers(4));
+        readStaticTopology();
+        EXPECT_EQ(layout(), "0");
+        EXPECT_TRUE(localAgent);
+    }
 }
 
 TEST_F(StaticTopology, AgentsFollowTheMode)
