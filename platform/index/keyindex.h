@@ -96,7 +96,8 @@ bool isIndexFile(const char *path);
 
 struct KeyRows // side by side
 {
-    const byte *operator[](unsigned i) const { return first + size_t(i) * apart; }
+    const byte *operator[](unsigned i) const { return first + startOf(i); }
+    size32_t sizeOf(unsigned i) const { return size32_t(startOf(i + 1) - startOf(i)); }
     uint64_t positionOf(unsigned i) const // which ends each, but where a translator put it into a field
     {
         uint64_t position;
@@ -108,6 +109,10 @@ struct KeyRows // side by side
     unsigned count = 0;
     size32_t apart = 0;   // the size of each
     bool areLast = false; // no others are known to follow: nobody needs to ask
+    const size32_t *starts = nullptr; // of rows of any size, and the end of the last one
+
+private:
+    size_t startOf(unsigned i) const { return starts ? starts[i] : size_t(i) * apart; }
 };
 
 // Finds and counts the rows that a filter allows. One thread at a time.

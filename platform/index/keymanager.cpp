@@ -142,6 +142,23 @@ const byte *KeyManager::fitRow(const KeyReader &reader, const KeyFile &file, con
     return match.translated.toByteArray();
 }
 
+KeyRows KeyManager::readMatches(KeyReader &reader, const KeyFile &file, unsigned most)
+{
+    const bool isTested = filtersPayload();
+    const KeyRows rows = reader.readWhile(most, [&](const byte *stored, size32_t size) {
+        return !isTested || payload.test(stored, size) == PayloadFilter::accepted;
+    });
+    file.checkWhole();
+    if (&file != fittingFile)
+        for (unsigned i = 0; i < rows.count; i++) {
+            const size32_t size = rows.sizeOf(i) - sizeOfPlace;
+            if (record.measure(rows[i], size) != size)
+                throwOtherLayout(file);
+        }
+    matches += rows.count - 1;
+    return rows;
+}
+
 bool KeyManager::findPayload(KeyReader &reader, const KeyFile &file, Match &match, unsigned most, unsigned &passed)
 {
     PayloadFilter::Answer answer;

@@ -47,6 +47,12 @@ protected:
     }
     // Its rows are known to be passed on as they are, all of one size.
     bool passesRowsOf(const KeyFile *file) const { return file == fittingFile && !filtersPayload(); }
+    // The match and those right behind it, out of `most` rows of its leaf. For rows of which `readsTogether`.
+    KeyRows readMatches(KeyReader &reader, const KeyFile &file, unsigned most);
+    bool readsTogether(const KeyFile *file) const
+    {
+        return !translator && !payload.needsRow() && (file == fittingFile || !file->tail.fixedRow);
+    }
     // Some conditions are not on the key.
     bool filtersPayload() const { return !payload.isEmpty(); }
     // True when the conditions on its payload hold.

@@ -294,15 +294,6 @@ const byte *KeyReader::readRow(size32_t &size)
     return out;
 }
 
-// What is behind its key.
-inline void KeyReader::finishRow(byte *out, unsigned number, const byte *rest, size32_t length) const
-{
-    const uint64_t position = leaf.positions.getShort(number);
-    memcpy(out + length, &position, positionSize);
-    if (length)
-        copyShort(out, rest, length);
-}
-
 KeyRows KeyReader::readRows(unsigned most)
 {
     if (row - unpackedFirst >= unpackedRows)

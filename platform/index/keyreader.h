@@ -149,6 +149,41 @@ public:
     const byte *readRow(size32_t &size);
     // The same of this row and some behind it, `most` at most, where all have one size.
     KeyRows readRows(unsigned most);
+    // The same of rows of any size: up to the first that `accepts` refuses, which gets the payloads behind this one's.
+    template <class Accepts> KeyRows readWhile(unsigned most, const Accepts &accepts)
+    {
+        if (row - unpackedFirst >= unpackedRows)
+            unpack(row + std::min(most, leaf.count() - row));
+        most = std::min(most, unpackedFirst + unpackedRows - row);
+        size32_t start = leaf.sizeBetween(unpackedFirst, row);
+        const size32_t last = leaf.sizeBetween(unpackedFirst, row + most), keyed = file->tail.keyedSize;
+        if (start > last || last > unpackedSize)
+            file->throwDamaged(leafNumber());
+        starts.resize(most + 1);
+        if (rowRoom.grow(last - start + size_t(most) * (keyed + positionSize)))
+            places = 0;
+        byte *const first = makePlaces(1, keyed + positionSize);
+        places = 1; // what follows it are rows of other sizes
+        KeyRows rows{first, 0, 0, false, starts.data()};
+        for (byte *out = first;; out += keyed + positionSize) {
+            starts[rows.count] = size32_t(out - first);
+            if (rows.count == most)
+                return rows;
+            const size32_t end = leaf.sizeBetween(unpackedFirst, row + rows.count + 1);
+            if (end < start || end > last)
+                file->throwDamaged(leafNumber());
+            if (rows.count) {
+                if (!accepts(payload + start, end - start))
+                    return rows;
+                copyShort(out, first, keyed);
+            }
+            leaf.keys.replace(row + rows.count, keyPieces, out);
+            finishRow(out + keyed, row + rows.count, payload + start, end - start);
+            out += end - start;
+            start = end;
+            ++rows.count;
+        }
+    }
     // The same of this row and some behind it that pass the tests, out of `among` rows. Goes to the last one, and tells
     // how many behind that fail: it ends with `mostFailing` side by side.
     KeyRows readPassing(const std::vector<Table::Test> &tests, unsigned among, unsigned most, unsigned mostFailing,
@@ -186,7 +221,14 @@ private:
         leaf.keys.replace(row, keyPieces, out);
         return out;
     }
-    void finishRow(byte *out, unsigned number, const byte *rest, size32_t length) const;
+    // What is behind its key.
+    void finishRow(byte *out, unsigned number, const byte *rest, size32_t length) const
+    {
+        const uint64_t position = leaf.positions.getShort(number);
+        memcpy(out + length, &position, positionSize);
+        if (length)
+            copyShort(out, rest, length);
+    }
     void unpack(unsigned behind);
 
     KeyFile *file = nullptr;
@@ -216,6 +258,7 @@ private:
     const byte *payload = nullptr;
     Room blockRoom, rowRoom;
     std::vector<Table::Piece> keyPieces; // of this leaf, once one of its keys was read
+    std::vector<size32_t> starts;        // of rows of any size that were read together
     unsigned places = 0;                 // for rows in their room, that have what all keys of this leaf share
 };
 

@@ -67,15 +67,15 @@ public:
     {
         if (most == 1)
             rows.reader.expectMore(false);
-        if (most == 1 || rows.isAtLast() || !passesRowsOf(file)) {
+        KeyRows read;
+        if (most > 1 && !rows.isAtLast() && !ranges)
+            read = readSeveral(most);
+        if (!read.count) {
             const byte *row = queryRow();
             return {row, 1, match.size, endsHere()};
         }
-        KeyRows read = rows.read(most);
-        file->checkWhole();
-        matches += read.count - 1;
         match.row = read[read.count - 1];
-        match.size = read.apart;
+        match.size = read.sizeOf(read.count - 1);
         read.areLast = endsHere();
         return read;
     }
@@ -240,6 +240,7 @@ private:
         for (unsigned passed = 0; found; found = rows.next()) {
             const bool isAccepted = findAccepted(rows.reader, *file, match, rows.countKnown() + 1, passed);
             rows.notePassed(passed);
+            areDense = !passed;
             if (isAccepted)
                 break;
         }
@@ -247,6 +248,20 @@ private:
             return endSearch();
         where = Where::onRow;
         return true;
+    }
+    /// None: the match has to be read alone.
+    KeyRows readSeveral(unsigned most)
+    {
+        KeyRows read;
+        if (passesRowsOf(file)) {
+            read = rows.read(most);
+            file->checkWhole();
+            matches += read.count - 1;
+        } else if (areDense && rows.countKnown() && readsTogether(file)) {
+            read = readMatches(rows.reader, *file, std::min(most, rows.countKnown() + 1));
+            rows.skipKnown(read.count - 1);
+        }
+        return read;
     }
     unsigned skipKnown(unsigned most)
     {
@@ -308,6 +323,7 @@ private:
     unsigned part = 0;
     std::vector<byte> leading;  // the only value of these bytes, and what is sought behind it
     size32_t orderedOffset = 0; // from which on the rows are known to be in order, with their only value in `leading`
+    bool areDense = false;      // no row failed right before the match: there may be more of them side by side
     Match match;
 };
 

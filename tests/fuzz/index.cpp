@@ -144,16 +144,16 @@ AllRows rowsOf(const RtlRecord &record, IKeyIndex *key, unsigned most)
         Owned<IKeyManager> manager(createLocalKeyManager(record, key, nullptr, true, true));
         manager->sealFilter();
         manager->rewind(false);
-        const auto add = [&](const byte *row) {
-            all.bytes.append(reinterpret_cast<const char *>(row), manager->queryRowSize());
+        const auto add = [&](const byte *row, size32_t size) {
+            all.bytes.append(reinterpret_cast<const char *>(row), size);
         };
         if (most == 1)
             while (manager->nextMatch())
-                add(manager->queryRow());
+                add(manager->queryRow(), manager->queryRowSize());
         else
             for (KeyRows rows = manager->nextRows(most); rows.count; rows = manager->nextRows(most))
                 for (unsigned i = 0; i < rows.count; i++)
-                    add(rows[i]);
+                    add(rows[i], rows.sizeOf(i));
     });
     return all;
 }

@@ -122,8 +122,11 @@ protected:
             if (!below(2))
                 continue;
             const KeyRows next = manager.nextRows(1 + below(50));
-            for (unsigned i = 0; i < next.count; i++)
+            for (unsigned i = 0; i < next.count; i++) {
                 rows.emplace_back(reinterpret_cast<const char *>(next[i]), data.record.getRecordSize(next[i]));
+                EXPECT_EQ(next.sizeOf(i), rows.back().size());
+            }
+            EXPECT_TRUE(!next.count || asRow(manager) == rows.back()); // it is at the last one
         }
         return rows;
     }

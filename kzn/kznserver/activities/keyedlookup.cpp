@@ -231,7 +231,7 @@ inline void KeyedLookup::readRows(Search &search, unsigned most, unsigned partNo
                 // Where that is a field of theirs, it may be stored in another way: the keys are at the last row
                 const bool isField = !sizeOfPlace && i + 1 == rows.count;
                 const uint64_t position = isField ? keys.queryFilePosition() : rows.positionOf(i);
-                keepMatch({position, token, uint16_t(partNo)}, rows[i], rows.apart - sizeOfPlace);
+                keepMatch({position, token, uint16_t(partNo)}, rows[i], rows.sizeOf(i) - sizeOfPlace);
             } else {
                 ++rejected;
             }
