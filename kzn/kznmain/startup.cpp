@@ -189,8 +189,10 @@ void Node::live()
     guarded([this] { releaseProcess(); });
     removeAbortHandler(quirnAbortHandler);
     clearAbortRequest();
-    if (!firstFailure.isEmpty() && isLoggingToStdErr()) // else it is the last line already
+    if (!firstFailure.isEmpty() && isLoggingToStdErr()) { // else it is the last line already
+        flushLog();
         fprintf(stderr, "Quirn has ended: %s\n", firstFailure.text());
+    }
 }
 
 /// Beside the older form of it, if it is there, the defaults do not count.

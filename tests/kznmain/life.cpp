@@ -341,5 +341,6 @@ TEST_F(Life, FailuresNameTheirCauseInOneLine)
         std::string line = text.substr(error, text.find('\n', error) - error);
         EXPECT_NE(line.find(bad.says), std::string::npos) << line;
         EXPECT_EQ(text.find("EXCEPTION: (", error + 1), std::string::npos) << text;
+        EXPECT_NE(text.find(bad.says, text.rfind('\n', text.size() - 2)), std::string::npos) << text;
     }
 }
