@@ -17,10 +17,15 @@ static const Option &findOption(const char *name)
     throwUnexpected(name, "findOption");
 }
 
+static void refuseElement(const IPropertyTree &request, const char *argument)
+{
+    if (const char *name = argument + 1; request.queryChildNamed(name))
+        throwErrorf(errorArgumentMissing, "%s is no element: in an address, write %s=", name, argument);
+}
+
 static int64_t readArgument(const IPropertyTree &request, const SettingChange &change, OptionType type)
 {
-    if (const char *name = change.argument + 1; request.queryChildNamed(name))
-        throwErrorf(errorArgumentMissing, "%s is no element: in an address, write %s=", name, change.argument);
+    refuseElement(request, change.argument);
     OptionValue value;
     return readPresent(change.argument, type, request, value) ? value.number : change.missing;
 }
@@ -62,7 +67,7 @@ void describeSetting(const SettingChange &change, StringBuffer &out)
 
 void setAffinity(const ControlCall &call)
 {
-    int64_t cores = call.request.readInt64("@val");
+    int64_t cores = readArgument(call.request, {"@val"}, OptionType::Int64);
     updateAffinity(uint64_t(cores));
     LockScope block(topologyCrit);
     topology->writeInt64("@affinity", cores);
@@ -70,6 +75,7 @@ void setAffinity(const ControlCall &call)
 
 void setFieldTranslation(const ControlCall &call)
 {
+    refuseElement(call.request, "@val");
     const char *text = call.request.queryAttribute("@val");
     RecordTranslationMode mode = getTranslationMode(text ? text : "", false);
     fieldTranslationEnabled = mode;
@@ -80,8 +86,12 @@ void setFieldTranslation(const ControlCall &call)
 
 void setMemTraceSizeLimit(const ControlCall &call)
 {
-    const char *argument = call.request.queryAttribute("@val") ? "@val" : "@value";
+    const char *argument =
+        call.request.queryAttribute("@val") || !call.request.queryAttribute("@value") ? "@val" : "@value";
     changeSetting({argument, 0, "@memTraceSizeLimit"}, call.request);
 }
 
-void setStepping(const ControlCall &call) { steppingEnabled = call.request.readBool("@val", true); }
+void setStepping(const ControlCall &call)
+{
+    steppingEnabled = readArgument(call.request, {"@val", true}, OptionType::Bool) != 0;
+}

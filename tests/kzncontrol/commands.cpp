@@ -131,6 +131,9 @@ TEST_F(Commands, SettingsAreSeenByTheNodeAndInItsConfiguration)
     EXPECT_EQ(run("<control:trace><level>5</level></control:trace>"),
               "1449: level is no element: in an address, write @level=");
     EXPECT_EQ(traceLevel, 3u);
+    for (const char *command : {"setAffinity", "fieldTranslationEnabled", "memtracesizelimit", "steppingEnabled"})
+        EXPECT_EQ(run(std::string("<control:") + command + "><val>1</val></control:" + command + ">"),
+                  "1449: val is no element: in an address, write @val=");
     run("<control:trace/>");
     run("<control:testAgentFailure val='0'/>");
     run("<control:steppingEnabled/>");
