@@ -1,7 +1,10 @@
-# quirn_add_query_library(people QUERY people.xml SOURCES people.cpp [DATA file...] [MANIFEST type file ...])
+# quirn_add_query_library(people QUERY people.xml SOURCES people.cpp [NAME name] [DATA file...] [MANIFEST type file ...])
 # A query library out of helpers written in C++ and a description. `ctest` then also checks that the two fit.
 function(quirn_add_query_library target)
-  cmake_parse_arguments(Q "" "QUERY" "SOURCES;DATA;MANIFEST" ${ARGN})
+  cmake_parse_arguments(Q "" "QUERY;NAME" "SOURCES;DATA;MANIFEST" ${ARGN})
+  if(NOT Q_NAME)
+    set(Q_NAME ${target})
+  endif()
   set(dir ${CMAKE_CURRENT_BINARY_DIR}/${target}.query)
   set(manifest_files ${Q_MANIFEST})
   set(is_type TRUE)
@@ -31,13 +34,13 @@ function(quirn_add_query_library target)
   endif()
 
   add_custom_command(OUTPUT ${dir}/resources.cpp
-    COMMAND quirnembed --name ${target} --out ${dir} --query ${Q_QUERY} --sources ${stamp} --data ${Q_DATA}
+    COMMAND quirnembed --name ${Q_NAME} --out ${dir} --query ${Q_QUERY} --sources ${stamp} --data ${Q_DATA}
             --manifest ${Q_MANIFEST}
     DEPENDS quirnembed ${Q_QUERY} ${stamp} ${Q_DATA} ${manifest_files}
     WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} VERBATIM)
   add_library(${target} MODULE ${Q_SOURCES} ${dir}/resources.cpp)
   target_link_libraries(${target} PRIVATE quirn) # one copy of the platform in a process
-  set_target_properties(${target} PROPERTIES PREFIX lib CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON)
+  set_target_properties(${target} PROPERTIES PREFIX lib OUTPUT_NAME ${Q_NAME} CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON)
   target_compile_options(${target} PRIVATE
     $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique>) # else it could never be unloaded
   target_compile_options(${target} PRIVATE -Wno-error)       # its author may be in the middle of something

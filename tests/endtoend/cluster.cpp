@@ -127,8 +127,8 @@ protected:
     }
     void publish()
     {
-        for (const char *library : {"libcensus.so", "libspread.so", "libsettled.so"})
-            fs::copy_file(builtFile("lib/") + library, directory + "/" + library);
+        for (const std::string query : {"census", "spread", "settled"})
+            fs::copy_file(builtLibrary(query), directory + "/lib" + query + ".so");
         const std::string config = "--config=" + directory + "/node.yaml";
         for (const char *what : {"libcensus.so", "libspread.so", "libsettled.so", "--packages=packages.xml"}) {
             int status = -1;
@@ -150,7 +150,7 @@ protected:
         fs::create_directory(own);
         for (const auto &file : fs::directory_iterator(directory + "/data"))
             fs::create_hard_link(file, own + "/" + file.path().filename().string());
-        fs::copy_file(builtFile("lib/libcensus.so"), library);
+        fs::copy_file(builtLibrary("census"), library);
         std::ofstream(library, std::ios::app) << std::string(number, '\0');
         std::vector<std::string> arguments{"publisher", "--config=" + directory + "/node.yaml"};
         std::vector<const char *> argv{arguments[0].c_str(), arguments[1].c_str(), nullptr};

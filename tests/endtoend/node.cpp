@@ -19,6 +19,12 @@ std::string builtFile(const std::string &name)
     return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / name;
 }
 
+std::string builtLibrary(const std::string &query)
+{
+    const std::string file = "/lib" + query + ".so", tested = builtFile("lib/tested" + file);
+    return fs::exists(tested) ? tested : builtFile("lib" + file);
+}
+
 // ---- The client ----------------------------------------------------------------------------------------------------
 
 HttpClient::HttpClient(unsigned short port, const std::string &host)
@@ -99,7 +105,7 @@ void NodeTest::SetUp()
 
 std::string NodeTest::copyLibrary(const std::string &name) const
 {
-    fs::copy_file(builtFile("lib/lib" + name + ".so"), libraryPath(name));
+    fs::copy_file(builtLibrary(name), libraryPath(name));
     return libraryPath(name);
 }
 

@@ -43,7 +43,8 @@ private:
 /// -1.
 int startProgram(const std::string &directory, const std::string &program, std::vector<std::string> arguments,
                  const std::string &output, std::vector<std::string> environment = {});
-std::string builtFile(const std::string &name); // such as "lib/libpeople.so"
+std::string builtFile(const std::string &name); // such as "bin/quirn"
+std::string builtLibrary(const std::string &query);
 
 class NodeTest : public testing::Test
 {
