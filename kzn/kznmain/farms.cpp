@@ -68,9 +68,13 @@ void checkTrustedPeers(const FarmOptions &farm, const ISyncedPropertyTree *tlsCo
 void checkProtocol(const FarmOptions &farm)
 {
     const char *protocol = farm.protocol.get();
-    if (!farm.so.get() && strcmp(protocol, "native") != 0 && strcmp(protocol, "ssl") != 0)
-        throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - protocol should be native or ssl, not '%s'",
-                    protocol);
+    if (farm.so.get() || strcmp(protocol, "native") == 0 || strcmp(protocol, "ssl") == 0)
+        return;
+    for (const char *secure : {"https", "tls", "ssl"})
+        if (equalNoCase(protocol, secure))
+            throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - protocol should be native or ssl, not '%s'",
+                        protocol);
+    logOperatorWarning("There is no protocol '%s': port %u is served without TLS", protocol, farm.port);
 }
 
 Owned<IZorvProtocolListener> createListener(const FarmOptions &farm, IZorvProtocolPluginContext &ctx)

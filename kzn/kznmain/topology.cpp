@@ -46,6 +46,7 @@ void inventServers()
 void leaveCluster()
 {
     localAgent = true;
+    encryptInTransit = false;
     IArrayOf<IPropertyTree> others;
     bool found = false;
     for (IPropertyTree &server : eachMatch(*topology, "QuirnServerProcess")) {

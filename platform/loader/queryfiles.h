@@ -283,8 +283,9 @@ private:
     {
         const RtlRecord &key = *stored_->queryTypeInfo();
         const unsigned numKeyed = key.countKeyedFields() - (!key.hasPayload() && key.hasTrailingFileposition());
-        const SteppedField &last = stepping_.queryFields()[stepping_.countFields() - 1];
-        if (!numKeyed || last.offset >= key.queryField(numKeyed - 1).delta + key.typeOf(numKeyed - 1).size)
+        const unsigned numStepped = stepping_.countFields();
+        const SteppedField *last = numStepped ? stepping_.queryFields() + numStepped - 1 : nullptr;
+        if (!last || !numKeyed || last->offset >= key.queryField(numKeyed - 1).delta + key.typeOf(numKeyed - 1).size)
             throwErrorf(MSGAUD_user, RtlErrBadLayout,
                         "The fields to match by have to be among those by which the index is sorted, \"%s\"",
                         key.queryLayout());

@@ -42,10 +42,12 @@ TEST_F(StaticTopology, ASingleQueryOnAMachineOfAClusterDoesAllByItself)
     oneShotQuirn = runOnce = true;
     for (const bool haveNodesLocalAgents : {true, false}) {
         localAgent = haveNodesLocalAgents;
+        encryptInTransit = !haveNodesLocalAgents;
         configure("numChannels='1' numDataCopies='2' agentConfig='cyclic'", servers(4));
         readStaticTopology();
         EXPECT_EQ(layout(), "0");
         EXPECT_TRUE(localAgent);
+        EXPECT_FALSE(encryptInTransit);
     }
 }
 

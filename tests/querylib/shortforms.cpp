@@ -986,6 +986,8 @@ TEST(ShortFormChecks, RefuseFieldsThatWouldStayEmpty)
          "numbers as bigint or bigunsigned"},
         {[]() -> IHVundArg * { return rtlShowClass(new SteppedRead("towns", town, "place")); },
          "among those by which the index is sorted"},
+        {[]() -> IHVundArg * { return rtlShowClass(new SteppedRead("towns", town, "")); },
+         "among those by which the index is sorted"},
         {[]() -> IHVundArg * { return rtlShowClass(new WithChildren(person, 20, taken)); },
          "town is a dataset{unsigned4 people}, but a string20 in what it is taken from"},
         {[]() -> IHVundArg * { return rtlShowClass(new Lookup(right)); }, ""},
