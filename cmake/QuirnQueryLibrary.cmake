@@ -1,5 +1,6 @@
-# quirn_add_query_library(people QUERY people.xml SOURCES people.cpp [NAME name] [DATA file...] [MANIFEST type file ...])
-# A query library out of helpers written in C++ and a description. `ctest` then also checks that the two fit.
+# quirn_add_query_library(people QUERY people.xml SOURCES people.cpp [NAME name] [DATA file...] [MANIFEST type file...])
+# A query library out of helpers written in C++ and a description. `ctest` then also checks that the two fit. The query
+# is called as the target is, unless it has a NAME.
 function(quirn_add_query_library target)
   cmake_parse_arguments(Q "" "QUERY;NAME" "SOURCES;DATA;MANIFEST" ${ARGN})
   if(NOT Q_NAME)
@@ -40,7 +41,8 @@ function(quirn_add_query_library target)
     WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} VERBATIM)
   add_library(${target} MODULE ${Q_SOURCES} ${dir}/resources.cpp)
   target_link_libraries(${target} PRIVATE quirn) # one copy of the platform in a process
-  set_target_properties(${target} PROPERTIES PREFIX lib OUTPUT_NAME ${Q_NAME} CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON)
+  set_target_properties(${target} PROPERTIES PREFIX lib OUTPUT_NAME ${Q_NAME}
+                        CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON)
   target_compile_options(${target} PRIVATE
     $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique>) # else it could never be unloaded
   target_compile_options(${target} PRIVATE -Wno-error)       # its author may be in the middle of something

@@ -86,9 +86,8 @@ void setFieldTranslation(const ControlCall &call)
 
 void setMemTraceSizeLimit(const ControlCall &call)
 {
-    const char *argument =
-        call.request.queryAttribute("@val") || !call.request.queryAttribute("@value") ? "@val" : "@value";
-    changeSetting({argument, 0, "@memTraceSizeLimit"}, call.request);
+    const bool isOlderForm = call.request.queryAttribute("@value") && !call.request.queryAttribute("@val");
+    changeSetting({isOlderForm ? "@value" : "@val", 0, "@memTraceSizeLimit"}, call.request);
 }
 
 void setStepping(const ControlCall &call)

@@ -28,7 +28,7 @@ public:
 private:
     enum class Way : byte // how the field's values are compared
     {
-        byte1, // whole numbers at the same place in every row
+        byte1, // whole numbers, and texts of such sizes, at the same place in every row
         unsigned2,
         unsigned4,
         unsigned8,

@@ -567,6 +567,34 @@ TEST_F(RowTest, HeadsOfKeysHaveTheirOrder)
     }
 }
 
+/// Those of some sizes are compared as numbers.
+TEST_F(RowTest, FixedTextsCompareAsTheirTypeDoes)
+{
+    std::mt19937 random(1);
+    const std::string_view pieces[] = {" ", "\t", "a", "b", "\x7F", "\xC3\xA9"};
+    for (const char *kind : {"string", "data"})
+        for (int size = 1; size <= 9; ++size) {
+            const std::string layout = "unsigned1 n; " + (kind + std::to_string(size)) + " v";
+            Owned<IOutputMetaData> meta(createRecordMeta(layout.c_str()));
+            const RtlRecord &record = *meta->queryTypeInfo();
+            const RtlFieldOrder order(record, "v");
+            std::vector<OwnedRow> rows;
+            for (int i = 0; i < 60; ++i) {
+                std::string text;
+                for (unsigned length = random() % unsigned(size + 1); text.size() < length;)
+                    text += pieces[random() % std::size(pieces)];
+                rows.push_back(make(meta.get(), [&](RtlRowWriter &out) { return out.put(i).put(text).finish(); }));
+            }
+            for (const OwnedRow &left : rows)
+                for (const OwnedRow &right : rows) {
+                    const RtlDynRow one(record, left.get()), other(record, right.get());
+                    const int wanted = record.typeOf(1).compare(one.queryField(1), other.queryField(1));
+                    ASSERT_EQ(order.docompare(left.get(), right.get()) <=> 0, wanted <=> 0)
+                        << layout << ": " << one.getText(1) << ", " << other.getText(1);
+                }
+        }
+}
+
 TEST_F(RowTest, TextsComparePadded)
 {
     Owned<IOutputMetaData> fixed(createRecordMeta("int4 n; string4 s")), open(createRecordMeta("string s; real8 n"));
