@@ -150,6 +150,8 @@ void CQuirnPackageSetManager::load()
         logException(e, "No configuration could be loaded");
         throw;
     }
+    if (runOnce) // the run keeps what it began with, whatever is published meanwhile
+        return;
     autoReloadThread.take(new AutoReloadThread(*this));
     autoReloadThread->start();
 }
@@ -187,14 +189,12 @@ void CQuirnPackageSetManager::beforeDispose()
 void CQuirnPackageSetManager::reload(Retry retry, uint64_t change)
 {
     refreshResolvedFiles();
-    if (standAloneDll) {
-        publish(loadStandAlone(standAloneDll->queryDll()->queryName(), numChannels, retry != Retry::none));
-    } else {
-        const CQuirnPackageSetWatcher *old = versions.queryLatest();
-        const unsigned missed = missedLibraries;
-        addLoaded(settleFiles(loadPackageSets(*pilkHelper, numChannels, old, retry)), missed, change);
-        serveLoaded();
-    }
+    const unsigned missed = missedLibraries;
+    addLoaded(standAloneDll
+                  ? loadStandAlone(standAloneDll->queryDll()->queryName(), numChannels, retry != Retry::none)
+                  : settleFiles(loadPackageSets(*pilkHelper, numChannels, versions.queryLatest(), retry)),
+              missed, change);
+    serveLoaded();
     if (allQueryPackages.isSet()) // else there is something newer to load first
         finishReload();
 }

@@ -1,6 +1,7 @@
 // Queries that are served while what is published changes.
 #include "kzn/kzn/settings.h"
 #include "kzn/kznplan/logger.h"
+#include "kzn/kznplan/querydll.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznstate/package.h"
 #include "kzn/kznstate/packageset.h"
@@ -397,6 +398,24 @@ TEST_F(Served, WhatWorksGoesOnUntilTheNewCanBeHad)
     const std::string second = publish("sales", "people", 1);
     EXPECT_EQ(errorOf([&] { nodes.waitUntilServed(lastChange(), {"people"}); }), "");
     EXPECT_EQ(libraryOf("people"), second);
+}
+
+TEST_F(Served, ANodeWithOneLibraryReloadsIt)
+{
+    connect();
+    queryReplacedAgents().open();
+    oneShotQuirn = true;
+    const std::string library = builtLibrary("people");
+    allowDllPath(library.c_str());
+    globalPackageSetManager.take(createQuirnPackageSetManager(createQueryDll(library.c_str())));
+    globalPackageSetManager->load();
+    for (bool incremental : {false, true, false, false}) {
+        globalPackageSetManager->requestReload(true, false, incremental);
+        EXPECT_THAT(libraryOf("quirn"), HasSubstr("libpeople.so"));
+    }
+    EXPECT_LE(queryReplacedAgents().getAll().size(), 1u) << "earlier ones are released";
+    queryReplacedAgents().close();
+    oneShotQuirn = false;
 }
 
 TEST_F(Served, AgentsKeepAVersionWhileARunNeedsIt)
