@@ -42,7 +42,7 @@
     ERROR(errorUnsupportedFormat, 1442, "A format or control request that is not known") \
     ERROR(errorQuerySet, 1443, "A damaged entry of a query set") \
     ERROR(errorStatsWorkUnit, 1444, "Statistics or the store are not to be had as asked") \
-    ERROR(errorPacketTooLarge, 1446, "A request does not fit into a packet") \
+    ERROR(errorPacketTooLarge, 1446, "A request to agents is longer than 16 MB") \
     ERROR(errorInput, 1447, "An input that an activity does not have") \
     ERROR(errorWrongActivity, 1448, "An activity cannot be used in this way") \
     ERROR(errorArgumentMissing, 1449, "A control command lacks an argument") \

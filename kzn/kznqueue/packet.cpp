@@ -2,14 +2,13 @@
 #include "kzn/kzn/errors.h"
 
 #include "kzn/kzn/settings.h"
+#include "kzn/kznqueue/longrequests.h"
 #include "platform/core/clock.h"
 #include "platform/core/error.h"
 #include "platform/io/crypt.h"
 #include "platform/io/secret.h"
 
 namespace {
-constexpr unsigned maxEncryptedLength = 0xffff;
-
 /// Bytes in front of the log prefix. `available`: all that follows, prefix included.
 unsigned lengthBeforePrefix(const byte *trace, unsigned available)
 {
@@ -251,7 +250,7 @@ IQuirnQueryPacket *createQuirnPacket(MemoryBuffer &buffer)
 {
     MemoryBuffer data;
     data.swap(buffer);
-    if (encryptInTransit && data.length() > maxEncryptedLength)
+    if (encryptInTransit && data.length() > longestRequest)
         throwErrorf(errorPacketTooLarge, "Packet length %u exceeded maximum sending packet %s", data.length(),
                     reinterpret_cast<const QuirnPacketHeader *>(data.toByteArray())->toString().text());
     return new CQuirnQueryPacket(data);

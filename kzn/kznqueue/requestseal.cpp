@@ -6,12 +6,16 @@
 
 static constexpr unsigned headerSize = sizeof(QuirnPacketHeader);
 
+void sealRequest(const void *packet, unsigned length, const MemoryBuffer &key, MemoryBuffer &out)
+{
+    const auto *start = static_cast<const byte *>(packet);
+    out.append(headerSize, start);
+    aesEncrypt(key.toByteArray(), key.length(), start + headerSize, length - headerSize, out, start, headerSize);
+}
+
 void sealRequest(const QuirnPacketHeader &packet, const MemoryBuffer &key, MemoryBuffer &out)
 {
-    const auto *start = reinterpret_cast<const byte *>(&packet);
-    out.append(headerSize, start);
-    aesEncrypt(key.toByteArray(), key.length(), start + headerSize, packet.packetlength - headerSize, out, start,
-               headerSize);
+    sealRequest(&packet, packet.packetlength, key, out);
 }
 
 bool openRequest(const byte *data, unsigned length, const MemoryBuffer &key, MemoryBuffer &out)

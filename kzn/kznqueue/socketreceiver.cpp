@@ -202,6 +202,7 @@ void QuirnSocketQueueManager::tick(byte *buffer)
     otherNodes.noteReplies();
     releaseDelayed();
     acknowledgeDue();
+    longRequests.forgetOld();
     const unsigned wait = quietTicks++ < mostQuietTicks ? std::min(msToNext(), tickMs) : msToNext();
     nextTick = msTick() + wait;
     if (running && wait)
@@ -310,7 +311,7 @@ bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, cons
         return false;
     }
     auto &header = *reinterpret_cast<const QuirnPacketHeader *>(packet.toByteArray());
-    if (header.packetlength != packet.length()) {
+    if (header.packetlength != packet.length() && !LongRequests::isPiece(header, packet.length())) {
         refuse("of another length than it tells", header);
         return false;
     }
@@ -435,6 +436,9 @@ void QuirnSocketQueueManager::tryProcess(MemoryBuffer &message, const SocketEndp
 
 void QuirnSocketQueueManager::processMessage(MemoryBuffer &message, const SocketEndpoint &from)
 {
+    const auto *received = reinterpret_cast<const QuirnPacketHeader *>(message.toByteArray());
+    if (LongRequests::isPiece(*received, message.length()) && !longRequests.complete(message))
+        return;
     auto &header = *reinterpret_cast<const QuirnPacketHeader *>(message.toByteArray());
     QuirnQueue &queue = queryQueue(header);
     if ((header.activityId & ~QUIRN_PRIORITY_MASK) == QUIRN_IBYTI)

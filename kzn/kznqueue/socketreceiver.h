@@ -3,6 +3,7 @@
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznqueue/agentsocket.h"
 #include "kzn/kznqueue/delayedpackets.h"
+#include "kzn/kznqueue/longrequests.h"
 #include "kzn/kznqueue/receiverbase.h"
 #include "kzn/kznqueue/worker.h"
 #include "platform/observe/timing.h"
@@ -136,6 +137,7 @@ private:
     std::vector<uint64_t> recent GUARDED_BY(crit); // hashes of the last requests, each in a place of its own
     uint64_t refused GUARDED_BY(crit) = 0;
     OtherNodes otherNodes GUARDED_BY(crit);
+    LongRequests longRequests GUARDED_BY(crit);
     TimeDivisionTracker timeTracker GUARDED_BY(crit);
 
     const std::unique_ptr<byte[]> clockBuffer{new byte[maxAgentPacketSize]};

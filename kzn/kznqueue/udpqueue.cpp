@@ -3,6 +3,7 @@
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznqueue/agentsocket.h"
+#include "kzn/kznqueue/longrequests.h"
 #include "kzn/kznqueue/requestseal.h"
 #include "kzn/kznqueue/socketreceiver.h"
 #include "kzn/kznqueue/throttledsender.h"
@@ -20,13 +21,12 @@ namespace {
 
 /// To the agents that the header lists, from the agents' socket if there is no other. False when one of them did not
 /// get it.
-bool writeTo(const QuirnPacketHeader &header, bool evenToMe, const MemoryBuffer *key, IUdpSocket *socket = nullptr)
+bool writeDatagram(const QuirnPacketHeader &header, const void *data, unsigned length, bool evenToMe,
+                   const MemoryBuffer *key, IUdpSocket *socket)
 {
     MemoryBuffer sealed;
-    const void *data = &header;
-    unsigned length = header.packetlength;
     if (key) {
-        sealRequest(header, *key, sealed);
+        sealRequest(data, length, *key, sealed);
         data = sealed.toByteArray();
         length = sealed.length();
     }
@@ -52,6 +52,17 @@ bool writeTo(const QuirnPacketHeader &header, bool evenToMe, const MemoryBuffer 
         if (delaySubchannelPackets)
             sleepMs(100);
     }
+    return complete;
+}
+
+bool writeTo(const QuirnPacketHeader &header, bool evenToMe, const MemoryBuffer *key, IUdpSocket *socket = nullptr)
+{
+    if (header.packetlength <= longestUncut)
+        return writeDatagram(header, &header, header.packetlength, evenToMe, key, socket);
+    bool complete = true;
+    forEachPiece(header, [&](const MemoryBuffer &piece) {
+        complete &= writeDatagram(header, piece.toByteArray(), piece.length(), evenToMe, key, socket);
+    });
     return complete;
 }
 
@@ -221,9 +232,8 @@ void QuirnUdpSocketQueueManager::sendPacket(IQuirnQueryPacket *packet, const IQu
                       : retries            ? "Resending"
                                            : "Sending",
                       header.packetlength, header.toString().text());
-    const unsigned most = maxAgentPacketSize - (key ? 2 * aesOverhead : 0); // its content is encrypted, then all of it
-    if (header.packetlength > most)
-        throwPacketTooLarge(*packet, most);
+    if (header.packetlength > longestRequest)
+        throwPacketTooLarge(*packet, longestRequest);
     if (isForMeAlone(packet->queryHeader())) {
         packet->noteTimeSent();
         packet->setAcknowledged(); // is not lost

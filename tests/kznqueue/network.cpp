@@ -3,6 +3,7 @@
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznqueue/agentsocket.h"
+#include "kzn/kznqueue/longrequests.h"
 #include "kzn/kznqueue/requestseal.h"
 #include "kzn/kznqueue/socketreceiver.h"
 #include "platform/core/clock.h"
@@ -136,6 +137,30 @@ protected:
         return reply;
     }
 
+    /// Asks with texts of different lengths, which agents answer by what they got.
+    void askAtLength()
+    {
+        query.clear();
+        const TestActivity::Body digest = [](TestActivity &activity) {
+            return activity.answer(std::to_string(std::hash<std::string>()(activity.question())));
+        };
+        query.take(TestAgentQuery::load(1, digest));
+        for (const unsigned length : {longestUncut - 70, longestUncut - 69, 200000u}) {
+            std::string text(length, ' ');
+            for (unsigned i = 0; i < length; ++i)
+                text[i] = char(i * 7919 >> 8);
+            Request request;
+            request.send(text);
+            std::string rows;
+            while (rows.empty())
+                rows = request.receive().rows; // agents also tell that they have it
+            EXPECT_EQ(rows, std::to_string(std::hash<std::string>()(text)) + " ") << length;
+        }
+        Request request;
+        EXPECT_EQ(codeOf([&] { request.send(std::string(longestRequest, 'x')); }), errorPacketTooLarge);
+        query.clear();
+    }
+
     const ServerIdentifier me = nodeAt(1), other = nodeAt(2);
     const IpAddress otherAddress = other.getIpAddress();
     Owned<IUdpSocket> peer{createUdpSocket(uint16_t(kznMulticastPort), &otherAddress)};
@@ -156,12 +181,13 @@ class SealedNetwork : public Network
 {
 protected:
     SealedNetwork() : Network(hasKey()) {}
+    ~SealedNetwork() override { encryptInTransit = false; }
 
 private:
     static bool hasKey()
     {
         static const PacketKey key;
-        return true;
+        return encryptInTransit = true;
     }
 };
 
@@ -176,6 +202,36 @@ TEST_F(Network, ARequestGoesToAllAgentsAndComesBack)
     // This agent may begin before the request has gone to the other one
     const std::string packets[] = {received(), received()};
     EXPECT_THAT(packets, testing::UnorderedElementsAre(HasSubstr("activityId=7 "), HasSubstr("activityId=IBYTI ")));
+}
+
+TEST_F(Network, RequestsMayBeLongerThanADatagram) { askAtLength(); }
+TEST_F(SealedNetwork, RequestsMayBeLongerThanADatagram) { askAtLength(); }
+
+/// What arrived is kept until the server sends the request again.
+TEST_F(Network, PiecesOfALongRequestMayBeLostRepeatedAndOvertaken)
+{
+    Request request;
+    MemoryBuffer packet = makeRequest(request, 0);
+    const std::string text(200000, 'x');
+    packet.append(text.size(), text.data());
+    packet.writeAt(0, packet.length());
+    std::vector<MemoryBuffer> pieces;
+    forEachPiece(headerOf(packet),
+                 [&](const MemoryBuffer &piece) { pieces.emplace_back(piece.length(), piece.toByteArray()); });
+    ASSERT_GT(pieces.size(), 10u);
+    for (size_t i = pieces.size(); i-- > 0;)
+        if (i % 4)
+            send(pieces[i]);
+    EXPECT_EQ(replies(request, 1, 50), "none");
+    for (size_t i = 0; i < pieces.size(); ++i)
+        if (i % 5)
+            send(pieces[i]);
+    EXPECT_EQ(replies(request, 1, 50), "none"); // the first one was lost twice
+    MemoryBuffer damaged(pieces[0].length() - 1, pieces[0].toByteArray());
+    send(damaged);
+    EXPECT_EQ(replies(request, 1, 50), "none");
+    send(pieces[0]);
+    EXPECT_EQ(answer(request), "rows ");
 }
 
 TEST_F(Network, WhatThisNodeAloneServesStaysInIt)
@@ -299,7 +355,8 @@ TEST_F(Network, AQueryThatDoesNotComeIsLeftToTheOthers)
             send(makeRequest(request, 0, 0, retries));
             Owned<IMessageResult> result = request.receiveResult(200);
             unsigned length;
-            if (result && static_cast<const QuirnPacketHeader *>(result->getMessageHeader(length))->activityId == wanted)
+            if (result &&
+                static_cast<const QuirnPacketHeader *>(result->getMessageHeader(length))->activityId == wanted)
                 return true;
         }
         return false;
