@@ -8,6 +8,7 @@
 #include "platform/io/secret.h"
 #include "platform/io/socket.h"
 #include "platform/securesocket/securesocket.h"
+#include "platform/store/storeplace.h"
 #include "platform/tree/xml.h"
 
 #include <string>
@@ -38,13 +39,21 @@ public:
                                              : std::string("--cacert ") + (secrets ? secrets : "/run/secrets/quirn") +
                                                    "/certificates/" + farm.issuer.get() + "/tls.crt ";
     }
-    /// Throws when somebody else listens there.
+    /// Throws if another program listens there, or a node of another folder.
     bool isRunning() const
     {
         constexpr unsigned patienceMs = 10000;
         if (!Owned<ISocket>(connect()))
             return false;
-        if (!ask("alive", patienceMs))
+        Owned<IPropertyTree> answer = ask("state", patienceMs);
+        StringBuffer own;
+        const char *store = answer ? answer->queryText("Endpoint/State/@store") : nullptr; // null: from an older build
+        if (store && strcmp(store, getStorePlace(own).text()) != 0)
+            throwErrorf(MSGAUD_user, -1,
+                        "Port %u is in use by the node of another folder, whose store is \"%s\". The store of this "
+                        "folder is \"%s\". Choose another port with --port=N",
+                        farm.port, store, own.text());
+        if (!answer)
             throwErrorf(MSGAUD_user, -1,
                         "Port %u is in use by another program, or by a node of another configuration: choose another "
                         "with --port=N, or name the node's with --config=FILE",

@@ -56,7 +56,8 @@ const std::vector<ControlGroup> controlTable = {
     {"The cluster store",
      {
          {"state", "", getState,
-          "Whether the store is connected, hashes of what is served, and what is not served as it was published",
+          "Whether the store is connected, where it is, hashes of what is served, and what is not served as it was "
+          "published",
           onlyTells},
          {"reload", "`@forceRetry` bool (false)", reload,
           "Loads all query sets anew and waits for that. `@forceRetry`: also queries that failed, or that are older "

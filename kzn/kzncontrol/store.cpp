@@ -12,6 +12,7 @@
 #include "platform/store/backend.h"
 #include "platform/store/nodegroup.h"
 #include "platform/store/noderecord.h"
+#include "platform/store/storeplace.h"
 
 #include <algorithm>
 
@@ -65,9 +66,11 @@ void getState(const ControlCall &call)
     bool connected = Owned<IQuirnPilkHelper>(connectToPilk(0))->connected();
     Owned<const CQuirnPackageSetWatcher> configuration(globalPackageSetManager->getConfiguration());
     call.reply.appendFormat("<Pilk connected='%d'/>", connected);
-    call.reply.appendFormat("<State hash='%llu' topologyHash='%llu' originalTopologyHash='%llu'/>",
+    call.reply.appendFormat("<State hash='%llu' topologyHash='%llu' originalTopologyHash='%llu' store='",
                             (unsigned long long)(configuration ? configuration->queryHash() : 0),
                             (unsigned long long)currentTopologyHash, (unsigned long long)originalTopologyHash);
+    StringBuffer place;
+    encodeXML(fileNameServicePilk.isEmpty() ? "" : getStorePlace(place).text(), call.reply).append("'/>");
     appendFailures(call.reply);
 }
 

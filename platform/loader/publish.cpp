@@ -2,6 +2,7 @@
 #include "platform/core/hash.h"
 #include "platform/io/file.h"
 #include "platform/loader/dllserver.h"
+#include "platform/store/storeplace.h"
 #include "platform/store/update.h"
 #include "platform/tree/path.h"
 #include "platform/tree/tree.h"
@@ -152,7 +153,7 @@ static void noteLibraryUse(const char *name, bool isUsed, int64_t seen)
         }
     });
     std::error_code failure;
-    if (!removed.empty() && !findOriginalName(removed).empty())
+    if (!removed.empty() && isInOwnFolder(removed.c_str()) && !findOriginalName(removed).empty())
         fs::remove(removed, failure);
 }
 

@@ -8,6 +8,8 @@
 #include "platform/store/client.h"
 #include "platform/store/filemark.h"
 #include "platform/store/storepath.h"
+#include "platform/store/storeplace.h"
+#include "platform/tree/config.h"
 #include <ctime>
 #include <memory>
 #include <set>
@@ -51,6 +53,34 @@ Paths getPaths(IFileDescriptor &file)
     return paths;
 }
 
+/// A copied store still names the files of the folder that it was copied from. The copy has the same files, as the end
+/// of a name tells one version from all others.
+void preferOwnCopy(IFileDescriptor &file)
+{
+    std::string directory;
+    for (unsigned i = 0; i < file.countParts(); ++i) {
+        StringBuffer path, own, part;
+        file.queryPartAt(i)->getLocalPath(path, 0);
+        if (!findUniqueSuffix(path.text()) || isInOwnFolder(path.text()))
+            return;
+        splitFilename(path.text(), nullptr, nullptr, &part, &part);
+        getLFNDirectoryUsingBaseDir(own, file.queryProperties().queryAttribute("@name"), queryBaseDirectory(0));
+        directory = own.text();
+        if (!Owned<IFile>(createFileObject(own.append(part.text()).text()))->exists())
+            return;
+    }
+    if (!directory.empty())
+        file.setDirectory(directory.c_str());
+}
+
+Owned<IFileDescriptor> createDescriptor(const IStoreBackend &store, IPropertyTree *taken)
+{
+    Owned<IFileDescriptor> file(createFileDescriptor(taken));
+    if (!store.isForManyMachines())
+        preferOwnCopy(*file);
+    return file;
+}
+
 /// Parts that go once the catalogue has no entry for them. A process that is killed on the way leaves none behind:
 /// their marks tell the next writer.
 class DyingParts
@@ -60,13 +90,13 @@ public:
     {
         std::set<std::pair<std::string, std::string>> places;
         for (const std::string &path : getPaths(file)) {
-            if (except.count(path))
-                continue;
-            paths.push_back(path);
             RemoteFilename place;
             place.set(path.c_str());
             StringBuffer local, directory;
-            splitFilename(place.getLocalPath(local).text(), &directory, &directory, nullptr, nullptr);
+            if (except.count(path) || !isInOwnFolder(place.getLocalPath(local).text()))
+                continue;
+            paths.push_back(path);
+            splitFilename(local.text(), &directory, &directory, nullptr, nullptr);
             if (const char *suffix = findUniqueSuffix(local.text()); suffix && place.isLocal())
                 places.insert({directory.text(), suffix});
         }
@@ -247,7 +277,7 @@ Owned<IFileDescriptor> readFile(IStoreBackend &store, const std::string &entry, 
     version = 0;
     if (!store.read(entry.c_str(), bytes, version))
         return {};
-    return Owned<IFileDescriptor>(bytes.length() ? createFileDescriptor(deserializePTree(bytes)) : nullptr);
+    return bytes.length() ? createDescriptor(store, deserializePTree(bytes)) : Owned<IFileDescriptor>();
 }
 
 void PlainFile::prepare(const char *logicalName, IUserDescriptor *user)
@@ -372,7 +402,7 @@ IDistributedFile *findFile(const char *name, FileTransaction *transaction)
 {
     Owned<IStoreBackend> store = getStoreBackend();
     if (Owned<IPropertyTree> tree{readStoreEntry(*store, fileEntry(name))}) {
-        Owned<IFileDescriptor> desc(createFileDescriptor(tree.detach()));
+        Owned<IFileDescriptor> desc = createDescriptor(*store, tree.detach());
         return new PlainFile(name, desc.get(), transaction);
     }
     if (Owned<IPropertyTree> tree{readStoreEntry(*store, superFileEntry(name))})

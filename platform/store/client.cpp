@@ -6,6 +6,7 @@
 #include "platform/io/secret.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
+#include "platform/store/planes.h"
 #include "platform/store/storepath.h"
 #include "platform/store/storeplace.h"
 #include "platform/tree/config.h"
@@ -299,6 +300,26 @@ StringBuffer &getStorePlace(StringBuffer &out)
         return out.append("the database");
     StringBuffer directory;
     return out.append(std::filesystem::absolute(getStoreDirectory(directory).text()).c_str());
+}
+
+static bool isBelow(const std::filesystem::path &path, const std::filesystem::path &folder)
+{
+    const std::filesystem::path below = path.lexically_relative(std::filesystem::absolute(folder).lexically_normal());
+    return !below.empty() && *below.begin() != "..";
+}
+
+bool isInOwnFolder(const char *path)
+{
+    constexpr unsigned replicationLevels = 4;
+    if (isInDatabase(*Owned<IPropertyTree>(getComponentConfig())))
+        return true;
+    const std::filesystem::path file = std::filesystem::absolute(path).lexically_normal();
+    StringBuffer store;
+    bool isOwn = isBelow(file, std::filesystem::path(getStorePlace(store).text()).parent_path()) ||
+                 isInStoragePlane(file.c_str());
+    for (unsigned level = 0; !isOwn && level < replicationLevels; ++level)
+        isOwn = isBelow(file, queryBaseDirectory(level));
+    return isOwn;
 }
 
 void closedownClientProcess()

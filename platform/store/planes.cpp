@@ -130,6 +130,20 @@ IPropertyTree *getStoragePlane(const char *name)
     return findPlane([name](const IPropertyTree &planes) { return linked(planes.findChild("Plane", "@name", name)); });
 }
 
+bool isInStoragePlane(const char *path)
+{
+    Owned<IPropertyTree> plane(findPlane([path](const IPropertyTree &planes) -> IPropertyTree * {
+        for (IPropertyTree &plane : eachMatch(planes, "Plane")) {
+            StringBuffer directory(plane.queryAttribute("@directory"));
+            addPathSeparator(directory);
+            if (plane.queryAttribute("@directory") && std::string_view(path).starts_with(directory.text()))
+                return linked(&plane);
+        }
+        return nullptr;
+    }));
+    return bool(plane);
+}
+
 bool getDefaultStoragePlane(StringBuffer &name) { return getMarkedPlane("@default", name); }
 
 bool getPersistPlane(StringBuffer &name) { return getMarkedPlane("@defaultPersist", name); }

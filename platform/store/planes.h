@@ -22,6 +22,9 @@ void disableStoragePlanesPilkUpdates();
 
 [[nodiscard]] IPropertyTree *getStoragePlane(const char *name); // new reference or null
 
+/// Whether the file is below the directory of a plane.
+bool isInStoragePlane(const char *path);
+
 /// Append the name of the plane for new files and for persists; false when none is configured.
 bool getDefaultStoragePlane(StringBuffer &name);
 bool getPersistPlane(StringBuffer &name);

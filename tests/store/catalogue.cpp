@@ -1,5 +1,6 @@
 #include "platform/store/catalogue.h"
 #include "platform/io/file.h"
+#include "platform/store/filemark.h"
 #include "platform/store/planes.h"
 #include "platform/tree/xml.h"
 #include "support.h"
@@ -208,6 +209,42 @@ TEST_F(Catalogue, FilesArePublishedFoundAndRemoved)
     EXPECT_FALSE(std::filesystem::exists(part));
     EXPECT_FALSE(queryDistributedFileDirectory().removeFile("a::b", nullptr, 0));
     EXPECT_FALSE(connectTo("FileAccess", StoreModeNone));
+}
+
+TEST_F(Catalogue, CopiedStoresLeaveTheFilesOfTheOriginal)
+{
+    if (queryPostgres())
+        GTEST_SKIP() << "a database is not copied with a folder";
+    const TestDirectory original; // whose store this one was copied from
+    const std::string part = "b.1-of-1" + std::string(getUniqueSuffix().text());
+    const std::string own = directory + "/data/a/" + part, others = original / ("data/a/" + part);
+    auto publishVersion = [&](const std::string &folder, bool overwrite) {
+        Owned<IFileDescriptor> desc(createFileDescriptor());
+        desc->setPartCount(1);
+        desc->setDirectory((folder + "/data/a").c_str());
+        desc->setMask(folder == directory ? "b.new" : part.c_str());
+        Owned<IDistributedFile> file(queryDistributedFileDirectory().createFile(desc.get()));
+        file->publishAs("a::b", nullptr, overwrite);
+    };
+    auto find = [] {
+        StringBuffer path;
+        Owned<IFileDescriptor> parts(Owned<IDistributedFile>(lookup("a::b"))->getDescriptor());
+        return std::string(parts->queryPartAt(0)->getLocalPath(path, 0).text());
+    };
+    for (const bool isCopied : {false, true}) {
+        std::filesystem::create_directories(original / "data/a");
+        atomicWriteFile(others.c_str(), "1");
+        if (isCopied)
+            atomicWriteFile(own.c_str(), "1");
+        publishVersion(original.path, true);
+        EXPECT_EQ(find(), isCopied ? own : others);
+        publishVersion(directory, true);
+        EXPECT_TRUE(std::filesystem::exists(others));
+        EXPECT_FALSE(std::filesystem::exists(own));
+    }
+    publishVersion(original.path, true);
+    EXPECT_TRUE(queryDistributedFileDirectory().removeFile("a::b", nullptr, 0));
+    EXPECT_TRUE(std::filesystem::exists(others));
 }
 
 TEST_F(Catalogue, RestrictedFilesNeedThePrivilege)
