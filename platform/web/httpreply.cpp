@@ -2,6 +2,8 @@
 #include "platform/core/error.h"
 #include "platform/formats/xmlname.h"
 
+#include <ctime>
+
 static constexpr char errorSource[] = "Quirn";
 
 StringBuffer &appendExceptionElement(StringBuffer &out, const char *source, int code, const char *message)
@@ -240,6 +242,22 @@ void HttpReply::writeJsonError(IException *e, int member, StringBuffer &out) con
 
 // ---- Sending ---------------------------------------------------------------------------------------------------
 
+void appendDate(StringBuffer &out)
+{
+    static constexpr size_t length = 39;
+    static constinit thread_local struct
+    {
+        time_t second = 0;
+        char text[length + 1] = "";
+    } last; // each thread writes the text once a second
+    if (const time_t now = time(nullptr); now != last.second) {
+        tm parts;
+        strftime(last.text, sizeof(last.text), "\r\nDate: %a, %d %b %Y %H:%M:%S GMT\r\n", gmtime_r(&now, &parts));
+        last.second = now;
+    }
+    out.append(length, last.text);
+}
+
 /// What stands around all members.
 void HttpReply::enclose(StringBuffer &before)
 {
@@ -283,9 +301,10 @@ void HttpReply::end(StringBuffer &out)
                               : isSoap12 ? "application/soap+xml; charset=utf-8"
                                          : "text/xml; charset=utf-8";
 
-    constexpr unsigned roomForHead = 160;
+    constexpr unsigned roomForHead = 200;
     out.ensureCapacity(roomForHead + before.length() + text.length());
-    out.append("HTTP/1.1 ").append(status).append("\r\nContent-Type: ").append(contentType);
+    appendDate(out.append("HTTP/1.1 ").append(status));
+    out.append("Content-Type: ").append(contentType);
     out.append("\r\nContent-Length: ").append(length);
     out.append(keepAlive ? "\r\nConnection: keep-alive\r\n\r\n" : "\r\nConnection: close\r\n\r\n");
     if (headAlone)

@@ -90,6 +90,8 @@ private:
     unsigned textBefore = 0, textStart = 0; // with and without what stands before its own text
 };
 
+/// Ends the status line of a reply that is sent now, and adds its "Date" field.
+void appendDate(StringBuffer &out);
 /// <Exception><Source>..</Source><Code>..</Code><Message>..</Message></Exception>
 StringBuffer &appendExceptionElement(StringBuffer &out, const char *source, int code, const char *message);
 /// The start tag of a query's response, whatever its name is; the number of a member when it is not below 0.

@@ -4,6 +4,7 @@
 #include "platform/web/socketinput.h"
 
 #include <algorithm>
+#include <array>
 #include <string_view>
 
 static constexpr HttpRefusal badRequest{"400 Bad Request"},
@@ -13,6 +14,30 @@ static constexpr HttpRefusal badRequest{"400 Bad Request"},
     versionNotSupported{"505 HTTP Version Not Supported"};
 
 static constexpr unsigned maxFields = 200;
+
+// Proxies read a request before the node does. If two readers could disagree about where a line, a name, the path or
+// the body ends, the proxy would check one request and the node would run another. Such requests are refused.
+
+// ---- Characters ------------------------------------------------------------------------------------------------
+
+static constexpr std::array<bool, 256> inFieldName = [] {
+    std::array<bool, 256> allowed{};
+    for (unsigned c = 0; c < 256; ++c)
+        allowed[c] = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') ||
+                     std::string_view("!#$%&'*+-.^_`|~").find(char(c)) != std::string_view::npos;
+    return allowed;
+}();
+static constexpr char notInHost[] = "/?#@\\, \t";
+
+/// True if the text has no control characters and none of the special ones. Letters beyond ASCII are allowed.
+template <char... special> static bool isPrintable(std::string_view text, bool mayHaveTabs = false)
+{
+    const char *end = text.data() + text.size();
+    for (const char *at = text.data(); (at = skipPlain<'\x7F', special...>(at, end)) != end; ++at)
+        if (byte(*at) < 0x80 && !(mayHaveTabs && *at == '\t'))
+            return false;
+    return true;
+}
 
 // ---- The head --------------------------------------------------------------------------------------------------
 
@@ -39,13 +64,9 @@ std::string_view HttpRequestReader::readLine()
         } while (!line.ends_with('\n'));
         line = {gathered.text(), gathered.length()};
     }
-    line.remove_suffix(1);
-    if (line.ends_with('\r'))
-        line.remove_suffix(1);
-    // A carriage return alone ends a line for some and not for others.
-    if (line.find('\r') != line.npos || line.find('\0') != line.npos)
+    if (!line.ends_with("\r\n"))
         throw badRequest;
-    return line;
+    return line.substr(0, line.size() - 2);
 }
 
 void HttpRequestReader::readHead()
@@ -57,6 +78,9 @@ void HttpRequestReader::readHead()
             throw headTooLarge;
         addField(line);
     }
+    const char *host = request.headers.get("Host"); // a comma joins two of them
+    if (host ? strpbrk(host, notInHost) != nullptr : strcmp(request.queryVersion(), "1.0") != 0)
+        throw badRequest;
     request.contentType.set(request.headers.get("Content-Type"));
     readFraming();
 }
@@ -83,10 +107,9 @@ void HttpRequestReader::readRequestLine(std::string_view line)
     request.headAlone = method == "HEAD";
 }
 
-static bool isBlank(char c) { return c == ' ' || c == '\t'; }
-
 static std::string_view trimmed(std::string_view text)
 {
+    auto isBlank = [](char c) { return c == ' ' || c == '\t'; };
     while (!text.empty() && isBlank(text.front()))
         text.remove_prefix(1);
     while (!text.empty() && isBlank(text.back()))
@@ -157,14 +180,17 @@ static void refuseUntidy(std::string_view node)
 
 void HttpRequestReader::readTarget(std::string_view target)
 {
-    if (!target.empty() && target[0] != '/' && target[0] != '?') {
+    if (!isPrintable<'#'>(target))
+        throw badRequest;
+    if (!target.starts_with('/')) {
         const std::string start(target.substr(0, 8));
         const size_t scheme = equalNoCase(start.c_str(), "https://")       ? 8
                               : beginsWithNoCase(start.c_str(), "http://") ? 7
                                                                            : 0;
-        if (!scheme)
+        const size_t path = std::min(target.find('/', scheme), target.size());
+        if (!scheme || path == scheme || target.substr(scheme, path - scheme).find_first_of(notInHost) != target.npos)
             throw badRequest;
-        target.remove_prefix(std::min(target.find_first_of("/?", scheme), target.size()));
+        target.remove_prefix(path);
     }
     const size_t question = std::min(target.find('?'), target.size());
     readParameters(target.substr(std::min(question + 1, target.size())), request.parameters);
@@ -184,14 +210,20 @@ void HttpRequestReader::readTarget(std::string_view target)
     }
 }
 
+/// Returns the name of a field, after which its colon stands.
+static std::string_view checkField(std::string_view line)
+{
+    size_t length = 0;
+    while (length < line.size() && inFieldName[byte(line[length])])
+        ++length;
+    if (!length || length == line.size() || line[length] != ':' || !isPrintable(line.substr(length), true))
+        throw badRequest;
+    return line.substr(0, length);
+}
+
 void HttpRequestReader::addField(std::string_view line)
 {
-    const size_t colon = line.find(':');
-    const std::string_view name = line.substr(0, colon);
-    // A blank in the name, or in front of a line that goes on, is read in different ways elsewhere.
-    if (colon == line.npos || name.empty() || std::any_of(name.begin(), name.end(), isBlank))
-        throw badRequest;
-    const std::string_view value = trimmed(line.substr(colon + 1));
+    const std::string_view name = checkField(line), value = trimmed(line.substr(name.size() + 1));
     if (const char *before = request.headers.get(name))
         request.headers.set(std::string(name).c_str(), std::string(before).append(", ").append(value).c_str());
     else
@@ -209,17 +241,12 @@ void HttpRequestReader::readFraming()
             throw notImplemented;
         isChunked = true;
     }
-    for (const char *at = length; at;) {
-        uint64_t value = 0;
-        const char *digits = at;
+    if (length) {
+        const char *at = length;
         for (; *at >= '0' && *at <= '9'; ++at)
-            value = std::min<uint64_t>(value * 10 + unsigned(*at - '0'), UINT32_MAX);
-        if (at == digits || (*at && *at != ',') || (digits != length && value != contentLength))
+            contentLength = std::min<uint64_t>(contentLength * 10 + unsigned(*at - '0'), UINT32_MAX);
+        if (at == length || *at)
             throw badRequest;
-        contentLength = value;
-        at = *at ? at + 1 : nullptr;
-        while (at && *at == ' ')
-            ++at;
     }
     const char *encoding = headers.get("Content-Encoding");
     if (encoding && *encoding && !equalNoCase(encoding, "identity"))
@@ -293,7 +320,8 @@ uint64_t HttpRequestReader::readChunkSize()
     }
     if (body.text.length() + length > maxBody)
         throw contentTooLarge;
-    if (!digits || (digits < line.size() && !strchr("; \t", line[digits])))
+    const std::string_view extension = trimmed(line.substr(digits));
+    if (!digits || !(extension.empty() || extension[0] == ';') || !isPrintable(extension, true))
         throw badRequest;
     return length;
 }
@@ -317,7 +345,7 @@ void HttpRequestReader::readChunks()
         input.pass();
     }
     headLeft = 4096;
-    while (!readLine().empty()) { // trailers
-    }
+    for (std::string_view trailer = readLine(); !trailer.empty(); trailer = readLine())
+        checkField(trailer);
     body.hasBegun = false;
 }

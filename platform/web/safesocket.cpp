@@ -159,8 +159,8 @@ void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus,
         refusal = refused;
     }
     StringBuffer answer;
-    answer.appendFormat("HTTP/1.1 %s\r\n%sContent-Length: 0\r\nConnection: close\r\n\r\n", refusal.status,
-                        refusal.field);
+    appendDate(answer.append("HTTP/1.1 ").append(refusal.status));
+    answer.append(refusal.field).append("Content-Length: 0\r\nConnection: close\r\n\r\n");
     sendLast(answer.length(), answer.text());
     throw new BadRequestException(refusal.status);
 }

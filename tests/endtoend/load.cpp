@@ -36,7 +36,7 @@ protected:
         std::string reply;
         try {
             Owned<ISocket> socket(connect());
-            say(*socket, "GET /examples/hello/json?name=Ada HTTP/1.1\r\nConnection: close\r\n\r\n");
+            say(*socket, "GET /examples/hello/json?name=Ada HTTP/1.1\r\nHost: h\r\nConnection: close\r\n\r\n");
             char bytes[1024];
             for (;;)
                 reply.append(bytes, socket->read(1, sizeof(bytes), bytes, 60000));
@@ -61,7 +61,7 @@ TEST_F(LoadTest, TenThousandConnectionsLeaveNothingBehind)
     std::vector<Owned<ISocket>> slow;
     for (int i = 0; i < 10; i++) {
         slow.emplace_back(connect());
-        say(*slow.back(), "POST /examples HTTP/1.1\r\nContent-Length: 1000000\r\n\r\n{");
+        say(*slow.back(), "POST /examples HTTP/1.1\r\nHost: h\r\nContent-Length: 1000000\r\n\r\n{");
     }
     ask(10000);
     slow.clear();
@@ -97,9 +97,9 @@ TEST_F(LoadTest, NobodyKeepsOthersOut)
         std::string said;
     } cases[] = {
         {"silent", ""},
-        {"asks for the lock", "GET /control/alive?@lock=1 HTTP/1.1\r\n\r\n"},
-        {"half a request", "POST /examples HTTP/1.1\r\nContent-Length: 100\r\n\r\n{"},
-        {"reads nothing", "POST /examples HTTP/1.1\r\nContent-Type: application/json\r\nContent-Length: " +
+        {"asks for the lock", "GET /control/alive?@lock=1 HTTP/1.1\r\nHost: h\r\n\r\n"},
+        {"half a request", "POST /examples HTTP/1.1\r\nHost: h\r\nContent-Length: 100\r\n\r\n{"},
+        {"reads nothing", "POST /examples HTTP/1.1\r\nHost: h\r\nContent-Type: application/json\r\nContent-Length: " +
                               std::to_string(name.size() + 20) + "\r\n\r\n{\"hello\":{\"name\":\"" + name + "\"}}"},
     };
     for (auto &one : cases) {

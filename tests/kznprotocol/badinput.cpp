@@ -106,8 +106,8 @@ TEST_F(BadInputTest, LengthsAndDepthsThatLie)
         {block("<foo>" + nested), "Exception"},
         {block("<foo>" + std::string(900000, ' ') + "<"), "Exception"},
         {block("<!DOCTYPE a [<!ENTITY b 'c'>]><foo>&b;</foo>"), "Exception"},
-        {"POST / HTTP/1.1\r\nContent-Length: 99999999999\r\n\r\n", "413"},
-        {"POST / HTTP/1.1\r\nContent-Length: 5\r\nTransfer-Encoding: chunked\r\n\r\n", "400"},
+        {"POST / HTTP/1.1\r\nHost: h\r\nContent-Length: 99999999999\r\n\r\n", "413"},
+        {"POST / HTTP/1.1\r\nHost: h\r\nContent-Length: 5\r\nTransfer-Encoding: chunked\r\n\r\n", "400"},
         {post("/any", "application/json", "{\"foo\": " + std::string(100000, '[')), "Exception"},
     };
     for (auto &c : cases) {

@@ -248,7 +248,7 @@ TEST_F(ListenerTest, KeepAliveUpToTheLimit)
         {"1.0", "", false},
     };
     for (auto &c : cases)
-        EXPECT_EQ(ask("GET /any/foo/json?x=1 HTTP/"s + c.version + "\r\nConnection: " + c.wish + "\r\n\r\n"),
+        EXPECT_EQ(ask("GET /any/foo/json?x=1 HTTP/"s + c.version + "\r\nHost: h\r\nConnection: " + c.wish + "\r\n\r\n"),
                   c.isKept ? open : last)
             << c.version << c.wish;
 }
@@ -260,7 +260,7 @@ TEST_F(ListenerTest, ASilentClientsTimeIsNotTheQuerys)
     for (int i = 0; i < 2; i++) {
         std::this_thread::sleep_for(std::chrono::milliseconds(600));
         say(*client, post("/any", "text/xml", "<foo><x>1</x></foo>"));
-        hear(*client, reply("200 OK", xmlType, xmlReply, i ? "close" : "keep-alive").size());
+        hear(*client, reply("200 OK", xmlType, xmlReply, i ? "close" : "keep-alive").size() + dateFieldLength);
     }
     EXPECT_LT(sink->queryLongestNs(), 500000000u);
 }
@@ -274,7 +274,7 @@ TEST_F(ListenerTest, ALockLastsForTheNextCommand)
     Owned<ISocket> client(connect());
     say(*client, post("/", "text/xml", "<control:LOCK/>"));
     std::string answer = reply("200 OK", xmlType, locked, "keep-alive");
-    EXPECT_EQ(hear(*client, answer.size()), answer); // before anything else is sent
+    EXPECT_EQ(withoutDates(hear(*client, answer.size() + dateFieldLength)), answer); // before anything else is sent
     say(*client, post("/", "text/xml", "<control:state/>"));
     EXPECT_EQ(hearAll(*client), reply("200 OK", xmlType, locked));
 }
@@ -450,7 +450,7 @@ TEST_F(ListenerTest, KeptConnectionsGiveWayToNewClients)
     for (int i = 0; i < 10; i++) { // more than there are threads
         idle.emplace_back(connect());
         say(*idle.back(), request);
-        hear(*idle.back(), reply("200 OK", jsonType, jsonReply).size());
+        hear(*idle.back(), reply("200 OK", jsonType, jsonReply).size() + dateFieldLength);
     }
     EXPECT_LT(timer.elapsedMs(), 10000u);
 }
@@ -542,7 +542,8 @@ TEST_F(ListenerTest, BlindRequestsHideTheirValuesInTheLog)
     ask(block("<foo uid='7' blind='1'><x>-3141592</x></foo>")); // fails, so it is logged once more
     std::string one = sink->takeLines();
     ask(post("/any", "text/xml",
-             "<fooRequestArray><fooRequest><x>3141592</x></fooRequest><fooRequest><_blind>1</_blind><x>3141592</x></fooRequest>"
+             "<fooRequestArray><fooRequest><x>3141592</x></fooRequest><fooRequest><_blind>1</_blind><x>3141592</x></"
+             "fooRequest>"
              "</fooRequestArray>"));
     for (const std::string &lines : {one, sink->takeLines()}) {
         EXPECT_NE(lines.find("BLIND:"), std::string::npos) << lines;

@@ -11,6 +11,7 @@
 #include "platform/runtime/xmlwriter.h"
 #include "platform/threads/lock.h"
 #include "platform/threads/semaphore.h"
+#include "tests/kit/httpdate.h"
 #include "tests/kit/port.h"
 #include "tests/streams/support.h"
 
@@ -228,7 +229,7 @@ protected:
         socket.read(size32_t(length), size32_t(length), bytes.data(), 10000);
         return bytes;
     }
-    /// All that comes until the server closes.
+    /// All that comes until the server closes, without the dates of HTTP replies.
     static std::string hearAll(ISocket &socket)
     {
         std::string all;
@@ -240,7 +241,7 @@ protected:
             Owned<ISocketException> caught(e);
             EXPECT_NE(e->errorCode(), SocketTimeout) << all;
         }
-        return all;
+        return withoutDates(std::move(all));
     }
     std::string ask(const std::string &request)
     {

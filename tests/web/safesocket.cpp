@@ -1,5 +1,6 @@
 #include "platform/web/safesocket.h"
 #include "platform/web/replybuffer.h"
+#include "tests/kit/httpdate.h"
 #include "tests/streams/support.h"
 
 #include <atomic>
@@ -303,7 +304,7 @@ protected:
     {
         server->flush();
         server->flush();
-        return hearAll();
+        return withoutDates(hearAll());
     }
 };
 
@@ -376,7 +377,7 @@ TEST_F(HttpTest, JsonOverPostAndKeepAlive)
 
 TEST_F(HttpTest, GetForOneResult)
 {
-    say("GET http://h/any/f%6fo/json/result(Out)/?x=1+2&x=%26&.trim=0 HTTP/1.0\nA: 1\na: 2\n\n");
+    say("GET http://h/any/f%6fo/json/result(Out)/?x=1+2&x=%26&.trim=0 HTTP/1.0\r\nA: 1\r\na: 2\r\n\r\n");
     ASSERT_TRUE(read(&http));
     EXPECT_EQ(http.queryMethod(), HttpMethod::GET);
     EXPECT_STREQ(http.queryTarget(), "");
@@ -407,7 +408,7 @@ TEST_F(HttpTest, RequestArrays)
                         "small</Message></Exception></Result></Results></fooResponse></fooResponseArray>");
     EXPECT_NE(xmlReply.find("Content-Length: 385\r\n"), std::string::npos);
     server->flush();
-    EXPECT_EQ(hear(xmlReply.size()), xmlReply);
+    EXPECT_EQ(withoutDates(hear(xmlReply.size() + dateFieldLength)), xmlReply);
 
     HttpHelper json;
     say(post("/any", "application/json", "{}"));
@@ -431,7 +432,7 @@ TEST_F(HttpTest, RequestArrays)
 
 TEST_F(HttpTest, JsonErrorStatusProbeAndPassThrough)
 {
-    say("GET /any/bar/json HTTP/1.1\r\nHost: h\r\n\r\nGET / HTTP/1.1\r\nHost: h\r\n\r\nGET /any/x HTTP/1.1\r\n\r\n");
+    say("GET /any/bar/json HTTP/1.1\r\nHost: h\r\n\r\nGET / HTTP/1.1\r\nHost: h\r\n\r\nGET /any/x HTTP/1.0\r\n\r\n");
     ASSERT_TRUE(read(&http));
     Owned<IException> error(makeError(1403, "Unknown query bar"));
     server->sendHttpException(http, error.get(), "bar");
@@ -482,7 +483,7 @@ TEST_F(HttpTest, RepliesHaveALimit)
 
 TEST_F(HttpTest, ChunkedBodiesAndForms)
 {
-    say("POST /any/foo HTTP/1.1\r\nTransfer-Encoding: chunked\r\nExpect: 100-continue\r\n"
+    say("POST /any/foo HTTP/1.1\r\nHost: h\r\nTransfer-Encoding: chunked\r\nExpect: 100-continue\r\n"
         "Content-Type: application/x-www-form-urlencoded; charset=utf-8\r\n\r\n"
         "4;note=1\r\na=b&\r\nC\r\nc=%20&d=%C3\xA4\r\n7\r\n%E4\xE4&e=\r\n0\r\nTrailer: x\r\n\r\n\0\0\0\0"s);
     ASSERT_TRUE(read(&http));
@@ -495,11 +496,11 @@ TEST_F(HttpTest, ChunkedBodiesAndForms)
 
 TEST_F(HttpTest, AnotherSocketGoesOnWithHalfARequest)
 {
-    const std::string next = "GET / HTTP/1.1\r\n\r\n", more = "\r\nExpect: 100-continue", end = "\r\n\r\n";
+    const std::string next = "GET / HTTP/1.0\r\n\r\n", more = "\r\nExpect: 100-continue", end = "\r\n\r\n";
     const std::string requests[] = {
         "GET /any/foo/json?x=1 HTTP/1.1\r\nHost: h\r\nLong: " + std::string(100, 'x') + end,
-        "\r\nPOST /any HTTP/1.1\r\nContent-Length: 5" + more + end + "<a/>\n",
-        "POST /any HTTP/1.1\r\nTransfer-Encoding: chunked" + more + end + "3\r\n<a/\r\n1\r\n>\r\n0\r\n\r\n",
+        "\r\nPOST /any HTTP/1.1\r\nHost: h\r\nContent-Length: 5" + more + end + "<a/>\n",
+        "POST /any HTTP/1.1\r\nHost: h\r\nTransfer-Encoding: chunked" + more + end + "3\r\n<a/\r\n1\r\n>\r\n0\r\n\r\n",
         "\0\0\0\4<a/>"s,
     };
     for (const std::string &request : requests) {
@@ -547,8 +548,8 @@ TEST_F(HttpTest, OtherSocketsGoOnWithALongBody)
     }
     const uint32_t native = __builtin_bswap32(uint32_t(body.size()));
     const std::string requests[] = {
-        "POST /any/foo HTTP/1.1\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body,
-        "POST /any/foo HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n" + chunks + "0\r\nT: x\r\n\r\n",
+        "POST /any/foo HTTP/1.1\r\nHost: h\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body,
+        "POST /any/foo HTTP/1.1\r\nHost: h\r\nTransfer-Encoding: chunked\r\n\r\n" + chunks + "0\r\nT: x\r\n\r\n",
         std::string(reinterpret_cast<const char *>(&native), 4) + body,
     };
     for (const std::string &request : requests) {
@@ -579,7 +580,7 @@ TEST_F(HttpTest, OtherSocketsGoOnWithALongBody)
     }
 }
 
-TEST_F(HttpTest, RequestsThatCouldBeReadInTwoWaysAreRefused)
+TEST_F(HttpTest, RefusalsSayWhatIsWrong)
 {
     std::string manyFields;
     for (int i = 0; i < 201; ++i)
@@ -588,16 +589,10 @@ TEST_F(HttpTest, RequestsThatCouldBeReadInTwoWaysAreRefused)
     {
         std::string head;
         const char *status, *field = "";
-    } cases[] = {{"POST / HTTP/1.1\r\nContent-Length: 3\r\nTransfer-Encoding: chunked", "400 Bad Request"},
-                 {"POST / HTTP/1.1\r\nContent-Length: 3\r\nContent-Length: 4", "400 Bad Request"},
-                 {"POST / HTTP/1.1\r\nContent-Length: +3", "400 Bad Request"},
-                 {"POST / HTTP/1.1\r\nContent-Length : 3", "400 Bad Request"},
-                 {"POST / HTTP/1.1\r\nA: 1\r\n b", "400 Bad Request"},
-                 {"POST / HTTP/1.0\r\nTransfer-Encoding: chunked", "400 Bad Request"},
-                 {"POST / HTTP/1.1\r\nTransfer-Encoding: gzip, chunked", "501 Not Implemented"},
-                 {"POST / HTTP/1.1\r\nContent-Encoding: gzip", "415 Unsupported Media Type"},
-                 {"POST / HTTP/1.1\r\nExpect: tea", "417 Expectation Failed"},
-                 {"POST / HTTP/1.1\r\nContent-Length: 99999999999999999999999", "413 Content Too Large"},
+    } cases[] = {{"POST / HTTP/1.1\r\nHost: h\r\nTransfer-Encoding: gzip, chunked", "501 Not Implemented"},
+                 {"POST / HTTP/1.1\r\nHost: h\r\nContent-Encoding: gzip", "415 Unsupported Media Type"},
+                 {"POST / HTTP/1.1\r\nHost: h\r\nExpect: tea", "417 Expectation Failed"},
+                 {"POST / HTTP/1.0\r\nContent-Length: 99999999999999999999999", "413 Content Too Large"},
                  {"POST / HTTP/2.0", "505 HTTP Version Not Supported"},
                  {"PUT / HTTP/1.1", "405 Method Not Allowed", "Allow: GET, HEAD, POST\r\n"},
                  {"GET / HTTP/1.1\r\n" + manyFields, "431 Request Header Fields Too Large"},
@@ -609,7 +604,66 @@ TEST_F(HttpTest, RequestsThatCouldBeReadInTwoWaysAreRefused)
         EXPECT_EQ(errorOf([&] { read(&request); }), "3210: Bad request: "s + c.status) << c.head.substr(0, 80);
         std::string expected =
             "HTTP/1.1 "s + c.status + "\r\n" + c.field + "Content-Length: 0\r\nConnection: close\r\n\r\n";
-        EXPECT_EQ(hear(expected.size()), expected);
+        EXPECT_EQ(withoutDates(hear(expected.size() + dateFieldLength)), expected);
+    }
+}
+
+TEST_F(HttpTest, RequestsThatCouldBeReadInTwoWaysAreRefused)
+{
+    const std::string host = " HTTP/1.1\r\nHost: h", post = "POST /" + host + "\r\n", end = "\r\n\r\n",
+                      chunked = post + "Transfer-Encoding: chunked\r\n\r\n";
+    const std::string refused[] = {
+        // the body
+        post + "Content-Length: 3\r\nTransfer-Encoding: chunked" + end,
+        post + "Content-Length: 3\r\nContent-Length: 4" + end,
+        post + "Content-Length: +3" + end,
+        post + "Content-Length : 3" + end,
+        "POST / HTTP/1.0\r\nTransfer-Encoding: chunked" + end,
+        chunked + "3\n<a>\r\n0" + end,
+        chunked + "3;a\n<a>\r\n0" + end,
+        chunked + "3\r\n<a>\n0" + end,
+        chunked + "3 3\r\n<a>\r\n0" + end,
+        chunked + "0\r\nGET / HTTP/1.0" + end,
+        // lines and fields
+        "POST / HTTP/1.1\nHost: h" + end,
+        post + "A: 1\n\r\n",
+        post + "A: 1\r\n b" + end,
+        post + "A: 1\rB: 2" + end,
+        post + "A[: 1" + end,
+        post + "\xE4: 1" + end,
+        post + "A: \x01" + end,
+        post + "A: 1\0"s + end,
+        // the host
+        "GET / HTTP/1.1" + end,
+        post + "Host: h" + end,
+        "GET / HTTP/1.0\r\nHost: a/b" + end,
+        "GET http://a?/any/foo HTTP/1.0\r\nHost: " + end,
+        // the path
+        "GET http:///any" + host + end,
+        "GET http://a@b/any" + host + end,
+        "GET ?/any" + host + end,
+        "GET " + host + end,
+        "GET /control#/any" + host + end,
+        "GET /any\t/foo" + host + end,
+    };
+    for (const std::string &request : refused) {
+        connect();
+        HttpHelper http;
+        say(request);
+        EXPECT_EQ(errorOf([&] { read(&http); }), "3210: Bad request: 400 Bad Request") << request;
+    }
+    const std::string taken[] = {
+        "GET http://a" + host + end,
+        "GET http://[::1%25eth0]:9876/" + host + end,
+        "GET / HTTP/1.1\r\nHost: my_nodes.example:80\r\nA: \xE4\t1" + end,
+        "GET / HTTP/1.1\r\nHost:" + end,
+        "GET /" + host + "\r\nTransfer-Encoding: Chunked" + end + "3 ; a=\"\t\"\r\n<a>\r\n0\r\nA: 1" + end,
+    };
+    for (const std::string &request : taken) {
+        connect();
+        HttpHelper http;
+        say(request);
+        EXPECT_TRUE(read(&http) && isStatus) << request;
     }
 }
 
