@@ -72,20 +72,35 @@ unsigned QuirnPacketHeader::priorityHash() const
 
 void QuirnPacketHeader::clearSubChannels() { std::fill_n(subChannels, maxAgentsPerChannel, ServerIdentifier()); }
 
-bool QuirnPacketHeader::retry()
+uint16_t QuirnPacketHeader::retry()
 {
-    bool worthRetrying = false;
-    for (unsigned agent = 0; agent < getNumAgents(channel); ++agent) {
-        unsigned attempts = thisChannelRetries(agent);
-        if (attempts < 2)
-            retries = uint16_t(retries + (1u << (2 * agent)));
-        worthRetrying |= attempts < 3;
+    const unsigned agents = getNumAgents(channel);
+    bool anySilent = false, anyAnswers = false;
+    for (unsigned agent = 0; agent < agents; ++agent) {
+        anySilent |= thisChannelRetries(agent) == 2;
+        anyAnswers |= thisChannelRetries(agent) == 0;
     }
-    return worthRetrying;
+    const bool leavesOut = anySilent && anyAnswers;
+    uint16_t toSend = retries;
+    auto set = [](uint16_t &word, unsigned agent, unsigned attempts) {
+        word = uint16_t((word & ~getSubChannelMask(agent)) | attempts << (2 * agent));
+    };
+    for (unsigned agent = 0; agent < agents; ++agent) {
+        const unsigned attempts = thisChannelRetries(agent);
+        if (attempts == 3)
+            continue;
+        const bool isLeftOut = leavesOut && attempts;
+        const unsigned now = isLeftOut ? 0 : std::min(attempts + 1, 2u);
+        set(retries, agent, now);
+        set(toSend, agent, isLeftOut ? 3 : now);
+    }
+    return toSend;
 }
 
 bool QuirnPacketHeader::allChannelsFailed() const
 {
+    if (staysInProcess())
+        return hasFailed(0);
     const unsigned all = (1u << (2 * getNumAgents(channel))) - 1;
     return (retries & all) == all;
 }

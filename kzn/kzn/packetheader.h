@@ -57,8 +57,14 @@ public:
     unsigned priorityHash() const; // decides which agent of the channel comes first
     static constexpr unsigned getSubChannelMask(unsigned subChannel) { return 3u << (2 * subChannel); }
     void clearSubChannels();
-    /// Counts an attempt of every agent, up to 2: 3 is for those that reported an error. False when all have.
-    bool retry();
+    /// Counts one more asking of every agent, up to 2: 3 is for agents that reported an error. Returns the retry word
+    /// to send.
+    ///
+    /// An agent may have taken the request and be unable to reply. The others then tell the server that they are
+    /// alive, and leave the request to that agent. So once an agent was asked twice in vain while another one
+    /// answered, all agents that did not answer are left out of this one asking: they are sent as if they had failed.
+    uint16_t retry();
+    /// A request that stays in the process has one agent, however many copies of the data there are.
     bool allChannelsFailed() const;
     void setException(unsigned subChannel) { retries |= uint16_t(getSubChannelMask(subChannel)); }
     unsigned thisChannelRetries(unsigned subChannel) const { return retries >> (2 * subChannel) & 3; }

@@ -20,7 +20,9 @@
 // acknowledges, and what was acknowledged and then fell silent; it takes the first reply to a request and drops others.
 // Who has acknowledged may have died since, or left the request to another agent whose short reply was lost. So it is
 // asked again soon, and then more and more rarely: whoever still has the request acknowledges it again.
-// Silence alone never makes an agent a failed one: that is who reported an error, and it is not asked again.
+// Silence alone never makes an agent a failed one: that is who reported an error, and it is not asked again. An agent
+// that stays silent while others answer is only left out of one asking (QuirnPacketHeader::retry), so that one of the
+// others serves the request.
 //
 // Where one agent could not load this version of the query and the others are gone, the run ends early if the request
 // can begin anew with a version that all have.
@@ -417,15 +419,16 @@ void CRemoteResultAdaptor::resend(Record &record, unsigned silenceLimit)
     const bool isStranger = QOQ->isStranger();
     const unsigned patience = isStranger ? 2 : 5;
     const bool isHopeless = ++record.resends > patience && (isStranger || msTick() - record.lastSign >= silenceLimit);
-    if (!header.retry() || isHopeless) {
+    if (header.allChannelsFailed() || isHopeless) {
         Owned<IException> failure(makeErrorf(
             errorNoReply, "Failed to get response from agent(s) for %s in activity %u%s", header.toString().text(),
             activity.queryId(), isStranger ? ": the other nodes have another packet key" : ""));
         activity.queryLogCtx().logOperatorException(failure.get(), __FILE__, __LINE__, "CRemoteResultAdaptor::retry");
         throw failure.detach();
     }
+    const uint16_t toSend = header.retry();
     record.retries = header.retries;
-    record.packet.take(record.packet->repeat(header.retries)); // the one before may still be read
+    record.packet.take(record.packet->repeat(toSend)); // the one before may still be read
     QOQ->sendPacket(record.packet.get(), activity.queryLogCtx());
 }
 

@@ -261,6 +261,19 @@ TEST(RemoteRows, AreFoundBySeeks)
 
 // ---- Lost requests -----------------------------------------------------------------------------------------------
 
+/// Every channel has that many agents.
+void setAgents(unsigned copies)
+{
+    std::vector<QuirnEndpointInfo> agents;
+    for (unsigned channel = 1; channel <= numChannels; ++channel)
+        for (unsigned copy = 1; copy <= copies; ++copy) {
+            SocketEndpoint place;
+            place.set(("127.0.0." + std::to_string(copy) + ":9876").c_str());
+            agents.push_back({QuirnEndpointInfo::QuirnAgent, channel, place, 0});
+        }
+    createStaticTopology(agents, 0);
+}
+
 /// A transport between nodes, whose datagrams get lost: requests, and what agents acknowledge.
 class LossyQueue final : public PlainTransport
 {
@@ -270,10 +283,7 @@ public:
         SocketEndpoint self;
         self.set("127.0.0.1:9876");
         myNode.setIp(self.address);
-        std::vector<QuirnEndpointInfo> agents;
-        for (unsigned channel = 1; channel <= numChannels; ++channel)
-            agents.push_back({QuirnEndpointInfo::QuirnAgent, channel, self, 0});
-        createStaticTopology(agents, 0);
+        setAgents(1);
         localAgent = false;
         packetAcknowledgeTimeout = 8;
         lowTimeout = 100;
@@ -297,6 +307,12 @@ public:
         MemoryBuffer bytes(packet->queryHeader().packetlength, &packet->queryHeader());
         Owned<IQuirnQueryPacket> received(createQuirnPacket(bytes));
         QuirnPacketHeader &header = received->queryHeader();
+        if (isFirstMute && !header.hasFailed(0)) { // it has told the second one that it serves the request
+            if (header.triedAgents())
+                Owned<IMessagePacker>(createOutputStream(QuirnPacketHeader(header, QUIRN_ALIVE, 1), true, logctx))
+                    ->flush();
+            return;
+        }
         header.retries &= QUIRN_BROADCAST;
         header.subChannels[0] = myNode;
         if (!isLost() && header.channel)
@@ -316,7 +332,8 @@ public:
     bool abortCompleted(const QuirnPacketHeader &) override { return false; }
     IReceiveManager *queryReceiveManager() override { return before->queryReceiveManager(); }
 
-    unsigned left = 0; // so many requests that are acknowledged go to another agent, whose reply is lost
+    unsigned left = 0;        // so many requests that are acknowledged go to another agent, whose reply is lost
+    bool isFirstMute = false; // the first agent of each channel gets everything, and nothing arrives from it
 
 private:
     const std::function<bool()> isLost;
@@ -343,6 +360,23 @@ TEST(LostRequests, AreSoonSentAgainThoughTheyWereAcknowledged)
     EXPECT_LT(timer.elapsedMs(), 20000u);
 }
 
+/// A link that works in one direction only: the second agent lives, and leaves each request to the first one.
+TEST(LostRequests, GoToAnotherAgentWhenWhoeverHasThemCannotReply)
+{
+    LocalAgents agents(
+        [](TestActivity &activity) {
+            Owned<IMessagePacker> reply(QOQ->createOutputStream(activity.header(), false, activity.logctx));
+            putId(*reply, activity.header().channel);
+            return reply.detach();
+        },
+        2);
+    LossyQueue queue([] { return false; });
+    setAgents(2);
+    queue.isFirstMute = true;
+    lowTimeout = 60000;
+    EXPECT_EQ(readRemotely<Reader>(), "1; 2");
+}
+
 TEST(LostRequests, EndTheQueryWhenNobodyAnswers)
 {
     LocalAgents agents(countInThrees, 1);
@@ -353,7 +387,11 @@ TEST(LostRequests, EndTheQueryWhenNobodyAnswers)
 TEST(FailedRequests, EndTheQueryWithTheirError)
 {
     LocalAgents agents([](TestActivity &) -> IMessagePacker * { throwError(6, "broken"); }, 2);
-    EXPECT_EQ(readRemotely<Reader>(), "ERROR 6: broken");
+    for (unsigned copies : {1, 3}) { // nodes may each answer alone, and have copies all the same
+        setAgents(copies);
+        EXPECT_EQ(readRemotely<Reader>(), "ERROR 6: broken");
+    }
+    createStaticTopology({}, 0);
 }
 
 // ---- Flow control ------------------------------------------------------------------------------------------------
