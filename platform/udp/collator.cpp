@@ -1,6 +1,7 @@
 #include "platform/udp/collator.h"
 #include "platform/udp/replysocket.h"
 #include <algorithm>
+#include <tuple>
 
 namespace {
 
@@ -144,16 +145,35 @@ IException *createMemLimitException() { return makeError(0, "memory limit exceed
 
 bool Message::complete()
 {
-    auto before = [](const Part &a, const Part &b) { return a.number < b.number; };
+    auto before = [](const Part &a, const Part &b) {
+        return std::tie(a.number, a.offset) < std::tie(b.number, b.offset);
+    };
     if (!std::is_sorted(parts.begin(), parts.end(), before))
         std::sort(parts.begin(), parts.end(), before);
     uint64_t total = 0;
-    for (uint32_t i = 0; i < parts.size(); i++) {
-        if (parts[i].number != i)
+    uint32_t number = 0;
+    for (const Part &part : parts) {
+        if (!part.offset && part.number != number++)
             return false;
-        total += parts[i].length;
+        total += part.length;
     }
     return headerLength <= parts.front().length && uint64_t(headerLength) + metaLength <= total;
+}
+
+std::vector<Message::Part> storeInPieces(const byte *content, uint32_t length, uint32_t number)
+{
+    std::vector<Message::Part> pieces;
+    for (uint32_t offset = 0; offset < length;) {
+        const uint32_t piece = std::min(length - offset, quirnmem::DataBlock::dataSize());
+        Owned<quirnmem::DataBlock> block(bufferManager->tryAllocate());
+        if (!block)
+            return {};
+        byte *data = block->data();
+        memcpy(data, content + offset, piece);
+        pieces.push_back({std::move(block), data, number, piece, offset});
+        offset += piece;
+    }
+    return pieces;
 }
 
 MessageCollator::MessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid, IReplyListener *listener,
@@ -168,18 +188,18 @@ MessageCollator::~MessageCollator()
         sockets->giveBack(std::move(replySocket));
 }
 
-void MessageCollator::add(const DatagramHead &head, Message::Part &&part)
+void MessageCollator::add(const DatagramHead &head, std::span<Message::Part> pieces)
 {
-    bytesReceived.fetch_add(part.length, std::memory_order_relaxed);
+    for (const Message::Part &piece : pieces)
+        bytesReceived.fetch_add(piece.length, std::memory_order_relaxed);
     if (head.flags & sentAgain)
         resends.fetch_add(1, std::memory_order_relaxed);
     activity.store(true, std::memory_order_relaxed);
     if (memLimitExceeded)
         return;
-    if (!part.block->attachToRowMgr(rowManager.get())) {
-        refuseMore();
-        return;
-    }
+    for (const Message::Part &piece : pieces)
+        if (!piece.block->attachToRowMgr(rowManager.get()))
+            return refuseMore();
 
     const Key key{head.session, head.node.netAddress, head.message};
     Message single;
@@ -189,14 +209,17 @@ void MessageCollator::add(const DatagramHead &head, Message::Part &&part)
         message.headerLength = head.headerLength;
         message.metaLength = head.metaLength;
     }
-    message.parts.push_back(std::move(part));
-    if (message.parts.size() < message.expected)
+    const size_t before = message.parts.size();
+    for (Message::Part &piece : pieces)
+        message.parts.push_back(std::move(piece));
+    if (++message.arrived < message.expected)
         return;
     if (message.complete()) {
         try {
             unsignalled += deliver(std::move(message), head.flags & outOfBand);
         } catch (...) { // no memory: the last part will come again
-            message.parts.pop_back();
+            message.parts.resize(before);
+            message.arrived--;
             throw;
         }
     }
@@ -245,10 +268,11 @@ unsigned MessageCollator::receiveReplies(unsigned timeoutMs) { return add(replyS
 unsigned MessageCollator::add(std::vector<Message> &&replies)
 {
     for (Message &reply : replies) {
-        const Message::Part &part = reply.parts.front();
-        bytesReceived.fetch_add(part.length, std::memory_order_relaxed);
-        if (!part.block->attachToRowMgr(rowManager.get()))
-            memLimitExceeded = true; // as the reader sees next
+        for (const Message::Part &part : reply.parts) {
+            bytesReceived.fetch_add(part.length, std::memory_order_relaxed);
+            if (!part.block->attachToRowMgr(rowManager.get()))
+                memLimitExceeded = true; // as the reader sees next
+        }
         deliver(std::move(reply), false);
         arrived.signal();
     }

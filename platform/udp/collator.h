@@ -6,6 +6,7 @@
 #include <list>
 #include <map>
 #include <memory>
+#include <span>
 #include <vector>
 
 class ReplySocket;
@@ -20,14 +21,18 @@ struct Message
         const byte *data; // in the block
         uint32_t number;
         uint32_t length;
+        uint32_t offset = 0; // of this piece in the part
     };
-    std::vector<Part> parts;
-    uint32_t expected = 0;
+    std::vector<Part> parts; // one that no block of this node can hold lies here in several pieces
+    uint32_t arrived = 0, expected = 0;
     uint32_t headerLength = 0, metaLength = 0;
 
     /// Puts the parts in order. False: they do not make up a reply.
     bool complete();
 };
+
+/// For a part that is longer than a block of this node. Empty if there is no memory for it.
+std::vector<Message::Part> storeInPieces(const byte *content, uint32_t length, uint32_t number);
 
 class MessageCollator final : public CInterfaceOf<IMessageCollator>
 {
@@ -37,7 +42,8 @@ public:
     ~MessageCollator() override;
 
     // By the receiving thread, which holds a lock that detaching takes, too
-    void add(const DatagramHead &head, Message::Part &&part);
+    /// Takes the pieces of one part over.
+    void add(const DatagramHead &head, std::span<Message::Part> pieces);
     void wakeReader(); // after one or more
     void noteRepeated() { duplicates.fetch_add(1, std::memory_order_relaxed); }
 

@@ -1,7 +1,7 @@
 #include "platform/udp/datagram.h"
 #include "platform/io/crypt.h"
 #include "platform/io/secret.h"
-#include "platform/rowmem/blocks.h"
+#include "platform/udp/settings.h"
 #include <algorithm>
 #include <atomic>
 #include <ctime>
@@ -12,15 +12,16 @@ namespace {
 
 bool isSound(const Datagram &datagram)
 {
+    constexpr uint32_t mostContent = longestDatagram - sizeof(DatagramHead);
     const DatagramHead &head = datagram.head;
     switch (head.kind) {
     case DatagramKind::part:
         return head.part < head.parts && head.parts <= maxParts && datagram.length > head.padding &&
-               datagram.length <= quirnmem::DataBlock::dataSize() && head.seq - head.oldest < linkWindow;
+               datagram.length <= mostContent && head.seq - head.oldest < linkWindow;
     case DatagramKind::question:
         return datagram.length == 0;
     case DatagramKind::replies:
-        return datagram.length <= quirnmem::DataBlock::dataSize();
+        return datagram.length <= mostContent;
     case DatagramKind::permit:
         return datagram.length == sizeof(Permit);
     }

@@ -74,7 +74,8 @@ public:
     /// Transmissions that a sender may make beyond those seen.
     unsigned shareOf(const ReceiveLink &link, unsigned now) const;
 
+    unsigned slots; // datagrams that the socket holds
+
 private:
-    const unsigned slots;
     std::unordered_map<uint32_t, ReceiveLink> links; // by address; grows with the topology only
 };

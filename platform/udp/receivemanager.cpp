@@ -14,8 +14,8 @@ namespace {
 
 constexpr unsigned expectedNodes = 64; // each may always send a few datagrams
 
-/// The longest datagram that other nodes send, with what the system adds.
-size32_t bytesPerSlot() { return std::max(mtu_size, 1500u) * 5 / 4 + 700; }
+/// What a datagram of that length takes in a socket, with what the system adds.
+size32_t bytesPerSlot(unsigned length) { return std::max(length, 1500u) * 5 / 4 + 700; }
 
 unsigned slotsFor(unsigned queueSize) { return queueSize + expectedNodes * (udpMinSlotsPerSender + 1); }
 
@@ -64,10 +64,11 @@ class ReceiveManager final : public CInterfaceOf<IReceiveManager>, private IThre
 public:
     ReceiveManager(int flowPort, int dataPort, int permitPort, unsigned queueSize, bool encrypted)
         : permitPort(permitPort), key(encrypted ? &getSecretUdpKey() : nullptr), session(createSession()),
-          data(dataPort, myNode.getIpAddress(), slotsFor(queueSize) * bytesPerSlot(), udpFlowSocketsSize),
-          flow(flowPort, myNode.getIpAddress(), udpFlowSocketsSize, udpFlowSocketsSize),
-          links(std::min(slotsFor(queueSize), data.receiveBufferSize() / bytesPerSlot())), thread("UdpReceiver", this)
+          data(dataPort, myNode.getIpAddress(), slotsFor(queueSize) * bytesPerSlot(mtu_size), udpFlowSocketsSize),
+          flow(flowPort, myNode.getIpAddress(), udpFlowSocketsSize, udpFlowSocketsSize), mostSlots(slotsFor(queueSize)),
+          links(mostSlots), thread("UdpReceiver", this)
     {
+        makeRoomFor(mtu_size);
         thread.start();
     }
     ~ReceiveManager() override
@@ -115,6 +116,12 @@ private:
         sendDuePermits(now);
     }
 
+    /// Other nodes may send longer datagrams than this one: then the socket holds fewer.
+    void makeRoomFor(unsigned length)
+    {
+        longest = length;
+        links.slots = std::min(mostSlots, data.receiveBufferSize() / bytesPerSlot(length));
+    }
     void receive(ServerIdentifier from, std::string_view bytes, CollatorFinder &finder, unsigned now)
     {
         Datagram datagram;
@@ -133,6 +140,8 @@ private:
             return sendPermit(*link, now);
         }
         dataPacketsReceived.fetch_add(1, std::memory_order_relaxed);
+        if (bytes.size() > longest)
+            makeRoomFor(unsigned(bytes.size()));
         if (link->isNew(head.seq)) {
             if (!deliver(datagram, finder))
                 return; // no memory: the sender will repeat it
@@ -148,12 +157,24 @@ private:
 
     bool deliver(const Datagram &datagram, CollatorFinder &finder)
     {
-        const DatagramHead &head = datagram.head;
+        const uint32_t number = datagram.head.part;
+        if (datagram.length > quirnmem::DataBlock::dataSize()) {
+            std::vector<Message::Part> pieces = storeInPieces(datagram.content, datagram.length, number);
+            if (!pieces.empty())
+                give(datagram.head, pieces, finder);
+            return !pieces.empty();
+        }
         Owned<quirnmem::DataBlock> block(bufferManager->tryAllocate());
         if (!block)
             return false;
         byte *data = block->data();
         memcpy(data, datagram.content, datagram.length);
+        Message::Part part{std::move(block), data, number, datagram.length};
+        give(datagram.head, {&part, 1}, finder);
+        return true;
+    }
+    static void give(const DatagramHead &head, std::span<Message::Part> pieces, CollatorFinder &finder)
+    {
         MessageCollator *collator = finder.find(head.ruid);
         if (!collator) {
             unwantedDiscarded.fetch_add(1, std::memory_order_relaxed);
@@ -162,8 +183,7 @@ private:
                 collator = finder.find(discardRuid);
         }
         if (collator)
-            collator->add(head, {std::move(block), data, head.part, datagram.length});
-        return true;
+            collator->add(head, pieces);
     }
 
     void refuse(ServerIdentifier from)
@@ -232,7 +252,9 @@ private:
     DatagramSocket data, flow;
 
     // The thread's own
+    const unsigned mostSlots;
     ReceiveLinks links;
+    size_t longest = 0;                    // datagram, head included
     std::deque<ScheduledPermit> scheduled; // all wait for the same time: in order
     MemoryBuffer opened, sealed;
     uint64_t refused = 0;

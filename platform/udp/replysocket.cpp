@@ -28,7 +28,7 @@ struct ReplyHead
 
 } // namespace
 
-std::vector<Message> splitReplies(const Datagram &datagram, quirnmem::DataBlock &block)
+std::vector<Message> splitReplies(const Datagram &datagram, quirnmem::DataBlock *block)
 {
     std::vector<Message> replies;
     for (const byte *place = datagram.content, *end = place + datagram.length; place != end;) {
@@ -42,7 +42,12 @@ std::vector<Message> splitReplies(const Datagram &datagram, quirnmem::DataBlock 
         Message &reply = replies.emplace_back();
         reply.headerLength = head.headerLength;
         reply.metaLength = head.metaLength;
-        reply.parts.push_back({Linked(&block), place + sizeof(head), 0, head.length});
+        if (block)
+            reply.parts.push_back({Linked(block), place + sizeof(head), 0, head.length});
+        else
+            reply.parts = storeInPieces(place + sizeof(head), head.length, 0);
+        if (reply.parts.empty() || head.headerLength > reply.parts.front().length)
+            return {};
         place += space;
     }
     return replies;
@@ -87,8 +92,12 @@ bool ShortReplies::send(IUdpSocket &from, const SocketEndpoint &to, const Memory
 
 ReplySocket::ReplySocket(const MemoryBuffer *key) : key(key), socket(openSocket()) {}
 
+/// Another node sends longer datagrams than a block of this one holds. The first of them is lost, and the request is
+/// asked again: so others need not look for any.
+static std::atomic<bool> comeLong{false};
+
 /// False: nothing came in time.
-bool ReplySocket::read(unsigned ms, size_t &length, ServerIdentifier &from)
+bool ReplySocket::read(unsigned ms, byte *place, size_t room, size_t &length, ServerIdentifier &from)
 {
     if (ms && ms != timeout) {
         const timeval limit{ms == WAIT_FOREVER ? 0 : ms / 1000, ms == WAIT_FOREVER ? 0 : ms % 1000 * 1000};
@@ -98,8 +107,8 @@ bool ReplySocket::read(unsigned ms, size_t &length, ServerIdentifier &from)
     sockaddr_in address{};
     socklen_t addressLength = sizeof(address);
     auto receive = [&](int flags) {
-        return recvfrom(socket->queryHandle(), block->data(), quirnmem::DataBlock::dataSize(), MSG_TRUNC | flags,
-                        reinterpret_cast<sockaddr *>(&address), &addressLength);
+        return recvfrom(socket->queryHandle(), place, room, MSG_TRUNC | flags, reinterpret_cast<sockaddr *>(&address),
+                        &addressLength);
     };
     const ssize_t got = ms ? receiveSoon(receive) : receive(MSG_DONTWAIT);
     if (got < 0)
@@ -113,11 +122,23 @@ std::vector<Message> ReplySocket::receive(ruid_t ruid, unsigned ms)
 {
     if (!block)
         block.take(bufferManager->allocate());
+    const size_t blockSize = quirnmem::DataBlock::dataSize();
+    const bool mayBeLong = comeLong.load(std::memory_order_relaxed);
+    if (mayBeLong && !longRoom)
+        longRoom = std::make_unique<byte[]>(longestDatagram);
+    byte *const place = mayBeLong ? longRoom.get() : block->data();
+    const size_t room = mayBeLong ? longestDatagram : blockSize;
     size_t length;
     ServerIdentifier from;
     Datagram datagram;
-    if (!read(ms, length, from) || length > quirnmem::DataBlock::dataSize() ||
-        !readDatagram(block->data(), length, key, opened, datagram) || datagram.head.kind != DatagramKind::replies ||
+    if (!read(ms, place, room, length, from))
+        return {};
+    if (length > room) {
+        if (length <= longestDatagram)
+            comeLong = true;
+        return {};
+    }
+    if (!readDatagram(place, length, key, opened, datagram) || datagram.head.kind != DatagramKind::replies ||
         datagram.head.node != from || !datagram.head.isFor(myNode) || !isInCluster(from))
         return {};
     dataPacketsReceived.fetch_add(1, std::memory_order_relaxed);
@@ -125,12 +146,14 @@ std::vector<Message> ReplySocket::receive(ruid_t ruid, unsigned ms)
         unwantedDiscarded.fetch_add(1, std::memory_order_relaxed);
         return {};
     }
-    if (key) {
+    if (datagram.length > blockSize)
+        return splitReplies(datagram, nullptr);
+    if (key || mayBeLong) {
         memcpy(block->data(), datagram.content, datagram.length);
         datagram.content = block->data();
     }
     const Owned<quirnmem::DataBlock> taken = std::move(block);
-    return splitReplies(datagram, *taken);
+    return splitReplies(datagram, taken.get());
 }
 
 void ReplySocket::wakeReader() { socket->write({myNode.getIpAddress(), socket->queryPort()}, 0, nullptr); }

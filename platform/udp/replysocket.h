@@ -29,17 +29,18 @@ public:
     void wakeReader(); // any thread
 
 private:
-    bool read(unsigned ms, size_t &length, ServerIdentifier &from);
+    bool read(unsigned ms, byte *place, size_t room, size_t &length, ServerIdentifier &from);
 
     const MemoryBuffer *const key;
     const Owned<IUdpSocket> socket;
     unsigned timeout = 0; // set for the socket
     Owned<quirnmem::DataBlock> block;
+    std::unique_ptr<byte[]> longRoom; // for datagrams that no block holds
     MemoryBuffer opened;
 };
 
-/// Copies none: `datagram` lies in the block. Empty when a length is wrong.
-std::vector<Message> splitReplies(const Datagram &datagram, quirnmem::DataBlock &block);
+/// Empty when a length is wrong. Copies none if `datagram` lies in that block. Without a block, all are copied.
+std::vector<Message> splitReplies(const Datagram &datagram, quirnmem::DataBlock *block);
 
 /// Those that no run uses are kept. Any thread.
 class ReplySockets

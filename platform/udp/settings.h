@@ -11,6 +11,8 @@ extern int multicastTTL;            // time to live of multicast datagrams
 extern unsigned mtu_size;           // largest datagram sent here, head included; a data block may hold less
 extern unsigned udpFlowSocketsSize; // socket buffers
 extern unsigned udpLocalWriteSocketSize;
+/// Any node may be told to send datagrams of this length, so each one takes them, whatever its own `mtu_size`.
+constexpr unsigned longestDatagram = 9000;
 
 // Redundant agents: how long to leave a request to the agents ahead in the list. Milliseconds.
 extern std::atomic<bool> doIbytiDelay;

@@ -72,13 +72,14 @@ private:
     {
         Owned<quirnmem::DataBlock> block = copyContent(datagram);
         const byte *content = block->data();
-        collator->add(datagram.head, {std::move(block), content, datagram.head.part, datagram.length});
+        Message::Part part{std::move(block), content, datagram.head.part, datagram.length};
+        collator->add(datagram.head, {&part, 1});
     }
     void deliverWhole(Datagram datagram)
     {
         const Owned<quirnmem::DataBlock> block = copyContent(datagram);
         datagram.content = block->data();
-        collator->add(splitReplies(datagram, *block));
+        collator->add(splitReplies(datagram, block.get()));
     }
     static Owned<quirnmem::DataBlock> copyContent(const Datagram &datagram)
     {

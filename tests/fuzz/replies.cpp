@@ -71,7 +71,8 @@ void receiveParts(MessageCollator &collator, const Reply &reply, uint32_t partLe
         const uint32_t from = head.part * partLength, length = std::min(partLength, reply.length - from);
         Owned<quirnmem::DataBlock> block = copyOf(reply.bytes + from, length);
         const byte *content = block->data();
-        collator.add(head, {std::move(block), content, head.part, length});
+        Message::Part part{std::move(block), content, head.part, length};
+        collator.add(head, {&part, 1});
     }
 }
 
@@ -85,7 +86,7 @@ void receiveWhole(MessageCollator &collator, const Reply &reply)
     Datagram datagram;
     datagram.content = block->data();
     datagram.length = uint32_t(bytes.size());
-    collator.add(splitReplies(datagram, *block));
+    collator.add(splitReplies(datagram, block.get()));
 }
 
 } // namespace

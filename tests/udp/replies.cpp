@@ -3,6 +3,7 @@
 #include "platform/threads/semaphore.h"
 #include "platform/udp/datagram.h"
 #include "platform/udp/messages.h"
+#include "platform/udp/replysocket.h"
 #include "tests/io/support.h"
 #include "tests/kit/packetkey.h"
 #include "tests/udp/badnetwork.h"
@@ -470,6 +471,46 @@ TEST_F(Replies, ComeToWhereTheRequestWasSentFromWhenTheyAreShort)
         EXPECT_EQ(readRow(*cursor), "refused");
         EXPECT_TRUE(cursor->atEOF()); // what stands behind the rows is there once
     }
+}
+
+/// Nodes may be told to send datagrams of other lengths: one after another, in a cluster that serves.
+TEST_F(Replies, MayComeInLongerDatagramsThanThisNodeSends)
+{
+    constexpr unsigned length = longestDatagram - sizeof(DatagramHead);
+    ASSERT_GT(length, 2 * quirnmem::DataBlock::dataSize());
+    Owned<IMessageCollator> collator = collate(5);
+    const std::string row = makeRow(1, 2 * length - 100);
+    const auto rowLength = uint32_t(row.size());
+    std::string bytes(64, 'h');
+    bytes.append(reinterpret_cast<const char *>(&rowLength), sizeof(rowLength)).append(row);
+    Forger other(agent);
+    DatagramHead head;
+    head.node = agent;
+    head.address(createSession(), server);
+    head.ruid = 5;
+    head.parts = 2;
+    head.headerLength = 64;
+    for (uint32_t part : {1, 0}) {
+        head.sendNo = head.seq = 1 - part;
+        head.part = part;
+        const std::string content = bytes.substr(part * length, length);
+        other.send(head, content.data(), content.size(), server, dataPort);
+    }
+    EXPECT_TRUE(firstRow(*collator) == row);
+
+    const Owned<IUdpSocket> answering(createUdpSocket(0));
+    const uint16_t port = collator->openReplySocket()->queryPort();
+    const uint32_t shortLength = 8000;
+    const std::string again = std::string(64, 'h')
+                                  .append(reinterpret_cast<const char *>(&shortLength), sizeof(shortLength))
+                                  .append(makeRow(2, shortLength));
+    for (unsigned received : {0, 1}) { // the first one tells the node that there are such
+        ShortReplies replies(agent, server, 5);
+        replies.add(reinterpret_cast<const byte *>(again.data()), again.size(), 64, 0);
+        EXPECT_TRUE(replies.send(*answering, {server.getIpAddress(), port}, nullptr));
+        EXPECT_EQ(collator->receiveReplies(20000), received);
+    }
+    EXPECT_TRUE(firstRow(*collator) == makeRow(2, shortLength));
 }
 
 TEST(Datagrams, AreSealedWithTheirHeads)
