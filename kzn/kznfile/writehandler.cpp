@@ -3,6 +3,7 @@
 #include "kzn/kzn/process.h"
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kznpilk/pilkhelper.h"
+#include "kzn/kznpilk/pilklink.h"
 #include "platform/fileservice/fileservice.h"
 #include "platform/observe/log.h"
 #include "platform/store/catalogue.h"
@@ -296,7 +297,7 @@ Owned<IFileDescriptor> CQuirnWriteHandler::createDescriptor() const
 
 void CQuirnWriteHandler::prepare(const IQuirnPublishCallback *activity)
 {
-    if (!pilkHelper || !pilkHelper->connected()) {
+    if (!pilkHelper || !(pilkHelper->connected() || queryPilkLink().awaitReturn())) {
         keep(); // the rows may still be wanted
         throwErrorf(MSGAUD_operator, errorFile,
                     "File %s is not published: no connection to the cluster store. Its rows are in %s",
@@ -310,6 +311,35 @@ void CQuirnWriteHandler::prepare(const IQuirnPublishCallback *activity)
     IUserDescriptor *user = activity ? activity->queryUserDescriptor() : pilkHelper->queryUserDescriptor();
     newFile.take(queryDistributedFileDirectory().createFile(descriptor.get()));
     newFile->prepare(dFile->queryName(), user);
+}
+
+/// Whether the name stands for these very parts.
+static bool isPublished(IDistributedFile &file)
+{
+    CDfsLogicalFileName name;
+    name.set(file.queryName());
+    Owned<IDistributedFile> found(queryDistributedFileDirectory().lookup(name, nullptr, AccessMode::readSequential,
+                                                                         false, false, nullptr, true, 0));
+    return found && found->queryProperties().queryText("@partmask") ==
+                        std::string_view(file.queryProperties().queryText("@partmask"));
+}
+
+/// A run that nobody repeats tries again when the store has gone on the way. It may have the files by then: they are
+/// published once more.
+static void publishWhenPossible(std::vector<Publication> &files)
+{
+    const SessionId session = querySessionManager().queryOwnSession();
+    try {
+        return publishTogether(files);
+    } catch (IPilkClient_Exception *e) {
+        Owned<IException> failure(e);
+        queryPilkLink().noteUnanswered(session);
+        if (!runOnce || queryPilkLink().isConnected() || !queryPilkLink().awaitReturn())
+            throw failure.detach();
+    }
+    for (Publication &file : files)
+        file.overwrite = file.overwrite || isPublished(*file.file);
+    publishWhenPossible(files);
 }
 
 void CQuirnWriteHandler::publishAll(const Handlers &handlers)
@@ -326,7 +356,7 @@ void CQuirnWriteHandler::publishAll(const Handlers &handlers)
             handler->keep();
     };
     try {
-        publishTogether(files);
+        publishWhenPossible(files);
     } catch (IException *e) {
         if (e->errorCode() != errorFileInCatalogue) // then the store may have them all the same
             keepAll();

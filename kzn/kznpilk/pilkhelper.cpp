@@ -235,11 +235,11 @@ StoreAnswer CQuirnPilkHelper::findLFN(const char *logicalName, bool cacheIt, Acc
     name.set(logicalName);
     if (name.namesOtherStore() || name.namesRemoteStorage()) // this store cannot ask those
         return StoreAnswer::unknown;
-    const SessionId session = querySessionManager().queryOwnSession();
-    if (!connected()) {
+    if (!queryPilkLink().awaitReturn()) {
         queryPilkLink().noteUnanswered(0);
         return StoreAnswer::unknown;
     }
+    const SessionId session = querySessionManager().queryOwnSession();
     ElapsedTimer timer;
     try {
         file.take(queryDistributedFileDirectory().lookup(name, userdesc.get(), accessMode, cacheIt, false, nullptr,
@@ -252,6 +252,8 @@ StoreAnswer CQuirnPilkHelper::findLFN(const char *logicalName, bool cacheIt, Acc
     } catch (IPilkClient_Exception *e) {
         file.clear();
         noteConnectionLost(e, session);
+        if (runOnce && !connected() && queryPilkLink().awaitReturn())
+            return findLFN(logicalName, cacheIt, accessMode, isPrivilegedUser, file);
         return StoreAnswer::unknown;
     } catch (IException *e) { // such as a file that this query may not read
         Owned<IException> failure(e);

@@ -45,10 +45,12 @@ bool PilkLink::connect(unsigned timeoutMs)
             if (!servers)
                 throwError(errorPilk, "Could not instantiate pilk IGroup");
             // A node that has known a store takes its absence for a failure, and not for a cluster without queries.
-            bool mustExist = hasSavedStateCache();
+            bool mustExist = hasSavedStateCache() || (runOnce && wasConnected);
             if (!initClientProcess(servers.get(), StoreRoleQuirn, 0, nullptr, nullptr, timeoutMs, mustExist))
                 throwError(errorPilk, "Could not initialize pilk client");
             status = std::make_unique<CSDSServerStatus>("QuirnServer", quirnName.text());
+            wasConnected = true;
+            isWaitTold = false;
             connected.store(true, std::memory_order_release);
         } catch (IException *e) {
             Owned<IException> failure(e);
@@ -105,6 +107,21 @@ bool PilkLink::reconnectIfLost()
         return connect(0);
     renewPilkPackageWatchers(); // those that failed
     return true;
+}
+
+bool PilkLink::awaitReturn()
+{
+    constexpr unsigned patienceMs = 600000, pauseMs = 500;
+    if (isConnected())
+        return true;
+    if (!runOnce || !wasConnected || isPilkLocked())
+        return false;
+    if (!isWaitTold.exchange(true))
+        fputs("The cluster store does not answer. The run waits for it, for up to 10 minutes\n", stderr);
+    for (const ElapsedTimer timer; timer.elapsedMs() < patienceMs; sleepMs(pauseMs))
+        if (reconnectIfLost())
+            return true;
+    return false;
 }
 
 void PilkLink::noteUnanswered(SessionId asked)
@@ -178,7 +195,8 @@ void CQuirnPilkConnectWatcher::waitForNextLook()
     constexpr unsigned shortestPause = 1000, longestPause = 3000;
     const unsigned interval = pilkCheckInterval;
     const bool isConnected = queryPilkLink().isConnected();
-    pause = isConnected ? 0 : std::clamp(pause * 2, std::min(shortestPause, interval), std::min(longestPause, interval));
+    pause =
+        isConnected ? 0 : std::clamp(pause * 2, std::min(shortestPause, interval), std::min(longestPause, interval));
     const unsigned limit = isConnected ? interval : pause;
     for (ElapsedTimer timer; !aborted && timer.elapsedMs() < limit;) {
         abortSem.wait(std::min(shortestPause, limit));

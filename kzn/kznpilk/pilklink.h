@@ -21,6 +21,9 @@ public:
     void disconnect();
     /// A store that was moved away, replaced or has dropped the session counts as lost. False while there is none.
     bool reconnectIfLost();
+    /// For a run that nobody repeats: when the store was there before, waits until it is there again, for minutes. True
+    /// while there is a connection.
+    bool awaitReturn();
     /// Somebody who asked in that session (0: there was none) got no answer. The session ends, unless another one has
     /// begun: with the next one, all who watch the store look again.
     void noteUnanswered(SessionId asked);
@@ -40,7 +43,7 @@ private:
     void dropIfLost();
 
     CriticalSection crit;
-    std::atomic<bool> connected{false};
+    std::atomic<bool> connected{false}, wasConnected{false}, isWaitTold{false};
     std::atomic<unsigned> unanswered{0};
     std::unique_ptr<CSDSServerStatus> status GUARDED_BY(crit); // there while connected
 };
