@@ -97,14 +97,24 @@ private:
                    return equalNoCase(one.c_str(), query.c_str());
                });
     }
-    /// That serves the query set. One whose agents others ask counts also while it is away: it may come back and serve
-    /// the old.
+    /// That serves the query set. A node whose agents others ask counts also while it is away: it may come back and
+    /// serve what was published before. But a cluster without any node that is there does not hold up another one.
     template <class F> void forEachNode(F visit) const
     {
-        forEachNodeRecord([&](const std::string &address, const NodeRecord &node) {
-            if (node.querySets.count(querySet) && (node.isShared || node.isConnected))
-                visit(address, node);
-        });
+        const std::vector<NodeRecords> clusters = readAllNodeRecords();
+        auto isThere = [this](const NodeRecords &cluster) {
+            return std::any_of(cluster.begin(), cluster.end(), [this](const auto &node) {
+                return node.second.isConnected && node.second.querySets.count(querySet);
+            });
+        };
+        const bool isAnyThere = std::any_of(clusters.begin(), clusters.end(), isThere);
+        for (const NodeRecords &cluster : clusters) {
+            if (isAnyThere && !isThere(cluster))
+                continue;
+            for (const auto &[address, node] : cluster)
+                if (node.querySets.count(querySet) && (node.isShared || node.isConnected))
+                    visit(address, node);
+        }
     }
 
     const char *const querySet;

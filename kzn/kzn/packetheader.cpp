@@ -1,5 +1,6 @@
 #include "kzn/kzn/packetheader.h"
 
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "platform/core/error.h"
 #include "platform/core/hash.h"
@@ -20,7 +21,6 @@ QuirnPacketHeader::QuirnPacketHeader(const QuirnPacketHeader &request, unsigned 
     if (activityId >= 0x3ffffff0 && activityId <= 0x3fffffff)
         overflowSequence |= OUTOFBAND_SEQUENCE;
     retries = uint16_t(getSubChannelMask(subChannel) | (request.retries & ~allAgents));
-    filler = 0;
 }
 
 void QuirnPacketHeader::init(const RemoteActivityId &id, unsigned newUid, unsigned newChannel,
@@ -35,7 +35,7 @@ void QuirnPacketHeader::init(const RemoteActivityId &id, unsigned newUid, unsign
     overflowSequence = uint16_t(newOverflowSequence);
     continueSequence = 0;
     clearSubChannels();
-    filler = 0;
+    layout = getClusterLayout();
 }
 
 void QuirnPacketHeader::copy(const QuirnPacketHeader &request)
@@ -128,6 +128,38 @@ unsigned QuirnPacketHeader::findMySubChannel() const
             return unsigned(&agent - subChannels);
     }
     throwUnexpected("mySubChannel");
+}
+
+// ---- The layout -----------------------------------------------------------------------------------------------------
+
+static constexpr uint32_t packetRevision = 1; // raise it when other builds would misread packets
+static constexpr unsigned revisionShift = 16;
+
+uint32_t getClusterLayout() { return packetRevision << revisionShift | numChannels; }
+
+static std::string describeChannels(uint32_t layout)
+{
+    const uint32_t channels = layout & ((1u << revisionShift) - 1);
+    return std::to_string(channels) + (channels == 1 ? " channel" : " channels");
+}
+
+std::string describeOtherLayout(uint32_t other)
+{
+    if (other >> revisionShift != packetRevision)
+        return "packets look different here and there. Run the same version of Quirn on all nodes";
+    return "the data is spread over " + describeChannels(getClusterLayout()) + " here, and over " +
+           describeChannels(other) +
+           " there. Give all nodes the same QuirnServerProcess, agentConfig and numDataCopies, and restart those that "
+           "you have changed";
+}
+
+void checkLayout(const QuirnPacketHeader &request)
+{
+    if (!request.layout || request.layout == getClusterLayout())
+        return;
+    StringBuffer agent, server;
+    throwErrorf(MSGAUD_operator, errorNoReply, "Node %s refuses requests of node %s: %s", myNode.getText(agent).text(),
+                request.serverId.getText(server).text(), describeOtherLayout(request.layout).c_str());
 }
 
 unsigned getSilenceLimit(uint32_t activityId)

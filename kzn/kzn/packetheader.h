@@ -5,6 +5,7 @@
 #include "platform/udp/topology.h"
 
 #include <atomic>
+#include <string>
 
 /// Activity ids that name no activity; in packets with the priority bits in front.
 enum SpecialActivityId : unsigned
@@ -87,13 +88,22 @@ public:
     uint32_t uid = 0;
     ServerIdentifier serverId;                         // who sent the request
     ServerIdentifier subChannels[maxAgentsPerChannel]; // who serves the channel, by preference; ends at the first null
-    uint32_t filler = 0;
+    uint32_t layout = 0;                               // getClusterLayout() of the server; 0: its build does not tell
 
 private:
     void storeUid(uint32_t value) { std::atomic_ref<uint32_t>(uid).store(value); }
     uint32_t loadUid() const { return std::atomic_ref<uint32_t>(const_cast<uint32_t &>(uid)).load(); }
 };
 static_assert(sizeof(QuirnPacketHeader) == 64);
+
+/// What the nodes of a cluster have to agree on beside the version of a query: how many channels the data is spread
+/// over, and what packets look like.
+uint32_t getClusterLayout();
+/// Throws when the server that has sent the request has another layout: its agents would read other parts of the data
+/// than it expects.
+void checkLayout(const QuirnPacketHeader &request);
+/// Says what differs, and what to do about it.
+std::string describeOtherLayout(uint32_t other);
 
 /// For how many ms the agents of a request with these priority bits may say nothing.
 unsigned getSilenceLimit(uint32_t activityId);

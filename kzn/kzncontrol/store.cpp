@@ -8,6 +8,7 @@
 #include "kzn/kznpilk/pilkhelper.h"
 #include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznstate/reloadqueue.h"
+#include "kzn/kznstate/servedversions.h"
 #include "platform/core/clock.h"
 #include "platform/store/backend.h"
 #include "platform/store/nodegroup.h"
@@ -93,19 +94,6 @@ void unlockPilk(const ControlCall &)
 {
     noteLocked(false);
     saveTopology(false);
-}
-
-/// The store's last change of what nodes serve.
-static uint64_t findLastPublished()
-{
-    uint64_t last = 0;
-    for (const char *place : {"QuerySets", "PackageSets", "PackageMaps"}) {
-        std::vector<StoreEntry> entries;
-        getStoreBackend()->readAll({place}, entries);
-        for (const StoreEntry &entry : entries)
-            last = std::max(last, entry.version);
-    }
-    return last;
 }
 
 /// Until those whose agents others ask serve what is published, too.

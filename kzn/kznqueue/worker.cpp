@@ -202,6 +202,7 @@ Owned<IQueryFactory> CQuirnWorker::waitForQuery(const QuirnPacketHeader &header)
 
 Owned<IQueryFactory> CQuirnWorker::findQuery(const QuirnPacketHeader &header)
 {
+    checkLayout(header);
     Owned<IQueryFactory> query(getQueryFactory(header.queryHash, header.channel));
     if (!query)
         query = loadFromWorkunit(header, logctx.queryWuid());

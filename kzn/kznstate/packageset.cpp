@@ -190,9 +190,8 @@ void CQuirnPackageSetManager::reload(Retry retry, uint64_t change)
 {
     refreshResolvedFiles();
     const unsigned missed = missedLibraries;
-    addLoaded(standAloneDll
-                  ? loadStandAlone(standAloneDll->queryDll()->queryName(), numChannels, retry != Retry::none)
-                  : settleFiles(loadPackageSets(*pilkHelper, numChannels, versions.queryLatest(), retry)),
+    addLoaded(standAloneDll ? loadStandAlone(standAloneDll->queryDll()->queryName(), numChannels, retry != Retry::none)
+                            : settleFiles(loadPackageSets(*pilkHelper, numChannels, versions.queryLatest(), retry)),
               missed, change);
     serveLoaded();
     if (allQueryPackages.isSet()) // else there is something newer to load first
@@ -376,14 +375,17 @@ int CQuirnPackageSetManager::AutoReloadThread::run()
     return 0;
 }
 
-/// Meanwhile other nodes may follow, or need less.
+/// Meanwhile other nodes may follow, need less, come with another configuration, or leave.
 void CQuirnPackageSetManager::awaitWork()
 {
     constexpr unsigned whileWaitingMs = 1000, otherwiseMs = 5000;
-    while (!queryReloadQueue().awaitWork(!versions.mayChange()  ? WAIT_FOREVER
-                                         : versions.isWaiting() ? whileWaitingMs
-                                                                : otherwiseMs)) {
+    const bool hasOthers = Owned<const ITopologyServer>(getTopology())->isShared();
+    while (!queryReloadQueue().awaitWork(versions.isWaiting()                ? whileWaitingMs
+                                         : versions.mayChange() || hasOthers ? otherwiseMs
+                                                                             : WAIT_FOREVER)) {
         try {
+            if (!versions.mayChange() && !versions.lookAtOthers())
+                continue;
             serveWhatCanBe();
             clearKeyStoreCache(false);
             removeOldLibraries();

@@ -1,12 +1,15 @@
 #include "kzn/kznstate/servedversions.h"
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/packetheader.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznstate/savedversions.h"
 #include "platform/loader/headerstamp.h"
+#include "platform/observe/health.h"
 #include "platform/observe/log.h"
+#include "platform/store/backend.h"
 #include "platform/udp/topology.h"
 
 #include <algorithm>
@@ -38,6 +41,31 @@ bool isStoreExpected() { return !fileNameServicePilk.isEmpty() && !isPilkLocked(
 
 } // namespace
 
+uint64_t findLastPublished()
+{
+    uint64_t last = 0;
+    for (const char *place : {"QuerySets", "PackageSets", "PackageMaps"}) {
+        std::vector<StoreEntry> entries;
+        getStoreBackend()->readAll({place}, entries);
+        for (const StoreEntry &entry : entries)
+            last = std::max(last, entry.version);
+    }
+    return last;
+}
+
+/// A node that answers by itself leaves nothing that others need. The record under which this node was known before its
+/// agents were shared, or no longer were, goes as well.
+static bool hasLeft(const std::string &name, const NodeRecord &record)
+{
+    if (record.isConnected || name == ownAddress())
+        return false;
+    SocketEndpoint address;
+    address.set(name.c_str());
+    ServerIdentifier node;
+    node.setIp(address.address);
+    return !record.isShared || !Owned<const ITopologyServer>(getTopology())->isAgent(node) || node.isMe();
+}
+
 /// Those with agents, as of one look at their records.
 struct ServedVersions::Others
 {
@@ -58,20 +86,6 @@ struct ServedVersions::Others
                     known.emplace(address, found->second);
             }
         }
-    }
-    /// Nodes that have left the cluster need nothing any more.
-    static void removeStrangers(NodeRecords &records)
-    {
-        if (!isShared())
-            return;
-        Owned<const ITopologyServer> nodes(getTopology());
-        std::erase_if(records, [&](const auto &node) {
-            ServerIdentifier id;
-            SocketEndpoint address;
-            address.set(node.first.c_str());
-            id.setIp(address.address);
-            return node.second.isShared && !nodes->isAgent(id);
-        });
     }
     bool isAnswered(const std::vector<std::string> &agents, hash64_t version) const // by one of them
     {
@@ -106,6 +120,7 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
     latest->addAgentsVersions(present);
     std::vector<const SharedQuery *> picked;
     std::vector<ReplacedAgents::Agents> unneeded;
+    NodeRecords all;
     auto decide = [&](NodeRecords &records, const Others &others) {
         picked = pickAll(others);
         NodeRecord &own = records[ownAddress()];
@@ -123,10 +138,11 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
     try {
         if (asked && isStoreExpected()) {
             changeNodeRecords(quirnName.text(), [&](NodeRecords &records) {
-                if (isNewSession)
-                    Others::removeStrangers(records);
+                std::erase_if(records, [](const auto &node) { return hasLeft(node.first, node.second); });
                 decide(records, Others(records));
+                all = records;
             });
+            compare(all);
         } else if (isStoreExpected() && isShared()) {
             return goOnWithoutStore();
         } else {
@@ -264,6 +280,85 @@ bool ServedVersions::canGoOnWithout(const NodeRecord &node, const std::string &a
     return (now - std::max(seen, sessionSinceNs)) / nsPerMs >= pilkCheckInterval + patienceMs;
 }
 
+// ---- Comparing ------------------------------------------------------------------------------------------------------
+
+bool ServedVersions::lookAtOthers()
+{
+    if (!session || session != querySessionManager().queryOwnSession() || !isStoreExpected())
+        return false;
+    try {
+        const NodeRecords records = readNodeRecords(quirnName.text());
+        compare(records);
+        return !records.count(ownAddress()) || std::any_of(records.begin(), records.end(), [](const auto &node) {
+            return hasLeft(node.first, node.second);
+        });
+    } catch (IPilkClient_Exception *e) { // the next look tells
+        e->Release();
+        return false;
+    }
+}
+
+void ServedVersions::compare(const NodeRecords &records) const
+{
+    compareLayouts(records);
+    compareVersions(records);
+}
+
+static void tellOnce(HealthReason &reason, const char *text, const std::string &detail)
+{
+    if (reason.tell(detail) && !detail.empty())
+        logOperatorWarning("%s%s", text, detail.c_str());
+}
+
+/// Of nodes that disagree, fewer are the ones that differ; of as many, those without the node that has been there for
+/// the longest time.
+void ServedVersions::compareLayouts(const NodeRecords &records) const
+{
+    static constexpr char text[] = "This node does not fit the others: ";
+    static HealthReason otherLayout(text);
+    std::map<uint32_t, std::pair<unsigned, SessionId>> layouts; // how many have it, and the first session, negative
+    if (isShared())
+        for (const auto &[address, node] : records)
+            if (node.isConnected && node.isShared && node.layout) {
+                auto &[count, first] = layouts.try_emplace(node.layout, 0, -node.session).first->second;
+                ++count;
+                first = std::max(first, -node.session);
+            }
+    auto usual = std::max_element(layouts.begin(), layouts.end(),
+                                  [](const auto &one, const auto &other) { return one.second < other.second; });
+    const bool differs = usual != layouts.end() && usual->first != getClusterLayout();
+    tellOnce(otherLayout, text, differs ? describeOtherLayout(usual->first) : "");
+}
+
+/// A node goes on with what it had when it cannot load what is published. That does no harm while most others do the
+/// same; else clients should rather ask those.
+void ServedVersions::compareVersions(const NodeRecords &records) const
+{
+    static constexpr char text[] = "This node cannot load what others serve: ";
+    static HealthReason isLeftBehind(text);
+    const uint64_t published = behind.empty() ? 0 : findLastPublished();
+    auto isServedByMost = [&](const NodeRecord::Behind &here) {
+        size_t numThere = 0, numServing = 0;
+        for (const auto &[address, node] : records) {
+            if (!node.isConnected || !node.querySets.count(here.querySet))
+                continue;
+            ++numThere;
+            numServing += address != ownAddress() && node.servedChange >= published &&
+                          std::none_of(node.behind.begin(), node.behind.end(), [&](const NodeRecord::Behind &there) {
+                              return here.querySet == there.querySet && here.query == there.query;
+                          });
+        }
+        return numServing && 2 * numServing >= numThere;
+    };
+    auto missing = std::find_if(behind.begin(), behind.end(),
+                                [&](const auto &here) { return here.isFailure && isServedByMost(here); });
+    tellOnce(isLeftBehind, text,
+             missing == behind.end() ? ""
+                                     : missing->query + ": " + missing->reason +
+                                           ". Copy missing files to this machine: the node takes "
+                                           "them by itself");
+}
+
 // ---- Telling --------------------------------------------------------------------------------------------------------
 
 void ServedVersions::fillRecord(NodeRecord &own) const
@@ -271,6 +366,7 @@ void ServedVersions::fillRecord(NodeRecord &own) const
     own.session = session;
     own.isShared = isShared();
     own.headerStamp = headerStamp;
+    own.layout = getClusterLayout();
     own.querySets.clear();
     for (unsigned i = 0; i < allQuerySetNames.length(); ++i)
         own.querySets.insert(allQuerySetNames.item(i));

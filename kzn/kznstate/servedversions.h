@@ -9,6 +9,8 @@
 #include <map>
 #include <string>
 
+uint64_t findLastPublished(); ///< the store's last change of what nodes serve
+
 /// A version of a query is its library, its entry and its package map, with the files that this names. A run asks
 /// agents for the version that it began with, so
 ///
@@ -21,6 +23,10 @@
 ///
 /// Each node has a record in the cluster store for that. Who decides by those of others writes his own in the same
 /// step. While the store is away nobody decides, and everything stays. Used by the thread that reloads alone.
+///
+/// A node that has ended leaves its record, as it may come back. The others remove it when the node is not in their
+/// list of machines, or when it answered by itself. A node that runs keeps its record, whatever the lists of others
+/// say.
 class ServedVersions
 {
 public:
@@ -39,6 +45,9 @@ public:
     bool isMissed() const { return lacks; }  // by other nodes, which need versions that this one has not loaded
     /// Though nothing is published there may be something to do: others follow, or need less.
     bool mayChange() const { return waits || !queryReplacedAgents().isEmpty(); }
+    /// Compares this node with the others, of which load balancers and the log are told. True when the records need
+    /// this node's hand: its own is gone, or there are some of nodes that have left the cluster.
+    bool lookAtOthers();
 
 private:
     struct Others;
@@ -53,6 +62,9 @@ private:
     Owned<const Configuration> serve(const std::vector<const SharedQuery *> &picked);
     Owned<const Configuration> goOnWithoutStore();
     void fillRecord(NodeRecord &own) const;
+    void compare(const NodeRecords &records) const;
+    void compareLayouts(const NodeRecords &records) const;
+    void compareVersions(const NodeRecords &records) const;
 
     Linked<const Configuration> latest, served;
     uint64_t loadedChange = 0; // the last of the store's changes before `latest` was loaded

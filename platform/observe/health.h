@@ -1,8 +1,11 @@
 #pragma once
 
 #include "platform/core/text.h"
+#include "platform/threads/lock.h"
 
 #include <atomic>
+#include <string>
+#include <utility>
 
 /// A reason for which this process should be sent no requests at present. Load balancers hear of it: see `GET /` in the
 /// README. Whoever knows when it holds has an object for it, which is static:
@@ -20,14 +23,24 @@ public:
     HealthReason(const HealthReason &) = delete;
     HealthReason &operator=(const HealthReason &) = delete;
 
-    void set(bool isTrue) { holds.store(isTrue, std::memory_order_relaxed); } // from any thread
+    // From any thread
+    void set(bool isTrue) { holds.store(isTrue, std::memory_order_relaxed); }
+    /// `detail` goes behind the text; without one the reason does not hold. True when that is new.
+    bool tell(std::string detail)
+    {
+        set(!detail.empty());
+        LockScope block(lock);
+        return std::exchange(details, detail) != detail;
+    }
 
     /// Appends a line for each reason that holds; none: the process is well.
     static StringBuffer &getAll(StringBuffer &out)
     {
         for (const HealthReason *reason = first; reason; reason = reason->next)
-            if (reason->holds.load(std::memory_order_relaxed))
-                out.append(reason->text).append('\n');
+            if (reason->holds.load(std::memory_order_relaxed)) {
+                LockScope block(reason->lock);
+                out.append(reason->text).append(reason->details.c_str()).append('\n');
+            }
         return out;
     }
 
@@ -36,5 +49,7 @@ private:
 
     const char *const text;
     HealthReason *next;
+    mutable Mutex lock;
+    std::string details GUARDED_BY(lock);
     std::atomic<bool> holds{false};
 };

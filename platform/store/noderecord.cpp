@@ -44,6 +44,7 @@ NodeRecord readRecord(const IPropertyTree &node, const std::set<SessionId> &livi
     record.isConnected = living.count(record.session);
     record.isShared = node.readBool("@shared");
     record.headerStamp = textOf(node.queryAttribute("@headerStamp"));
+    record.layout = uint32_t(node.readInt64("@layout"));
     record.loadedChange = uint64_t(node.readInt64("@loadedChange"));
     record.servedChange = uint64_t(node.readInt64("@servedChange"));
     record.has = readVersions(node, "Has");
@@ -63,6 +64,7 @@ void addRecord(IPropertyTree &cluster, const std::string &address, const NodeRec
     node.writeInt64("@session", record.session);
     node.writeBool("@shared", record.isShared);
     node.setAttribute("@headerStamp", record.headerStamp.c_str());
+    node.writeInt64("@layout", record.layout);
     node.writeInt64("@loadedChange", int64_t(record.loadedChange));
     node.writeInt64("@servedChange", int64_t(record.servedChange));
     writeVersions(node, "Has", record.has);
@@ -172,12 +174,13 @@ void changeNodeRecord(const char *cluster, const std::string &address, const std
                   [&](NodeRecords &records) { change(records[address]); });
 }
 
-void forEachNodeRecord(const std::function<void(const std::string &address, const NodeRecord &)> &visit)
+std::vector<NodeRecords> readAllNodeRecords()
 {
     std::vector<StoreEntry> clusters;
     std::set<SessionId> living;
     getStoreBackend()->readAll({"Nodes"}, clusters, &living);
+    std::vector<NodeRecords> all;
     for (StoreEntry &cluster : clusters)
-        for (const auto &[address, record] : readRecords(cluster.tree, living))
-            visit(address, record);
+        all.push_back(readRecords(cluster.tree, living));
+    return all;
 }

@@ -24,6 +24,7 @@ struct NodeRecord
     SessionId session = 0;   // the latest
     bool isShared = false;   // its agents answer other nodes
     std::string headerStamp; // of its build
+    uint32_t layout = 0;     // what agents compare with that of a request; 0: its build does not tell
     std::set<std::string> querySets;
     QueryVersions has, needs;  // of its agents; of its server, for what it serves and for runs that began with it
     uint64_t loadedChange = 0; // the last of the store's changes before it loaded what is published
@@ -41,4 +42,4 @@ NodeRecords readNodeRecords(const char *cluster);
 void changeNodeRecords(const char *cluster, const std::function<void(NodeRecords &)> &change);
 /// Soon after a look at all of them: one record, for a change that depends on no other.
 void changeNodeRecord(const char *cluster, const std::string &address, const std::function<void(NodeRecord &)> &change);
-void forEachNodeRecord(const std::function<void(const std::string &address, const NodeRecord &)> &visit); // of all
+std::vector<NodeRecords> readAllNodeRecords(); // of each cluster

@@ -366,6 +366,18 @@ TEST_F(Network, AQueryThatDoesNotComeIsLeftToTheOthers)
     EXPECT_TRUE(isAnswered(5, 7));
 }
 
+/// Its server spreads the data over another number of channels. Builds that do not tell theirs are served.
+TEST_F(Network, ARequestOfAnotherLayoutIsRefused)
+{
+    for (uint32_t layout : {getClusterLayout(), getClusterLayout() + 1, 0U}) {
+        Request request;
+        MemoryBuffer packet = makeRequest(request, 0, 0, 12); // the other agent has failed
+        packet.writeAt(offsetof(QuirnPacketHeader, layout), layout);
+        send(packet);
+        EXPECT_EQ(request.receive().activityId, layout > getClusterLayout() ? unsigned(QUIRN_EXCEPTION) : 7u);
+    }
+}
+
 TEST_F(Network, AgentsLetAWorkunitsQueryGo) { EXPECT_TRUE(isUnloadedOnAgents(1)); }
 
 TEST_F(Network, TheSecondAgentWaitsForTheFirst)

@@ -1,4 +1,5 @@
 // Queries that are served while what is published changes.
+#include "kzn/kzn/packetheader.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/querydll.h"
@@ -7,10 +8,12 @@
 #include "kzn/kznstate/packageset.h"
 #include "kzn/kznstate/reloadqueue.h"
 #include "kzn/kznstate/replacedagents.h"
+#include "kzn/kznstate/servedversions.h"
 #include "kzn/kznstate/sharedquery.h"
 #include "launcher/servingnodes.h"
 #include "platform/loader/headerstamp.h"
 #include "platform/loader/publish.h"
+#include "platform/observe/health.h"
 #include "platform/store/nodegroup.h"
 #include "platform/workunit/queryregistry.h"
 #include "tests/kznpilk/node.h"
@@ -450,6 +453,96 @@ TEST_F(Served, AVersionIsServedWhenTheAgentsOfAllNodesHaveIt)
     EXPECT_EQ(libraryOf("people"), first);
     follow();
     EXPECT_TRUE(soon([&] { return libraryOf("people") == second; }));
+}
+
+TEST_F(Served, RecordsOfNodesThatHaveLeftGo)
+{
+    connect();
+    publish("sales", "people");
+    const Owned<IQuirnPilkHelper> session(connectToPilk(0)); // which stays the same
+    const SessionId there = querySessionManager().queryOwnSession(), gone = 999999;
+    const struct
+    {
+        const char *name;
+        bool isShared;
+        SessionId session;
+        bool staysWhileShared, staysAlone;
+    } cases[] = {
+        {"127.0.0.2", true, gone, true, true}, // a machine of the list that is down
+        {"127.0.0.3", true, there, true, true},        {"127.0.0.4", true, gone, false, false},
+        {"127.0.0.2:9876", false, gone, false, false}, {"127.0.0.5:9876", false, there, true, true},
+        {"127.0.0.1", true, gone, true, false}, // this node, before it answered by itself
+    };
+    for (bool isAlone : {false, true}) {
+        shareAgents();
+        localAgent = isAlone;
+        start();
+        changeNodeRecords(quirnName.text(), [&](NodeRecords &nodes) {
+            for (const auto &one : cases) {
+                nodes[one.name].isShared = one.isShared;
+                nodes[one.name].session = one.session;
+            }
+        });
+        globalPackageSetManager->requestReload(true, false, false);
+        const NodeRecords nodes = readNodeRecords(quirnName.text());
+        for (const auto &one : cases)
+            EXPECT_EQ(nodes.count(one.name), isAlone ? one.staysAlone : one.staysWhileShared) << one.name << isAlone;
+        globalPackageSetManager.clear();
+    }
+}
+
+TEST_F(Served, ANodeThatDiffersFromTheOthersSaysSo)
+{
+    connect();
+    shareAgents();
+    const std::string first = publish("sales", "people");
+    start();
+    follow();
+    auto changeOther = [](const std::function<void(NodeRecord &)> &edit) {
+        changeNodeRecords(quirnName.text(), [&](NodeRecords &nodes) {
+            nodes["127.0.0.2"].querySets = {"sales"};
+            edit(nodes["127.0.0.2"]);
+            nodes["127.0.0.3"] = nodes["127.0.0.2"];
+        });
+        globalPackageSetManager->requestReload(true, false, false);
+    };
+    auto health = [] {
+        StringBuffer reasons;
+        return std::string(HealthReason::getAll(reasons).text());
+    };
+    changeOther([](NodeRecord &node) { node.layout = getClusterLayout() + 3; });
+    EXPECT_THAT(health(), HasSubstr("spread over 1 channel here, and over 4 channels there. Give all nodes the same"));
+    changeOther([](NodeRecord &node) { node.layout = 0; }); // of a build that does not tell
+    EXPECT_EQ(health(), "");
+
+    change("sales",
+           [](IPropertyTree &set) { set.findChild("Query", "@id", "people")->setAttribute("@dll", "libno.so"); });
+    changeOther([](NodeRecord &node) { node.behind = {{"sales", "people", "libno.so", true}}; });
+    EXPECT_EQ(health(), "") << "nobody can load it";
+    changeOther([](NodeRecord &node) {
+        node.behind.clear();
+        node.servedChange = findLastPublished();
+    });
+    EXPECT_THAT(health(), HasSubstr("cannot load what others serve: people: "));
+    EXPECT_EQ(libraryOf("people"), first);
+    publish("sales", "people");
+    EXPECT_TRUE(soon([&] {
+        follow();
+        return health().empty();
+    }));
+}
+
+TEST_F(Served, AClusterThatIsAwayHoldsUpNoOther)
+{
+    connect();
+    publish("sales", "people");
+    start();
+    changeNodeRecords("another", [](NodeRecords &nodes) {
+        nodes["127.0.0.9"].isShared = true;
+        nodes["127.0.0.9"].querySets = {"sales"};
+    });
+    globalPackageSetManager->requestReload(true, false, false);
+    EXPECT_EQ(errorOf([] { ServingNodes("sales").waitUntilServed(findLastPublished(), {}); }), "");
 }
 
 TEST_F(Served, ANodeThatWasKilledHasAllThatItHadTold)
