@@ -7,7 +7,9 @@
 class SendLink::Batch
 {
 public:
-    Batch(SendContext &context, ServerIdentifier to, Mutex &held) : context(context), to(to), held(held)
+    /// `most` datagrams go together.
+    Batch(SendContext &context, ServerIdentifier to, Mutex &held, size_t most)
+        : context(context), to(to), held(held), most(most)
     {
         if (context.key)
             sealed.ensureCapacity(DatagramSocket::maxBatchBytes + 0x4000); // never moves while datagrams lie in it
@@ -39,7 +41,7 @@ public:
         blocks[count] = std::move(data);
         datagrams[count++] = {start, length};
         bytes += length;
-        if (length < datagrams[0].iov_len || count == DatagramSocket::maxBatch)
+        if (length < datagrams[0].iov_len || count == most)
             flush();
     }
     /// False: there was nothing. Else things may have changed meanwhile.
@@ -65,6 +67,7 @@ private:
     SendContext &context;
     const ServerIdentifier to;
     Mutex &held;
+    const size_t most;
     Linked<quirnmem::DataBlock> blocks[DatagramSocket::maxBatch];
     iovec datagrams[DatagramSocket::maxBatch];
     size_t count = 0, bytes = 0;
@@ -133,15 +136,27 @@ bool SendLink::dropQueued(uint64_t request)
     return true;
 }
 
-/// What is under way arrives, and is thrown away there with the rest of its reply.
+/// The next datagram tells the receiver not to wait for those that are under way.
 void SendLink::removeDropped()
 {
+    for (uint32_t seq = base; seq != next; seq++)
+        if (Slot &slot = slotOf(seq); slot.part.block && slot.part.reply->dropped) {
+            lost -= slot.lost;
+            slot = Slot();
+        }
+    advanceBase();
     waiting = 0;
     for (auto &queue : queues) {
         std::erase_if(queue, [](const OutgoingPart &part) { return part.reply->dropped; });
         waiting += unsigned(queue.size());
     }
     room.notify_all();
+}
+
+void SendLink::advanceBase()
+{
+    while (base != next && !slotOf(base).part.block)
+        base++;
 }
 
 void SendLink::clear()
@@ -178,7 +193,7 @@ void SendLink::sendAllowed()
     if (maySend() && (lost || waiting)) {
         sending = true;
         const std::unique_ptr<bool, void (*)(bool *)> end(&sending, [](bool *flag) { *flag = false; });
-        Batch batch(*context, to, lock);
+        Batch batch(*context, to, lock, losesLong ? 1 : DatagramSocket::maxBatch); // several may pass for a long one
         uint32_t seq;
         do {
             while (maySend() && (takeLost(seq) || takeWaiting(seq)))
@@ -286,8 +301,11 @@ void SendLink::ask(unsigned flags)
 
 void SendLink::tick()
 {
+    constexpr unsigned longAgain = 600000; // ms
     LockScope block(lock);
     const unsigned now = msTick();
+    if (losesLong && now - losesLongSince >= longAgain)
+        losesLong = false;
     if (isIdle() || now - quiet < patience)
         return;
     if (udpRequestDeadTimeout && now - heard >= udpRequestDeadTimeout) {
@@ -334,21 +352,53 @@ void SendLink::receive(const Datagram &datagram, unsigned now)
     limit = later(limit, permit.limit);
 
     const uint32_t proven = later(permit.seen - provenBehind(), permit.settled);
+    bool anyGivenUp = false;
     for (uint32_t seq = base; seq != next; seq++) {
         Slot &slot = slotOf(seq);
         if (!slot.part.block)
             continue;
-        if (permit.hasArrived(seq))
+        if (permit.hasArrived(seq)) {
+            lastArrived = later(lastArrived, slot.sendNo);
             arrived(slot);
-        else if (!slot.lost && distance(slot.sendNo, proven) > 0 && udpResendLostPackets &&
-                 (udpResendAllMissingPackets || !lost)) {
+        } else if (!slot.lost && distance(slot.sendNo, proven) > 0 && udpResendLostPackets &&
+                   (udpResendAllMissingPackets || !lost)) {
             slot.lost = true;
             lost++;
+            if (cannotArrive(slot, now)) {
+                giveUp(slot.part, now);
+                anyGivenUp = true;
+            }
         }
     }
-    while (base != next && !slotOf(base).part.block)
-        base++;
+    advanceBase();
+    if (anyGivenUp) {
+        std::erase_if(answers, [](const auto &each) { return each.second->dropped; });
+        removeDropped();
+    }
     sendAllowed();
+}
+
+/// After one more loss. That others arrive shows that the receiver is there, and has memory for them.
+bool SendLink::cannotArrive(Slot &slot, unsigned now) const
+{
+    constexpr unsigned leastLosses = 16, leastMs = 1000;
+    if (!slot.losses++) {
+        slot.firstLoss = slot.sendNo;
+        slot.lostSince = now;
+    }
+    return slot.losses >= leastLosses && now - slot.lostSince >= leastMs && distance(slot.firstLoss, lastArrived) > 0;
+}
+
+void SendLink::giveUp(const OutgoingPart &part, unsigned now)
+{
+    if (!losesLong.exchange(true)) {
+        StringBuffer text;
+        logOperatorWarning("Datagrams of %u bytes do not reach %s, though others do: it gets shorter ones (see "
+                           "mtuPayload)",
+                           unsigned(sizeof(DatagramHead)) + part.length, to.getText(text).text());
+    }
+    losesLongSince = now;
+    part.reply->dropped = true;
 }
 
 void SendLink::arrived(Slot &slot)

@@ -57,6 +57,10 @@ struct SendContext
 /// answered a question that was asked after it. Time alone proves nothing: it may merely wait in a slow receiver's
 /// socket, and would drown it when it came again.
 ///
+/// A part may get lost every time, although shorter ones arrive: some networks only carry datagrams up to a length. It
+/// would keep its place in the window for ever, and soon stop the link. So its reply is dropped, and from then on
+/// replies go in short parts. When the server asks again, the request is served again.
+///
 /// Whoever brings work or a permit sends what may be sent, so that no reply waits for a thread. One does it at a time,
 /// without the lock; what others bring meanwhile goes with the next call to the system.
 class SendLink
@@ -71,6 +75,7 @@ public:
     bool dropQueued(uint64_t request);
     void dropAll();
     bool isLost() const { return receiverLost; }
+    bool needsShortParts() const { return losesLong; }
     ServerIdentifier queryNode() const { return context->node; }
     ServerIdentifier queryReceiver() const { return to; }
     const MemoryBuffer *queryKey() const { return context->key; }
@@ -85,6 +90,9 @@ private:
         OutgoingPart part; // without a block: it has arrived
         uint32_t sendNo = 0;
         bool lost = false, repeated = false;
+        unsigned losses = 0;
+        uint32_t firstLoss = 0; // its sendNo
+        unsigned lostSince = 0; // msTick
     };
     class Batch;
 
@@ -103,6 +111,9 @@ private:
     void ask(unsigned flags) NEEDS_LOCK(lock);
 
     void arrived(Slot &slot) NEEDS_LOCK(lock);
+    void advanceBase() NEEDS_LOCK(lock);
+    bool cannotArrive(Slot &slot, unsigned now) const NEEDS_LOCK(lock);
+    void giveUp(const OutgoingPart &part, unsigned now) NEEDS_LOCK(lock);
     void forget(const OutgoingReply &reply) NEEDS_LOCK(lock);
     void append(std::deque<OutgoingPart> &queue, std::vector<OutgoingPart> &parts) NEEDS_LOCK(lock);
     void removeDropped() NEEDS_LOCK(lock);
@@ -125,6 +136,7 @@ private:
     uint32_t base GUARDED_BY(lock) = 0, next GUARDED_BY(lock) = 0; // the seqs in use
     unsigned lost GUARDED_BY(lock) = 0;                            // slots marked so
     uint32_t sendNo GUARDED_BY(lock) = 0;                          // of the next transmission
+    uint32_t lastArrived GUARDED_BY(lock) = 0;                     // the highest sendNo of a part that has
     uint32_t limit GUARDED_BY(lock) = udpMinSlotsPerSender;
     bool asked GUARDED_BY(lock) = false;     // the receiver knows that there is more
     uint32_t askedWith GUARDED_BY(lock) = 0; // sendNo of the last part that told it
@@ -135,4 +147,7 @@ private:
     unsigned quiet GUARDED_BY(lock) = 0; // the same, or the last late question
     unsigned patience GUARDED_BY(lock) = udpRequestTimeout;
     std::atomic<bool> receiverLost{false}; // it was silent for udpRequestDeadTimeout, and still is
+
+    std::atomic<bool> losesLong{false};
+    unsigned losesLongSince GUARDED_BY(lock) = 0; // msTick
 };

@@ -191,7 +191,10 @@ public:
         reply->ruid = ruid;
         reply->message = messages.fetch_add(2, std::memory_order_relaxed); // one for what it may go behind
         reply->headerLength = headerLength;
-        return new MessagePacker(linkTo(destination), std::move(reply), partSize, bucket.get(), header, headerLength);
+        std::shared_ptr<SendLink> link = linkTo(destination);
+        // What is out of band is short as a rule, and has to arrive over any link
+        const unsigned size = reply->queue && !link->needsShortParts() ? partSize : std::min(partSize, shortPart);
+        return new MessagePacker(std::move(link), std::move(reply), size, bucket.get(), header, headerLength);
     }
     bool isQueued(uint64_t request, ServerIdentifier destination) override
     {
@@ -287,7 +290,8 @@ private:
     const std::shared_ptr<SendContext> context;
     const unsigned numQueues;
     const Linked<TokenBucket> bucket;
-    const unsigned partSize; // content of a full datagram
+    static constexpr unsigned shortPart = 400; // content of a datagram that every link carries
+    const unsigned partSize;                   // content of a full datagram
     std::atomic<uint32_t> messages{0};
 
     ReadWriteLock lock;

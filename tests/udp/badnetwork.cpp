@@ -60,7 +60,7 @@ extern "C" ssize_t sendmsg(int socket, const msghdr *message, int flags)
         return true;
     });
     const auto length = ssize_t(message->msg_iov->iov_len);
-    if (happens(faults.lost))
+    if (happens(faults.lost) || (faults.longest && length > faults.longest))
         return length;
     if (happens(faults.overtaken)) {
         held.push_back({socket,
@@ -78,7 +78,7 @@ BadNetwork::BadNetwork(NetworkFaults given)
 {
     std::lock_guard<std::mutex> block(lock);
     faults = given;
-    bad = faults.lost || faults.repeated || faults.overtaken;
+    bad = faults.lost || faults.repeated || faults.overtaken || faults.longest;
 }
 
 BadNetwork::~BadNetwork()

@@ -313,6 +313,24 @@ TEST_F(Replies, WaitForRoomAndCanBeDropped)
     EXPECT_FALSE(sender->isQueued(7, server));
 }
 
+/// Some networks carry datagrams only up to a length.
+TEST_F(Replies, GoInShortPartsWhereLongOnesGetLost)
+{
+    BadNetwork network({.longest = 1200});
+    Owned<IMessageCollator> collator = collate(5);
+    Owned<IMessagePacker> lost = open(5, 2, 8);
+    put(*lost, makeRow(0, 5000));
+    lost->flush();
+    for (unsigned i = 0; i < 2 * linkWindow; i++)
+        sendRow(5, makeRow(i, 10));
+    for (unsigned i = 0; i < 2 * linkWindow; i++)
+        ASSERT_EQ(firstRow(*collator), makeRow(i, 10));
+    EXPECT_FALSE(sender->isQueued(8, server)); // so that the request is served again
+    const std::string row = makeRow(0, 5000);
+    sendRow(5, row);
+    EXPECT_TRUE(firstRow(*collator) == row);
+}
+
 TEST_F(Replies, KnowThatTheirServerIsGone)
 {
     udpRequestDeadTimeout = 200;
