@@ -20,6 +20,7 @@
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
 #include "platform/store/backend.h"
+#include "platform/store/catalogue.h"
 #include "platform/threads/thread.h"
 #include "platform/tree/xml.h"
 #include "platform/udp/topology.h"
@@ -97,6 +98,7 @@ private:
     CQuirnPackageSetWatcher *settleFiles(CQuirnPackageSetWatcher *taken) const;
     void reloadIncremental(uint64_t change);
     void finishReload();
+    static void removeOldFiles();
     void removeOldLibraries();
     void awaitWork();
     static uint64_t queryLastChange(bool isExact = false);
@@ -325,7 +327,21 @@ void CQuirnPackageSetManager::finishReload()
         return;
     clearKeyStoreCache(false);
     queryFileCache()->removeOldCopies();
+    removeOldFiles();
     removeOldLibraries();
+}
+
+/// Results that queries have written here, and written anew on other nodes since.
+void CQuirnPackageSetManager::removeOldFiles()
+{
+    if (oneShotQuirn || !querySessionManager().queryOwnSession())
+        return;
+    try {
+        removeOldParts();
+    } catch (IException *e) { // the next look tries again
+        Owned<IException> failure(e);
+        logException(MCoperatorError, e, "Files that other nodes have replaced cannot be removed");
+    }
 }
 
 /// Other processes may have the query directory in common with a node, but look after none of it.
@@ -384,6 +400,7 @@ void CQuirnPackageSetManager::awaitWork()
                                          : versions.mayChange() || hasOthers ? otherwiseMs
                                                                              : WAIT_FOREVER)) {
         try {
+            removeOldFiles();
             if (!versions.mayChange() && !versions.lookAtOthers())
                 continue;
             serveWhatCanBe();

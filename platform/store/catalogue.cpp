@@ -1,5 +1,8 @@
 // The catalogue: an entry for each file, "Files/File[@name='...']" or "Files/SuperFile[@name='...']". When a file was
 // last read stands in an entry of its own, so that reading changes no file and wakes nobody who watches it.
+//
+// Whoever replaces or deletes a file can only remove the parts on his own machine. For each part on another machine he
+// leaves an entry "OldParts/File[@name='//HOST/PATH']", and the node there removes both.
 
 #include "platform/store/catalogue.h"
 #include "platform/core/error.h"
@@ -19,6 +22,7 @@ namespace {
 std::string fileEntry(const char *name) { return collectionEntry("Files/File", name); }
 std::string superFileEntry(const char *name) { return collectionEntry("Files/SuperFile", name); }
 std::string accessEntry(const char *name) { return collectionEntry("FileAccess/File", name); }
+std::string oldPartEntry(const char *path) { return collectionEntry("OldParts/File", path); }
 
 StringBuffer &appendNow(StringBuffer &out)
 {
@@ -99,9 +103,18 @@ public:
             splitFilename(local.text(), &directory, &directory, nullptr, nullptr);
             if (const char *suffix = findUniqueSuffix(local.text()); suffix && place.isLocal())
                 places.insert({directory.text(), suffix});
+            else if (suffix && getStoreBackend()->isForManyMachines())
+                leftToOthers.push_back(oldPartEntry(path.c_str()));
         }
         for (const auto &[directory, suffix] : places)
             marks.push_back(std::make_unique<FileMark>(directory.c_str(), suffix.c_str(), true));
+    }
+    /// For the change of the catalogue by which the parts lose their name. Borrowed from this object.
+    void addWrites(std::vector<StoreWrite> &out) const
+    {
+        static const MemoryBuffer nothing;
+        for (const std::string &entry : leftToOthers)
+            out.push_back({entry.c_str(), -1, &nothing});
     }
     void remove()
     {
@@ -121,7 +134,7 @@ public:
     }
 
 private:
-    std::vector<std::string> paths;
+    std::vector<std::string> paths, leftToOthers;
     std::vector<std::unique_ptr<FileMark>> marks;
 };
 
@@ -139,6 +152,8 @@ void removeFiles(const std::vector<Removal> &files)
     std::vector<StoreWrite> writes;
     for (const std::string &entry : entries)
         writes.push_back({entry.c_str(), -1, nullptr});
+    for (const DyingParts &parts : dying)
+        parts.addWrites(writes);
     getStoreBackend()->write(writes.data(), unsigned(writes.size()));
     for (DyingParts &parts : dying)
         parts.remove();
@@ -345,6 +360,8 @@ bool tryToPublish(IStoreBackend &store, const std::vector<NewEntry> &entries, co
         writes.push_back({one.entry.c_str(), int64_t(version), &one.bytes});
         writes.push_back({one.superEntry.c_str(), 0, nullptr});
     }
+    for (const DyingParts &parts : replaced)
+        parts.addWrites(writes);
     const bool isWritten = store.write(writes.data(), unsigned(writes.size()));
     for (DyingParts &parts : replaced)
         isWritten ? parts.remove() : parts.spare();
@@ -607,6 +624,28 @@ void publishTogether(const std::vector<Publication> &files)
         for (const NewEntry &one : entries)
             if (one.isTaken(*store))
                 throwErrorf(errorFileInCatalogue, "File %s already exists", one.name);
+}
+
+void removeOldParts()
+{
+    Owned<IStoreBackend> store = getStoreBackend();
+    if (!store->isForManyMachines())
+        return;
+    std::vector<StoreEntry> entries;
+    store->readAll({"OldParts"}, entries);
+    std::vector<StoreWrite> writes;
+    for (const StoreEntry &entry : entries) {
+        Owned<IPropertyTree> element(createStep(StorePath(entry.path.c_str()).parsed.steps.back()));
+        RemoteFilename place;
+        StringBuffer local;
+        place.set(element->queryAttribute("@name"));
+        if (!place.isLocal() || !findUniqueSuffix(place.getLocalPath(local).text()))
+            continue;
+        Owned<IFile>(createFileObject(local.text()))->remove();
+        writes.push_back({entry.path.c_str(), -1, nullptr});
+    }
+    if (!writes.empty())
+        store->write(writes.data(), unsigned(writes.size()));
 }
 
 IDistributedFileTransaction *createDistributedFileTransaction(IUserDescriptor *, ICodeContext *)

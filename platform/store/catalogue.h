@@ -79,6 +79,8 @@ struct Publication
 };
 /// As one change: who looks at the catalogue sees all of them or none. 4125 when one of the names is taken.
 void publishTogether(const std::vector<Publication> &files);
+/// Removes from this machine the parts of files that processes on other machines have replaced or deleted.
+void removeOldParts();
 
 class ISimpleSuperFileEnquiry : public IInterface
 {

@@ -18,6 +18,7 @@ constexpr Collection collections[] = {
     {"Groups/Group", "@name"},
     {"JobQueues/Queue", "@name"},
     {"Nodes/Cluster", "@name"},
+    {"OldParts/File", "@name"},
     {"PackageMaps/PackageMap", "@id"},
     {"PackageSets", nullptr},
     {"Persists/Persist", "@name"},
