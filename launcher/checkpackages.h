@@ -49,6 +49,21 @@ inline void checkSubFiles(const CheckedPackage &package, StringArray &errors)
     }
 }
 
+/// It may be meant for queries that are published later.
+inline void noteUnusedPackage(const IPropertyTree &map, const char *id)
+{
+    const IPropertyTree *package = map.findChild("Package", "@id", id);
+    const char *queries = package ? package->queryAttribute("@queries") : nullptr;
+    if (queries && *queries)
+        fprintf(
+            stderr,
+            "Note: no query uses the package %s. Its queries=\"%s\" is one pattern, such as \"price*\", and a query "
+            "uses the first package whose pattern fits\n",
+            id, queries);
+    else
+        fprintf(stderr, "Note: no query uses the package %s\n", id);
+}
+
 /// Throws what is wrong; says on the standard error what may be.
 inline void checkPackageMap(const IPropertyTree &tree, const char *file, const char *querySet, const char *id)
 {
@@ -69,6 +84,8 @@ inline void checkPackageMap(const IPropertyTree &tree, const char *file, const c
                                                       unmatchedFiles, true);
     for (unsigned i = 0; i < warnings.length(); ++i)
         fprintf(stderr, "Note: %s\n", warnings.item(i));
+    for (unsigned i = 0; i < unusedPackages.length(); ++i)
+        noteUnusedPackage(tree, unusedPackages.item(i));
     if (isSound && !errors.length())
         return;
     StringBuffer text;
