@@ -32,8 +32,12 @@ inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
         return;
     StringBuffer place;
     const bool isMissing = access(getStorePlace(place).append("/store.db").text(), F_OK) != 0 && errno == ENOENT;
-    throwErrorf(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached%s",
-                mayCreate && mustExist && isMissing ? " (if there is none yet, --createStore makes one)" : "");
+    StringBuffer reason;
+    if (mayCreate && mustExist && isMissing)
+        reason.append(" (if there is none yet, --createStore makes one)");
+    else if (!getStoreFailure(reason).isEmpty())
+        reason.insert(0, ": ");
+    throwErrorf(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached%s", reason.text());
 }
 
 /// Calls `work` with the options and the other arguments. The program's exit code: 1 when it throws or answers false.

@@ -320,8 +320,8 @@ static bool isPublished(IDistributedFile &file)
     name.set(file.queryName());
     Owned<IDistributedFile> found(queryDistributedFileDirectory().lookup(name, nullptr, AccessMode::readSequential,
                                                                          false, false, nullptr, true, 0));
-    return found && found->queryProperties().queryText("@partmask") ==
-                        std::string_view(file.queryProperties().queryText("@partmask"));
+    const char *mask = found ? found->queryProperties().queryText("@partmask") : nullptr;
+    return mask && !strcmp(mask, file.queryProperties().queryText("@partmask"));
 }
 
 /// A run that nobody repeats tries again when the store has gone on the way. It may have the files by then: they are

@@ -1,5 +1,6 @@
 #include "kzn/kznlistener/msgcontext.h"
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/passing.h"
 #include "kzn/kzn/requestids.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontrol/cascade.h"
@@ -7,6 +8,7 @@
 #include "kzn/kznplan/debugging.h"
 #include "kzn/kznplan/queryoptions.h"
 #include "kzn/kznstate/packageset.h"
+#include "kzn/kznstate/packagesetwatcher.h"
 #include "platform/core/clock.h"
 #include "platform/debugger/debuggerbases.h"
 #include "platform/runtime/xmlwriter.h"
@@ -86,6 +88,27 @@ bool QuirnProtocolMsgContext::beginAnew()
     givenUp = std::move(query);
     query = std::move(otherVersion);
     return true;
+}
+
+void QuirnProtocolMsgContext::rethrowWithCause() const
+{
+    const char *id = query->object->queryQueryName();
+    Owned<const CQuirnPackageSetWatcher> configuration(globalPackageSetManager->getConfiguration());
+    const NodeRecord::Behind *cause = nullptr;
+    if (configuration)
+        for (const NodeRecord::Behind &behind : configuration->queryBehind())
+            if (behind.isFailure && behind.querySet == querySetName.get() && behind.query == id)
+                cause = &behind;
+    try {
+        throw;
+    } catch (IException *e) {
+        if (!cause || !mayPass(*e))
+            throw;
+        Owned<IException> failure(e);
+        StringBuffer message;
+        throwErrorf(MSGAUD_operator, e->errorCode(), "This node cannot load the published version of %s: %s. %s", id,
+                    cause->reason.c_str(), e->errorMessage(message).text());
+    }
 }
 
 int QuirnProtocolMsgContext::getQueryPriority() { return query ? query->object->queryOptions().priority : noPriority; }

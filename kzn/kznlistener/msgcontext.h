@@ -40,6 +40,9 @@ public:
     /// Once in a request. While the query runs, by one thread at a time.
     bool findOtherVersion();
     bool hasOtherVersion() const { return bool(otherVersion); }
+    /// In a handler of a run's failure. When agents lack the version that is served here, the reason is that this node
+    /// could not load a later one: the client is told of that.
+    [[noreturn]] void rethrowWithCause() const;
     bool beginAnew() override;
     void noteQueryActive() override;
     void mergeMemberStats() override;

@@ -182,7 +182,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
         if (!isCounted)
             figures += figuresOf(*run);
         run->done(true);
-        throw;
+        context.rethrowWithCause();
     }
     run->done(false);
 }

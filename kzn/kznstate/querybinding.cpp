@@ -7,6 +7,7 @@
 #include "kzn/kznstate/reloadqueue.h"
 #include "kzn/kznstate/replacedagents.h"
 #include "platform/runtime/conversions.h"
+#include "platform/store/storeplace.h"
 
 CLoadedQueries::CLoadedQueries(const char *querySetName, unsigned numChannels, IPropertyTree *origin)
     : server(new CQuirnServerQuerySetManager(querySetName)),
@@ -53,8 +54,11 @@ Owned<const CLoadedQueries> CQuirnQueryPackageManager::loadFrom(IPropertyTree &t
 
 void throwStoreAway()
 {
-    throwError(MSGAUD_operator, errorPilk,
-               "The cluster store does not answer: all queries stay as they are until then");
+    StringBuffer reason;
+    if (!getStoreFailure(reason).isEmpty())
+        reason.insert(0, " (").append(")");
+    throwErrorf(MSGAUD_operator, errorPilk,
+                "The cluster store does not answer%s. All queries stay as they are until it does", reason.text());
 }
 
 void CQuirnPilkQueryPackageManager::load(bool forceRetry)

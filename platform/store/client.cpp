@@ -18,8 +18,9 @@ namespace {
 
 Mutex clientLock;
 Owned<StoreClient> presentClient GUARDED_BY(clientLock);
-Mutex connectingLock;                       // one connects or closes at a time
-Owned<IGroup> coven GUARDED_BY(clientLock); // stays until the next connection: it is handed out borrowed
+Mutex connectingLock;                           // one connects or closes at a time
+Owned<IGroup> coven GUARDED_BY(clientLock);     // stays until the next connection: it is handed out borrowed
+std::string lastFailure GUARDED_BY(clientLock); // of a try to connect
 
 StringBuffer &getStoreDirectory(StringBuffer &out)
 {
@@ -270,6 +271,7 @@ static void connectClient(IGroup &servers, StoreClientRole role, bool mustExist)
     LockScope block(clientLock);
     coven.link(&servers);
     presentClient = std::move(made);
+    lastFailure.clear();
 }
 
 bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short, const char *, const char *,
@@ -289,9 +291,19 @@ bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short, co
             if (dynamic_cast<IStoreBusy *>(e) && timer.elapsedMs() < timeoutMs)
                 continue; // each try waits by itself
             logException(e, "Cannot connect to the cluster store");
+            StringBuffer message;
+            e->errorMessage(message);
+            LockScope block(clientLock);
+            lastFailure = message.text();
             return false;
         }
     }
+}
+
+StringBuffer &getStoreFailure(StringBuffer &out)
+{
+    LockScope block(clientLock);
+    return out.append(lastFailure.c_str());
 }
 
 StringBuffer &getStorePlace(StringBuffer &out)

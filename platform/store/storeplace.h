@@ -8,3 +8,5 @@ StringBuffer &getStorePlace(StringBuffer &out);
 /// configuration. A store that was copied with its folder names files elsewhere, which are not its own: they may be
 /// read, but never removed or replaced. For a store in a database, all files are its own.
 bool isInOwnFolder(const char *path);
+/// Why the last try to connect has failed, such as a database that is read-only. Empty after one that did not.
+StringBuffer &getStoreFailure(StringBuffer &out);
