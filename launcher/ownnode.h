@@ -18,32 +18,27 @@ class OwnNode
 public:
     explicit OwnNode(const IPropertyTree &options)
     {
-        for (const IPropertyTree &element : eachMatch(options, "QuirnFarmProcess")) {
-            farm = readFarmOptions(element);
-            if (farm.port)
-                return; // others take workunits
-        }
-        throwError(MSGAUD_user, -1, "The configuration has no listener (QuirnFarmProcess) with a port");
+        for (const FarmOptions &farm : readFarms(options))
+            if (farm.port) { // others take workunits
+                if (!clients.port && farm.role != ListenerRole::operators)
+                    clients = farm;
+                if (!operators.port && farm.role != ListenerRole::clients)
+                    operators = farm;
+            }
+        if (!clients.port)
+            throwError(MSGAUD_user, -1, "The configuration has no listener (QuirnFarmProcess) with a port");
     }
 
-    unsigned queryPort() const { return farm.port; }
-    std::string getAddress() const
-    {
-        return (farm.tls ? "https://localhost:" : "http://localhost:") + std::to_string(farm.port);
-    }
-    /// What curl needs to believe a certificate that no authority has signed.
-    std::string getCurlOptions() const
-    {
-        const char *secrets = getenv("QUIRN_SECRETS");
-        return !farm.tls || !farm.selfSigned ? ""
-                                             : std::string("--cacert ") + (secrets ? secrets : "/run/secrets/quirn") +
-                                                   "/certificates/" + farm.issuer.get() + "/tls.crt ";
-    }
+    unsigned queryPort() const { return clients.port; }
+    /// How curl asks for a query, and how it sends a command: its options and the beginning of the address.
+    std::string getAddress() const { return getAddress(clients); }
+    std::string getCurlOptions() const { return getCurlOptions(clients); }
+    std::string getCommandCall() const { return "curl " + getCurlOptions(operators) + getAddress(operators); }
     /// Throws if another program listens there, or a node of another folder.
     bool isRunning() const
     {
         constexpr unsigned patienceMs = 10000;
-        if (!Owned<ISocket>(connect()))
+        if (!Owned<ISocket>(connect(operators)) && !Owned<ISocket>(connect(clients)))
             return false;
         Owned<IPropertyTree> answer = ask("state", patienceMs);
         StringBuffer own;
@@ -52,12 +47,12 @@ public:
             throwErrorf(MSGAUD_user, -1,
                         "Port %u is in use by the node of another folder, whose store is \"%s\". The store of this "
                         "folder is \"%s\". Choose another port with --port=N",
-                        farm.port, store, own.text());
+                        queryPort(), store, own.text());
         if (!answer)
             throwErrorf(MSGAUD_user, -1,
                         "Port %u is in use by another program, or by a node of another configuration: choose another "
                         "with --port=N, or name the node's with --config=FILE",
-                        farm.port);
+                        queryPort());
         return true;
     }
     bool hasThisEngine() const
@@ -67,16 +62,43 @@ public:
         const char *build = answer ? answer->queryText("Endpoint/version/@build") : nullptr;
         return build && build == getBuildHash();
     }
-    /// The answer to a command; null: there was none that a node gives.
+    /// The answer to a command; null: there was none that a node gives. A node that was started with an older
+    /// configuration accepts commands on the port of its clients.
     Owned<IPropertyTree> ask(const char *command, unsigned ms) const
+    {
+        Owned<IPropertyTree> answer = ask(operators, command, ms);
+        if (!answer && operators.port != clients.port)
+            answer = ask(clients, command, ms);
+        return answer;
+    }
+
+private:
+    static std::string getAddress(const FarmOptions &farm)
+    {
+        StringBuffer host;
+        if (farm.only.isNull() || farm.only == IpAddress("127.0.0.1"))
+            host.append("localhost");
+        else
+            farm.only.getText(host);
+        return (farm.tls ? "https://" : "http://") + std::string(host.text()) + ":" + std::to_string(farm.port);
+    }
+    /// What curl needs to believe a certificate that no authority has signed.
+    static std::string getCurlOptions(const FarmOptions &farm)
+    {
+        const char *secrets = getenv("QUIRN_SECRETS");
+        return !farm.tls || !farm.selfSigned ? ""
+                                             : std::string("--cacert ") + (secrets ? secrets : "/run/secrets/quirn") +
+                                                   "/certificates/" + farm.issuer.get() + "/tls.crt ";
+    }
+    static Owned<IPropertyTree> ask(const FarmOptions &farm, const char *command, unsigned ms)
     {
         std::string reply;
         try {
-            Owned<ISocket> socket(connect());
+            Owned<ISocket> socket(connect(farm));
             if (!socket)
                 return {};
             if (farm.tls)
-                socket = secure(std::move(socket));
+                socket = secure(farm, std::move(socket));
             const std::string request = std::string("GET /control/") + command + " HTTP/1.0\r\n\r\n";
             socket->write(size32_t(request.size()), request.data(), ms);
             char bytes[4096];
@@ -93,21 +115,19 @@ public:
             answer.clear();
         return answer;
     }
-
-private:
-    Owned<ISocket> connect() const
+    static Owned<ISocket> connect(const FarmOptions &farm)
     {
         constexpr unsigned connectMs = 5000;
+        const IpAddress host = farm.only.isNull() ? IpAddress("127.0.0.1") : farm.only;
         try {
-            return Owned<ISocket>(
-                connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), uint16_t(farm.port)), connectMs));
+            return Owned<ISocket>(connectSocket(SocketEndpoint(host, uint16_t(farm.port)), connectMs));
         } catch (ISocketException *e) {
             Owned<ISocketException> nobody(e);
             return {};
         }
     }
     /// The certificate is for the node's clients, who know it by another name. Nobody else can listen here.
-    Owned<ISocket> secure(Owned<ISocket> socket) const
+    static Owned<ISocket> secure(const FarmOptions &farm, Owned<ISocket> socket)
     {
         Owned<IPropertyTree> config;
         if (getSecretVersion("certificates", farm.issuer.get()))
@@ -123,5 +143,5 @@ private:
         return Owned<ISocket>(secured.detach());
     }
 
-    FarmOptions farm;
+    FarmOptions clients{}, operators{}; // the same if there is one port for all
 };

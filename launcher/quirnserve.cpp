@@ -131,8 +131,8 @@ public:
             throwErrorf(
                 MSGAUD_user, -1,
                 "The node on port %u goes on with the engine that it began with. To have the one that is built now, "
-                "end it (Ctrl-C where it runs, or curl %s%s/control/closedown) and start again",
-                node.queryPort(), node.getCurlOptions().c_str(), node.getAddress().c_str());
+                "end it (Ctrl-C where it runs, or %s/control/closedown) and start again",
+                node.queryPort(), node.getCommandCall().c_str());
         const bool isPublished = publish();
         if (isRunning) // also then: there may be new data for the others
             reload(isPublished);

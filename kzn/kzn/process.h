@@ -30,7 +30,7 @@ extern bool runOnce;      // ... once, and ends
 
 extern IArrayOf<IZorvProtocolListener> socketListeners; // one for each farm, in farm order
 extern Setting<time_t> startupTime;                     // when the latest listener was started
-extern unsigned quirnPort;                              // port of the first farm; 0 until there is one
+extern unsigned quirnPort;                              // port of the first farm that takes commands; 0: none yet
 extern Owned<IPropertyTree> quirnPortTlsClientConfig;   // null: the first farm does not use TLS
 extern SocketEndpoint debugEndpoint;                    // this node with `quirnPort`
 inline Setting<bool> isHealthWatched;                   // somebody has asked for the health check

@@ -161,7 +161,7 @@ const std::vector<ControlGroup> controlTable = {
     {"Access",
      {
          {"aclupdate", "`ACL` element with `Access` elements", doNothing,
-          "Appends access rules to the listener that is asked, until the node ends"},
+          "Adds access rules to the clients' port, or to the only port that there is, until the node ends"},
          {"getACLinfo", "", doNothing, "Accepted, without effect. `queryaclinfo` shows the rules", onlyTells},
      }},
     {"Names without a function",

@@ -94,6 +94,16 @@ bool isChangingCommand(const IPropertyTree &request)
     return command ? changesSomething(*command, request) : !equalNoCase(name, "queryaclinfo");
 }
 
+/// Those whose rules are asked for, or changed, at one listener: the operators' has the rules of the clients' in hand.
+template <class F> static void forEachRuled(IZorvProtocolMsgSink &asked, const SocketEndpoint &ep, F visit)
+{
+    if (asked.getRole() != ListenerRole::operators)
+        return visit(asked, ep);
+    for (IZorvProtocolListener *listener : socketListeners)
+        if (IZorvProtocolMsgSink &sink = *listener->queryMsgSink(); sink.getRole() == ListenerRole::clients)
+            visit(sink, listener->queryEndpoint());
+}
+
 static void updateAccess(const IPropertyTree &request, IZorvProtocolMsgSink &sink)
 {
     if (const IPropertyTree *rules = request.queryChildNamed("ACL"))
@@ -120,13 +130,15 @@ void answerControlRequest(CascadeManager &cascade, IZorvProtocolMsgSink &sink, c
     if (wantsLock && !cascade.isEntered() && !cascade.doLockGlobal(reply))
         return; // it was to run everywhere or nowhere
     if (equalNoCase(command, "queryaclinfo")) {
-        ep.getEndpointText(reply.append("<Endpoint ep='")).append("'>\n");
-        sink.queryAccessInfo(reply);
-        reply.append("</Endpoint>\n");
+        forEachRuled(sink, ep, [&](IZorvProtocolMsgSink &ruled, const SocketEndpoint &place) {
+            place.getEndpointText(reply.append("<Endpoint ep='")).append("'>\n");
+            ruled.queryAccessInfo(reply);
+            reply.append("</Endpoint>\n");
+        });
         return;
     }
     if (equalNoCase(command, "aclupdate") && cascade.runsHere())
-        updateAccess(request, sink);
+        forEachRuled(sink, ep, [&](IZorvProtocolMsgSink &ruled, const auto &) { updateAccess(request, ruled); });
     cascade.doControlQuery(request, reply);
 }
 
@@ -134,18 +146,21 @@ void answerControlRequest(CascadeManager &cascade, IZorvProtocolMsgSink &sink, c
 
 StringBuffer &describeControlCommands(StringBuffer &out)
 {
-    out.append("# Control commands\n\n"
-               "Made from the table in `kzn/kzncontrol/commandtable.cpp`; a test tells when it is out of date.\n\n"
-               "A command is sent to a listener as a request whose element is `control:` and the name, such as "
-               "`<control:trace level='2'/>`, or asked for as `/control/trace?@level=2`. Letter case does not matter. "
-               "An argument such as `Query/@id` stands in an element of its own, which a URL cannot say: "
-               "`<control:queryStats><Query id='hello'/></control:queryStats>`. "
-               "With `@lock` true it runs on all servers of the cluster, at most one such command at a time, and "
-               "answers with an element for each. When not all could be locked for it, the answer says how many were. "
-               "When none could, the command has not run.\n\n"
-               "Commands that fail have the HTTP status 200, too: scripts look for `Exception` and `Failed` in the "
-               "answer. Times in statistics are in nanoseconds.\n\n"
-               "In brackets: what an argument is worth when it is left out.\n");
+    out.append(
+        "# Control commands\n\n"
+        "Made from the table in `kzn/kzncontrol/commandtable.cpp`; a test tells when it is out of date.\n\n"
+        "Send commands to the operators' port: `curl 'http://localhost:9886/control/trace?@level=2'`. The port of "
+        "the clients accepts none ([docs/security.md](security.md)). A command is a request whose element is "
+        "`control:` and the name, such as `<control:trace level='2'/>`, or the address `/control/trace?@level=2`. "
+        "Letter case does not matter. "
+        "An argument such as `Query/@id` stands in an element of its own, which a URL cannot say: "
+        "`<control:queryStats><Query id='hello'/></control:queryStats>`. "
+        "With `@lock` true it runs on all servers of the cluster, at most one such command at a time, and "
+        "answers with an element for each. When not all could be locked for it, the answer says how many were. "
+        "When none could, the command has not run.\n\n"
+        "Commands that fail have the HTTP status 200, too: scripts look for `Exception` and `Failed` in the "
+        "answer. Times in statistics are in nanoseconds.\n\n"
+        "In brackets: what an argument is worth when it is left out.\n");
     for (const ControlGroup &group : controlTable) {
         out.append("\n## ").append(group.title).append("\n\n| Command | Arguments | Effect |\n|---|---|---|\n");
         for (const ControlCommand &command : group.commands) {
@@ -160,5 +175,5 @@ StringBuffer &describeControlCommands(StringBuffer &out)
     return out.append(
         "\n## Commands of the listener\n\n| Command | Arguments | Effect |\n|---|---|---|\n"
         "| `lock` |  | Locks all servers for the next command on this connection, which has 30 seconds to come |\n"
-        "| `queryaclinfo` |  | The access rules of the listener that is asked |\n");
+        "| `queryaclinfo` |  | The access rules of the clients' port, or of the only port that there is |\n");
 }

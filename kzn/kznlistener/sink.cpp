@@ -1,4 +1,5 @@
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontext/servercontext.h"
 #include "kzn/kzncontrol/control.h"
@@ -17,11 +18,14 @@ namespace {
 class QuirnProtocolMsgSink final : public CInterfaceOf<IZorvNativeProtocolMsgSink>
 {
 public:
-    QuirnProtocolMsgSink(const SocketEndpoint &ep, unsigned poolSize, bool suspended)
-        : ep(ep), poolSize(poolSize), suspended(suspended)
+    QuirnProtocolMsgSink(const SocketEndpoint &ep, unsigned poolSize, bool suspended, ListenerRole role,
+                         const IpAddress &only)
+        : ep(ep), poolSize(poolSize), suspended(suspended), role(role), only(only)
     {
         ep.address.getText(place).append(':').append(unsigned(ep.port));
     }
+    ListenerRole getRole() const override { return role; }
+    const IpAddress *queryOnlyAddress() const override { return only.isNull() ? nullptr : &only; }
     CriticalSection &getActiveCrit() override { return activeCrit; }
     bool getIsSuspended() const override { return suspended; }
     unsigned getActiveThreadCount() const override { return threadsActive; }
@@ -69,11 +73,14 @@ public:
 
 private:
     static QuirnProtocolMsgContext &needContext(IZorvProtocolMsgContext *msgctx);
+    void refuseCommandsOfClients() const;
 
     const SocketEndpoint ep;
     StringBuffer place; // HOST:PORT, for the log
     const unsigned poolSize;
     const bool suspended;
+    const ListenerRole role;
+    const IpAddress only;
     AccessTable accessTable;
     CriticalSection activeCrit; // of changes to the maximum
     // Away from what requests only read.
@@ -93,12 +100,23 @@ bool isOfThisCluster(const IpAddress &peer)
     return !node.isNull() && Owned<const ITopologyServer>(getTopology())->isServer(node);
 }
 
+/// Whoever they come from: behind a proxy on this machine, all clients have its address.
+void QuirnProtocolMsgSink::refuseCommandsOfClients() const
+{
+    if (role == ListenerRole::clients)
+        throwErrorf(MSGAUD_user, errorAccessDenied,
+                    "Port %u is for queries. Send commands, and requests with @debug, to port %u of the node's machine",
+                    ep.port, quirnPort);
+}
+
 void QuirnProtocolMsgSink::checkAccess(const IpAddress &peer, const char *queryName, const IRequestText &queryText,
                                        bool isBlind)
 {
+    const bool isCommand = beginsWithNoCase(queryName, "control:") || beginsWithNoCase(queryName, "debug:");
+    if (isCommand)
+        refuseCommandsOfClients();
     if (accessTable.isEmpty())
         return;
-    const bool isCommand = beginsWithNoCase(queryName, "control:") || beginsWithNoCase(queryName, "debug:");
     if (!isCommand || !isOfThisCluster(peer))
         accessTable.check(peer, queryName, queryText, isBlind, !blindLogging);
 }
@@ -190,6 +208,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
 void QuirnProtocolMsgSink::onDebugMsg(IZorvProtocolMsgContext *msgctx, const char *uid, IPropertyTree *msg,
                                       IXmlWriter &out)
 {
+    refuseCommandsOfClients();
     needMessage(msg);
     needContext(msgctx).runDebugCommand(uid, *msg, out);
 }
@@ -197,6 +216,7 @@ void QuirnProtocolMsgSink::onDebugMsg(IZorvProtocolMsgContext *msgctx, const cha
 void QuirnProtocolMsgSink::onControlMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg,
                                         IZorvProtocolResponse *response)
 {
+    refuseCommandsOfClients();
     needMessage(msg);
     QuirnProtocolMsgContext &context = needContext(msgctx);
     LogContextScope logging(&context.queryLogger());
@@ -210,7 +230,8 @@ void QuirnProtocolMsgSink::onControlMsg(IZorvProtocolMsgContext *msgctx, IProper
 
 } // namespace
 
-IZorvProtocolMsgSink *createQuirnProtocolMsgSink(const IpAddress &ip, uint16_t port, unsigned poolSize, bool suspended)
+IZorvProtocolMsgSink *createQuirnProtocolMsgSink(const IpAddress &ip, uint16_t port, unsigned poolSize, bool suspended,
+                                                 ListenerRole role, const IpAddress &only)
 {
-    return new QuirnProtocolMsgSink(SocketEndpoint(ip, port), poolSize, suspended);
+    return new QuirnProtocolMsgSink(SocketEndpoint(ip, port), poolSize, suspended, role, only);
 }

@@ -87,13 +87,13 @@ Owned<IZorvProtocolListener> createListener(const FarmOptions &farm, IZorvProtoc
         tlsConfig = createTlsConfig(farm);
     checkTrustedPeers(farm, tlsConfig.get());
     IZorvProtocolPlugin *plugin = ensureProtocolPlugin(ctx, farm.so.get());
-    Owned<IZorvProtocolMsgSink> sink(
-        createQuirnProtocolMsgSink(myNode.getIpAddress(), uint16_t(farm.port), farm.numThreads, farm.suspended));
+    Owned<IZorvProtocolMsgSink> sink(createQuirnProtocolMsgSink(myNode.getIpAddress(), uint16_t(farm.port),
+                                                                farm.numThreads, farm.suspended, farm.role, farm.only));
     return Owned<IZorvProtocolListener>(plugin->createListener(farm.protocol.get(), sink.get(), farm.port,
                                                                farm.listenQueue, farm.config.get(), tlsConfig.get()));
 }
 
-void noteFirstFarm(const FarmOptions &farm)
+void noteCommandFarm(const FarmOptions &farm)
 {
     quirnPort = farm.port;
     debugEndpoint = SocketEndpoint(myNode.getIpAddress(), uint16_t(farm.port));
@@ -101,6 +101,20 @@ void noteFirstFarm(const FarmOptions &farm)
     if (farm.tls)
         quirnPortTlsClientConfig.take(
             createIssuerTlsConfig(farm.issuer.get(), nullptr, true, farm.selfSigned, true, false));
+}
+
+/// Others in its network may reach the port, too.
+void allowCluster(IZorvProtocolMsgSink &sink)
+{
+    auto add = [&](bool allow, const char *ip, const char *mask) {
+        sink.addAccess(allow, allow, ip, mask, nullptr, nullptr, -1);
+    };
+    add(false, nullptr, nullptr);
+    add(true, "127.0.0.0", "255.0.0.0");
+    for (const IPropertyTree &server : eachMatch(*topology, "QuirnServerProcess")) {
+        StringBuffer text;
+        add(true, IpAddress(server.queryText("@netAddress")).getText(text).text(), nullptr);
+    }
 }
 
 } // namespace
@@ -124,16 +138,17 @@ void addAccessRule(const IPropertyTree &element, IZorvProtocolMsgSink &sink)
 void startFarms(IZorvProtocolPluginContext &ctx)
 {
     quirnPort = 0;
-    for (IPropertyTree &config : eachMatch(topology.get(), "./QuirnFarmProcess")) {
-        FarmOptions farm = readFarmOptions(config);
-        if (!quirnPort)
-            noteFirstFarm(farm);
+    for (const FarmOptions &farm : readFarms(*topology)) {
+        if (!quirnPort && farm.role != ListenerRole::clients)
+            noteCommandFarm(farm);
         Owned<IZorvProtocolListener> listener = createListener(farm, ctx);
         if (!farm.aclName.isEmpty()) {
             Owned<IPropertyTree> rules(createPTree("AccessInfo"));
             getAccessList(farm.aclName.get(), topology.get(), rules.get());
             for (IPropertyTree &rule : eachMatch(rules.get(), "Access"))
                 addAccessRule(rule, *listener->queryMsgSink());
+        } else if (farm.role == ListenerRole::operators && !farm.only.isLoopback()) {
+            allowCluster(*listener->queryMsgSink());
         }
         socketListeners.append(listener.detach());
     }

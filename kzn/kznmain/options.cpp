@@ -652,12 +652,50 @@ FarmOptions readFarmOptions(const IPropertyTree &farm)
     if (!farmOptions.numThreads)
         farmOptions.numThreads = numServerThreads;
     if (farmOptions.issuer.isEmpty())
-        farmOptions.issuer.set(farmIsPublic ? "public" : "local");
+        farmOptions.issuer.set(farmOptions.isPublic ? "public" : "local");
     if (strcmp(farmOptions.protocol.get(), "ssl") == 0)
         farmOptions.tls = true;
     if (farmOptions.tls)
         farmOptions.protocol.set("ssl");
     return farmOptions;
+}
+
+/// Where this machine alone, or the other nodes of the cluster, can reach the node.
+static IpAddress findInnerAddress(const IPropertyTree &options)
+{
+    unsigned numNodes = 0;
+    IpAddress own, loopback("127.0.0.1");
+    for (const IPropertyTree &server : eachMatch(options, "QuirnServerProcess")) {
+        ++numNodes;
+        if (IpAddress address(server.queryText("@netAddress")); own.isNull() && address.isLocal())
+            own = address;
+    }
+    return numNodes > 1 ? own : loopback.isLocal() ? loopback : queryHostAddress();
+}
+
+std::vector<FarmOptions> readFarms(const IPropertyTree &options)
+{
+    constexpr unsigned distance = 10; // nodes on neighbouring ports may share a machine
+    std::vector<FarmOptions> farms;
+    const FarmOptions *clients = nullptr, *operators = nullptr;
+    for (const IPropertyTree &farm : eachMatch(options, "QuirnFarmProcess"))
+        farms.push_back(readFarmOptions(farm));
+    for (const FarmOptions &farm : farms)
+        if (const FarmOptions *&first = farm.isPublic ? clients : operators; farm.port && !first)
+            first = &farm;
+    if (!clients || !operators)
+        return farms;
+    size_t i = 0;
+    for (const IPropertyTree &element : eachMatch(options, "QuirnFarmProcess")) {
+        FarmOptions &farm = farms[i++];
+        farm.role = farm.isPublic ? ListenerRole::clients : ListenerRole::operators;
+        if (farm.isPublic)
+            continue;
+        farm.only = findInnerAddress(options);
+        if (!element.queryText("@port") && !element.queryText("@servicePort"))
+            farm.port = clients->port + (clients->port + distance <= UINT16_MAX ? distance : -distance);
+    }
+    return farms;
 }
 
 /// Without what is misspelt, or a list, it would hold for others than those who were meant.

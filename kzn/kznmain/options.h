@@ -1,4 +1,5 @@
 #pragma once
+#include "kzn/kznprotocol/protocol.h"
 #include "platform/core/containers.h"
 #include "platform/core/text.h"
 #include <cstdint>
@@ -76,8 +77,14 @@ struct FarmOptions
     StringAttr so;      // null: the built-in protocol plug-in
     StringAttr config;  // null: none
     StringAttr aclName; // null: everybody may ask everything
+    bool isPublic;
+    // As all farms of the configuration together have it
+    ListenerRole role = ListenerRole::everybody;
+    IpAddress only; // where the farm of the operators can be reached; null: at all addresses
 };
 FarmOptions readFarmOptions(const IPropertyTree &farm);
+/// All of them, in order.
+std::vector<FarmOptions> readFarms(const IPropertyTree &options);
 
 /// One "Access" statement of an access list. Texts that it does not have are null.
 struct AccessOptions

@@ -28,7 +28,6 @@ PendingOptions pendingOptions;
 FarmOptions farmOptions;
 AccessOptions accessOptions;
 TopologyOptions topologyOptions;
-bool farmIsPublic;
 
 namespace {
 
@@ -743,14 +742,19 @@ const std::vector<OptionGroup> optionTable = {
      "Listeners: `QuirnFarmProcess`",
      {
          {"@port", "@servicePort", Int, 9876, portNumber, to(farmOptions.port),
-          "Port. 0: run workunits from their queue"},
+          "Port. 0: run workunits from their queue. The listener with `public: false` beside that of the clients takes "
+          "the "
+          "port 10 above theirs"},
          {"@listenQueue", none, Int, 600, any, to(farmOptions.listenQueue), "Connections that may wait"},
          {"@numThreads", none, Int, 0, within<0, mostThreads>, to(farmOptions.numThreads),
           "Requests that run at once. Five more connections are served, and their requests refused with status 503 "
           "while all run; others wait. 0: `@serverThreads`"},
          {"@protocol", none, Text, "native", any, to(farmOptions.protocol), "Protocol; `ssl` is TLS"},
          {"@tls", none, Bool, false, any, to(farmOptions.tls), "Use TLS"},
-         {"@public", none, Bool, true, any, to(farmIsPublic), "For clients outside the cluster"},
+         {"@public", none, Bool, true, any, to(farmOptions.isPublic),
+          "For clients. If the configuration also has a listener with `public: false`, only that one accepts commands: "
+          "it "
+          "is reached from this machine alone or, on a cluster, at the address that the other nodes know"},
          {"@issuer", none, Text, OptionDefault(nullptr, "`public`, or `local` without `@public`"), any,
           to(farmOptions.issuer), "Issuer of the certificate"},
          {"@selfSigned", none, Bool, false, any, to(farmOptions.selfSigned),

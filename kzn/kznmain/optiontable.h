@@ -195,7 +195,6 @@ struct TopologyOptions
 extern TopologyOptions topologyOptions;
 
 extern FarmOptions farmOptions; // of the element read last
-extern bool farmIsPublic;
 extern AccessOptions accessOptions;
 
 /// False when nothing is said: a number or a bool without text is as good as absent.

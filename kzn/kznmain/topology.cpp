@@ -73,8 +73,8 @@ void becomeNode(const IpAddress &address)
 std::vector<uint16_t> readFarmPorts()
 {
     std::vector<uint16_t> ports;
-    for (IPropertyTree &farm : eachMatch(*topology, "QuirnFarmProcess"))
-        ports.push_back(uint16_t(readFarmOptions(farm).port));
+    for (const FarmOptions &farm : readFarms(*topology))
+        ports.push_back(uint16_t(farm.port));
     return ports;
 }
 

@@ -6,7 +6,10 @@
 
 /// The plug-in of that library, or the built-in one for null. Borrowed.
 IZorvProtocolPlugin *ensureProtocolPlugin(IZorvProtocolPluginContext &ctx, const char *libraryName);
-IZorvProtocolMsgSink *createQuirnProtocolMsgSink(const IpAddress &ip, uint16_t port, unsigned poolSize, bool suspended);
+/// `only`: where the listener can be reached; null: at all addresses.
+IZorvProtocolMsgSink *createQuirnProtocolMsgSink(const IpAddress &ip, uint16_t port, unsigned poolSize, bool suspended,
+                                                 ListenerRole role = ListenerRole::everybody,
+                                                 const IpAddress &only = {});
 /// Takes workunits from the queues of the cluster store in place of clients' requests.
 IZorvProtocolListener *createQuirnWorkUnitListener(unsigned poolSize, bool suspended);
 

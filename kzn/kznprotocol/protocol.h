@@ -74,10 +74,22 @@ public:
                            const SpanTimeStamp &started) = 0;
 };
 
+/// If a configuration has listeners that are not public, commands exist on these alone.
+enum class ListenerRole
+{
+    everybody, ///< the only kind of listener that the configuration has: queries and commands
+    clients,   ///< queries
+    operators  ///< queries and commands, but nothing from browsers
+};
+
 /// The server side of one listener, as the plug-in sees it.
 class IZorvProtocolMsgSink : public IInterface
 {
 public:
+    virtual ListenerRole getRole() const { return ListenerRole::everybody; }
+    /// Where the listener can be reached. Null: at all addresses of this machine.
+    virtual const IpAddress *queryOnlyAddress() const { return nullptr; }
+
     // The requests that hold a limiter. Counting takes no lock: it is part of every request. Whoever raises the maximum
     // holds this one.
     virtual CriticalSection &getActiveCrit() = 0;

@@ -79,8 +79,18 @@ RequestRun::Outcome RequestRun::serve()
     return outcome;
 }
 
+/// Anybody's page or link can have an operator's browser send commands, from an address that may do everything.
+static void refuseBrowsers(const HttpHelper &http)
+{
+    if (http.isFromBrowser())
+        throwError(errorAccessDenied, "This is not accepted from browsers, because any web page can have them send it. "
+                                      "Use a program such as curl");
+}
+
 void RequestRun::dispatch()
 {
+    if (connection.sink.getRole() == ListenerRole::operators)
+        refuseBrowsers(source.http);
     if (source.isStatus)
         return answerStatus();
     findName();
@@ -166,14 +176,6 @@ void RequestRun::checkName()
                 (isJson ? "{\"" + std::string(name) + "\": {...}}" : "<" + std::string(name) + ">").c_str());
 }
 
-/// What an operator's browser sends because somebody's page or link tells it to comes from an address that may do all.
-static void refuseWebPages(const HttpHelper &http)
-{
-    if (http.mayComeFromPage())
-        throwError(errorAccessDenied, "Commands that change something are not taken from web pages and links; use a "
-                                      "program such as curl");
-}
-
 // ---- Control commands ------------------------------------------------------------------------------------------
 
 void RequestRun::runControl()
@@ -189,7 +191,7 @@ void RequestRun::runControl()
     if (client)
         connection.sink.checkAccess(source.peer, command.text(), sanitizedText, false);
     if (connection.sink.changesAnything(*queryPT))
-        refuseWebPages(source.http);
+        refuseBrowsers(source.http);
 
     Owned<IZorvProtocolResponse> response(createProtocolResponse(command.text(), client, source.http, logctx,
                                                                  protocolFlags | ProtocolFlag_Control,
@@ -312,7 +314,7 @@ void RequestRun::identify()
     if (identity.wantsStats && !mayCommand())
         protocolFlags |= ProtocolFlag_NoStats;
     if (isDebugCommand || identity.isDebug)
-        refuseWebPages(source.http);
+        refuseBrowsers(source.http);
     if (identity.isDebug) {
         checkAccess("debug:"); // to hold a run is for those alone who may let it go on
         msgctx.verifyAllowDebug();

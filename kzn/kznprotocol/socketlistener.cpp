@@ -29,7 +29,7 @@ void ProtocolSocketListener::start()
     REQUIRE(!running);
     isStopping = false;
     refusingSince = 0;
-    socket.take(createListenSocket(ep.port, listenQueue));
+    socket.take(createListenSocket(ep.port, listenQueue, sink->queryOnlyAddress()));
     idle = std::make_unique<IdleClients>(*socket, settings.maxHttpKeepAliveWait);
     DBGLOG("ProtocolSocketListener (%u threads) listening to socket on port %u", sink->getPoolSize(), ep.port);
     ThreadPoolOptions options;

@@ -24,12 +24,10 @@ const char *HttpHelper::queryQueryName() const { return pathNodes.size() > 1 ? p
 
 bool HttpHelper::isForm() const { return beginsWithNoCase(queryContentType(), formType); }
 
-bool HttpHelper::mayComeFromPage() const
+bool HttpHelper::isFromBrowser() const
 {
-    if (const char *site = headers.get("Sec-Fetch-Site"))
-        return !equalNoCase(site, "none");
     const char *program = headers.get("User-Agent");
-    return headers.has("Origin") || (program && beginsWithNoCase(program, "Mozilla/"));
+    return headers.has("Sec-Fetch-Site") || headers.has("Origin") || (program && beginsWithNoCase(program, "Mozilla/"));
 }
 
 bool HttpHelper::pathAsksForJson() const { return pathNodes.size() > 2 && equalNoCase(pathNodes[2], "json"); }

@@ -45,9 +45,9 @@ public:
     bool isForm() const;
     TextMarkupFormat requestMarkup() const { return markupOfRequest; }
     TextMarkupFormat responseMarkup() const { return markupOfResponse; }
-    /// True when a browser may have sent this by itself, for a page or a link of anybody. It tells when its user has
-    /// typed the address, but only where nobody can listen: on the machine itself or over TLS.
-    bool mayComeFromPage() const;
+    /// True if a browser may have sent this by itself, for anybody's page or link. What it says of where the address
+    /// came from does not help: after a redirection it says that its user has typed it.
+    bool isFromBrowser() const;
     void setUseEnvelope(bool on) { envelope = on; }
     bool usesEnvelope() const { return envelope; } // the request was SOAP
     RequestRoom &memory() { return room; }         // of a native request, too

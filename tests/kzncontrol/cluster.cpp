@@ -62,9 +62,11 @@ protected:
     void SetUp() override
     {
         port = reservePort();
+        clientsPort = reservePort();
         std::ofstream config(directory / "node.yaml");
         config << "version: \"1.0\"\nquirn:\n  localAgent: true\n  numDataCopies: 4\n  maxLockAttempts: 1\n"
-               << "  QuirnFarmProcess:\n    - port: " << port << "\n  QuirnServerProcess:\n";
+               << "  QuirnFarmProcess:\n    - port: " << clientsPort << "\n    - port: " << port
+               << "\n      public: false\n  QuirnServerProcess:\n"; // the nodes speak to each other there
         for (unsigned i = 0; i < numNodes; ++i)
             config << "    - netAddress: 127.0.0." << i + 2 << "\n";
         config.close();
@@ -152,7 +154,7 @@ protected:
 
     const TestDirectory place;
     const fs::path directory = place.path;
-    uint16_t port = 0;
+    uint16_t port = 0, clientsPort = 0;
     pid_t pids[numNodes] = {};
 };
 
@@ -177,7 +179,7 @@ TEST_F(Cluster, CommandsReachOneServerOrAll)
     reply = askTree(0, "<control:aclupdate lock='1'><ACL><Access allow='0' ip='127.0.0.1' mask='255.255.255.255' "
                        "query='qui.*' errorCode='77' error='no &lt;entry>'/></ACL></control:aclupdate>");
     EXPECT_EQ(reply->countMatches("Endpoint/Status"), 4u);
-    EXPECT_THAT(ask(3, "<quirn/>"), HasSubstr("no <entry>"));
+    EXPECT_THAT(Client(3, clientsPort).ask("<quirn/>"), HasSubstr("no <entry>"));
     EXPECT_EQ(askTree(0, "<control:queryaclinfo/>")->countMatches(".//AccessInfo"),
               1u); // who was asked has it once, too
     reply = askTree(3, "<control:queryaclinfo lock='1'/>");

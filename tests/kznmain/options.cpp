@@ -267,6 +267,39 @@ TEST_F(Options, FarmsChooseProtocolAndIssuer)
     EXPECT_STREQ(secure.trustedPeers.get(), "a,b");
 }
 
+TEST_F(Options, CommandsHaveAPortOfTheirOwnIfOneFarmIsNotPublic)
+{
+    const struct
+    {
+        const char *farms, *found;
+    } cases[] = {
+        {"<QuirnFarmProcess/>", "9876 for all"},
+        {"<QuirnFarmProcess port='5' public='0'/>", "5 for all"},
+        {"<QuirnFarmProcess port='0'/><QuirnFarmProcess port='5' public='0'/>", "0 for all, 5 for all"},
+        {"<QuirnFarmProcess port='5'/><QuirnFarmProcess public='0'/><QuirnFarmProcess port='0'/>",
+         "5 for clients, 15 for operators at 127.0.0.1, 0 for clients"},
+        {"<QuirnFarmProcess port='8' public='0'/><QuirnFarmProcess port='65530'/><QuirnFarmProcess public='0'/>",
+         "8 for operators at 127.0.0.1, 65530 for clients, 65520 for operators at 127.0.0.1"},
+    };
+    for (auto &c : cases) {
+        configure("", c.farms);
+        readAll();
+        StringBuffer found;
+        for (const FarmOptions &farm : readFarms(*topology)) {
+            found.append(found.isEmpty() ? "" : ", ").append(farm.port);
+            found.append(farm.role == ListenerRole::everybody ? " for all"
+                         : farm.role == ListenerRole::clients ? " for clients"
+                                                              : " for operators at ");
+            farm.only.getText(found);
+        }
+        EXPECT_STREQ(found.text(), c.found) << c.farms;
+    }
+    configure("", "<QuirnServerProcess netAddress='192.0.2.1'/><QuirnServerProcess netAddress='127.0.0.5'/>"
+                  "<QuirnFarmProcess/><QuirnFarmProcess public='0'/>");
+    readAll();
+    EXPECT_EQ(readFarms(*topology)[1].only, IpAddress("127.0.0.5")); // where the other node finds this one
+}
+
 TEST_F(Options, SingleValuesAndListsMeanTheSame)
 {
     const struct

@@ -282,15 +282,15 @@ TEST_F(ListenerTest, ALockLastsForTheNextCommand)
 TEST_F(ListenerTest, WebPagesChangeNothing)
 {
     serve();
-    const std::string browser = "User-Agent: Mozilla/5.0 (X11)\r\n", typed = browser + "Sec-Fetch-Site: none\r\n";
+    const std::string browser = "User-Agent: Mozilla/5.0 (X11)\r\n", opened = browser + "Sec-Fetch-Site: none\r\n";
     const struct
     {
         std::string path, headers;
         bool isDone;
     } cases[] = {
         {"/control/state", "User-Agent: curl/7.88\r\n", true},
-        {"/control/state", typed, true},
-        {"/control/state", browser, false},                                     // a link, or a picture
+        {"/control/state", opened, false},  // by the user, or by a page that he opened
+        {"/control/state", browser, false}, // a link, or a picture
         {"/control/state", browser + "Sec-Fetch-Site: same-origin\r\n", false}, // the node has no pages
         {"/control/state", "Origin: null\r\n", false},
         {"/any/foo?x=1", browser, true},
@@ -301,6 +301,12 @@ TEST_F(ListenerTest, WebPagesChangeNothing)
             ask("GET " + c.path + " HTTP/1.1\r\nHost: h\r\nConnection: close\r\n" + c.headers + "\r\n");
         EXPECT_EQ(answer.starts_with("HTTP/1.1 200 OK"), c.isDone) << c.path << c.headers << answer;
     }
+    sink->role = ListenerRole::operators;
+    for (const char *path : {"/", "/any/foo?x=1"})
+        for (const std::string &headers : {std::string(), opened, browser})
+            EXPECT_EQ(ask("GET "s + path + " HTTP/1.1\r\nHost: h\r\nConnection: close\r\n" + headers + "\r\n")
+                          .starts_with("HTTP/1.1 200 OK"),
+                      headers.empty());
 }
 
 TEST_F(ListenerTest, OnlyThoseWhoMayLetARunGoOnMayHoldIt)

@@ -58,6 +58,7 @@ class FakeSink final : public CInterfaceOf<IZorvNativeProtocolMsgSink>
 public:
     explicit FakeSink(unsigned poolSize = 10) : poolSize(poolSize) {}
 
+    ListenerRole getRole() const override { return role; }
     CriticalSection &getActiveCrit() override { return crit; }
     bool getIsSuspended() const override { return false; }
     unsigned getActiveThreadCount() const override { return active; }
@@ -145,8 +146,9 @@ public:
     std::atomic<unsigned> requests{0}, failed{0}, memused{0};
     std::atomic<unsigned> active{0};
     std::atomic<bool> mayHaveStats{false}; // the latest request, in a workunit
-    const char *refused = "secret";        // in the name or text of a request
-    Semaphore mayGoOn;                     // for requests that wait
+    ListenerRole role = ListenerRole::everybody;
+    const char *refused = "secret"; // in the name or text of a request
+    Semaphore mayGoOn;              // for requests that wait
 
 private:
     static void runFoo(int x, int numRows, IZorvProtocolResultsWriter &results)
