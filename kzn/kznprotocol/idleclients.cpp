@@ -29,13 +29,15 @@ static int openOrThrow(int fd)
     return fd;
 }
 
-static bool watchReadable(int watch, int fd, void *mark)
+static bool watchFor(uint32_t events, int watch, int fd, void *mark)
 {
     epoll_event event{};
-    event.events = EPOLLIN | EPOLLRDHUP;
+    event.events = events;
     event.data.ptr = mark;
     return epoll_ctl(watch, EPOLL_CTL_ADD, fd, &event) == 0;
 }
+
+static constexpr uint32_t whatComes = EPOLLIN | EPOLLRDHUP;
 
 /// So that those who only leave need no worker.
 static bool hasLeft(const epoll_event &event, const ISocket &socket)
@@ -53,10 +55,11 @@ IdleClients::IdleClients(const IListenSocket &listening, unsigned keepAliveMs)
                                                                            lockedCommandMs * nsPerMs,
                                                                            lockedByNodeMs * nsPerMs,
                                                                            restOfRequestMs * nsPerMs,
-                                                                           handshakeMs * nsPerMs}
+                                                                           handshakeMs * nsPerMs,
+                                                                           noLimit}
 {
     // Neither address can be that of a session.
-    if (!watchReadable(watch, listening.queryHandle(), this) || !watchReadable(watch, wakeUp, &lists))
+    if (!watchFor(whatComes, watch, listening.queryHandle(), this) || !watchFor(whatComes, watch, wakeUp, &lists))
         openOrThrow(-1);
 }
 
@@ -82,13 +85,14 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
     bool isWatched, endsSooner;
     {
         LockScope block(crit);
-        List &list = lists[added.wait];
+        const ClientSession::Wait wait = added.queryWait();
+        List &list = lists[wait];
         added.since = nsTick();
-        endsSooner = list.empty() && limitNs[added.wait] != noLimit && added.since + limitNs[added.wait] < wakesAt;
+        endsSooner = list.empty() && limitNs[wait] != noLimit && added.since + limitNs[wait] < wakesAt;
         added.place = list.insert(list.end(), std::move(session));
         ++numIdle;
         unfinishedBytes += added.unfinished.size();
-        isWatched = fd >= 0 && watchReadable(watch, fd, &added);
+        isWatched = fd >= 0 && watchFor(added.unsent ? EPOLLOUT : whatComes, watch, fd, &added);
         if (!isWatched)
             session = takeOut(added);
     }
@@ -99,7 +103,7 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
 std::unique_ptr<ClientSession> IdleClients::takeOut(ClientSession &session)
 {
     std::unique_ptr<ClientSession> taken = std::move(*session.place);
-    lists[taken->wait].erase(taken->place);
+    lists[taken->queryWait()].erase(taken->place);
     --numIdle;
     unfinishedBytes -= taken->unfinished.size();
     epoll_ctl(watch, EPOLL_CTL_DEL, taken->socket->queryHandle(), nullptr);
@@ -175,6 +179,12 @@ bool IdleClients::hasUnanswered() const
            !lists[ClientSession::handshake].empty();
 }
 
+bool IdleClients::hasUnsent() const
+{
+    LockScope block(crit);
+    return !lists[ClientSession::roomForReply].empty();
+}
+
 void IdleClients::limitUnfinished()
 {
     for (;;) {
@@ -182,7 +192,8 @@ void IdleClients::limitUnfinished()
         LockScope block(crit);
         if (unfinishedBytes <= mostUnfinishedBytes)
             return;
-        longest = takeOut(*lists[ClientSession::restOfRequest].front());
+        List &begun = lists[ClientSession::restOfRequest];
+        longest = takeOut(*(begun.empty() ? lists[ClientSession::roomForReply] : begun).front());
     }
 }
 

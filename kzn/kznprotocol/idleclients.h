@@ -23,6 +23,7 @@ struct ClientSession
         lockedByNode, // the command comes through another node, whose own wait has to end first
         restOfRequest,
         handshake,
+        roomForReply, // as long as `unsent` is there, whatever comes after it
         numWaits
     };
 
@@ -31,20 +32,24 @@ struct ClientSession
     ITlsSocket *opening = nullptr;         // the socket during that
     uint64_t openUntil = 0;                // when it has to be done; ns tick
     UnfinishedRequest unfinished;          // empty: none has begun
+    std::unique_ptr<UnsentReply> unsent;   // null: the client has taken all
+    bool isLast = false;                   // that reply ends the connection
     unsigned requestsLeft = 0;             // of an HTTP client
     Owned<IZorvProtocolMsgContext> msgctx; // of the next request, when the one before has left a lock in it
     Wait wait = firstRequest;
 
 private:
     friend class IdleClients;
+    Wait queryWait() const { return unsent ? roomForReply : wait; }
+
     using List = std::list<std::unique_ptr<ClientSession>>;
     uint64_t since = 0; // ns tick
     List::iterator place;
 };
 
-/// Clients that are waited for, watched by one thread for all of them. A session is either here or with whoever serves
-/// it. Those that wait for the same thing are in one list in the order in which they came, so the first one is always
-/// the next whose time is over.
+/// Clients that are waited for, until they say something or take more of a reply, watched by one thread for all of
+/// them. A session is either here or with whoever serves it. Those that wait for the same thing are in one list in the
+/// order in which they came, so the first one is always the next whose time is over.
 class IdleClients
 {
 public:
@@ -60,10 +65,11 @@ public:
     void add(std::unique_ptr<ClientSession> session);
     void wake() noexcept;       // ends a wait, the present one or the next
     bool hasUnanswered() const; // clients that wait for their first answer, or are in the middle of a request
+    bool hasUnsent() const;     // clients that have not taken all of a reply
 
     // For the thread that watches
-    /// Waits for at most `ms`, and takes out the sessions whose clients have sent something or left. Ends those whose
-    /// time is over. True: somebody wants to connect.
+    /// Waits for at most `ms`, and takes out the sessions whose clients have sent something, take more or have left.
+    /// Ends those whose time is over. True: somebody wants to connect.
     bool wait(unsigned ms, Sessions &ready);
     /// Ends the session that has waited longest, to make room for another. False: there is none.
     bool endLongest();

@@ -1,10 +1,13 @@
 #include "kzn/kznprotocol/socketlistener.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kznprotocol/socketworker.h"
+#include "platform/rowmem/rowmem.h"
 #include "platform/threads/carry.h"
 #include "platform/udp/topology.h"
 
 #include <algorithm>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 
 static constexpr unsigned spareThreads = 5; // so that clients are told that all others are busy
 static constexpr unsigned pauseAfterErrorMs = 100;
@@ -12,6 +15,7 @@ static constexpr unsigned waitForWorkerMs = 50;
 static constexpr unsigned roomEveryMs = 50;     // while clients wait for a worker
 static constexpr unsigned lookEveryMs = 200;    // whether the clients of long runs are still there
 static constexpr unsigned finishReplyMs = 5000; // for running requests and their replies when the listener stops
+static constexpr uint64_t silentReaderNs = 300 * 1000000000ull; // while nobody needs what its reply holds
 
 ProtocolSocketListener::ProtocolSocketListener(IZorvNativeProtocolMsgSink *sink, unsigned port, unsigned listenQueue,
                                                const ISyncedPropertyTree *tlsConfig, const ProtocolSettings &settings,
@@ -24,12 +28,21 @@ ProtocolSocketListener::ProtocolSocketListener(IZorvNativeProtocolMsgSink *sink,
 
 ProtocolSocketListener::~ProtocolSocketListener() = default;
 
+/// For each client that reads nothing, the system would buffer some 4 MB, and have too little for all connections when
+/// there are some hundred of them. The accepted sockets inherit this.
+static void limitBuffers(const IListenSocket &listening)
+{
+    const int mostUnsent = 0x40000;
+    setsockopt(listening.queryHandle(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &mostUnsent, sizeof(mostUnsent));
+}
+
 void ProtocolSocketListener::start()
 {
     REQUIRE(!running);
     isStopping = false;
     refusingSince = 0;
     socket.take(createListenSocket(ep.port, listenQueue, sink->queryOnlyAddress()));
+    limitBuffers(*socket);
     idle = std::make_unique<IdleClients>(*socket, settings.maxHttpKeepAliveWait);
     DBGLOG("ProtocolSocketListener (%u threads) listening to socket on port %u", sink->getPoolSize(), ep.port);
     ThreadPoolOptions options;
@@ -79,22 +92,43 @@ bool ProtocolSocketListener::hasAnsweredLast()
 void ProtocolSocketListener::serveClients()
 {
     constexpr unsigned lastRoundsMs = 5;
-    const unsigned patienceMs = !ready.empty()        ? 0 // left over from a round that failed
-                                : isStopping          ? lastRoundsMs
-                                : hasWaitingClients() ? roomEveryMs
-                                : isAnyServing()      ? lookEveryMs
-                                                      : WAIT_FOREVER;
+    const unsigned patienceMs = !ready.empty()                        ? 0 // left over from a round that failed
+                                : isStopping                          ? lastRoundsMs
+                                : hasWaitingClients()                 ? roomEveryMs
+                                : isAnyServing() || idle->hasUnsent() ? lookEveryMs
+                                                                      : WAIT_FOREVER;
     const bool wantsToConnect = idle->wait(patienceMs, ready);
     while (!ready.empty()) {
         std::unique_ptr<ClientSession> session = std::move(ready.front());
         ready.pop_front();
-        serve(std::move(session));
+        goOnWith(std::move(session));
     }
     if (wantsToConnect)
         acceptNext();
     if (hasWaitingClients())
         makeRoom();
     lookForClients();
+}
+
+/// The client has said something, or reads on.
+void ProtocolSocketListener::goOnWith(std::unique_ptr<ClientSession> session)
+{
+    constexpr uint64_t mostAtOnce = 0x80000; // others have their turn, too
+    if (session->unsent) {
+        try {
+            if (!session->unsent->send(0, mostAtOnce))
+                return idle->add(std::move(session));
+        } catch (ISocketException *e) {
+            Owned<ISocketException> caught(e);
+            StringBuffer reason;
+            if (doTrace(traceSockets))
+                DBGLOG("Could not send the rest of a reply: %s", e->errorMessage(reason).text());
+            return;
+        }
+        session->unsent.reset();
+    }
+    if (running)
+        serve(std::move(session));
 }
 
 void ProtocolSocketListener::acceptNext()
@@ -121,6 +155,12 @@ void ProtocolSocketListener::acceptNext()
 
 bool ProtocolSocketListener::isEnding() const { return isStopping || isLeaving; }
 
+bool ProtocolSocketListener::areRunsNeeded()
+{
+    constexpr unsigned muchRowMemory = 50; // percent
+    return !areMostFree() || isEnding() || quirnmem::getHeapPercentAllocated() >= muchRowMemory;
+}
+
 // ---- Workers ---------------------------------------------------------------------------------------------------
 
 bool ProtocolSocketListener::areMostFree()
@@ -141,6 +181,7 @@ void ProtocolSocketListener::lookForClients()
     if (now - lastLook < lookEveryMs * 1000000ull)
         return;
     lastLook = now;
+    UnsentReply::lookAtClients(silentReaderNs);
     pool->forEachRunning([](IPooledThread &worker) {
         static_cast<QuirnSocketWorker &>(worker).lookForClient(lookEveryMs);
         return true;
@@ -187,7 +228,7 @@ std::unique_ptr<ClientSession> ProtocolSocketListener::nextSession()
 
 void ProtocolSocketListener::waitForClient(std::unique_ptr<ClientSession> session)
 {
-    if (running)
+    if (running || session->unsent)
         idle->add(std::move(session));
 }
 
@@ -239,6 +280,19 @@ void ProtocolSocketListener::runOnce(const char *queryText)
 
 // ---- The end ---------------------------------------------------------------------------------------------------
 
+/// Waits for requests that still run, and for clients that have not taken all of their replies.
+bool ProtocolSocketListener::haveAllEnded(unsigned ms)
+{
+    if (!idle->hasUnsent())
+        return pool->joinAll(ms) && !idle->hasUnsent();
+    IdleClients::Sessions reading;
+    idle->wait(ms, reading);
+    for (std::unique_ptr<ClientSession> &session : reading)
+        if (session->unsent)
+            goOnWith(std::move(session));
+    return false;
+}
+
 bool ProtocolSocketListener::stop()
 {
     if (!running)
@@ -252,14 +306,18 @@ bool ProtocolSocketListener::stop()
         waiting.clear();
         noteWaiting();
     }
-    constexpr unsigned roundMs = 100, roundsBetweenLines = 100, firstRounds = finishReplyMs / roundMs;
-    for (unsigned round = 0; !pool->joinAll(roundMs); ++round) {
-        const bool isDue = round >= firstRounds, isLogged = isDue && (round - firstRounds) % roundsBetweenLines == 0;
+    constexpr unsigned roundMs = 100, msBetweenLines = 10000, leastPerSecond = 100000;
+    constexpr uint64_t nsPerMs = 1000000;
+    unsigned nextLineMs = finishReplyMs;
+    for (const ElapsedTimer stopping; !haveAllEnded(roundMs);) {
+        const bool isDue = stopping.elapsedMs() >= finishReplyMs, isLogged = stopping.elapsedMs() >= nextLineMs;
         if (isDue)
             isEndDue = true;
+        if (isLogged)
+            nextLineMs += msBetweenLines;
+        UnsentReply::lookAtClients(finishReplyMs * nsPerMs, isDue ? leastPerSecond : 0);
         pool->forEachRunning([isDue, isLogged](IPooledThread &running) {
             auto &worker = static_cast<QuirnSocketWorker &>(running);
-            worker.endSilent(finishReplyMs * 1000000ull);
             if (isDue)
                 worker.endStalled(0);
             if (isLogged)

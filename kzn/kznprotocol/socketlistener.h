@@ -11,7 +11,8 @@
 class QuirnSocketWorker;
 
 /// Accepts connections on a port, and has a worker of its pool serve each client that has something to say. Clients
-/// that are silent hold no worker; those that let one wait give it up when others need it.
+/// that are silent hold no worker; those that let one wait give it up when others need it. A client that reads slowly
+/// gets the rest of its reply from the listener's own thread.
 class ProtocolSocketListener final : public Thread, public IZorvProtocolListener, public IThreadFactory
 {
 public:
@@ -39,7 +40,9 @@ public:
     bool hasWaitingClients() const { return isCrowded.load(std::memory_order_relaxed); } // for a worker
     /// The next client for a worker that has ended with one; null: there is none, and the worker is free.
     std::unique_ptr<ClientSession> nextSession();
-    void waitForClient(std::unique_ptr<ClientSession> session); ///< until it says something
+    void waitForClient(std::unique_ptr<ClientSession> session); ///< until it says something, or reads on
+    /// Others need, or soon will, what runs hold whose clients read slowly: threads and row memory.
+    bool areRunsNeeded();
     IZorvNativeProtocolMsgSink &nativeSink() const { return *sink; }
     ITlsContext *querySecureContext() const { return secureContext.get(); } ///< null: in the clear
     const ProtocolSettings &settings; // of the plug-in, which outlives its listeners
@@ -47,6 +50,7 @@ public:
 
 private:
     void serveClients();
+    void goOnWith(std::unique_ptr<ClientSession> session);
     void acceptNext();
     bool hasAnsweredLast();
     bool areMostFree();
@@ -55,6 +59,7 @@ private:
     void noteWaiting() NEEDS_LOCK(crit) { isCrowded = !waiting.empty(); }
     void makeRoom();
     void lookForClients();
+    bool haveAllEnded(unsigned ms);
 
     const Linked<IZorvNativeProtocolMsgSink> sink;
     const SocketEndpoint ep;

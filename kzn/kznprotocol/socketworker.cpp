@@ -9,6 +9,8 @@
 /// That a worker stays with a client it has just answered: the next request of a busy one comes sooner, and is read
 /// without waking anybody.
 static constexpr unsigned stayMs = 20;
+/// While others wait, it stays only with a client that goes on reading its reply.
+static constexpr unsigned readsOnMs = 2;
 
 void QuirnSocketWorker::init(void *clientSession) { session.reset(static_cast<ClientSession *>(clientSession)); }
 
@@ -37,6 +39,7 @@ void QuirnSocketWorker::serveClient()
     }
     session->isOpen = true;
     Owned<SafeSocket> served(new CSafeSocket(session->socket.getLink()));
+    served->keepUnsent([this] { return listener.areRunsNeeded(); });
     if (!session->unfinished.bytes.empty())
         served->goOnWith(std::exchange(session->unfinished, {}));
     struct Serving
@@ -52,7 +55,10 @@ void QuirnSocketWorker::serveClient()
     };
     {
         Serving serving(*this, served.get());
-        if (!serveRequests(*served)) {
+        if (!serveRequests(*served))
+            session->isLast = true;
+        session->unsent = served->takeUnsent(session->unfinished);
+        if (session->isLast && !session->unsent) {
             served->dropRest();
             return;
         }
@@ -109,7 +115,7 @@ bool QuirnSocketWorker::stop()
 uint64_t QuirnSocketWorker::stalledNs()
 {
     LockScope block(clientCrit);
-    return client && (client->isReceiving() || client->isSending()) ? client->waitedForPeerNs() : 0;
+    return client && client->isReceiving() ? client->waitedForPeerNs() : 0;
 }
 
 bool QuirnSocketWorker::endStalled(uint64_t ns)
@@ -120,18 +126,6 @@ bool QuirnSocketWorker::endStalled(uint64_t ns)
         return false;
     client->querySocket()->shutdown();
     return true;
-}
-
-void QuirnSocketWorker::endSilent(uint64_t ns)
-{
-    LockScope block(clientCrit);
-    const uint64_t out = client ? client->bytesOut() : 0, now = nsTick();
-    if (!client || !client->isSending() || out != seenOut || !seenSince) {
-        seenOut = out;
-        seenSince = now;
-    } else if (now - seenSince >= ns) {
-        client->querySocket()->shutdown();
-    }
 }
 
 void QuirnSocketWorker::noteQuery(const char *name)
@@ -147,8 +141,15 @@ void QuirnSocketWorker::noteQuery(const char *name)
 void QuirnSocketWorker::lookForClient(unsigned ms)
 {
     LockScope block(clientCrit);
-    if (client && nsTick() - queryStart >= ms * 1000000ull && !client->checkConnection())
+    if (!client || nsTick() - queryStart < ms * 1000000ull)
+        return;
+    if (!client->checkConnection())
         client->setAbandoned(true);
+    try {
+        client->sendRest(0);
+    } catch (ISocketException *e) {
+        e->Release(); // the run will see it
+    }
 }
 
 void QuirnSocketWorker::logQuery()
@@ -204,7 +205,9 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
     peer.address.getText(peerName);
     Owned<IZorvProtocolMsgContext> &msgctx = session->msgctx;
 
-    for (;;) {
+    while (hasTakenReply(client)) {
+        if (session->isLast)
+            return false;
         HttpHelper http;
         RequestRun::Source source{text, http, peer.address, peerName.text(), false, false, 0};
         const Arrival arrival = readOrRefuse(client, text, source);
@@ -221,7 +224,9 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
         }
         switch (RequestRun(connection, *msgctx, source).serve()) {
         case RequestRun::Outcome::closing:
-            return false;
+            msgctx.clear();
+            session->isLast = true;
+            break;
         case RequestRun::Outcome::keepsLock:
             session->wait = ClientSession::lockedCommand;
             break;
@@ -231,9 +236,27 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
         case RequestRun::Outcome::answered:
             msgctx.clear();
             session->wait = http.isHttp() ? ClientSession::nextRequest : ClientSession::anyRequest;
-            if (http.isHttp() && !--session->requestsLeft)
-                return false;
+            session->isLast = http.isHttp() && !--session->requestsLeft;
         }
+    }
+    return true;
+}
+
+/// Returns false if the listener has to wait until the client reads on.
+bool QuirnSocketWorker::hasTakenReply(SafeSocket &client)
+{
+    try {
+        do {
+            if (client.sendRest(listener.hasWaitingClients() ? readsOnMs : stayMs))
+                return true;
+        } while (!listener.isServing()); // nobody else will send it
+        return false;
+    } catch (ISocketException *e) {
+        Owned<ISocketException> caught(e);
+        StringBuffer reason;
+        DBGLOG("QuirnSocketWorker failed to write to socket %s", e->errorMessage(reason).text());
+        session->isLast = true;
+        return true;
     }
 }
 

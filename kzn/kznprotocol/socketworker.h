@@ -21,14 +21,12 @@ public:
     void runOnce(const char *text); // answers on standard output
 
     // From the listener
-    /// How long the client has let this worker wait, with the rest of a request or by not reading its reply.
+    /// How long the client has let this worker wait with the rest of a request.
     uint64_t stalledNs();
     /// Ends its connection if it is that long. False: it is not.
     bool endStalled(uint64_t ns);
-    /// Ends its connection when the client has read nothing of its reply between two calls that are `ns` apart, however
-    /// much it had read before.
-    void endSilent(uint64_t ns);
-    /// Tells a run that lasts longer than that when its client has left.
+    /// Tells a run that lasts longer than that when its client has left, and sends what there is for one that reads
+    /// slowly.
     void lookForClient(unsigned ms);
     void logQuery(); // what the listener's stop waits for
 
@@ -44,6 +42,7 @@ private:
     Arrival openSecurely(ITlsContext &context);
     unsigned patienceMs() const;
     bool serveRequests(SafeSocket &client);
+    bool hasTakenReply(SafeSocket &client);
     Arrival readOrRefuse(SafeSocket &client, StringBuffer &text, RequestRun::Source &source);
     Arrival readRequest(SafeSocket &client, StringBuffer &text, RequestRun::Source &source);
     ClientConnection connectionOf(SafeSocket *client);
@@ -53,7 +52,6 @@ private:
 
     CriticalSection clientCrit;
     SafeSocket *client GUARDED_BY(clientCrit) = nullptr;
-    StringBuffer queryName GUARDED_BY(clientCrit);                                     // of the latest request
-    uint64_t queryStart GUARDED_BY(clientCrit) = 0;                                    // ns tick
-    uint64_t seenOut GUARDED_BY(clientCrit) = 0, seenSince GUARDED_BY(clientCrit) = 0; // bytes of a reply; ns tick
+    StringBuffer queryName GUARDED_BY(clientCrit);  // of the latest request
+    uint64_t queryStart GUARDED_BY(clientCrit) = 0; // ns tick
 };

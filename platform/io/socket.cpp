@@ -146,6 +146,22 @@ public:
             waitAfterFailure(fd, POLLOUT, *deadline, SocketBrokenPipe, "write to");
         }
     }
+    size32_t writeSome(size32_t len, const void *data) override
+    {
+        Descriptor::Use fd(descriptor);
+        size32_t done = 0;
+        while (done < len) {
+            const ssize_t put =
+                send(checkOpen(fd), static_cast<const byte *>(data) + done, len - done, MSG_NOSIGNAL | MSG_DONTWAIT);
+            if (put >= 0)
+                done += size32_t(put);
+            else if (errno == EAGAIN)
+                break;
+            else
+                waitAfterFailure(fd, POLLOUT, Deadline(0), SocketBrokenPipe, "write to");
+        }
+        return done;
+    }
     bool waitReadable(unsigned ms) override
     {
         Descriptor::Use fd(descriptor);

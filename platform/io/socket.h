@@ -109,6 +109,8 @@ public:
     virtual size32_t read(size32_t least, size32_t most, void *data, unsigned ms = WAIT_FOREVER) = 0;
     // All of it.
     virtual void write(size32_t len, const void *data, unsigned ms = WAIT_FOREVER) = 0;
+    // Waits for nobody, and returns how many bytes have gone. The others have to be given again, before anything else.
+    virtual size32_t writeSome(size32_t len, const void *data) = 0;
     // Data, or the end; false: timed out.
     virtual bool waitReadable(unsigned ms) = 0;
     // Consumes nothing. False once the peer has closed.

@@ -86,11 +86,26 @@ public:
             send(deadline.left());
             done += part;
         }
-        if (outgoing.capacity() <= keptRoom)
-            return;
-        outgoing = {};
-        LockScope block(tlsLock);
-        giveRoomBack(leaving);
+        giveRoomBack();
+    }
+    size32_t writeSome(size32_t len, const void *data) override
+    {
+        LockScope sending(sendLock);
+        size32_t done = 0;
+        for (;;) {
+            if (isCut && !sendCut())
+                return done;
+            done += std::exchange(plainAhead, 0);
+            if (done >= len)
+                break;
+            const size32_t part = std::min(len - done, writeBlock);
+            encrypt(part, static_cast<const byte *>(data) + done);
+            takeOutgoing();
+            plainAhead = part;
+            isCut = true;
+        }
+        giveRoomBack();
+        return done;
     }
     // What comes may be no data of the peer but a message of the protocol: only decrypting tells.
     bool waitReadable(unsigned ms) override
@@ -260,16 +275,40 @@ private:
         if (state != State::open || SSL_write_ex(tls, data, len, &put) != 1 || put != len)
             throwSocketError(SocketBrokenPipe, "Could not write to");
     }
+    bool takeOutgoing() NEEDS_LOCK(sendLock)
+    {
+        LockScope block(tlsLock);
+        size_t waiting = BIO_ctrl_pending(leaving);
+        outgoing.resize(waiting);
+        cutAt = 0;
+        if (waiting)
+            REQUIRE(BIO_read(leaving, outgoing.data(), int(waiting)) == int(waiting));
+        return waiting != 0;
+    }
+    /// False: not all of it goes now.
+    bool sendCut() NEEDS_LOCK(sendLock)
+    {
+        try {
+            cutAt += below->writeSome(size32_t(outgoing.size() - cutAt), outgoing.data() + cutAt);
+        } catch (...) {
+            state = State::ended;
+            throw;
+        }
+        isCut = cutAt < outgoing.size();
+        return !isCut;
+    }
+    void giveRoomBack() NEEDS_LOCK(sendLock)
+    {
+        if (outgoing.capacity() <= keptRoom)
+            return;
+        outgoing = {};
+        LockScope block(tlsLock);
+        giveRoomBack(leaving);
+    }
     void send(unsigned ms) NEEDS_LOCK(sendLock)
     {
-        {
-            LockScope block(tlsLock);
-            size_t waiting = BIO_ctrl_pending(leaving);
-            if (!waiting)
-                return;
-            outgoing.resize(waiting);
-            REQUIRE(BIO_read(leaving, outgoing.data(), int(waiting)) == int(waiting));
-        }
+        if (!takeOutgoing())
+            return;
         try {
             below->write(size32_t(outgoing.size()), outgoing.data(), ms);
         } catch (...) {
@@ -292,7 +331,7 @@ private:
                 ERR_clear_error();
                 tlsLock.leave();
             }
-            if (first)
+            if (first && !isCut) // else it would stand in the middle of a record
                 send(0);
         } catch (...) {
             dropCaught(); // the connection is gone, or full
@@ -316,6 +355,11 @@ private:
 
     Mutex sendLock; // before tlsLock
     std::vector<byte> outgoing GUARDED_BY(sendLock);
+    // Of a write that did not wait: what is left of `outgoing`, and the plain bytes that it stands for. They will be
+    // given again.
+    bool isCut GUARDED_BY(sendLock) = false;
+    size_t cutAt GUARDED_BY(sendLock) = 0;
+    size32_t plainAhead GUARDED_BY(sendLock) = 0;
 
     Mutex tlsLock;
     SSL *const tls;

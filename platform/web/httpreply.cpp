@@ -288,7 +288,7 @@ void HttpReply::enclose(StringBuffer &before)
     text.append(after);
 }
 
-void HttpReply::end(StringBuffer &out)
+uint64_t HttpReply::end(StringBuffer &out)
 {
     endMember(true);
     active = false;
@@ -307,8 +307,16 @@ void HttpReply::end(StringBuffer &out)
     out.append("Content-Type: ").append(contentType);
     out.append("\r\nContent-Length: ").append(length);
     out.append(keepAlive ? "\r\nConnection: keep-alive\r\n\r\n" : "\r\nConnection: close\r\n\r\n");
-    if (headAlone)
+    if (headAlone) {
         clear();
-    else
-        out.append(before);
+        return 0;
+    }
+    out.append(before);
+    return length;
+}
+
+std::vector<MemoryBuffer> HttpReply::takeParts()
+{
+    keepText();
+    return std::move(full);
 }

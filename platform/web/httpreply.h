@@ -46,8 +46,9 @@ public:
     void fail(IException *e, bool isClientsFault, int member); // member of an array, or -1: the whole request
 
     /// Ends the reply, which is inactive afterwards. `out` gets its head and the beginning of its body; the rest
-    /// follows in the parts.
-    void end(StringBuffer &out);
+    /// follows in the parts. Returns the length of the body.
+    uint64_t end(StringBuffer &out);
+    std::vector<MemoryBuffer> takeParts();
     template <class F> void forEachPart(F visit) const
     {
         for (const MemoryBuffer &part : full)

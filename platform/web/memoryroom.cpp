@@ -1,7 +1,8 @@
 #include "platform/web/memoryroom.h"
 #include "platform/core/error.h"
+#include "platform/web/unsentreply.h"
 
-MemoryLimit replyMemory(3212, "The reply is too large, or other replies take too much memory");
+MemoryLimit replyMemory(3212, "The reply is too large, or other replies take too much memory", UnsentReply::makeRoom);
 MemoryLimit requestMemory(3213, "The request takes too much memory, or others do: try again later");
 
 void MemoryRoom::count()
@@ -13,6 +14,6 @@ void MemoryRoom::count()
 void MemoryRoom::countWithinLimit()
 {
     count();
-    if (all.inUse > all.limit)
+    if (all.isExceeded() && !(all.makeRoom && all.makeRoom(size)))
         throwError(MSGAUD_user, all.code, all.refusal);
 }

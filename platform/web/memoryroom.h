@@ -8,13 +8,21 @@
 class MemoryLimit
 {
 public:
-    MemoryLimit(int code, const char *refusal) : code(code), refusal(refusal) {}
+    /// Takes memory from others, for somebody who then holds `size` bytes. False if there is still too little.
+    using MakeRoom = bool (*)(uint64_t size);
+
+    MemoryLimit(int code, const char *refusal, MakeRoom makeRoom = nullptr)
+        : code(code), refusal(refusal), makeRoom(makeRoom)
+    {
+    }
     void set(uint64_t bytes) { limit = bytes; } // 1 GiB at first
+    bool isExceeded() const { return inUse > limit; }
 
 private:
     friend class MemoryRoom;
     const int code;
     const char *const refusal;
+    const MakeRoom makeRoom; // may be null
     std::atomic<uint64_t> limit{1 << 30}, inUse{0};
 };
 extern MemoryLimit replyMemory;   // 3212
@@ -37,6 +45,13 @@ public:
     {
         size += bytes;
         if (size - counted >= step)
+            count();
+    }
+    /// So many in all, more or fewer than before.
+    void hold(uint64_t bytes)
+    {
+        size = bytes;
+        if (size >= counted + step || size + step <= counted)
             count();
     }
     /// So many in all. Throws beyond the limit.

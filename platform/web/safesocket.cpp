@@ -15,7 +15,6 @@ static constexpr unsigned maxTextBlock = 65536;
 static constexpr unsigned largestBlock = 0x3FFFFFFF; // so that no length looks like the first letters of HTTP
 static constexpr uint32_t specialBlock = 0x80000000;
 static constexpr unsigned restOfRequestMs = 30000;
-static constexpr uint64_t silentWriteNs = 300 * 1000000000ull; // of a peer that reads nothing
 
 namespace {
 class BadRequestException : public CInterfaceOf<ISocketException>
@@ -57,12 +56,7 @@ uint64_t CSafeSocket::getStatistic(StatisticKind kind) const
 
 bool CSafeSocket::isReceiving() const { return input->isWaiting(); }
 
-uint64_t CSafeSocket::waitedForPeerNs() const
-{
-    const uint64_t since = sendingSince, now = nsTick(), grace = sentBytes * SocketInput::graceNsPerByte;
-    const uint64_t sending = since && now > since + grace ? now - since - grace : 0;
-    return std::max(sending, input->waitedNs(now));
-}
+uint64_t CSafeSocket::waitedForPeerNs() const { return input->waitedNs(nsTick()); }
 
 bool CSafeSocket::hasInput()
 {
@@ -238,6 +232,8 @@ bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, un
         asked.appendBigEndian(uint32_t(offset >> 32)).appendBigEndian(uint32_t(offset));
         asked.append(idLength, static_cast<const void *>(id));
         send(asked.length(), asked.toByteArray());
+        if (unsent)
+            waitForReader(true);
     }
     {
         const SocketInput::Waiting waiting(*input, nsTick());
@@ -267,30 +263,91 @@ void CSafeSocket::send(size_t length, const void *data)
     if (broken)
         throw makeSocketError(SocketBrokenPipe, "Connection was lost by an earlier write");
     const uint64_t begun = nsTick();
-    struct Sending
-    {
-        Sending(OwnCount &since, uint64_t begun) : since(since) { since = begun; }
-        ~Sending() { since = 0; }
-        OwnCount &since;
-    } now(sendingSince, begun - writeNs);
     try {
-        // The limit is for the whole reply, and longer for a longer one: a slow client has time as long as it reads.
-        uint64_t waited = writeNs;
-        for (size_t done = 0; done < length; done += maxTextBlock) {
-            const size_t piece = std::min<size_t>(length - done, maxTextBlock);
-            if (done)
-                waited = writeNs + nsTick() - begun;
-            const uint64_t most = silentWriteNs + sentBytes * SocketInput::nsPerByte;
-            const uint64_t left = most > waited ? std::min(most - waited, silentWriteNs) : 0;
-            socket->write(size32_t(piece), static_cast<const byte *>(data) + done, unsigned(left / 1000000));
-            sentBytes += piece;
-        }
+        const size_t sent = unsent ? 0 : socket->writeSome(size32_t(length), data);
+        if (sent < length)
+            keep(length - sent, static_cast<const byte *>(data) + sent);
     } catch (...) {
         broken = true;
         throw;
     }
     writeNs += nsTick() - begun;
+    sentBytes += length;
     writes += 1;
+}
+
+void CSafeSocket::beginUnsent()
+{
+    if (!unsent)
+        unsent = std::make_unique<UnsentReply>(*socket);
+    isBehind = true;
+}
+
+void CSafeSocket::endUnsent()
+{
+    unsent.reset();
+    isBehind = false;
+}
+
+void CSafeSocket::keep(size_t length, const void *data)
+{
+    beginUnsent();
+    unsent->add(MemoryBuffer(length, data));
+    waitForReader();
+}
+
+/// Of a run that has more to say. It holds a thread, row memory and files, so when others need these, its reply gathers
+/// in memory and lets it end.
+void CSafeSocket::waitForReader(bool hasToArrive)
+{
+    constexpr uint64_t usual = 0x40000, most = 64 << 20;
+    constexpr uint64_t longestSilenceNs = 300 * 1000000000ull, silenceWhenOthersWaitNs = 1000000000;
+    constexpr unsigned lookEveryMs = 50;
+    const bool mayGather = isRunNeeded && !hasToArrive;
+    for (unsigned ms = 0; !unsent->send(ms); ms = lookEveryMs) {
+        if (mayGather && unsent->size() <= usual)
+            return;
+        const bool areOthersWaiting = isRunNeeded && isRunNeeded();
+        if (mayGather && areOthersWaiting && unsent->size() <= most && !replyMemory.isExceeded())
+            return;
+        if (unsent->silentNs() >= (areOthersWaiting ? silenceWhenOthersWaitNs : longestSilenceNs))
+            throw makeSocketError(SocketTimeout, "The peer does not read what it is sent");
+    }
+    endUnsent();
+}
+
+bool CSafeSocket::sendRest(unsigned ms)
+{
+    if (!isBehind)
+        return true;
+    if (!crit.tryEnter())
+        return false; // somebody is sending
+    struct Leave
+    {
+        ~Leave() { crit.leave(); }
+        CriticalSection &crit;
+    } leave{crit};
+    if (!unsent)
+        return true;
+    try {
+        if (!unsent->send(ms))
+            return false;
+    } catch (...) {
+        broken = true;
+        throw;
+    }
+    endUnsent();
+    return true;
+}
+
+std::unique_ptr<UnsentReply> CSafeSocket::takeUnsent(UnfinishedRequest &next)
+{
+    LockScope block(crit);
+    if (broken)
+        endUnsent();
+    if (unsent)
+        next.bytes = input->takeRest();
+    return std::move(unsent);
 }
 
 /// The head and the first data leave together.
@@ -400,7 +457,7 @@ void CSafeSocket::sendHeartBeat(const IContextLogger &logger)
         ~Leave() { crit.leave(); }
         CriticalSection &crit;
     } leave{crit};
-    if (reply->isActive() || broken)
+    if (reply->isActive() || broken || unsent)
         return;
     pollfd entry{socket->queryHandle(), POLLOUT, 0};
     if (poll(&entry, 1, 0) != 1 || !(entry.revents & POLLOUT))
@@ -441,20 +498,42 @@ void CSafeSocket::flush()
     LockScope block(crit);
     if (!reply->isActive())
         return;
-    StringBuffer together;
-    reply->end(together);
-    reply->forEachPart([&](unsigned length, const char *part) {
-        if (together.length() + length > maxTextBlock) {
-            send(together.length(), together.text());
-            together.clear();
-        }
-        if (length > maxTextBlock)
-            send(length, part);
-        else
-            together.append(length, part);
-    });
-    if (!together.isEmpty())
-        send(together.length(), together.text());
+    StringBuffer first;
+    if (reply->end(first) > maxTextBlock)
+        return sendLong(first);
+    reply->forEachPart([&](unsigned length, const char *part) { first.append(length, part); });
+    send(first.length(), first.text());
+}
+
+/// Its parts are not copied, whoever sends them in the end.
+void CSafeSocket::sendLong(StringBuffer &first)
+{
+    std::vector<MemoryBuffer> parts = reply->takeParts();
+    reply->reset(); // which gives back its room
+    if (broken)
+        throw makeSocketError(SocketBrokenPipe, "Connection was lost by an earlier write");
+    const uint64_t begun = nsTick();
+    beginUnsent();
+    const uint64_t before = unsent->size();
+    MemoryBuffer head;
+    const unsigned headLength = first.length();
+    head.takeOver(headLength, first.detach());
+    unsent->add(std::move(head));
+    for (MemoryBuffer &part : parts)
+        unsent->add(std::move(part));
+    const uint64_t length = unsent->size() - before;
+    try {
+        if (!isRunNeeded)
+            waitForReader();
+        else if (unsent->send(0))
+            endUnsent();
+    } catch (...) {
+        broken = true;
+        throw;
+    }
+    writeNs += nsTick() - begun;
+    sentBytes += length;
+    writes += 1;
 }
 
 void CSafeSocket::sendHttpException(const HttpHelper &http, IException *e, const char *queryName, bool isClientsFault,

@@ -19,8 +19,10 @@
 #include "platform/threads/sharedcount.h"
 #include "platform/web/httphelper.h"
 #include "platform/web/unfinishedrequest.h"
+#include "platform/web/unsentreply.h"
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -81,6 +83,13 @@ public:
     virtual bool sendText(const void *source, unsigned length, const void *text, bool last) = 0;
     virtual void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) = 0;
     virtual void flush() = 0; // sends the HTTP reply, once
+    /// For a server: writing no longer waits for a client that is slow to read. What it has not taken stays here, for
+    /// sendRest. Only a native run whose client is far behind waits, as long as nobody else needs what the run holds.
+    virtual void keepUnsent(std::function<bool()> isRunNeeded) = 0;
+    /// Returns false if the client takes nothing for `ms` and some is left.
+    virtual bool sendRest(unsigned ms) = 0;
+    /// Null: all has gone. Else `next` gets what has come already after the present request, for goOnWith.
+    virtual std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &next) = 0;
     // Neither throws for a broken connection. isClientsFault: whatever the code, the request itself was at fault.
     // member: the number of the request in its array that failed; the others are answered all the same.
     virtual void sendHttpException(const HttpHelper &http, IException *e, const char *queryName,
@@ -93,9 +102,8 @@ public:
     virtual void setAbandoned(bool on) = 0;
     virtual bool isAbandoned() const = 0;
     // Now, on some thread; to be asked from any
-    virtual bool isSending() const = 0;
     virtual bool isReceiving() const = 0; ///< the rest of something that has begun to come
-    /// How long the present request or reply has waited for the peer, less 10 ms for each KB that moved.
+    /// How long the present request has waited for the peer, less 10 ms for each KB that has come.
     virtual uint64_t waitedForPeerNs() const = 0;
     /// For the reader: more has come, or the end.
     virtual bool hasInput() = 0;
@@ -139,6 +147,9 @@ public:
     bool sendText(const void *source, unsigned length, const void *text, bool last) override;
     void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) override;
     void flush() override;
+    void keepUnsent(std::function<bool()> isNeeded) override { isRunNeeded = std::move(isNeeded); }
+    bool sendRest(unsigned ms) override UNCHECKED_LOCKS; // which tries, and leaves it at its end
+    std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &next) override;
     void sendHttpException(const HttpHelper &http, IException *e, const char *queryName, bool isClientsFault,
                            int member) override;
     void sendException(const char *source, int code, const char *message, bool isBlocked,
@@ -147,7 +158,6 @@ public:
     bool checkConnection() override { return !broken && socket->isConnected(); }
     void setAbandoned(bool on) override { abandoned.store(on, std::memory_order_relaxed); }
     bool isAbandoned() const override { return abandoned.load(std::memory_order_relaxed); }
-    bool isSending() const override { return sendingSince != 0; }
     bool isReceiving() const override;
     uint64_t waitedForPeerNs() const override;
     bool hasInput() override;
@@ -164,6 +174,11 @@ private:
     void readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize);
     [[noreturn]] void refuse(const char *reason);
     void send(size_t length, const void *data);
+    void sendLong(StringBuffer &first) NEEDS_LOCK(crit);
+    void keep(size_t length, const void *data) NEEDS_LOCK(crit);
+    void beginUnsent() NEEDS_LOCK(crit);
+    void endUnsent() NEEDS_LOCK(crit);
+    void waitForReader(bool hasToArrive = false) NEEDS_LOCK(crit);
     void sendLast(size_t length, const void *data);
     void sendBlock(const MemoryBuffer &head, unsigned length, const void *data);
     void sendTextBlocks(unsigned length, const void *text);
@@ -177,8 +192,10 @@ private:
     const std::unique_ptr<HttpReply> reply;
     const void *textSource GUARDED_BY(crit) = nullptr; // who has the stream of text
     MemoryBuffer keptText GUARDED_BY(crit);            // of sources that ended while another had it
+    std::unique_ptr<UnsentReply> unsent GUARDED_BY(crit);
+    std::function<bool()> isRunNeeded; // empty: writing waits for the peer
+    SharedState<bool> isBehind{false}; // there is something unsent
     std::atomic<bool> broken{false}, abandoned{false};
-    OwnCount sendingSince; // ns tick, less the time that the reply has taken before; 0: nobody sends
     // The reader's
     bool hasUnreadRequest = false;       // one that was refused
     bool isContinued = false;            // the present one was, and is not complete

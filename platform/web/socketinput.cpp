@@ -61,7 +61,7 @@ void SocketInput::goOnWith(const UnfinishedRequest &begun)
     memcpy(buffer.get(), begun.bytes.data(), filled);
     firstWait = begun.firstWait;
     deadline = begun.deadline;
-    begunBytes = begun.size();
+    begunBytes = begun.firstWait ? begun.size() : 0; // else nobody has asked for the next message yet
 }
 
 void SocketInput::fill(uint64_t wanted)

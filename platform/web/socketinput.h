@@ -9,6 +9,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 
 class ISocket;
 struct UnfinishedRequest;
@@ -86,6 +87,11 @@ public:
     }
 
     bool hasRest() const { return used != filled; } // bytes that nobody has read
+    std::string takeRest()
+    {
+        const size_t from = std::exchange(used, filled);
+        return {reinterpret_cast<const char *>(buffer.get()) + from, filled - from};
+    }
     /// Tells other threads that the peer is waited for, and since when (ns tick).
     class Waiting
     {

@@ -27,6 +27,7 @@ public:
         return size32_t(taken);
     }
     void write(size32_t, const void *, unsigned) override {}
+    size32_t writeSome(size32_t length, const void *) override { return length; }
     bool waitReadable(unsigned) override { return true; }
     bool isConnected() override { return true; }
     void getPeer(SocketEndpoint &) const override {}

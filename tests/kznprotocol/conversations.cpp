@@ -447,6 +447,58 @@ TEST_F(ListenerTest, HalfARequestTakesNoWorker)
     }
 }
 
+TEST_F(ListenerTest, SlowReadersTakeNoWorkerAndLoseNothing)
+{
+    serve({{"@maxHttpConnectionRequests", "2"}}, 1);
+    const std::string fields = "<rows>40000</rows><x>1</x></foo>";
+    const std::string requests[] = {
+        post("/any", "text/xml", "<foo>" + fields) + httpGet("/any/foo/json?x=1"), // both at once
+        block("<foo format='bxml'>" + fields),
+        block("<foo>" + fields),
+    };
+    const std::hash<std::string> hash; // these replies are too long to be shown
+    std::string answers[std::size(requests)];
+    for (size_t i = 0; i < std::size(requests); i++) {
+        answers[i] = ask(requests[i]);
+        EXPECT_GT(answers[i].size(), 800000u);
+    }
+    EXPECT_TRUE(answers[0].ends_with(reply("200 OK", jsonType, jsonReply)));
+    std::vector<Owned<ISocket>> slow;
+    for (size_t i = 0; i < 30; i++) { // many more than there are threads
+        slow.emplace_back(connect());
+        say(*slow.back(), requests[i % std::size(requests)]);
+        hear(*slow.back(), 1);
+        for (ElapsedTimer run; sink->active && run.elapsedMs() < 5000;) // which does not wait for its client
+            sleepMs(1);
+    }
+    ElapsedTimer timer;
+    EXPECT_EQ(hash(ask(requests[0])), hash(answers[0]));
+    EXPECT_LT(timer.elapsedMs(), 2000u);
+    sleepMs(1200); // nobody needs what they hold
+    for (size_t i = 0; i < slow.size(); i++)
+        EXPECT_EQ(hash(hearAll(*slow[i])), hash(answers[i % std::size(requests)].substr(1))) << i;
+}
+
+TEST_F(ListenerTest, ClientsThatReadNothingKeepNoMemoryFromOthers)
+{
+    serve();
+    const std::string request = post("/any", "text/xml", "<foo><rows>100000</rows><x>1</x></foo>"),
+                      answer = ask(request);
+    replyMemory.set(answer.size() * 5);
+    std::vector<Owned<ISocket>> silent;
+    for (int i = 0; i < 20; i++) {
+        silent.emplace_back(connect());
+        say(*silent.back(), request);
+        hear(*silent.back(), 1);
+    }
+    sleepMs(1200);
+    Owned<ISocket> reader = std::move(silent.back()); // the last to come, and the only one to go on
+    const std::string begun = "H" + hear(*reader, answer.size() / 3);
+    EXPECT_TRUE(ask(request) == answer);
+    EXPECT_TRUE(begun + hearAll(*reader) == answer);
+    replyMemory.set(1 << 30);
+}
+
 TEST_F(ListenerTest, KeptConnectionsGiveWayToNewClients)
 {
     serve({{"@maxHttpKeepAliveWait", "20000"}}, 1);

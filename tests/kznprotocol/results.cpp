@@ -52,13 +52,15 @@ private:
     void setAdaptiveRoot(bool) override {}
     HttpReply &queryReply() override { throwInternalError(); }
     void flush() override {}
+    void keepUnsent(std::function<bool()>) override {}
+    bool sendRest(unsigned) override { return true; }
+    std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &) override { return {}; }
     void sendHttpException(const HttpHelper &, IException *, const char *, bool, int) override {}
     void sendException(const char *, int, const char *, bool, const IContextLogger &) override {}
     void sendHeartBeat(const IContextLogger &) override {}
     bool checkConnection() override { return true; }
     void setAbandoned(bool) override {}
     bool isAbandoned() const override { return false; }
-    bool isSending() const override { return false; }
     bool isReceiving() const override { return false; }
     uint64_t waitedForPeerNs() const override { return 0; }
     bool hasInput() override { return false; }

@@ -29,6 +29,22 @@ TEST_F(ListenerTest, TlsClientsAreServedAndOthersClosed)
     say(*client, request);
     EXPECT_EQ(hearAll(*client), answer);
 
+    client.take(Owned<ITlsContext>(createTlsClientContext(clientConfig.get()))->wrap(connect()));
+    ASSERT_GE(client->handshakeAsClient("127.0.0.1", true), 0);
+    say(*client, post("/any", "text/xml", "<foo><rows>100000</rows><x>1</x></foo>"));
+    std::string slowly = hear(*client, 1);
+    for (int i = 0; i < 10; i++) { // the server's writes are cut anywhere
+        sleepMs(30);
+        slowly += hear(*client, 100001);
+    }
+    slowly += hearAll(*client);
+    const size_t head = slowly.find("\r\n\r\n") + 4;
+    std::string rows = "<Dataset name=\"Out\">\n";
+    for (int i = 0; i < 100000; i++)
+        rows += " <Row><x>1</x></Row>\n";
+    EXPECT_NE(slowly.find(rows + "</Dataset>"), std::string::npos) << slowly.size();
+    EXPECT_NE(slowly.find("Content-Length: " + std::to_string(slowly.size() - head)), std::string::npos);
+
     Owned<ISocket> silent(connect());
     sleepMs(50); // its worker waits for the handshake
     ElapsedTimer stopping;

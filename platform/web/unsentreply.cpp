@@ -1,0 +1,185 @@
+#include "platform/web/unsentreply.h"
+#include "platform/core/clock.h"
+#include "platform/io/socket.h"
+#include "platform/observe/log.h"
+
+#include <algorithm>
+#include <linux/sockios.h>
+#include <poll.h>
+#include <sys/ioctl.h>
+#include <unordered_set>
+#include <vector>
+
+static constexpr uint64_t nsPerSecond = 1000000000;
+
+namespace {
+struct AllReplies
+{
+    Mutex lock;
+    std::unordered_set<UnsentReply *> replies GUARDED_BY(lock);
+    uint64_t latestLook GUARDED_BY(lock) = 0; // ns tick
+};
+AllReplies &allReplies()
+{
+    static AllReplies &instance = *new AllReplies; // outlives the threads of the process
+    return instance;
+}
+} // namespace
+
+UnsentReply::UnsentReply(ISocket &socket) : socket(&socket), since(nsTick()), lastTaken(since)
+{
+    AllReplies &all = allReplies();
+    LockScope block(all.lock);
+    all.replies.insert(this);
+}
+
+UnsentReply::~UnsentReply()
+{
+    AllReplies &all = allReplies();
+    LockScope block(all.lock);
+    all.replies.erase(this);
+}
+
+void UnsentReply::add(MemoryBuffer &&part)
+{
+    if (!part.length())
+        return;
+    LockScope block(lock);
+    left += part.length();
+    room.hold(left);
+    parts.push_back(std::move(part));
+}
+
+uint64_t UnsentReply::silentNs() const
+{
+    const uint64_t now = nsTick(), last = lastTaken.load(std::memory_order_relaxed);
+    return now > last ? now - last : 0;
+}
+
+// ---- Sending ---------------------------------------------------------------------------------------------------
+
+/// Returns true if nothing is left.
+bool UnsentReply::sendSome(uint64_t &most)
+{
+    constexpr size32_t mostAtOnce = 0x10000;
+    LockScope block(lock);
+    if (hasEnded)
+        throw makeSocketError(SocketBrokenPipe, "The reply was dropped because its client did not read it");
+    while (!parts.empty() && most) {
+        const MemoryBuffer &first = parts.front();
+        const size32_t wanted = std::min(first.length() - sentOfFirst, mostAtOnce);
+        const size32_t sent = socket->writeSome(wanted, first.toByteArray() + sentOfFirst);
+        if (sent) {
+            lastTaken.store(nsTick(), std::memory_order_relaxed);
+            taken += sent;
+            left -= sent;
+        }
+        most -= std::min<uint64_t>(most, sent);
+        sentOfFirst += sent;
+        if (sentOfFirst == first.length()) {
+            parts.pop_front();
+            sentOfFirst = 0;
+            room.hold(left);
+        }
+        if (sent < wanted)
+            return false;
+    }
+    return parts.empty();
+}
+
+bool UnsentReply::send(unsigned ms, uint64_t most)
+{
+    for (;;) {
+        if (sendSome(most))
+            return true;
+        pollfd entry{socket->queryHandle(), POLLOUT, 0};
+        if (!ms || !most || poll(&entry, 1, int(ms)) == 0)
+            return false;
+    }
+}
+
+// ---- Clients that do not read ----------------------------------------------------------------------------------
+
+/// The system may take more for a client that reads nothing, and a client may read for long what the system has taken.
+void UnsentReply::look(uint64_t now)
+{
+    constexpr int leastProgress = 4096; // bytes between two looks; who takes less may do so for hours
+    int present = 0;
+    if (ioctl(socket->queryHandle(), SIOCOUTQ, &present) != 0)
+        return;
+    if (present + leastProgress <= queued)
+        lastTaken.store(now, std::memory_order_relaxed);
+    queued = present;
+}
+
+/// Under the lock of all replies. Returns false if somebody is just sending.
+bool UnsentReply::end(const char *reason)
+{
+    std::deque<MemoryBuffer> dropped;
+    if (!lock.tryEnter())
+        return false;
+    const bool isFirst = !std::exchange(hasEnded, true);
+    dropped.swap(parts);
+    left = 0;
+    room.hold(0);
+    lock.leave();
+    if (!isFirst)
+        return true;
+    SocketEndpoint peer;
+    StringBuffer client;
+    socket->getPeer(peer);
+    DBGLOG("The reply to %s ends here: %s", peer.getEndpointText(client).text(), reason);
+    socket->shutdown();
+    return true;
+}
+
+void UnsentReply::lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSecond)
+{
+    constexpr uint64_t shortestNs = nsPerSecond / 10; // between two looks, whichever threads they come from
+    const uint64_t now = nsTick();
+    AllReplies &all = allReplies();
+    LockScope block(all.lock);
+    if (now - all.latestLook < shortestNs)
+        return;
+    all.latestLook = now;
+    for (UnsentReply *reply : all.replies) {
+        reply->look(now);
+        if (reply->silentNs() >= longestSilenceNs)
+            reply->end("the client has stopped reading");
+        else if (leastPerSecond && (now - reply->since) / nsPerSecond > reply->taken / leastPerSecond)
+            reply->end("the client reads slowly, and the node stops");
+    }
+}
+
+/// Clients that read lose a reply only to those who hold less than they do: otherwise a reply that is too large would
+/// end all others before it fails.
+bool UnsentReply::makeRoom(uint64_t size)
+{
+    struct Candidate
+    {
+        uint64_t silentNs, ageNs;
+        UnsentReply *reply;
+    };
+    std::vector<Candidate> candidates;
+    const uint64_t now = nsTick();
+    AllReplies &all = allReplies();
+    LockScope block(all.lock);
+    for (UnsentReply *reply : all.replies) {
+        const uint64_t silentNs = reply->silentNs();
+        if (!reply->size())
+            continue;
+        if (silentNs >= nsPerSecond)
+            candidates.push_back({silentNs, 0, reply});
+        else if (reply->size() > size)
+            candidates.push_back({0, now - reply->since, reply});
+    }
+    std::sort(candidates.begin(), candidates.end(), [](const Candidate &a, const Candidate &b) {
+        return a.silentNs != b.silentNs ? a.silentNs > b.silentNs : a.ageNs > b.ageNs;
+    });
+    for (const Candidate &one : candidates) {
+        if (!replyMemory.isExceeded())
+            break;
+        one.reply->end("other replies need its memory");
+    }
+    return !replyMemory.isExceeded();
+}
