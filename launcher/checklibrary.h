@@ -8,8 +8,10 @@
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznstate/package.h"
+#include "launcher/checkconditions.h"
 #include "platform/core/error.h"
 #include "platform/loader/dllserver.h"
+#include "platform/loader/filenames.h"
 #include "platform/runtime/activities.h"
 #include "platform/runtime/kinds.h"
 #include "platform/tree/tree.h"
@@ -58,6 +60,9 @@ private:
         if (!helper || !helperServesKind(*helper, kind))
             throwErrorf(MSGAUD_user, errorInternal, "Activity %u: its helper is not one for %s", id,
                         getActivityText(kind));
+        if (readsFiles(kind))
+            if (const std::string mistake = ConditionCheck::findMistake(create); !mistake.empty())
+                throwErrorf(MSGAUD_user, errorInternal, "Activity %u: %s", id, mistake.c_str());
         activities[id] = {kind, std::move(helper)};
     }
     /// Asks for child queries as the activity does when it first runs. What else it asks for has to wait for a run.

@@ -171,11 +171,25 @@ private:
         if (!rows->isNeeded())
             return {Linked(stored), {}, {}};
         if (wanted.fileMode == FileFormatMode::index && rows->changesKeyedFields())
-            throwErrorf(errorVersion, "Record layout mismatch detected in keyed fields for file %s", fileName);
+            throwErrorf(errorVersion, "Record layout mismatch detected in keyed fields for file %s%s", fileName,
+                        describeKeyedMismatch(from, to).c_str());
         Owned<const IKeyTranslator> conditions(createKeyTranslator(from, to));
         return {Linked(stored), Linked(rows.get()), Linked(conditions.get())};
     }
 
+    static std::string describeKeyedMismatch(const RtlRecord &stored, const RtlRecord &wanted)
+    {
+        const auto describe = [](const RtlRecord &record, unsigned field) {
+            return field < record.countKeyedFields()
+                       ? "\"" + record.typeOf(field).text + " " + record.nameOf(field) + "\""
+                       : std::string("missing");
+        };
+        for (unsigned i = 0; i < std::max(stored.countKeyedFields(), wanted.countKeyedFields()); ++i)
+            if (const std::string here = describe(wanted, i), there = describe(stored, i); here != there)
+                return ": field " + std::to_string(i + 1) + " is " + there + " in the file, and " + here +
+                       " in the query";
+        return {};
+    }
     static std::string listMissing(const RtlRecord &stored, const RtlRecord &wanted)
     {
         std::string names;

@@ -20,7 +20,8 @@ void settleFormats(const ActivityArray &graph);
 void placeResults(const ActivityArray &graph);
 /// Refuses calls of a query's own graphs that lead back to the caller, or don't fit what they call.
 void checkCalls(const MapStringToMyClass<ActivityArray> &graphs);
-/// Refuses a process that runs graphs which there are not, and results that a client could not tell apart.
+/// Refuses a process that runs graphs which there are not, results that a client could not tell apart, and a file that
+/// two activities write at the same time.
 void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &process);
 /// Refuses what only a workunit from a queue can do.
 void checkIsServable(const IConstWorkUnit &workunit);

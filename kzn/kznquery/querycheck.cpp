@@ -2,7 +2,9 @@
 #include "kzn/kznplan/serverfactory.h"
 #include "kzn/kznquery/graphcheck.h"
 #include "platform/runtime/activities/result.h"
+#include "platform/runtime/activities/write.h"
 #include "platform/runtime/record.h"
+#include "platform/store/catalogue.h"
 #include "platform/workunit/workunit.h"
 
 #include <algorithm>
@@ -54,6 +56,39 @@ private:
     std::set<int> numbers;
     std::set<std::string> names;
 };
+
+/// The name of the file that an activity writes; null: it writes none, or tells the name only while it runs.
+RtlText getWrittenFile(IHVundArg &helper)
+{
+    constexpr unsigned others = VDXtemporary | VDXjobtemp | VDXvarfilename | VDXdynamicfilename | VDWextend;
+    if (auto *file = dynamic_cast<IHVundDiskWriteArg *>(&helper))
+        return RtlText(file->getFlags() & others ? nullptr : file->getFileName());
+    auto *index = dynamic_cast<IHVundIndexWriteArg *>(&helper);
+    return RtlText(index ? index->getFileName() : nullptr);
+}
+
+/// Activities of one graph run at the same time: of two that write the same file, chance would say whose rows stay.
+void checkWrittenFiles(const ActivityArray &graph)
+{
+    std::map<std::string, unsigned> writers;
+    for (unsigned i = 0; i < graph.ordinality(); ++i) {
+        IQuirnServerActivityFactory &activity = graph.serverItem(i);
+        const VundActivityKind kind = activity.getKind();
+        if (!activity.isSink()) // others run on a condition
+            continue;
+        Owned<IHVundArg> helper(&activity.getHelper());
+        const RtlText name = getWrittenFile(*helper);
+        if (!name)
+            continue;
+        CDfsLogicalFileName logical;
+        constexpr bool removeForeign = false, allowPath = true;
+        logical.set(name.get(), removeForeign, allowPath);
+        const auto [first, isNew] = writers.insert({logical.get(), activity.queryId()});
+        if (!isNew)
+            throwErrorf(errorEdge, "Activities %u and %u (%s) both write the file %s", first->second,
+                        activity.queryId(), getActivityText(kind), name.get());
+    }
+}
 
 /// Which of its sinks, counted from 1, has a graph run each activity: the first that needs it. 0: none.
 class RunOrder
@@ -175,7 +210,10 @@ void placeResults(const ActivityArray &graph)
 void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &process)
 {
     if (typeid(process) != typeid(CVundProcess)) { // its own code knows which graphs run
-        graphs.forEach([](const char *, ActivityArray *graph) { ResultCheck().add(*graph); });
+        graphs.forEach([](const char *, ActivityArray *graph) {
+            ResultCheck().add(*graph);
+            checkWrittenFiles(*graph);
+        });
         return;
     }
     ResultCheck results;
@@ -184,8 +222,10 @@ void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &
         const ActivityArray *graph = graphs.getValue(name.c_str());
         if (!graph)
             refuseGraphName(name.c_str(), graphs);
-        if (checked.insert(name).second)
+        if (checked.insert(name).second) {
             results.add(*graph);
+            checkWrittenFiles(*graph);
+        }
     }
 }
 

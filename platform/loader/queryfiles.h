@@ -35,9 +35,14 @@ public:
 protected:
     template <class T> void fromRequest(const char *name, T &member)
     {
-        if (values_.empty())
-            values_.reserve(4);
-        values_.push_back({name, &member});
+        constexpr bool isPossible = std::is_same_v<T, std::string> || std::is_same_v<T, int64_t> ||
+                                    std::is_same_v<T, double> || std::is_same_v<T, bool>;
+        static_assert(isPossible, "What fromRequest fills must be a std::string, an int64_t, a double or a bool");
+        if constexpr (isPossible) { // else the compiler would say much more
+            if (values_.empty())
+                values_.reserve(4);
+            values_.push_back({name, &member});
+        }
     }
 
 private:
@@ -96,7 +101,24 @@ public:
             filters.emplace_back(createTextFilter(record, field, from, to));
         return *this;
     }
-    // Values and ranges: "5,10..20,(30..40)", "'m'..". Values of the request are no part of this text.
+    // One of the values in a list such as "AT,DE". The list may come from the request: each item is a value, whatever
+    // it looks like. An empty list finds nothing.
+    Conditions &anyOf(const char *field, const std::string &list)
+    {
+        std::string quoted;
+        for (std::string_view rest = list; !rest.empty();) {
+            const std::string_view item = takeItem(rest, ',');
+            if (item.empty())
+                continue;
+            quoted += quoted.empty() ? "'" : ",'";
+            for (char c : item)
+                quoted.append(c == '\'' ? 2 : 1, c);
+            quoted += '\'';
+        }
+        return where(field, quoted);
+    }
+    // Values and ranges: "5,10..20,(30..40)", "'m'..". Put no text of the request in here, as it could find more than
+    // it may: use anyOf.
     Conditions &where(const char *field, const std::string &ranges)
     {
         IFieldFilter *filter = parse(std::string(field) + "=" + ranges);

@@ -67,6 +67,18 @@ private:
     RtlFieldOrder order_;
 };
 
+// group: a new group begins where one of the fields changes. It compares as Sort does, so that a sort by the same
+// fields puts each group together.
+class GroupBy : public CVundArgOf<IHVundGroupArg>
+{
+public:
+    GroupBy(GivenFormat format, const char *fields) : CVundArgOf(format), order_(*format->queryTypeInfo(), fields) {}
+    bool sameGroup(const void *left, const void *right) override { return !order_.docompare(left, right); }
+
+private:
+    RtlFieldOrder order_;
+};
+
 class Split : public CVundArgOf<IHVundSplitArg> // split; its readers say in="3:0", in="3:1", ...
 {
 public:

@@ -14,8 +14,8 @@ protected:
     {
         NodeTest::SetUp();
         std::vector<std::string> publishing{"--config=node.yaml"};
-        for (const char *query :
-             {"parameters", "visits", "branches", "divisors", "collatz", "titlecase", "badges", "squares", "shelf"})
+        for (const char *query : {"parameters", "visits", "branches", "divisors", "collatz", "titlecase", "badges",
+                                  "squares", "shelf", "parts"})
             publishing.push_back(copyLibrary(query));
         std::string output;
         ASSERT_EQ(run("quirnpublish", publishing, &output), 0) << output;
@@ -49,6 +49,11 @@ TEST_F(ManualTest, ExamplesAnswer)
          R"({"n": 11,"divisors": {"Row": [{"n": 1},{"n": 11}]}},{"n": 12,"divisors": {"Row": )"
          R"([{"n": 1},{"n": 2},{"n": 3},{"n": 4},{"n": 6},{"n": 12}]}}]})"},
         {"collatz", "", R"({"start": 7,"n": 1,"steps": 16})"},
+        {"parts",
+         R"("of": "bicycle", "relations": [{"whole": "bicycle", "part": "wheel"}, {"whole": "wheel", "part": "tyre"},
+            {"whole": "wheel", "part": "spoke"}, {"whole": "tyre", "part": "bicycle"}])",
+         R"([{"name": "bicycle","steps": 0},{"name": "wheel","steps": 1},{"name": "spoke","steps": 2},)"
+         R"({"name": "tyre","steps": 2}])"},
         {"badges", R"("names": [{"text": "ada"}, {"text": "tim"}])",
          R"("Badges": {"Row": [{"text": "Ada"},{"text": "Tim"}]})"},
         {"squares", R"("n": 12)", R"("Square": {"Row": [{"n": 12,"square": 144}]})"},

@@ -136,7 +136,8 @@ TEST(TranslatorSet, MakesWhatEachSubFileNeeds)
         {AlwaysOXT, {{smallLayout, 6}, {nullptr, 7}}, "- -"},
         {Payload,
          {{keyedChange, 5, FileFormatMode::index}},
-         "1411: Record layout mismatch detected in keyed fields for file a::file",
+         "1411: Record layout mismatch detected in keyed fields for file a::file: field 1 is \"unsigned8 id\" in the "
+         "file, and \"unsigned4 id\" in the query",
          1,
          FileFormatMode::index},
     };

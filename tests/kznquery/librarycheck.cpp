@@ -93,3 +93,72 @@ TEST(LibraryCheck, RefusesCountsOfAnotherSize)
         EXPECT_EQ(errorOf([&] { checkLoading(library.load()); }), error);
     }
 }
+
+TEST(LibraryCheck, RefusesFilesThatTwoActivitiesWriteAtOnce)
+{
+    struct Write : CVundArgOf<IHVundDiskWriteArg>
+    {
+        explicit Write(const char *name) : CVundArgOf(metaOf(false)), name(name) {}
+        char *getFileName() override { return rtlCopyText(name); }
+        const char *const name;
+    };
+    const std::tuple<HelperFactory, const char *, const char *> cases[] = {
+        {[]() -> IHVundArg * { return new Write("towns::all"); }, "1", ""},
+        {[]() -> IHVundArg * { return new Write("Towns::new"); }, "2", ""}, // one graph after the other
+        {[]() -> IHVundArg * { return new Write("Towns::new"); }, "1",
+         "1413: Activities 3 and 5 (diskwrite) both write the file Towns::new"},
+    };
+    for (auto &[second, graph, error] : cases) {
+        const std::string between = *graph == '2' ? "</Subgraph></Graph><Graph name='graph2'><Subgraph id='6'>" : "";
+        TestLibrary library("libcheck.so", ("<Graph name='graph1'><Subgraph id='1'><Activity id='2' kind='null'/>"
+                                            "<Activity id='3' kind='diskwrite' in='2'/>" +
+                                            between +
+                                            "<Activity id='4' kind='null'/><Activity id='5' kind='diskwrite' in='4'/>"
+                                            "</Subgraph></Graph>")
+                                               .c_str());
+        for (unsigned id : {2, 4})
+            library.helper(id, makeArg<IHVundArg>);
+        library.helper(3, []() -> IHVundArg * { return new Write("towns::new"); }).helper(5, second);
+        static bool hasTwoGraphs;
+        hasTwoGraphs = !between.empty();
+        library.process([]() -> IOxtProcess * {
+            return hasTwoGraphs ? new CVundProcess({"graph1", "graph2"}) : new CVundProcess({"graph1"});
+        });
+        EXPECT_EQ(errorOf([&] { checkLoading(library.load()); }), error);
+    }
+}
+
+TEST(LibraryCheck, TellsConditionsOnFieldsThatDoNotExist)
+{
+    static const char *condition; // null: the query's code fails without a real run
+    struct Read : CVundArgOf<IHVundIndexReadArg>
+    {
+        Read() : CVundArgOf(metaOf(false)) {}
+        char *getFileName() override { return rtlCopyText("towns"); }
+        IOutputMetaData *queryDiskRecordSize() override { return metaOf(false); }
+        size32_t transform(ARowBuilder &, const void *) override { return 0; }
+        void createSegmentMonitors(IIndexReadContext *out) override
+        {
+            if (!condition)
+                raise(SIGSEGV);
+            out->append(FFnone, createFieldFilter(*metaOf(false)->queryTypeInfo(), condition));
+        }
+    };
+    const std::pair<const char *, const char *> cases[] = {
+        {"id=5", ""},   {"id=", ""},
+        {"id=5 6", ""}, // perhaps because the request has no values
+        {nullptr, ""},  {"di=5", "1413: Activity 2: Field filter: there is no field 'di' in \"unsigned4 id\""},
+    };
+    TestLibrary library("libcheck.so", R"(<Graph name="graph1"><Subgraph id="1">
+        <Activity id="2" kind="indexread"/><Activity id="3" kind="workunitwrite" in="2"/></Subgraph></Graph>)");
+    library.helper(2, []() -> IHVundArg * { return new Read; }).helper(3, makeNumberedResult<0>);
+    for (auto &[text, error] : cases) {
+        condition = text;
+        EXPECT_EQ(errorOf([&] {
+                      Owned<IQueryDll> dll(library.load());
+                      Owned<IWorkUnitGraph> graph(dll->queryWorkUnit()->getGraph(0, GraphTypeActivities));
+                      LibraryCheck(*dll).checkGraph(*Owned<IPropertyTree>(graph->getTree(false)));
+                  }),
+                  error);
+    }
+}

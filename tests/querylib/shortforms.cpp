@@ -905,6 +905,32 @@ TEST(ShortFormChecks, ConditionsComeInTheOrderOfTheirFields)
     conditions.equals("c", 1).where("b", "5,7").equals("a", 2);
     conditions.handOver(taker);
     EXPECT_STREQ(taker.text.text(), "a=2 b=5,7 c=1 ");
+
+    const RowFormat region("string8 code; bigunsigned4 size");
+    const std::pair<const char *, const char *> lists[] = {
+        {"AT, DE", "code=AT,DE "}, {"A'..'Z", "code='A''..''Z' "}, {"*", "code='*' "}, {"", "code= "}};
+    for (auto &[list, filter] : lists) {
+        Conditions chosen(*static_cast<IOutputMetaData *>(region)->queryTypeInfo());
+        taker.text.clear();
+        chosen.anyOf("code", list).handOver(taker);
+        EXPECT_STREQ(taker.text.text(), filter);
+    }
+}
+
+TEST(ShortFormChecks, GroupsAreThoseThatASortPutsTogether)
+{
+    const RowFormat note("string author; unsigned4 day");
+    const auto make = [&](const char *author, int day) {
+        MemoryBuffer row;
+        RtlBufferRowBuilder builder(row);
+        note.write(builder).put(author).put(day).finish();
+        return row;
+    };
+    const MemoryBuffer first = make("Eco", 1), second = make("Eco ", 2), third = make("Echo", 2);
+    GroupBy byAuthor(note, "author"), byBoth(note, "author, -day");
+    EXPECT_TRUE(byAuthor.sameGroup(first.toByteArray(), second.toByteArray()));
+    EXPECT_FALSE(byAuthor.sameGroup(second.toByteArray(), third.toByteArray()));
+    EXPECT_FALSE(byBoth.sameGroup(first.toByteArray(), second.toByteArray()));
 }
 
 TEST(ShortFormChecks, RefuseChildrenOfAnotherFormat)

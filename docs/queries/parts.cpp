@@ -1,0 +1,52 @@
+#include <querylib.h>
+
+#include <set>
+
+static const RowFormat relation("string whole; string part");
+static const RowFormat thing("string name; unsigned4 steps");
+
+struct Start : CTakesValues<IHVundInlineTableArg>
+{
+    Start() : CTakesValues(thing) { fromRequest("of", name); }
+    uint64_t getRowCount() override { return 1; }
+    size32_t buildRow(ARowBuilder &out, uint64_t) override { return thing.write(out).put(name).put(0).finish(); }
+    std::string name;
+};
+
+/// Only what the last round has found goes through the body again.
+struct IsLatest : CVundArgOf<IHVundLoopArg>
+{
+    IsLatest() : CVundArgOf(thing) {}
+    unsigned getFlags() override { return LFfiltered; }
+    bool entersLoop(unsigned round, const void *row) override { return thing.read(row).getUInt(1) + 1 == round; }
+};
+
+/// A thing that is found again on another way, or in a circle, is left out.
+struct IsNew : CVundArgOf<IHVundFilterArg>
+{
+    IsNew() : CVundArgOf(thing) {}
+    bool accepts(const void *row) override { return seen.insert(std::string(thing.read(row).getText(0))).second; }
+    std::set<std::string> seen;
+};
+
+struct Parts : JoinRows
+{
+    Parts() : JoinRows(thing, relation, "name = whole", thing) {}
+    size32_t transform(ARowBuilder &out, const void *from, const void *found, unsigned, unsigned) override
+    {
+        return thing.write(out).put(relation.read(found).getText(1)).put(thing.read(from).getUInt(1) + 1).finish();
+    }
+};
+
+QUIRN_HELPER(2, Start)
+QUIRN_HELPER(3, IsLatest)
+QUIRN_HELPER(4, Sort(thing, "steps, name"))
+QUIRN_RESULT(5, 0, "Parts", thing)
+QUIRN_HELPER(21, GraphInput(thing, LoopInput))
+QUIRN_HELPER(22, IsNew)
+QUIRN_HELPER(23, Split(thing, 2))
+QUIRN_HELPER(24, RequestRows(relation, "relations"))
+QUIRN_HELPER(25, Parts)
+QUIRN_HELPER(26, Concatenate(thing))
+QUIRN_HELPER(27, GraphOutput(thing, LoopOutput))
+QUIRN_PROCESS("graph1")

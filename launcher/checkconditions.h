@@ -1,0 +1,105 @@
+#pragma once
+
+// Whether the conditions of reads and keyed joins name fields that exist. Only the query's own code knows them, so it
+// is called as for a request without parameters and a row without values. That happens in a process of its own, because
+// the code may need what it only has in a real run: if it fails in another way, nothing is known.
+
+#include "platform/core/error.h"
+#include "platform/runtime/activities.h"
+#include "platform/runtime/rowbuilder.h"
+#include "platform/runtime/rowwriter.h"
+
+#include <csignal>
+#include <cstring>
+#include <fcntl.h>
+#include <string>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+class ConditionCheck
+{
+public:
+    /// What is wrong; empty: nothing, as far as can be told.
+    static std::string findMistake(HelperFactory create)
+    {
+        int ends[2];
+        if (pipe2(ends, O_CLOEXEC) != 0)
+            return {};
+        const pid_t process = fork();
+        if (process == 0) {
+            becomeHarmless();
+            const std::string mistake = askFor(create);
+            _exit(write(ends[1], mistake.data(), mistake.size()) < 0);
+        }
+        close(ends[1]);
+        std::string mistake;
+        char bytes[4096];
+        for (ssize_t length; process > 0 && (length = read(ends[0], bytes, sizeof(bytes))) > 0;)
+            mistake.append(bytes, size_t(length));
+        close(ends[0]);
+        if (process > 0)
+            waitpid(process, nullptr, 0);
+        return mistake;
+    }
+
+private:
+    struct EmptyRequest : CRefusingCodeContext
+    {
+        void getResultString(unsigned &length, char *&text, const char *, unsigned) override
+        {
+            length = 0;
+            text = rtlCopyText("");
+        }
+        bool getResultBool(const char *, unsigned) override { return false; }
+    };
+    struct Taker : IIndexReadContext
+    {
+        void append(IKeySegmentMonitor *) override {}
+        void append(FFoption, const IFieldFilter *taken) override { taken->Release(); }
+        void append(const RtlRecord &, const FieldRanges &) override {}
+    };
+
+    /// A crash or an endless loop of the query's code ends this process, and says nothing.
+    static void becomeHarmless()
+    {
+        constexpr unsigned patienceSeconds = 5;
+        const rlimit none{0, 0};
+        setrlimit(RLIMIT_CORE, &none);
+        for (int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGALRM})
+            ::signal(signal, SIG_DFL);
+        alarm(patienceSeconds);
+        const int nowhere = open("/dev/null", O_WRONLY);
+        dup2(nowhere, STDOUT_FILENO);
+        dup2(nowhere, STDERR_FILENO);
+    }
+    static std::string askFor(HelperFactory create)
+    {
+        try {
+            Owned<IHVundArg> helper(create());
+            EmptyRequest request;
+            Taker taker;
+            helper->onCreate(&request, nullptr, nullptr);
+            helper->onStart(nullptr, nullptr);
+            if (auto *disk = dynamic_cast<IHVundDiskReadBaseArg *>(helper.get()))
+                disk->createSegmentMonitors(&taker);
+            else if (auto *index = dynamic_cast<IHVundIndexReadBaseArg *>(helper.get()))
+                index->createSegmentMonitors(&taker);
+            else if (auto *join = dynamic_cast<IHVundKeyedJoinArg *>(helper.get()))
+                askFor(*join, taker);
+        } catch (IException *e) {
+            StringBuffer text;
+            e->errorMessage(text);
+            return strstr(text.text(), "there is no field") ? text.text() : "";
+        } catch (...) {
+        }
+        return {};
+    }
+    static void askFor(IHVundKeyedJoinArg &join, Taker &taker)
+    {
+        MemoryBuffer bytes;
+        RtlBufferRowBuilder row(bytes);
+        rtlDefaultRow(row, join.queryIndexReadInputMeta());
+        join.createSegmentMonitors(&taker, bytes.toByteArray());
+    }
+};
