@@ -1,6 +1,6 @@
 // Publishes query libraries, or a package map that tells which files they see, in the cluster store, for all engines
-// that serve the query set; or takes a query away. Returns when they serve that, or says which ones don't, and why.
-// With --createStore a store that is missing is made.
+// that serve the query set; or removes a query, or a file of data. Returns when they serve that, or says which ones
+// don't, and why. With --createStore a store that is missing is made.
 #include "launcher/checklibrary.h"
 #include "launcher/checkpackages.h"
 #include "launcher/fileversions.h"
@@ -20,6 +20,7 @@ static constexpr char usage[] =
     "Usage: quirnpublish [--querySet=SET] [--id=QUERY] [--servers=HOST,...] [--config=FILE] LIBRARY...\n"
     "       quirnpublish [--querySet=SET] --remove=QUERY [--servers=HOST,...] [--config=FILE]\n"
     "       quirnpublish [--querySet=SET] --packages=FILE [--id=MAP] [--servers=HOST,...] [--config=FILE]\n"
+    "       quirnpublish --removeFile=NAME [--servers=HOST,...] [--config=FILE]\n"
     "Without --querySet it is the first that the configuration serves.\n"
     "  --createStore makes the cluster store when there is none yet\n"
     "  --wait=false leaves it to the caller to ask the nodes (control/reload)\n";
@@ -97,25 +98,35 @@ static void tidyUp()
     }
 }
 
-/// Before the first of them replaces one that works.
-static void checkLibraries(const std::vector<const char *> &libraries, const char *id)
+/// Names those that nodes could not run, and leaves them out. True: there were none.
+static bool leaveOutFaulty(std::vector<const char *> &libraries, const char *id)
 {
-    try {
-        for (const char *library : libraries) {
+    return !std::erase_if(libraries, [id](const char *library) {
+        try {
             const std::string queryId = id ? id : queryIdOf(library);
             checkQueryId(queryId);
             checkLibrary(library);
             checkIsNoProgram(queryId, library);
+            return false;
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            StringBuffer reason;
+            fprintf(stderr, "Not published: %s\n", e->errorMessage(reason).text());
+            return true;
         }
-    } catch (IException *) {
-        if (libraries.size() > 1)
-            fputs("None of the queries is published:\n", stderr);
-        throw;
-    }
+    });
 }
 
-/// False: the arguments ask for nothing, or for too much.
-static bool work(const IPropertyTree &options, std::vector<const char *> libraries)
+static constexpr unsigned patienceMs = 30000;
+
+enum class Outcome
+{
+    Done,
+    Partly, // some libraries are faulty
+    Unclear // the arguments ask for nothing, or for too much
+};
+
+static Outcome work(const IPropertyTree &options, std::vector<const char *> libraries)
 {
     leaveOutCopies(libraries);
     const std::string querySet = chooseQuerySet(options);
@@ -123,13 +134,22 @@ static bool work(const IPropertyTree &options, std::vector<const char *> librari
     const char *packages = options.queryAttribute("@packages");
     const char *removed = options.queryAttribute("@remove");
     const bool hasLibraries = !libraries.empty();
-    const int numOrders = hasLibraries + !!packages + !!removed;
+    const char *removedFile = options.queryAttribute("@removeFile");
+    if (removedFile && !hasLibraries && !packages && !removed) {
+        connectToStore(options);
+        if (!queryDistributedFileDirectory().removeFile(removedFile, nullptr, patienceMs))
+            throwErrorf(MSGAUD_user, DllErrNotFound, "There is no published file %s", removedFile);
+        return Outcome::Done;
+    }
+    const int numOrders = hasLibraries + !!packages + !!removed + !!removedFile;
     if (numOrders && querySet.empty())
         throwError(MSGAUD_user, DllErrNotFound,
                    "Name the configuration of the nodes (--config=FILE), or the query set (--querySet=SET)");
     if (numOrders != 1 || (id && (libraries.size() > 1 || removed)))
-        return false;
-    checkLibraries(libraries, id);
+        return Outcome::Unclear;
+    const bool areSound = leaveOutFaulty(libraries, id);
+    if (hasLibraries && libraries.empty())
+        return Outcome::Partly;
     connectToStore(options, true);
     const ServingNodes nodes(querySet.c_str());
     uint64_t change = 0; // the last that nodes have to serve
@@ -158,15 +178,16 @@ static bool work(const IPropertyTree &options, std::vector<const char *> librari
         nodes.waitUntilServed(change, changed);
         tidyUp();
     }
-    return true;
+    return areSound ? Outcome::Done : Outcome::Partly;
 }
 
 int main(int argc, char **argv)
 {
+    checkOptions(argv, usage, {"querySet", "id", "packages", "remove", "removeFile", "createStore", "wait", "servers"});
     return withOptions(argv, [](const IPropertyTree &options, const std::vector<const char *> &libraries) {
-        const bool isClear = work(options, libraries);
-        if (!isClear)
+        const Outcome outcome = work(options, libraries);
+        if (outcome == Outcome::Unclear)
             fputs(usage, stderr);
-        return isClear;
+        return outcome == Outcome::Done;
     });
 }

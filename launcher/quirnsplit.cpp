@@ -35,6 +35,7 @@ static SplitOptions readSplitOptions(const IPropertyTree &options, unsigned numP
 
 int main(int argc, char **argv)
 {
+    checkOptions(argv, usage, {"parts", "as", "overwrite", "keyFile", "blobs", "servers"});
     return withOptions(argv, [](const IPropertyTree &options, const std::vector<const char *> &files) {
         const char *newName = options.queryAttribute("@as");
         const int numParts = options.readInt("@parts");

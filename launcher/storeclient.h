@@ -2,6 +2,7 @@
 
 // What the programs that work on the cluster store share.
 
+#include "kzn/kznmain/options.h"
 #include "platform/core/error.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/traceflags.h"
@@ -11,9 +12,13 @@
 #include "platform/tree/config.h"
 #include "platform/workunit/workunit.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <exception>
+#include <initializer_list>
+#include <string>
 #include <unistd.h>
 #include <vector>
 
@@ -38,6 +43,36 @@ inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
     else if (!getStoreFailure(reason).isEmpty())
         reason.insert(0, ": ");
     throwErrorf(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached%s", reason.text());
+}
+
+/// The name of an option that is neither one of the program's `own` nor one of the node, with what was probably meant;
+/// empty: the argument is none.
+inline std::string describeUnknownOption(std::string_view argument, std::initializer_list<std::string_view> own = {})
+{
+    if (!argument.starts_with("--"))
+        return {};
+    const std::string name(argument.substr(2, argument.find('=') - 2));
+    if (name == "config" || name.find('.') != name.npos || std::find(own.begin(), own.end(), name) != own.end())
+        return {};
+    Owned<IPropertyTree> option(createPTree("quirn"));
+    option->setAttribute(("@" + name).c_str(), "");
+    const std::vector<std::string> unknown = findUnknownOptions(*option);
+    return unknown.empty() ? "" : unknown.front();
+}
+
+/// Ends the program if an option is unknown: with a mistyped name, it would do something else than it was told.
+inline void checkOptions(char **argv, const char *usage, std::initializer_list<std::string_view> own)
+{
+    for (char **argument = argv + 1; *argument; ++argument) {
+        if (!strcmp(*argument, "--help") || !strcmp(*argument, "-h")) {
+            fputs(usage, stdout);
+            exit(0);
+        }
+        if (const std::string unknown = describeUnknownOption(*argument, own); !unknown.empty()) {
+            fprintf(stderr, "There is no option --%s\n%s", unknown.c_str(), usage);
+            exit(1);
+        }
+    }
 }
 
 /// Calls `work` with the options and the other arguments. The program's exit code: 1 when it throws or answers false.

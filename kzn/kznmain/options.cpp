@@ -616,8 +616,11 @@ std::vector<std::string> findUnknownOptions(const IPropertyTree &options)
 
 void readOptions()
 {
-    for (const std::string &name : findUnknownOptions(*topology))
+    for (const std::string &name : findUnknownOptions(*topology)) {
         logOperatorWarning("There is no option %s", name.c_str());
+        if (oneShotQuirn) // which has no log
+            fprintf(stderr, "There is no option %s\n", name.c_str());
+    }
     readOptionStep(OptionStep::Main, *topology);
     choosePreferredSubnet();
     setIndexWarningThresholds(topology.get());

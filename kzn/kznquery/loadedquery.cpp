@@ -256,7 +256,9 @@ void CQueryFactory::checkSuspended() const
     if (!isSuspended)
         return;
     const char *reason = queryErrorMessage();
-    throwErrorf(errorSuspended, "Query %s is suspended%s%s", id.get(), *reason ? " because " : "", reason);
+    const bool standsAlone = dll && !strcmp(id.get(), "quirn"); // a name that says nothing
+    throwErrorf(errorSuspended, "Query %s is suspended%s%s", standsAlone ? dll->queryDll()->queryName() : id.get(),
+                *reason ? " because " : "", reason);
 }
 
 void CQueryFactory::preloadOnce()

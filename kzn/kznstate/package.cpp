@@ -34,7 +34,9 @@ const IResolvedFile *CQuirnPackageNode::lookupFileName(const char *fileName, boo
         return file.detach();
 
     const char *shown = name.isEmpty() && fileName ? fileName : name.text();
-    const char *suffix = isCompulsory()                                  ? " (Package is compulsory)"
+    const char *suffix = isCompulsory() ? " (Package is compulsory)"
+                         : !resolveLocally() && shown && strchr(shown, '/')
+                             ? " (to read a file by its path, set --resolveLocally=true)"
                          : oneShotQuirn && fileNameServicePilk.isEmpty() ? " (no configuration is named: --config=FILE)"
                                                                          : "";
     if (!opt && !pretendAllOpt) {

@@ -140,4 +140,11 @@ TEST_F(CharactersTest, AreServedWithoutTheirWriterAndCanBeTakenAway)
     EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=characters"}), 0);
     EXPECT_TRUE(comesTo("examples/characters/json", [](const Reply &reply) { return reply.status == 404; }));
     EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=characters"}), 1);
+
+    const std::vector<std::string> removal{"--config=node.yaml", "--removeFile=characters::by_code"};
+    EXPECT_EQ(run("quirnpublish", removal), 0);
+    EXPECT_EQ(run("quirnpublish", removal, &output), 1);
+    EXPECT_NE(output.find("There is no published file characters::by_code"), output.npos) << output;
+    EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--querySte=staging", libraryPath("characters")}, &output), 1);
+    EXPECT_NE(output.find("There is no option --querySte"), output.npos) << output;
 }
