@@ -1,7 +1,7 @@
 #pragma once
 
-// A query library that writes the data of others. Each file that it has written says in the catalogue what it was made
-// from: the program, and what that reads. As long as this is the same, and the parts are there, it need not run again.
+// A query library that writes the data of others. Each file that it has written says what it was made from: the program
+// and the files that it reads. While that is the same and the files are there, the program need not run again.
 
 #include "kzn/kznplan/querydll.h"
 #include "platform/core/hash.h"
@@ -11,17 +11,23 @@
 #include "platform/runtime/activities.h"
 #include "platform/runtime/runtime.h"
 #include "platform/store/catalogue.h"
+#include "platform/store/storeplace.h"
+#include "platform/store/update.h"
 #include "platform/tree/tree.h"
 #include "platform/workunit/workunit.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <set>
 #include <string>
+#include <unistd.h>
 
 class DataProgram
 {
 public:
-    explicit DataProgram(const std::string &library)
+    using Names = std::set<std::string>;
+
+    explicit DataProgram(const std::string &library) : library(library)
     {
         allowDllPath(library.c_str());
         Owned<IQueryDll> dll(createQueryDll(library.c_str()));
@@ -29,109 +35,211 @@ public:
         for (unsigned i = 0; workunit && i < workunit->numGraphs(GraphTypeActivities); ++i) {
             Owned<IWorkUnitGraph> graph(workunit->getGraph(i, GraphTypeActivities));
             Owned<IPropertyTree> tree(graph->getTree(false));
-            for (const IPropertyTree &node : eachMatch(*tree, "//node"))
-                noteFiles(*dll, node.readInt("@id"));
+            for (const IPropertyTree &node : eachMatch(*tree, "//node")) {
+                for (const char *file : {"att[@name='_fileName']/@value", "att[@name='_indexFileName']/@value"})
+                    note(read, node.queryText(file));
+                noteWritten(*dll, node.readInt("@id"));
+            }
         }
-        madeFrom = hashProgram(*dll->queryDll(), library);
+        for (const std::string &name : written) // it may read what it has written the last time
+            read.erase(name);
+        program = hashProgram(*dll->queryDll());
+    }
+
+    std::string getName() const { return std::filesystem::path(library).stem().string().substr(3); }
+    const std::string &queryLibrary() const { return library; }
+    const Names &queryWritten() const { return written; }
+    /// The files of the other that it reads itself, or as parts of a superfile.
+    bool readsFrom(const DataProgram &other) const { return readsAny(other.written); }
+    /// It may have noted where rows are in files of the other: then both have to be replaced together.
+    bool mayReferTo(const DataProgram &other) const { return readsAny(other.flat); }
+    const std::string *findWrittenByBoth(const DataProgram &other) const
+    {
+        const auto found = std::find_if(written.begin(), written.end(),
+                                        [&](const std::string &name) { return other.written.count(name); });
+        return found == written.end() ? nullptr : &*found;
+    }
+
+    /// Whether its files are there, and made from what it reads now. If not, it also forgets what a broken-off call has
+    /// made from something else. A program that says only while it runs which files it writes is never done.
+    bool isDone()
+    {
+        madeFrom = describeSources();
+        if (hasWrittenAll())
+            return true;
+        removeNewFiles({written.begin(), written.end()});
+        return hasWrittenAll();
+    }
+    /// As it was when the program was last asked whether it is done.
+    const std::string &queryMadeFrom() const { return madeFrom; }
+    /// After it has run.
+    void noteDone()
+    {
+        for (const std::string &name : listNewFiles())
+            if (isMadeFromThis(name))
+                written.insert(name);
+        for (const std::string &name : written)
+            if (!isLogical(name))
+                notePath(name);
+    }
+    /// Whether there is data of an earlier run.
+    bool hasWrittenAny() const
+    {
+        return std::any_of(written.begin(), written.end(), [](const std::string &name) { return exists(name); });
+    }
+    /// That are not in the catalogue yet.
+    bool hasNewFiles() const
+    {
+        const std::vector<std::string> names = listNewFiles();
+        return std::any_of(names.begin(), names.end(), [this](const std::string &name) { return written.count(name); });
+    }
+    /// Empty: all is there.
+    std::string findMissingSource(const DataProgram &writer) const
+    {
         for (const std::string &name : read)
-            if (!written.count(name))
-                madeFrom = hashSource(name, madeFrom);
-    }
-    /// A program that says only while it runs which files it writes is never done.
-    bool isDone() const
-    {
-        const std::string wanted = getMark();
-        for (const std::string &name : written) {
-            Owned<IDistributedFile> file = find(name);
-            const char *mark = file ? file->queryProperties().queryAttribute(attribute) : nullptr;
-            if (!mark || mark != wanted || !hasAllParts(*file))
-                return false;
-        }
-        return !written.empty();
-    }
-    void noteDone() const
-    {
-        for (const std::string &name : written) {
-            StringBuffer path;
-            CDfsLogicalFileName logical;
-            logical.set(name.c_str());
-            Owned<IRemoteConnection> entry(querySDS().connect(
-                logical.makeFullnameQuery(path, DXB_PlainFile, true).text(), 0, StoreModeWrite, patienceMs));
-            if (!entry)
-                continue;
-            entry->queryTree()->setAttribute(attribute, getMark().c_str());
-            entry->commit();
-        }
+            if (writer.written.count(name) && !exists(name))
+                return name;
+        return {};
     }
 
 private:
     static constexpr char attribute[] = "@madeFrom";
     static constexpr unsigned patienceMs = 30000;
 
-    void noteFiles(const IQueryDll &dll, int64_t id)
+    // ---- Which files
+
+    static bool isLogical(const std::string &name) { return name.find("::") != name.npos; }
+    static void note(Names &names, const char *given)
+    {
+        if (!given || !*given)
+            return;
+        CDfsLogicalFileName logical;
+        logical.set(given);
+        names.insert(isLogical(given) ? logical.get() : std::filesystem::path(given).lexically_normal().string());
+    }
+    void noteWritten(const IQueryDll &dll, int64_t id)
     {
         const HelperFactory create = dll.getFactory(("fAc" + std::to_string(id)).c_str());
         Owned<IHVundArg> helper(create ? create() : nullptr);
-        constexpr unsigned later = VDXvarfilename | VDXdynamicfilename | VDXtemporary | VDXjobtemp,
-                           laterKeys = VIRvarfilename | VIRdynamicfilename;
-        if (auto *file = dynamic_cast<IHVundDiskWriteArg *>(helper.get()); file && !(file->getFlags() & later))
-            note(written, file->getFileName());
-        else if (auto *index = dynamic_cast<IHVundIndexWriteArg *>(helper.get()))
-            note(written, index->getFileName());
-        else if (auto *source = dynamic_cast<IHVundDiskReadBaseArg *>(helper.get());
-                 source && !(source->getFlags() & later))
-            note(read, source->getFileName());
-        else if (auto *keys = dynamic_cast<IHVundIndexReadBaseArg *>(helper.get());
-                 keys && !(keys->getFlags() & laterKeys))
-            note(read, keys->getFileName());
+        constexpr unsigned later = VDXvarfilename | VDXdynamicfilename | VDXtemporary | VDXjobtemp;
+        if (auto *file = dynamic_cast<IHVundDiskWriteArg *>(helper.get()); file && !(file->getFlags() & later)) {
+            note(written, RtlText(file->getFileName()).get());
+            note(flat, RtlText(file->getFileName()).get());
+        } else if (auto *index = dynamic_cast<IHVundIndexWriteArg *>(helper.get())) {
+            note(written, RtlText(index->getFileName()).get());
+        }
     }
-    static void note(std::set<std::string> &names, char *taken)
+    bool readsAny(const Names &others) const
     {
-        const RtlText name(taken);
-        if (name.get() && *name.get())
-            names.insert(name.get());
+        return std::any_of(read.begin(), read.end(), [&](const std::string &name) {
+            if (others.count(name))
+                return true;
+            Owned<IDistributedFile> file = find(name);
+            IDistributedSuperFile *super = file ? file->queryAsSuperFile() : nullptr;
+            for (unsigned i = 0; super && i < super->numSubFiles(true); ++i)
+                if (others.count(Owned<IDistributedFile>(super->getSubFile(i, true))->queryName()))
+                    return true;
+            return false;
+        });
     }
 
     static Owned<IDistributedFile> find(const std::string &name)
     {
         CDfsLogicalFileName logical;
         logical.set(name.c_str());
-        return Owned<IDistributedFile>(queryDistributedFileDirectory().lookup(logical, nullptr, AccessMode::read, false,
-                                                                              false, nullptr, true, patienceMs));
+        return Owned<IDistributedFile>(name.find('/') != name.npos ? nullptr
+                                                                   : queryDistributedFileDirectory().lookup(
+                                                                         logical, nullptr, AccessMode::read, false,
+                                                                         false, nullptr, true, patienceMs));
     }
-    static bool hasAllParts(IDistributedFile &file)
+    static bool exists(const std::string &name)
     {
-        Owned<IFileDescriptor> parts(file.getDescriptor());
+        return std::filesystem::exists(name) || Owned<IDistributedFile>(find(name));
+    }
+
+    // ---- What has been written
+
+    bool hasWrittenAll() const
+    {
+        return !written.empty() && std::all_of(written.begin(), written.end(), [this](const std::string &name) {
+            return isLogical(name) ? isMadeFromThis(name) && hasAllParts(name) : hasNoted(name);
+        });
+    }
+    bool isMadeFromThis(const std::string &name) const
+    {
+        Owned<IDistributedFile> file = find(name);
+        const char *known = file ? file->queryProperties().queryAttribute(attribute) : nullptr;
+        return known && known == madeFrom;
+    }
+    /// In this folder: a copy of the folder makes its own data if it has none.
+    static bool hasAllParts(const std::string &name)
+    {
+        Owned<IFileDescriptor> parts(find(name)->getDescriptor());
         for (unsigned i = 0; i < parts->countParts(); ++i) {
             StringBuffer path;
-            if (!std::filesystem::exists(parts->queryPartAt(i)->getLocalPath(path, 0).text()))
+            parts->queryPartAt(i)->getLocalPath(path, 0);
+            if (access(path.text(), R_OK) != 0 || !isInOwnFolder(path.text()))
                 return false;
         }
         return true;
     }
 
-    std::string getMark() const
+    // Files that are no part of the catalogue, such as "people.csv", have an entry that says which version was written.
+    static std::string entryOf(const std::string &path) { return "MadeFiles/File[@name='" + path + "']"; }
+    static std::string getVersion(const std::string &path)
     {
+        const FileStamp stamp = getFileStamp(path.c_str());
+        return std::to_string(stamp.size) + " " + std::to_string(stamp.modifiedNs);
+    }
+    void notePath(const std::string &path) const
+    {
+        updateStore({entryOf(path)}, [&](StoreTrees &trees, StoreWrites &) {
+            trees.front()->setAttribute(attribute, madeFrom.c_str());
+            trees.front()->setAttribute("@version", getVersion(path).c_str());
+        });
+    }
+    bool hasNoted(const std::string &path) const
+    {
+        Owned<IRemoteConnection> entry(querySDS().connect(entryOf(path).c_str(), 0, StoreModeNone, patienceMs));
+        const IPropertyTree *known = entry ? entry->queryTree() : nullptr;
+        return known && madeFrom == known->queryText(attribute) && getVersion(path) == known->queryText("@version");
+    }
+
+    // ---- What it is made from
+
+    std::string describeSources() const
+    {
+        hash64_t all = program;
+        for (const std::string &name : read)
+            all = hashSource(name, all);
         StringBuffer text;
-        return text.appendFormat("%016llx", (unsigned long long)madeFrom).text();
+        return text.appendFormat("%016llx", (unsigned long long)all).text();
     }
     /// By its own sources: the library changes with the engine, too. That matters when it could not read the old
     /// indexes.
-    static hash64_t hashProgram(const ILoadedDllEntry &dll, const std::string &library)
+    hash64_t hashProgram(const ILoadedDllEntry &dll) const
     {
         size_t length;
         const void *sources;
         return dll.getResource(length, sources, "MADEFROM", 1) ? hashBytes64(length, sources, keyfile::formatVersion)
                                                                : hashFile(library, 0);
     }
-    /// By content where it is a file of this machine; of a published one the time tells its versions apart.
+    /// By content if it is a file of this machine. Each version of a published file has parts with names of their own.
     static hash64_t hashSource(const std::string &name, hash64_t seed)
     {
         if (std::filesystem::is_regular_file(name))
             return hashFile(name, seed);
-        Owned<IDistributedFile> file = name.find('/') == name.npos ? find(name) : Owned<IDistributedFile>();
-        const char *time = file ? file->queryProperties().queryAttribute("@modified") : nullptr;
-        return time ? hashBytes64(strlen(time), time, seed) : seed;
+        Owned<IDistributedFile> file = find(name);
+        Owned<IFileDescriptor> parts(file ? file->getDescriptor() : nullptr);
+        for (unsigned i = 0; parts && i < parts->countParts(); ++i) {
+            StringBuffer path;
+            parts->queryPartAt(i)->getLocalPath(path, 0);
+            std::string version = std::filesystem::path(path.text()).filename();
+            if (const char *modified = parts->queryPartAt(i)->queryProperties().queryAttribute("@modified"))
+                version += modified;
+            seed = hashBytes64(version.size(), version.data(), seed);
+        }
+        return seed;
     }
     static hash64_t hashFile(const std::string &path, hash64_t seed)
     {
@@ -139,6 +247,8 @@ private:
         return content ? hashBytes64(content->querySize(), content->queryData(), seed) : seed;
     }
 
-    std::set<std::string> read, written;
-    hash64_t madeFrom;
+    const std::string library;
+    Names read, written, flat; // flat: written ones whose rows others can name by their places
+    hash64_t program;
+    std::string madeFrom;
 };

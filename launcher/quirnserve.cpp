@@ -1,9 +1,9 @@
 // Has a node serve finished query libraries: runs those that write data (their names end in _data) if their data is
 // missing or made from something else, publishes the others, and has the node on the configured port load all that.
-// When none runs there, this process becomes it.
+// When none runs there, this process becomes it. A mistake in one library does not keep the others from being served.
 #include "kzn/kzn/errors.h"
 #include "kzn/kznmain/entry.h"
-#include "launcher/dataprogram.h"
+#include "launcher/newdata.h"
 #include "launcher/nodearguments.h"
 #include "launcher/ownnode.h"
 #include "launcher/storeclient.h"
@@ -24,6 +24,8 @@ constexpr char usage[] =
     "Those whose names end in _data write the data of the others. The options are those of the node.\n"
     "  --try=PATH,...   requests that a new node is to tell its user, such as hello?name=Ada\n";
 
+constexpr char makeOption[] = "--make=";
+
 struct Arguments
 {
     Arguments(int argc, const char **argv)
@@ -36,6 +38,8 @@ struct Arguments
                 examples = argument.substr(6);
             else if (argument.starts_with("--greet="))
                 greeted = atoi(argument.c_str() + 8);
+            else if (argument.starts_with("--mistakes="))
+                mistakes = argument.substr(11);
             else
                 (argument.starts_with("--") ? options : libraries).push_back(argument);
         options = readNodeArguments(std::move(options));
@@ -43,7 +47,8 @@ struct Arguments
 
     std::vector<std::string> options, libraries;
     std::string examples;
-    int greeted = 0; // the process of a node that another one of this program starts; 0: this is no such call
+    int greeted = 0;      // the process of a node that another one of this program starts; 0: this is no such call
+    std::string mistakes; // for the greeting, a line each
     bool asksForHelp = false;
 };
 
@@ -55,17 +60,15 @@ std::string programPath(const char *name)
 std::string nameOf(const std::string &library) { return std::filesystem::path(library).stem(); }
 bool writesData(const std::string &library) { return nameOf(library).ends_with("_data"); }
 
-/// What it says tells why it failed. `isQuiet`: only its errors do.
-bool run(const char *program, std::vector<std::string> arguments, bool isQuiet)
+/// The status with which it ended, 0 if all went well.
+int run(const char *program, std::vector<std::string> arguments, int output = STDERR_FILENO, int errors = STDERR_FILENO)
 {
     const std::string path = programPath(program);
     arguments.insert(arguments.begin(), path);
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
-    if (isQuiet)
-        posix_spawn_file_actions_addopen(&actions, STDOUT_FILENO, "/dev/null", O_WRONLY, 0);
-    else
-        posix_spawn_file_actions_adddup2(&actions, STDERR_FILENO, STDOUT_FILENO);
+    posix_spawn_file_actions_adddup2(&actions, output, STDOUT_FILENO);
+    posix_spawn_file_actions_adddup2(&actions, errors, STDERR_FILENO);
     pid_t process = 0;
     const int error = posix_spawn(&process, path.c_str(), &actions, nullptr, pointersTo(arguments).data(), environ);
     posix_spawn_file_actions_destroy(&actions);
@@ -74,7 +77,49 @@ bool run(const char *program, std::vector<std::string> arguments, bool isQuiet)
     int status = 0;
     while (waitpid(process, &status, 0) < 0 && errno == EINTR) {
     }
-    return status == 0;
+    return status;
+}
+
+/// What a program has said, as lines; none: it ended well.
+using Mistakes = std::vector<std::string>;
+
+void print(const Mistakes &mistakes)
+{
+    for (const std::string &mistake : mistakes)
+        fprintf(stderr, "%s\n", mistake.c_str());
+}
+
+/// `isQuiet`: only what went wrong matters. Else the user sees what the program says.
+Mistakes runOrExplain(const char *program, const std::vector<std::string> &arguments, bool isQuiet)
+{
+    FILE *said = tmpfile(), *nowhere = fopen("/dev/null", "w");
+    if (!said || !nowhere)
+        throwErrorf(MSGAUD_user, errno, "Cannot make a temporary file: %s", strerror(errno));
+    const int status = run(program, arguments, fileno(isQuiet ? nowhere : said), fileno(said));
+    rewind(said);
+    Mistakes lines;
+    constexpr std::string_view exception = "EXCEPTION: ";
+    char *line = nullptr;
+    size_t size = 0;
+    while (getline(&line, &size, said) > 0) {
+        std::string_view text(line);
+        text.remove_suffix(text.ends_with('\n'));
+        text.remove_prefix(text.starts_with(exception) ? exception.size() : 0);
+        if (!text.empty())
+            lines.emplace_back(text);
+    }
+    free(line);
+    fclose(said);
+    fclose(nowhere);
+    if (!status && !isQuiet)
+        print(lines);
+    if (!status)
+        return {};
+    if (lines.empty() || WIFSIGNALED(status))
+        lines.push_back(std::string(program) + (WIFSIGNALED(status)
+                                                    ? " was ended by signal " + std::to_string(WTERMSIG(status))
+                                                    : " has failed and gives no reason"));
+    return lines;
 }
 
 bool lacksStore(const IPropertyTree &answer)
@@ -85,28 +130,24 @@ bool lacksStore(const IPropertyTree &answer)
     return false;
 }
 
-/// Prints what the node does not serve. False: all is served.
-bool reportFailures(const IPropertyTree &answer, const std::vector<std::string> &libraries)
+/// What the node does not serve, a line each.
+void noteFailures(const IPropertyTree &answer, const std::vector<std::string> &libraries, Mistakes &mistakes)
 {
-    bool any = false;
-    for (const IPropertyTree &exception : eachMatch(answer, "//Exception")) {
-        fprintf(stderr, "The node has not loaded what is new: %s\n", exception.queryText("Message"));
-        any = true;
-    }
+    for (const IPropertyTree &exception : eachMatch(answer, "//Exception"))
+        mistakes.push_back(std::string("The node has not loaded what is new: ") + exception.queryText("Message"));
     for (const IPropertyTree &failed : eachMatch(answer, "//Failed")) {
         const char *query = failed.queryAttribute("@query"), *map = failed.queryAttribute("@packageMap");
         const bool isLeftOver = query && std::none_of(libraries.begin(), libraries.end(), [&](const std::string &one) {
                                     return equalNoCase(nameOf(one).c_str(), (std::string("lib") + query).c_str());
                                 });
-        fprintf(stderr, "%s: %s: %s\n", failed.readBool("@servedAsBefore") ? "Served as it was before" : "Not served",
-                query ? query : map, failed.queryAttribute("@reason"));
+        mistakes.push_back(
+            std::string(failed.readBool("@servedAsBefore") ? "Served as it was before: " : "Not served: ") +
+            (query ? query : map) + ": " + failed.queryAttribute("@reason"));
         if (isLeftOver)
-            fprintf(stderr,
-                    "  Its library is not here any more. To take it away: quirnpublish --config=FILE --remove=%s\n",
-                    query);
-        any = true;
+            mistakes.push_back("  Its library does not exist any more. To remove the query: quirnpublish --config=FILE "
+                               "--remove=" +
+                               std::string(query));
     }
-    return any;
 }
 
 class Service
@@ -116,28 +157,26 @@ public:
         : options(options), arguments(arguments), node(options)
     {
     }
-    /// False: the node does not run yet.
-    bool renew()
+    /// False: the node does not run yet. `mistakes`: what is not served as it is in the libraries.
+    bool renew(Mistakes &mistakes)
     {
         const bool isRunning = node.isRunning();
         if (isRunning) // a new node says so itself
             for (const std::string &name : findUnknownOptions(options))
                 fprintf(stderr, "There is no option %s\n", name.c_str());
         connect();
-        for (const std::string &library : arguments.libraries)
-            if (writesData(library))
-                prepare(library);
-        if (isRunning && !node.hasThisEngine())
-            throwErrorf(
-                MSGAUD_user, -1,
-                "The node on port %u goes on with the engine that it began with. To have the one that is built now, "
-                "end it (Ctrl-C where it runs, or %s/control/closedown) and start again",
-                node.queryPort(), node.getCommandCall().c_str());
-        const bool isPublished = publish();
-        if (isRunning) // also then: there may be new data for the others
-            reload(isPublished);
-        if (!isPublished)
-            throwError(MSGAUD_user, -1, "Not all queries are published");
+        makeData(mistakes);
+        if (isRunning && !node.hasThisEngine()) {
+            mistakes.push_back(
+                "The node on port " + std::to_string(node.queryPort()) +
+                " goes on with the engine that it began with. To have the one that is built now, end it (Ctrl-C where "
+                "it runs, or " +
+                node.getCommandCall() + "/control/closedown) and start again");
+            return true;
+        }
+        publish(mistakes);
+        if (isRunning)
+            reload(mistakes);
         removeUnusedLibraries();
         return isRunning;
     }
@@ -151,29 +190,42 @@ private:
         creating->writeBool("@createStore", true);
         connectToStore(*creating, true);
     }
-    void prepare(const std::string &library) const
+    void makeData(Mistakes &mistakes) const
     {
-        const DataProgram program(std::filesystem::absolute(library));
-        if (program.isDone())
-            return;
-        fprintf(stderr, "Preparing data (%s)\n", nameOf(library).c_str() + 3);
-        std::vector<std::string> call(arguments.options.begin() + 1, arguments.options.end());
-        call.insert(call.end(), {"--resolveLocally=true", "--loadWorkunit=" + library});
-        if (!run("start_query", call, false))
-            throwErrorf(MSGAUD_user, -1, "%s has not written its data", library.c_str());
-        program.noteDone();
+        std::vector<std::string> libraries;
+        for (const std::string &library : arguments.libraries)
+            if (writesData(library))
+                libraries.push_back(std::filesystem::absolute(library));
+        NewData data(libraries, mistakes);
+        data.make([this](const DataProgram &program) {
+            fprintf(stderr, "Preparing data (%s)\n", program.getName().c_str());
+            std::vector<std::string> call{makeOption + program.queryMadeFrom()};
+            call.insert(call.end(), arguments.options.begin() + 1, arguments.options.end());
+            call.insert(call.end(), {"--resolveLocally=true", "--loadWorkunit=" + program.queryLibrary()});
+            Mistakes said = runOrExplain("quirnserve", call, false);
+            const std::string reason = said.empty() ? "" : said.back();
+            if (!said.empty())
+                said.pop_back();
+            print(said);
+            return reason;
+        });
+        data.publish();
     }
-    bool publish() const
+    void publish(Mistakes &mistakes) const
     {
         std::vector<std::string> call(arguments.options.begin() + 1, arguments.options.end());
+        std::erase_if(call, [](const std::string &option) { return !describeUnknownOption(option).empty(); });
         call.push_back("--wait=false"); // `reload` does
         const size_t numOptions = call.size();
         for (const std::string &library : arguments.libraries)
             if (!writesData(library))
                 call.push_back(library);
-        return call.size() == numOptions || run("quirnpublish", call, true);
+        if (call.size() == numOptions)
+            return;
+        const Mistakes reasons = runOrExplain("quirnpublish", call, true);
+        mistakes.insert(mistakes.end(), reasons.begin(), reasons.end());
     }
-    void reload(bool isPublished) const
+    void reload(Mistakes &mistakes) const
     {
         constexpr unsigned patienceMs = 600000;
         Owned<IPropertyTree> answer = node.ask("reload", patienceMs);
@@ -183,12 +235,13 @@ private:
             sleepMs(pauseMs);
             answer = node.ask("reload", patienceMs);
         }
-        if (!answer)
-            throwErrorf(MSGAUD_user, -1, "The node on port %u has not answered", node.queryPort());
-        if (reportFailures(*answer, arguments.libraries))
-            throwErrorf(MSGAUD_user, -1, "The node on port %u serves the rest", node.queryPort());
-        if (isPublished)
-            fprintf(stderr, "The node that runs on port %u has loaded what is new\n", node.queryPort());
+        const std::string name = "The node that runs on port " + std::to_string(node.queryPort());
+        if (!answer) {
+            mistakes.push_back(name + " has not answered");
+            return;
+        }
+        noteFailures(*answer, arguments.libraries, mistakes);
+        fprintf(stderr, "%s has loaded what is new%s\n", name.c_str(), mistakes.empty() ? "" : ", except for this:");
     }
 
     const IPropertyTree &options;
@@ -217,16 +270,24 @@ void Service::greet() const
     for (unsigned i = 0; i < examples.length(); ++i)
         fprintf(stderr, "  curl %s'%s/%s'\n", node.getCurlOptions().c_str(), address.c_str(), examples.item(i));
     fputc('\n', stderr);
-    reportFailures(*state, arguments.libraries);
+    Mistakes mistakes;
+    if (!arguments.mistakes.empty())
+        mistakes.push_back(arguments.mistakes);
+    noteFailures(*state, arguments.libraries, mistakes);
+    print(mistakes);
 }
 
 /// Takes the place of this process. What its caller holds open, such as a lock, stays with the one that greets.
-int becomeNode(Arguments &arguments)
+int becomeNode(Arguments &arguments, const Mistakes &mistakes)
 {
     std::vector<std::string> greeting(arguments.options.begin() + 1, arguments.options.end());
     greeting.insert(greeting.end(), {"--greet=" + std::to_string(getpid()), "--try=" + arguments.examples});
+    std::string lines;
+    for (const std::string &mistake : mistakes)
+        lines += (lines.empty() ? "" : "\n") + mistake;
+    greeting.push_back("--mistakes=" + lines);
     greeting.insert(greeting.end(), arguments.libraries.begin(), arguments.libraries.end());
-    run("quirnserve", greeting, false);
+    run("quirnserve", greeting);
     close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_CLOEXEC);
     const std::string path = programPath("quirn");
     execv(path.c_str(), pointersTo(arguments.options).data());
@@ -244,8 +305,19 @@ unsigned countNodes(const IPropertyTree &options)
 
 } // namespace
 
+/// A data program runs in a process of this one's, which keeps its files apart until the others have run.
+static int makeData(int argc, const char **argv)
+{
+    keepNewFilesApart(argv[1] + strlen(makeOption));
+    argv[1] = argv[0];
+    const int result = start_query(argc - 1, argv + 1);
+    return result ? result : quirn_exit_status();
+}
+
 int main(int argc, const char **argv)
 {
+    if (argc > 1 && !strncmp(argv[1], makeOption, strlen(makeOption)))
+        return makeData(argc, argv);
     Arguments arguments(argc, argv);
     if (arguments.asksForHelp || arguments.libraries.empty()) {
         fputs(usage, arguments.asksForHelp ? stdout : stderr);
@@ -254,14 +326,18 @@ int main(int argc, const char **argv)
     if (arguments.greeted && fork() != 0) // the node waits for none of its children
         return 0;
     bool isServed = false;
+    Mistakes mistakes;
     const int result =
         withOptions(pointersTo(arguments.options).data(), [&](const IPropertyTree &options, const auto &) {
+            keepNewFilesApart(""); // to see them here
             Service service(options, arguments);
             if (arguments.greeted)
                 service.greet();
             else if (countNodes(options) < 2) // what a cluster serves is published once, from any of its machines
-                isServed = service.renew();
-            return true;
+                isServed = service.renew(mistakes);
+            if (isServed)
+                print(mistakes);
+            return !isServed || mistakes.empty();
         });
-    return result || isServed || arguments.greeted ? result : becomeNode(arguments);
+    return result || isServed || arguments.greeted ? result : becomeNode(arguments, mistakes);
 }

@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <unistd.h>
 
 std::atomic<unsigned> numFilesOpen[NumLocalities], filesReopened;
 std::atomic<uint64_t> reopenedDelayNs;
@@ -173,7 +174,9 @@ void CQuirnLazyFileIO::openAnySource()
         if (tries < count)
             continue;
         reasons.append(' ').append(source.queryFilename());
-        reasons.append(outcome == FileDateMismatch   ? ": FileDateMismatch"
+        const bool isDenied = access(source.queryFilename(), R_OK) != 0 && errno == EACCES;
+        reasons.append(isDenied                      ? ": Permission denied"
+                       : outcome == FileDateMismatch ? ": FileDateMismatch"
                        : outcome == FileNotFound     ? ": FileNotFound"
                        : outcome == FileSizeMismatch ? ": FileSizeMismatch"
                                                      : "");

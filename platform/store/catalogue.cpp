@@ -1,5 +1,6 @@
 // The catalogue: an entry for each file, "Files/File[@name='...']" or "Files/SuperFile[@name='...']". When a file was
-// last read stands in an entry of its own, so that reading changes no file and wakes nobody who watches it.
+// last read stands in an entry of its own, so that reading changes no file and wakes nobody who watches it. Files that
+// their writers keep apart have the entry "NewFiles/File[@name='...']".
 //
 // Whoever replaces or deletes a file can only remove the parts on his own machine. For each part on another machine he
 // leaves an entry "OldParts/File[@name='//HOST/PATH']", and the node there removes both.
@@ -14,7 +15,9 @@
 #include "platform/store/storeplace.h"
 #include "platform/tree/config.h"
 #include <ctime>
+#include <deque>
 #include <memory>
+#include <optional>
 #include <set>
 
 namespace {
@@ -23,6 +26,10 @@ std::string fileEntry(const char *name) { return collectionEntry("Files/File", n
 std::string superFileEntry(const char *name) { return collectionEntry("Files/SuperFile", name); }
 std::string accessEntry(const char *name) { return collectionEntry("FileAccess/File", name); }
 std::string oldPartEntry(const char *path) { return collectionEntry("OldParts/File", path); }
+std::string newFileEntry(const char *name) { return collectionEntry("NewFiles/File", name); }
+
+/// What the files of this process are made from, if it keeps them apart. Set before it has other threads.
+std::optional<std::string> keptApart;
 
 StringBuffer &appendNow(StringBuffer &out)
 {
@@ -33,7 +40,7 @@ StringBuffer &appendNow(StringBuffer &out)
 
 struct Removal
 {
-    std::string name;
+    std::string name, entry;
     Owned<IFileDescriptor> parts; // null: a superfile
 };
 
@@ -144,7 +151,7 @@ void removeFiles(const std::vector<Removal> &files)
     std::vector<std::string> entries;
     std::vector<DyingParts> dying;
     for (const Removal &file : files) {
-        entries.push_back(file.parts ? fileEntry(file.name.c_str()) : superFileEntry(file.name.c_str()));
+        entries.push_back(file.entry);
         entries.push_back(accessEntry(file.name.c_str()));
         if (file.parts)
             dying.emplace_back(*file.parts);
@@ -226,7 +233,7 @@ protected:
     void remove(const std::string &entry, IFileDescriptor *parts, unsigned timeoutMs)
     {
         Owned<IRemoteConnection> lock = lockFile(entry.c_str(), timeoutMs);
-        Removal removal{name, Owned<IFileDescriptor>(linked(parts))};
+        Removal removal{name, entry, Owned<IFileDescriptor>(linked(parts))};
         if (transaction && transaction->add(removal))
             return;
         std::vector<Removal> now;
@@ -241,8 +248,8 @@ protected:
 class PlainFile final : public CatalogueFile<IDistributedFile>
 {
 public:
-    PlainFile(const char *name, IFileDescriptor *desc, FileTransaction *transaction)
-        : CatalogueFile(name, transaction), desc(desc)
+    PlainFile(const char *name, IFileDescriptor *desc, FileTransaction *transaction, bool isApart = false)
+        : CatalogueFile(name, transaction), desc(desc), isApart(isApart)
     {
     }
 
@@ -264,11 +271,12 @@ public:
     }
     void removeFromCatalogue(unsigned timeoutMs, IUserDescriptor *) override
     {
-        remove(fileEntry(name.c_str()), desc.get(), timeoutMs);
+        remove(isApart ? newFileEntry(name.c_str()) : fileEntry(name.c_str()), desc.get(), timeoutMs);
     }
 
 private:
     Linked<IFileDescriptor> desc;
+    const bool isApart;
 };
 
 // A file that lies on several clusters, as one of them alone has it.
@@ -322,13 +330,15 @@ void PlainFile::prepare(const char *logicalName, IUserDescriptor *user)
     name = logical.get();
 }
 
-/// One file that is about to enter the catalogue.
+/// One file that is about to enter the catalogue, or what is kept apart from it.
 struct NewEntry
 {
-    explicit NewEntry(const Publication &from)
-        : name(from.file->queryName()), entry(fileEntry(name)), superEntry(superFileEntry(name)),
-          parts(from.file->getDescriptor()), overwrite(from.overwrite)
+    NewEntry(const Publication &from, bool isApart)
+        : name(from.file->queryName()), entry(isApart ? newFileEntry(name) : fileEntry(name)),
+          superEntry(superFileEntry(name)), parts(from.file->getDescriptor()), overwrite(from.overwrite)
     {
+        if (isApart)
+            from.file->queryProperties().setAttribute("@madeFrom", keptApart->c_str());
         serializePTree(&from.file->queryProperties(), bytes);
     }
     /// True also for a superfile of that name, which is never overwritten.
@@ -337,7 +347,8 @@ struct NewEntry
         MemoryBuffer tree;
         uint64_t present;
         return store.read(superEntry.c_str(), tree, present) ||
-               (!overwrite && store.read(entry.c_str(), tree, present));
+               (!overwrite && (store.read(entry.c_str(), tree, present) ||
+                               store.read(fileEntry(name).c_str(), tree, present)));
     }
 
     const char *const name;
@@ -347,8 +358,9 @@ struct NewEntry
     MemoryBuffer bytes;
 };
 
-/// False: another has changed one of the entries meanwhile.
-bool tryToPublish(IStoreBackend &store, const std::vector<NewEntry> &entries, const Paths &newPaths)
+/// False: another has changed one of the entries meanwhile. `left`: entries that the files leave.
+bool tryToPublish(IStoreBackend &store, const std::deque<NewEntry> &entries, const Paths &newPaths,
+                  const std::vector<std::string> &left)
 {
     std::vector<StoreWrite> writes;
     std::vector<DyingParts> replaced;
@@ -362,6 +374,8 @@ bool tryToPublish(IStoreBackend &store, const std::vector<NewEntry> &entries, co
     }
     for (const DyingParts &parts : replaced)
         parts.addWrites(writes);
+    for (const std::string &entry : left)
+        writes.push_back({entry.c_str(), -1, nullptr});
     const bool isWritten = store.write(writes.data(), unsigned(writes.size()));
     for (DyingParts &parts : replaced)
         isWritten ? parts.remove() : parts.spare();
@@ -415,9 +429,18 @@ private:
     } direct, nested; // looked up once: all callers see the same list
 };
 
+IDistributedFile *findNewFile(IStoreBackend &store, const char *name, FileTransaction *transaction)
+{
+    Owned<IPropertyTree> tree(readStoreEntry(store, newFileEntry(name)));
+    return tree ? new PlainFile(name, createDescriptor(store, tree.detach()).get(), transaction, true) : nullptr;
+}
+
 IDistributedFile *findFile(const char *name, FileTransaction *transaction)
 {
     Owned<IStoreBackend> store = getStoreBackend();
+    if (keptApart)
+        if (IDistributedFile *found = findNewFile(*store, name, transaction))
+            return found;
     if (Owned<IPropertyTree> tree{readStoreEntry(*store, fileEntry(name))}) {
         Owned<IFileDescriptor> desc = createDescriptor(*store, tree.detach());
         return new PlainFile(name, desc.get(), transaction);
@@ -613,14 +636,14 @@ public:
 
 } // namespace
 
-void publishTogether(const std::vector<Publication> &files)
+static void publish(const std::vector<Publication> &files, bool isApart, const std::vector<std::string> &left)
 {
-    std::vector<NewEntry> entries(files.begin(), files.end());
+    std::deque<NewEntry> entries;
     Paths newPaths;
-    for (const NewEntry &one : entries)
-        newPaths.merge(getPaths(*one.parts));
+    for (const Publication &file : files)
+        newPaths.merge(getPaths(*entries.emplace_back(file, isApart).parts));
     Owned<IStoreBackend> store = getStoreBackend();
-    while (!tryToPublish(*store, entries, newPaths))
+    while (!tryToPublish(*store, entries, newPaths, left))
         for (const NewEntry &one : entries)
             if (one.isTaken(*store))
                 throwErrorf(errorFileInCatalogue, "File %s already exists", one.name);
@@ -646,6 +669,44 @@ void removeOldParts()
     }
     if (!writes.empty())
         store->write(writes.data(), unsigned(writes.size()));
+}
+
+void publishTogether(const std::vector<Publication> &files) { publish(files, keptApart.has_value(), {}); }
+
+void keepNewFilesApart(const char *madeFrom) { keptApart = madeFrom; }
+
+void publishNewFiles(const std::vector<std::string> &names)
+{
+    Owned<IStoreBackend> store = getStoreBackend();
+    IArrayOf<IDistributedFile> files;
+    std::vector<Publication> publications;
+    std::vector<std::string> left;
+    for (const std::string &name : names)
+        if (IDistributedFile *file = findNewFile(*store, name.c_str(), nullptr)) {
+            files.append(file);
+            publications.push_back({file, true});
+            left.push_back(newFileEntry(name.c_str()));
+        }
+    if (!publications.empty())
+        publish(publications, false, left);
+}
+
+std::vector<std::string> listNewFiles()
+{
+    StringArray entries;
+    getStoreBackend()->list("NewFiles", entries);
+    std::vector<std::string> names;
+    for (unsigned i = 0; i < entries.length(); ++i)
+        names.push_back(StorePath(entries.item(i)).parsed.steps[1].predicates[0].value.get());
+    return names;
+}
+
+void removeNewFiles(const std::vector<std::string> &names)
+{
+    Owned<IStoreBackend> store = getStoreBackend();
+    for (const std::string &name : names)
+        if (Owned<IDistributedFile> file{findNewFile(*store, name.c_str(), nullptr)})
+            file->removeFromCatalogue(0, nullptr);
 }
 
 IDistributedFileTransaction *createDistributedFileTransaction(IUserDescriptor *, ICodeContext *)

@@ -82,6 +82,17 @@ void publishTogether(const std::vector<Publication> &files);
 /// Removes from this machine the parts of files that processes on other machines have replaced or deleted.
 void removeOldParts();
 
+// New data often consists of several files, which one process after another makes from each other. Readers of the
+// catalogue must not find new files beside old ones. So these processes keep their files apart until all are there.
+
+/// Call it before the process has other threads. Then its files do not enter the catalogue, and it finds the files that
+/// are kept apart before those of the catalogue. Its files get the attribute "@madeFrom".
+void keepNewFilesApart(const char *madeFrom);
+/// As one change, they take the places of the files that have these names. A name that nothing new has is left out.
+void publishNewFiles(const std::vector<std::string> &names);
+std::vector<std::string> listNewFiles();
+void removeNewFiles(const std::vector<std::string> &names);
+
 class ISimpleSuperFileEnquiry : public IInterface
 {
 public:

@@ -63,7 +63,7 @@ public:
     {
         Owned<IStoreBackend> store = getStoreBackend();
         store->nextIds(1); // ends behind a commit that its writer has not outlived
-        store->readAll({"Files", "PackageMaps"}, entries);
+        store->readAll({"Files", "NewFiles", "PackageMaps"}, entries);
     }
     bool has(const std::string &suffix) const
     {

@@ -17,6 +17,8 @@ constexpr Collection collections[] = {
     {"FileAccess/File", "@name"},
     {"Groups/Group", "@name"},
     {"JobQueues/Queue", "@name"},
+    {"MadeFiles/File", "@name"},
+    {"NewFiles/File", "@name"},
     {"Nodes/Cluster", "@name"},
     {"OldParts/File", "@name"},
     {"PackageMaps/PackageMap", "@id"},

@@ -7,6 +7,7 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <sys/wait.h>
 #include <thread>
 
@@ -78,7 +79,9 @@ TEST_F(ServingTest, NamesWhatCannotRun)
     EXPECT_EQ(serve().status, 1);
     writeEdition(1);
     expect(1, serve(), true);
-    EXPECT_NE(serve({"--prot=1"}).says.find("There is no option prot"), std::string::npos);
+    const Outcome mistyped = serve({"--prot=1"});
+    EXPECT_EQ(mistyped.status, 0);
+    EXPECT_NE(mistyped.says.find("There is no option prot"), std::string::npos) << mistyped.says;
     copyLibrary("characters"); // whose data nobody has written
     const Outcome outcome = serve({libraryPath("characters")});
     EXPECT_EQ(outcome.status, 1);
@@ -103,4 +106,103 @@ TEST_F(ServingTest, BecomesTheNodeWhenThereIsNone)
     kill(node, SIGTERM);
     waitpid(node, &status, 0);
     EXPECT_EQ(status, 0) << readFile(log);
+}
+
+/// Five programs, named in the opposite order to the one in which they have to run: see chain.h.
+class ChainTest : public NodeTest
+{
+protected:
+    void SetUp() override
+    {
+        NodeTest::SetUp();
+        ASSERT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=stock"}), 0); // which no server can run
+        for (const char *name :
+             {"chain_a_data", "chain_b_data", "chain_c_data", "chain_d_data", "chain_e_data", "chain"})
+            libraries.push_back(copyLibrary(name));
+        for (char name : words)
+            write(name);
+    }
+    /// The next version of its words, in another order.
+    void write(char name)
+    {
+        const int version = ++versions[name];
+        const std::string path = directory + "/" + name + ".csv";
+        std::ofstream file(path + ".new");
+        for (int i = 0; i < numLines; ++i)
+            file << (i * 3 + version) % numLines << "," << name << version << "\n";
+        file.close();
+        fs::rename(path + ".new", path);
+    }
+    int serve(std::string *says = nullptr, std::vector<std::string> more = {})
+    {
+        more.insert(more.begin(), "--config=node.yaml");
+        more.insert(more.end(), libraries.begin(), libraries.end());
+        return run("quirnserve", more, says);
+    }
+    std::string present()
+    {
+        std::string text;
+        for (char name : words)
+            text += name + std::to_string(versions[name]);
+        return text;
+    }
+    /// All lines have this text and the beginning of it, which is found by its place in a file.
+    void expect(const std::string &text)
+    {
+        const std::string body = HttpClient(port).get("examples/chain/json").body;
+        for (const std::string &wanted : {text, text.substr(0, text.find('c'))}) {
+            int count = 0;
+            const std::string field = "\"text\": \"" + wanted + "\"";
+            for (size_t at = body.find(field); at != body.npos; at = body.find(field, at + 1))
+                ++count;
+            EXPECT_EQ(count, numLines) << wanted << " in " << body;
+        }
+    }
+
+    static constexpr int numLines = 10;
+    static constexpr char words[] = {'e', 'c', 'b', 'a'};
+    std::map<char, int> versions;
+    std::vector<std::string> libraries;
+};
+
+TEST_F(ChainTest, DataIsMadeAgainAfterItsSources)
+{
+    std::string says;
+    EXPECT_EQ(serve(&says), 0) << says;
+    expect(present());
+    for (const char name : {'a', 'b', 'c', 'e'}) {
+        write(name);
+        EXPECT_EQ(serve(&says), 0) << says;
+        expect(present());
+        EXPECT_NE(says.find(std::string("(chain_") + name + "_data)"), says.npos) << says;
+        EXPECT_NE(says.find("(chain_a_data)"), says.npos) << says;
+    }
+    EXPECT_EQ(serve(&says), 0);
+    EXPECT_EQ(says.find("Preparing"), says.npos) << says;
+}
+
+TEST_F(ChainTest, DataOfYesterdayStaysWhenAProgramFails)
+{
+    std::string says;
+    EXPECT_EQ(serve(&says), 0) << says;
+    const std::string before = present();
+    write('e');
+    fs::rename(directory + "/c.csv", directory + "/hidden");
+    libraries.push_back(libraryPath("missing")); // another mistake, which is named, too
+    EXPECT_EQ(serve(&says), 1);
+    for (const char *part : {"chain_c_data: Could not resolve filename c.csv", "libmissing.so",
+                             "chain_e_data: its new data has to wait for chain_c_data"})
+        EXPECT_NE(says.find(part), says.npos) << part << " in " << says;
+    expect(before);
+    libraries.pop_back();
+    fs::rename(directory + "/hidden", directory + "/c.csv");
+    EXPECT_EQ(serve(&says), 0) << says;
+    EXPECT_EQ(says.find("(chain_e_data)"), says.npos) << "it was ready: " << says;
+    expect(present());
+
+    fs::copy_file(libraryPath("chain_e_data"), libraryPath("copied_data"));
+    libraries.push_back(libraryPath("copied_data"));
+    EXPECT_EQ(serve(&says), 1);
+    EXPECT_NE(says.find("copied_data: chain_e_data writes chain::lines, too"), says.npos) << says;
+    expect(present());
 }

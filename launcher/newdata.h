@@ -1,0 +1,165 @@
+#pragma once
+
+// Data programs make data from each other's files. Each runs after the programs whose files it reads, if its own data
+// is out of date. They run one at a time, because each may take all the memory that data may take. The new files enter
+// the catalogue together, so that readers never find an index beside a newer file that it was not made from.
+
+#include "launcher/dataprogram.h"
+#include "platform/core/error.h"
+
+#include <algorithm>
+#include <deque>
+#include <set>
+#include <string>
+#include <vector>
+
+class NewData
+{
+public:
+    /// What goes wrong with one program is added to `mistakes`, and the others go on.
+    NewData(const std::vector<std::string> &libraries, std::vector<std::string> &mistakes) : mistakes(mistakes)
+    {
+        for (const std::string &library : libraries)
+            load(library);
+        for (Step &step : steps)
+            for (Step &other : steps)
+                if (&step != &other) {
+                    if (step.program.readsFrom(other.program))
+                        step.sources.insert(&other);
+                    if (step.program.mayReferTo(other.program)) {
+                        step.together.insert(&other);
+                        other.together.insert(&step);
+                    }
+                }
+        refuseCommonFiles();
+    }
+
+    /// `run(program)` returns the reason if the program has failed.
+    template <class Run> void make(Run run)
+    {
+        while (Step *next = findNext())
+            next->state = make(*next, run) ? State::Done : State::Failed;
+        refuseCircles();
+    }
+    void publish()
+    {
+        holdBack();
+        std::vector<std::string> names;
+        DataProgram::Names kept;
+        for (const Step &step : steps) {
+            const DataProgram::Names &written = step.program.queryWritten();
+            if (step.isHeldBack)
+                kept.insert(written.begin(), written.end());
+            else
+                names.insert(names.end(), written.begin(), written.end());
+        }
+        publishNewFiles(names);
+        std::vector<std::string> others = listNewFiles(); // of programs that are gone
+        std::erase_if(others, [&](const std::string &name) { return kept.count(name); });
+        removeNewFiles(others);
+    }
+
+private:
+    enum class State
+    {
+        Waiting,
+        Done,
+        Failed
+    };
+    struct Step
+    {
+        explicit Step(const std::string &library) : program(library) {}
+
+        DataProgram program;
+        State state = State::Waiting;
+        std::set<const Step *> sources; // whose files it reads
+        std::set<const Step *>
+            together;            // whose data refers to rows of its files by their places, or the other way round
+        bool isHeldBack = false; // its data of an earlier run stays
+    };
+
+    void load(const std::string &library)
+    {
+        try {
+            steps.emplace_back(library);
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            StringBuffer reason;
+            mistakes.push_back(library + ": " + e->errorMessage(reason).text());
+        }
+    }
+    void fail(Step &step, const std::string &reason)
+    {
+        step.state = State::Failed;
+        mistakes.push_back(step.program.getName() + ": " + reason);
+    }
+    void refuseCommonFiles()
+    {
+        for (size_t i = 0; i < steps.size(); ++i)
+            for (size_t k = 0; k < i; ++k)
+                if (const std::string *name = steps[i].program.findWrittenByBoth(steps[k].program))
+                    for (const auto &[one, other] : {std::pair(i, k), std::pair(k, i)})
+                        fail(steps[one], steps[other].program.getName() + " writes " + *name +
+                                             ", too. Give the file another name in one of them");
+    }
+
+    /// None: the rest wait for each other.
+    Step *findNext()
+    {
+        for (Step &step : steps)
+            if (step.state == State::Waiting &&
+                std::none_of(step.sources.begin(), step.sources.end(),
+                             [](const Step *source) { return source->state == State::Waiting; }))
+                return &step;
+        return nullptr;
+    }
+    template <class Run> bool make(Step &step, Run run)
+    {
+        for (const Step *source : step.sources)
+            if (source->state == State::Failed)
+                if (const std::string missing = step.program.findMissingSource(source->program); !missing.empty()) {
+                    fail(step, "needs " + missing + ", which " + source->program.getName() + " has not written");
+                    return false;
+                }
+        if (step.program.isDone())
+            return true;
+        const std::string reason = run(step.program);
+        if (reason.empty())
+            step.program.noteDone();
+        else
+            fail(step, reason);
+        return reason.empty();
+    }
+    void refuseCircles()
+    {
+        std::string names;
+        for (const Step &step : steps)
+            if (step.state == State::Waiting)
+                names += (names.empty() ? "" : ", ") + step.program.getName();
+        for (Step &step : steps)
+            if (step.state == State::Waiting)
+                fail(step, "has not run, as these programs wait for each other's files: " + names);
+    }
+
+    /// If a program has failed, its data of an earlier run stays, and so does the data that this refers to.
+    void holdBack()
+    {
+        for (Step &step : steps)
+            if (step.state == State::Failed && step.program.hasWrittenAny())
+                holdBack(step);
+    }
+    void holdBack(Step &step)
+    {
+        step.isHeldBack = true;
+        for (Step &other : steps)
+            if (!other.isHeldBack && step.together.count(&other)) {
+                if (other.state == State::Done && other.program.hasNewFiles())
+                    mistakes.push_back(other.program.getName() + ": its new data has to wait for " +
+                                       step.program.getName() + ", whose data refers to it");
+                holdBack(other);
+            }
+    }
+
+    std::deque<Step> steps;
+    std::vector<std::string> &mistakes;
+};
