@@ -90,6 +90,8 @@ uint16_t QuirnPacketHeader::retry()
         if (attempts == 3)
             continue;
         const bool isLeftOut = leavesOut && attempts;
+        if (isLeftOut)
+            noteNodeSilent(subChannels[agent]);
         const unsigned now = isLeftOut ? 0 : std::min(attempts + 1, 2u);
         set(retries, agent, now);
         set(toSend, agent, isLeftOut ? 3 : now);

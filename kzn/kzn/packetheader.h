@@ -4,7 +4,9 @@
 #include "kzn/kzn/requestids.h"
 #include "platform/udp/topology.h"
 
+#include <algorithm>
 #include <atomic>
+#include <iterator>
 #include <string>
 
 /// Activity ids that name no activity; in packets with the priority bits in front.
@@ -65,6 +67,17 @@ public:
     /// alive, and leave the request to that agent. So once an agent was asked twice in vain while another one
     /// answered, all agents that did not answer are left out of this one asking: they are sent as if they had failed.
     uint16_t retry();
+    /// Only before the request is sent: its retry word goes by the agents' places.
+    template <class F> void putLast(F isLast) // of a place
+    {
+        ServerIdentifier sorted[maxAgentsPerChannel];
+        unsigned count = 0;
+        for (const bool last : {false, true})
+            for (unsigned agent = 0; agent < maxAgentsPerChannel && !subChannels[agent].isNull(); ++agent)
+                if (isLast(agent) == last)
+                    sorted[count++] = subChannels[agent];
+        std::copy(std::begin(sorted), std::end(sorted), subChannels);
+    }
     /// A request that stays in the process has one agent, however many copies of the data there are.
     bool allChannelsFailed() const;
     void setException(unsigned subChannel) { retries |= uint16_t(getSubChannelMask(subChannel)); }

@@ -148,7 +148,12 @@ public:
     ~QuirnUdpSocketQueueManager() override;
 
     void sendPacket(IQuirnQueryPacket *packet, const IQuirnContextLogger &logctx) override;
-    void address(QuirnPacketHeader &header) override { chooseAgents(header); }
+    void address(QuirnPacketHeader &header) override
+    {
+        chooseAgents(header);
+        if (isNodeSilent(header.subChannels[0]))
+            header.putLast([&](unsigned agent) { return isNodeSilent(header.subChannels[agent]); });
+    }
     void sendIbyti(const QuirnPacketHeader &header, const IQuirnContextLogger &logctx, unsigned subChannel) override;
     void sendAbort(const QuirnPacketHeader &header, const IQuirnContextLogger &logctx) override;
     void sendAbortCallback(const QuirnPacketHeader &header, const char *lfn,

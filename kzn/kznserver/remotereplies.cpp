@@ -230,7 +230,9 @@ Owned<CQuirnServerQueryPacket> CRemoteResultAdaptor::createContinuation(const Re
     resendSequence++;
 
     const IQuirnQueryPacket &original = *record.packet;
-    QuirnPacketHeader next = header; // the agents in the order in which they served the request
+    QuirnPacketHeader next = header;
+    // Else each continuation would wait in vain for the agents for which its request has waited
+    next.putLast([&](unsigned agent) { return header.hasFailed(agent); });
     next.retries &= uint16_t(~allAgents);
     next.continueSequence = uint16_t(resendSequence);
     MemoryBuffer packet;

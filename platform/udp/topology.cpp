@@ -1,4 +1,5 @@
 #include "platform/udp/topology.h"
+#include "platform/core/clock.h"
 #include "platform/observe/log.h"
 #include "platform/threads/cpu.h"
 #include "platform/threads/lock.h"
@@ -66,10 +67,14 @@ public:
             delay.store(initial, std::memory_order_relaxed);
     }
 
+    std::atomic<unsigned> silentSince{0}; // msTick; 0: it is not
+
 private:
     static constexpr unsigned initial = NotFound;
     std::atomic<unsigned> delay{initial};
 };
+
+std::atomic<unsigned> lastSilent{0}; // msTick when an agent was last noted as silent; 0: none has been of late
 
 class StaticTopology final : public CInterfaceOf<ITopologyServer>
 {
@@ -241,6 +246,32 @@ void noteNodeHealthy(ServerIdentifier agent)
 {
     if (AgentDelay *delay = topologies().query().queryDelay(agent))
         delay->restore();
+}
+
+void noteNodeSilent(ServerIdentifier agent)
+{
+    AgentDelay *known = topologies().query().queryDelay(agent);
+    if (!known)
+        return;
+    const unsigned now = std::max(msTick(), 1u);
+    known->silentSince = now;
+    lastSilent = now;
+}
+
+bool isNodeSilent(ServerIdentifier agent)
+{
+    constexpr unsigned rememberedMs = 30000;
+    unsigned last = lastSilent.load(std::memory_order_relaxed);
+    if (!last)
+        return false;
+    const unsigned now = msTick();
+    if (now - last >= rememberedMs) {
+        lastSilent.compare_exchange_strong(last, 0);
+        return false;
+    }
+    const AgentDelay *known = topologies().query().queryDelay(agent);
+    const unsigned since = known ? known->silentSince.load(std::memory_order_relaxed) : 0;
+    return since && now - since < rememberedMs;
 }
 
 /// Relative to the process, which may have been started with a priority of its own. What such threads do is short, and

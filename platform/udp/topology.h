@@ -81,5 +81,10 @@ unsigned getIbytiDelay(ServerIdentifier agent);
 void noteNodeSick(ServerIdentifier agent);
 void noteNodeHealthy(ServerIdentifier agent);
 
+// An agent that did not answer this server, though others of its channel did. For a while it is asked last, so that
+// later requests need not find out again.
+void noteNodeSilent(ServerIdentifier agent);
+bool isNodeSilent(ServerIdentifier agent);
+
 // Of the calling thread: 0 (normal) to 4. Without the right to raise it nothing happens.
 void setLinuxThreadPriority(int level);

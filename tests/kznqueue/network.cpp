@@ -401,6 +401,23 @@ TEST_F(Network, TheSecondAgentWaitsForTheFirst)
     EXPECT_EQ(answer(request, delay / 2), "rows ");
 }
 
+TEST_F(Network, AnAgentThatDidNotAnswerIsAskedLast)
+{
+    auto countFirst = [&](ServerIdentifier agent) {
+        unsigned count = 0;
+        for (unsigned sequence = 0; sequence < 100; ++sequence) {
+            QuirnPacketHeader header({TestAgentQuery::hash, 7}, 5, 1, sequence);
+            QOQ->address(header);
+            count += header.subChannels[0] == agent;
+            EXPECT_FALSE(header.subChannels[1].isNull());
+        }
+        return count;
+    };
+    EXPECT_EQ(countFirst(other), 50u);
+    noteNodeSilent(other);
+    EXPECT_EQ(countFirst(other), 0u);
+}
+
 TEST_F(Network, NoticesMayComeFirst)
 {
     Request request;
