@@ -4,6 +4,7 @@
 #include "platform/debugger/debuggerbases.h"
 
 #include <functional>
+#include <random>
 
 class AgentContextLogger;
 class CQuirnServerContext;
@@ -60,5 +61,7 @@ private:
     const QuirnPacketHeader &header;
     uint64_t parentActivity = 0; // the server's name for the activity that sent the packet
     const unsigned channel;
-    int debugSequence GUARDED_BY(stateCrit) = 0; // questions sent
+    /// Of the last question. The upper half is random: else the answer to another attempt at the request, which began
+    /// to count at the same number, could pass for one to this.
+    int debugSequence GUARDED_BY(stateCrit) = int(std::random_device()() & 0x7fff0000);
 };

@@ -485,15 +485,16 @@ void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, const Socket
     const unsigned retries = header.thisChannelRetries(mySubChannel);
 
     constexpr unsigned dontAcknowledgeRetries = 0x800; // a bit of testAgentFailure
+    const bool isFromServer = from.address == header.serverId.getIpAddress();
     if (acknowledgeAllRequests ? !header.isSpecial() : retries && !(testAgentFailure & dontAcknowledgeRetries)) {
-        if (!retries)
-            unacknowledged.push_back({Linked(packet.get()), header, mySubChannel, msTick() + acknowledgeAfter()});
-        else // the server has waited long enough
+        if (retries) // the server has waited long enough
             tell(mayAcknowledge(header, *packet) ? QUIRN_ALIVE : QUIRN_LACKING, header, mySubChannel);
+        else if (isFromServer) // it asks by itself about what another agent has passed on
+            unacknowledged.push_back({Linked(packet.get()), header, mySubChannel, msTick() + acknowledgeAfter()});
     }
     if (header.isSpecial())
         return queue.enqueue(packet.detach(), 0);
-    if (from.port != kznMulticastPort && from.address == header.serverId.getIpAddress())
+    if (from.port != kznMulticastPort && isFromServer)
         packet->noteReplyPort(from.port);
     if (isHeldHere(header, mySubChannel, queue))
         return;

@@ -226,11 +226,20 @@ bool CQuirnWorker::mayReplyGetLost(const ISerializedQuirnQueryPacket &request)
     return nsTick() - request.queryEnqueuedTimeStamp() + request.queryIBYTIDelayTime() < limitNs;
 }
 
+/// Whether the request is left to an agent that comes first and has not failed.
+static bool isAnyAheadOf(unsigned mySubChannel, const QuirnPacketHeader &header)
+{
+    for (unsigned agent = 0; agent < mySubChannel; ++agent)
+        if (!header.hasFailed(agent))
+            return true;
+    return false;
+}
+
 void CQuirnWorker::doActivity(const ISerializedQuirnQueryPacket &request)
 {
     const QuirnPacketHeader &header = packet->queryHeader();
     const unsigned mySubChannel = header.findMySubChannel();
-    if (logctx.queryDebuggerActive() && mySubChannel) // is debugged on the first agent alone
+    if (logctx.queryDebuggerActive() && isAnyAheadOf(mySubChannel, header)) // one agent alone is debugged
         abortLaunch = true;
     if (abortLaunch)
         return dropBeforeStart();

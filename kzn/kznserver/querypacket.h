@@ -28,8 +28,13 @@ public:
         return header;
     }
 
-    // An agent that waits at a breakpoint asks again until it has heard the answer. Replies are read latest first
-    bool isOldDebugQuestion(unsigned sequence) const { return sequence < lastDebugSequence; }
+    // An agent that waits at a breakpoint asks again until it has heard the answer. Replies are read latest first. The
+    // request may also start over, at another agent: the upper half of a question's number names the attempt
+    bool isOldDebugQuestion(unsigned sequence) const
+    {
+        const bool isSameAttempt = sequence >> 16 == lastDebugSequence >> 16;
+        return isSameAttempt && sequence < lastDebugSequence;
+    }
     [[nodiscard]] IQuirnQueryPacket *
     getDebugResponse(unsigned sequence); // new reference; null for a question that is new
     void setDebugResponse(unsigned sequence, IQuirnQueryPacket *response);

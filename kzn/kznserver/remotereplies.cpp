@@ -253,7 +253,8 @@ void CRemoteResultAdaptor::handleControl(Record &record, const QuirnPacketHeader
         reply.discard();
         return noteLacking(record);
     }
-    record.lastSign = msTick();
+    if (!header.isCallback()) // an agent may ask for ever, and not hear the answers
+        record.lastSign = msTick();
     Owned<IMessageUnpackCursor> rows(reply.getCursor(&ctx->queryRowManager()));
     switch (header.activityId) {
     case QUIRN_DEBUGCALLBACK:

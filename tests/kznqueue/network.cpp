@@ -78,7 +78,11 @@ protected:
         header.subChannels[1 - myPlace] = other;
         header.retries = uint16_t(retries);
         MemoryBuffer packet(sizeof(header), &header);
-        packet.append(byte(LOGGING_FLAGSPRESENT)).append("test").append(5, "hello");
+        if (isDebugged)
+            packet.append(byte(LOGGING_FLAGSPRESENT | LOGGING_DEBUGGERACTIVE)).append(uint16_t(0));
+        else
+            packet.append(byte(LOGGING_FLAGSPRESENT));
+        packet.append("test").append(5, "hello");
         packet.writeAt(0, packet.length());
         return packet;
     }
@@ -165,6 +169,7 @@ protected:
     const IpAddress otherAddress = other.getIpAddress();
     Owned<IUdpSocket> peer{createUdpSocket(uint16_t(kznMulticastPort), &otherAddress)};
     Semaphore begun, goOn;
+    bool isDebugged = false; // what is requested
     std::atomic<bool> waits{false};
     std::atomic<unsigned> aborted{0};
     const TestActivity::Body body = [this](TestActivity &activity) -> IMessagePacker * {
@@ -399,6 +404,17 @@ TEST_F(Network, TheSecondAgentWaitsForTheFirst)
     // Who has failed is not waited for
     send(makeRequest(request, 1, 3, 3));
     EXPECT_EQ(answer(request, delay / 2), "rows ");
+}
+
+/// Both would stop at the same breakpoint.
+TEST_F(Network, ADebuggedRequestRunsOnTheFirstAgentThatHasNotFailed)
+{
+    isDebugged = true;
+    Request request;
+    send(makeRequest(request, 1));
+    EXPECT_FALSE(begun.wait(2 * delay));
+    send(makeRequest(request, 1, 0, 3), other); // the first one fails, and passes it on
+    EXPECT_EQ(answer(request), "rows ");
 }
 
 TEST_F(Network, AnAgentThatDidNotAnswerIsAskedLast)
