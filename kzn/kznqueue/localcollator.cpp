@@ -302,12 +302,12 @@ void QuirnLocalReceiveManager::takeHeld(uint64_t before, std::vector<HeldRequest
 }
 
 /// Made beforehand.
-static const Owned<IException> noMemoryForReply(makeError(errorOutOfMemory,
-                                                          "There was no memory for an agent's reply"));
+static const Owned<IException>
+    noReply(makeError(errorOutOfMemory, "An agent could not reply: it had no memory, or the log gives another reason"));
 
 void QuirnLocalReceiveManager::endReader(ruid_t ruid)
 {
     const Owned<CLocalMessageCollator> collator(findCollator(ruid));
     if (collator)
-        collator->interrupt(noMemoryForReply.getLink());
+        collator->interrupt(noReply.getLink());
 }

@@ -105,7 +105,7 @@ public:
 
     /// Adds those of all collators.
     void takeHeld(uint64_t before, std::vector<HeldRequest> &taken);
-    /// For a request of this process that got no reply, without the memory for one: its reader is not to wait.
+    /// For a request of this process that gets no reply, mostly for want of memory: its reader is not to wait.
     void endReader(ruid_t ruid);
 
 private:

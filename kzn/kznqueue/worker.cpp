@@ -62,8 +62,11 @@ void CQuirnWorker::begin(const QuirnPacketHeader &header)
 
 void CQuirnWorker::serve(const ISerializedQuirnQueryPacket &request)
 {
+    hasReplied = false;
     try {
         serveOrReport(request);
+        if (leavesReaderWaiting(request.queryHeader()))
+            throwError(errorInternal, "An agent has ended a request without a reply");
     } catch (...) {
         logCaught("Serving a request");
         endReader(request.queryHeader());
@@ -86,9 +89,17 @@ void CQuirnWorker::serveOrReport(const ISerializedQuirnQueryPacket &request)
     }
 }
 
-/// Within the process nobody asks again for a reply that could not be made.
+/// Within the process nobody asks again. So each request has to end here in one of these ways.
+bool CQuirnWorker::leavesReaderWaiting(const QuirnPacketHeader &header) const
+{
+    const bool isUnwanted = disowned || abortLaunch || hasReaderEnded || logctx.isAborted(); // or a limit was reported
+    return header.staysInProcess() && !header.isSpecial() && !hasReplied && !isUnwanted;
+}
+
+/// For a reply that could not be made.
 void CQuirnWorker::endReader(const QuirnPacketHeader &header)
 {
+    hasReplied = true;
     if (!disowned && header.staysInProcess())
         static_cast<QuirnLocalReceiveManager *>(QOQ->queryReceiveManager())->endReader(header.uid);
 }
@@ -289,6 +300,7 @@ void CQuirnWorker::runActivity(const ISerializedQuirnQueryPacket &request, const
     if (socket && request.queryReplyPort() && mayReplyGetLost(request))
         reply->answerAt(*socket, request.queryReplyPort());
     logctx.flush(*reply);
+    hasReplied = true;
 }
 
 /// False when the request was ended meanwhile.
@@ -430,4 +442,5 @@ void CQuirnWorker::sendException(IException *e, unsigned mySubChannel, bool isUs
     memcpy(row, text.text(), length);
     reply->putBuffer(row, length, true);
     reply->flush();
+    hasReplied = true;
 }

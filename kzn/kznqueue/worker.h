@@ -73,6 +73,7 @@ private:
     void dropBeforeStart();
     void throwRemoteException(IException *taken, bool isUser);
     void endReader(const QuirnPacketHeader &header);
+    bool leavesReaderWaiting(const QuirnPacketHeader &header) const;
     bool offerToOthers(IException *e, unsigned mySubChannel);
     void sendException(IException *e, unsigned mySubChannel, bool isUser);
 
@@ -92,5 +93,6 @@ private:
     std::atomic<bool> disowned{false};
     IRunCheck *reader = nullptr; // whose thread this is; null: a queue's
     std::atomic<bool> hasReaderEnded{false};
+    bool hasReplied = false;           // also with an error
     std::atomic<unsigned> lastLook{0}; // msTick
 };

@@ -373,6 +373,7 @@ bool CRemoteResultAdaptor::takeSlot(ChannelBuffer &buffer, const QuirnPacketHead
     while (!buffer.flowController.wait(1000)) {
         activity.queryLogCtx().CTXLOG("Channel %u blocked by flow control: %s", buffer.channel,
                                       header.toString().text());
+        checkAbort();
     }
     return true;
 }

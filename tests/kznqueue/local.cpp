@@ -223,8 +223,10 @@ TEST_F(LocalAgent, StopsWorkWhoseReaderIsInterrupted)
     bool ended = false;
     LocalAgents agents([&](TestActivity &activity) -> IMessagePacker * {
         begun.signal();
-        if (std::this_thread::get_id() != reader)
+        if (std::this_thread::get_id() != reader) {
+            activity.logctx.abort();
             return nullptr;
+        }
         while (!activity.aborted)
             sleepMs(1);
         ended = true;
@@ -243,6 +245,15 @@ TEST_F(LocalAgent, StopsWorkWhoseReaderIsInterrupted)
         other.join();
     }
     EXPECT_TRUE(ended);
+}
+
+/// Within the process nobody asks again.
+TEST_F(LocalAgent, FailsRequestsThatEndWithoutAReply)
+{
+    LocalAgents agents([](TestActivity &) { return nullptr; });
+    Request request;
+    request.send("");
+    EXPECT_EQ(codeOf([&] { request.receiveResult(); }), errorOutOfMemory);
 }
 
 TEST_F(LocalAgent, FailsReadersThatRepliesAreTooLargeFor)
