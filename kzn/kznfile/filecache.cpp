@@ -8,6 +8,7 @@
 #include "kzn/kznfile/savedcache.h"
 #include "platform/index/keycache.h"
 #include "platform/observe/log.h"
+#include "platform/observe/repeated.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/store/filedesc.h"
 #include "platform/store/filemark.h"
@@ -213,6 +214,11 @@ private:
 
 void logLocations(const char *what, const StringArray &locations)
 {
+    std::string text(what);
+    for (unsigned i = 0; i < locations.length(); ++i)
+        text.append(1, ' ').append(locations.item(i));
+    if (!isDueAgain(text.c_str()))
+        return;
     DBGLOG("%s at any of the following %u locations:", what, locations.length());
     for (unsigned i = 0; i < locations.length(); ++i)
         DBGLOG("%u: %s", i + 1, locations.item(i));

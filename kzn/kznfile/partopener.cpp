@@ -6,6 +6,7 @@
 #include "kzn/kznfile/partlocations.h"
 #include "platform/index/keyindex.h"
 #include "platform/observe/log.h"
+#include "platform/observe/repeated.h"
 #include "platform/tree/config.h"
 #include "platform/udp/topology.h"
 
@@ -19,8 +20,10 @@ bool PartOpener::tryOpen(const SubFile &sub, auto open)
         return true;
     } catch (IException *e) {
         Owned<IException> failure(e);
-        StringBuffer description;
-        logException(e, "Could not load file %s", sub.descriptor->describe(description).text());
+        StringBuffer text("Could not load file ");
+        e->errorMessage(sub.descriptor->describe(text).append(": "));
+        if (isDueAgain(text.text()))
+            logOperatorError(e->errorCode(), "%s", text.text());
         if (!isOpt)
             throw failure.detach();
         leftOut = true;

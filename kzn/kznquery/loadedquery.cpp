@@ -14,6 +14,7 @@
 #include "platform/environment/environment.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/log.h"
+#include "platform/observe/repeated.h"
 #include "platform/runtime/conversions.h"
 #include "platform/tree/config.h"
 #include "platform/workunit/workunit.h"
@@ -200,8 +201,9 @@ void CQueryFactory::suspend(const IException *reason)
     StringBuffer message;
     reason->errorMessage(message);
     setLoadFailed(message.text());
-    if (!id.isEmpty()) // else it is only checked, and its caller tells
-        logOperatorError("Query %s suspended: %s", id.get(), message.text());
+    const std::string text = std::string("Query ") + id.get() + " suspended: " + message.text();
+    if (!id.isEmpty() && isDueAgain(text.c_str())) // without an id it is only checked, and its caller tells
+        logOperatorError("%s", text.c_str());
 }
 
 void CQueryFactory::setLoadFailed(const char *text)

@@ -6,6 +6,7 @@
 #include "kzn/kznstate/reloadqueue.h"
 #include "platform/core/caught.h"
 #include "platform/observe/log.h"
+#include "platform/observe/repeated.h"
 #include "platform/runtime/conversions.h"
 #include "platform/threads/parallel.h"
 #include "platform/tree/xml.h"
@@ -128,11 +129,12 @@ IQueryFactory *CQuirnQuerySetManager::tryLoad(Entry &entry, const QuerySetSource
     }
     entry.lacksFile = dynamic_cast<IUnknownFile *>(failure.get());
     queryReloadQueue().noteFailedLoad();
-    logException(failure.get(), "Failed to load query %s from %s", shown(id), shown(library));
-    if (!id || !*id)
-        return nullptr;
     StringBuffer reason;
-    return createSuspended(id, failure->errorMessage(reason).text());
+    failure->errorMessage(reason);
+    const std::string text = std::string("Failed to load query ") + shown(id) + " from " + shown(library);
+    if (isDueAgain((text + reason.text()).c_str()))
+        logException(failure.get(), "%s", text.c_str());
+    return id && *id ? createSuspended(id, reason.text()) : nullptr;
 }
 
 /// A client is told why the query does not run, and not that there is none.

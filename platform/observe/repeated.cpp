@@ -1,0 +1,22 @@
+#include "platform/observe/repeated.h"
+#include "platform/core/clock.h"
+#include "platform/threads/lock.h"
+
+#include <string>
+#include <unordered_map>
+
+static constexpr unsigned pauseMs = 600000;
+
+bool isDueAgain(const char *text)
+{
+    struct Logged
+    {
+        Mutex lock;
+        std::unordered_map<std::string, unsigned> at GUARDED_BY(lock); // msTick
+    };
+    static Logged &logged = *new Logged; // threads may log until the very end of the process
+    const unsigned now = msTick();
+    LockScope block(logged.lock);
+    std::erase_if(logged.at, [now](const auto &one) { return now - one.second >= pauseMs; });
+    return logged.at.try_emplace(text, now).second;
+}
