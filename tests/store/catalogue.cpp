@@ -1,9 +1,11 @@
 #include "platform/store/catalogue.h"
 #include "platform/io/file.h"
+#include "platform/store/backend.h"
 #include "platform/store/filemark.h"
 #include "platform/store/planes.h"
 #include "platform/tree/xml.h"
 #include "support.h"
+#include <fstream>
 
 namespace {
 
@@ -245,6 +247,47 @@ TEST_F(Catalogue, CopiedStoresLeaveTheFilesOfTheOriginal)
     publishVersion(original.path, true);
     EXPECT_TRUE(queryDistributedFileDirectory().removeFile("a::b", nullptr, 0));
     EXPECT_TRUE(std::filesystem::exists(others));
+}
+
+/// The process that replaces them cannot reach them.
+TEST_F(Catalogue, PartsOnOtherMachinesAreRemovedThere)
+{
+    if (!queryPostgres())
+        GTEST_SKIP() << "the embedded store is of one machine";
+    const std::string here = directory + "/list.1-of-1.w0123456789abcdef", named = directory + "/list";
+    const std::string elsewhere = "//192.0.2.1/data/list.1-of-1.w0123456789abcdef";
+    for (const std::string &path : {here, named})
+        std::ofstream(path) << "rows";
+    for (int i = 0; i < 2; ++i) {
+        const std::string node = i ? "127.0.0.1" : "192.0.2.1", path = i ? here : "/data/list.1-of-1.w0123456789abcdef";
+        Owned<IPropertyTree> tree(createPTreeFromXMLString(
+            ("<File name='list' numparts='1' partmask='" + path.substr(path.rfind('/') + 1) + "' directory='" +
+             path.substr(0, path.rfind('/')) + "'><Part num='1' node='" + node + "'/></File>")
+                .c_str()));
+        Owned<IFileDescriptor> file(createFileDescriptor(tree.detach()));
+        Owned<IDistributedFile>(queryDistributedFileDirectory().createFile(file.get()))
+            ->publishAs("list", nullptr, true);
+    }
+    auto left = [] {
+        std::vector<StoreEntry> entries;
+        getStoreBackend()->readAll({"OldParts"}, entries);
+        std::string all;
+        for (const StoreEntry &entry : entries)
+            all += entry.path + " ";
+        return all;
+    };
+    EXPECT_EQ(left(), "OldParts/File[@name='" + elsewhere + "'] ");
+    for (const std::string &path : {here, named}) { // as other machines ask for it
+        const std::string entry = "OldParts/File[@name='//127.0.0.1" + path + "']";
+        const MemoryBuffer nothing;
+        const StoreWrite write{entry.c_str(), -1, &nothing};
+        getStoreBackend()->write(&write, 1);
+    }
+    removeOldParts();
+    EXPECT_FALSE(std::filesystem::exists(here));
+    EXPECT_TRUE(std::filesystem::exists(named)) << "no file of the catalogue";
+    EXPECT_THAT(left(), testing::HasSubstr(elsewhere));
+    EXPECT_THAT(left(), testing::Not(testing::HasSubstr(here)));
 }
 
 TEST_F(Catalogue, RestrictedFilesNeedThePrivilege)
