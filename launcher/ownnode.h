@@ -38,8 +38,10 @@ public:
     bool isRunning() const
     {
         constexpr unsigned patienceMs = 10000;
-        if (!Owned<ISocket>(connect(operators)) && !Owned<ISocket>(connect(clients)))
+        const bool areClientsServed = bool(connect(clients));
+        if (!areClientsServed && !connect(operators))
             return false;
+        const unsigned taken = areClientsServed ? clients.port : operators.port;
         Owned<IPropertyTree> answer = ask("state", patienceMs);
         StringBuffer own;
         const char *store = answer ? answer->queryText("Endpoint/State/@store") : nullptr; // null: from an older build
@@ -47,12 +49,12 @@ public:
             throwErrorf(MSGAUD_user, -1,
                         "Port %u is in use by the node of another folder, whose store is \"%s\". The store of this "
                         "folder is \"%s\". Choose another port with --port=N",
-                        queryPort(), store, own.text());
+                        taken, store, own.text());
         if (!answer)
             throwErrorf(MSGAUD_user, -1,
                         "Port %u is in use by another program, or by a node of another configuration: choose another "
                         "with --port=N, or name the node's with --config=FILE",
-                        queryPort());
+                        taken);
         return true;
     }
     bool hasThisEngine() const
