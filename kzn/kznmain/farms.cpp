@@ -142,6 +142,11 @@ void startFarms(IZorvProtocolPluginContext &ctx)
         if (!quirnPort && farm.role != ListenerRole::clients)
             noteCommandFarm(farm);
         Owned<IZorvProtocolListener> listener = createListener(farm, ctx);
+        if (farm.role == ListenerRole::operators) {
+            StringBuffer place;
+            SocketEndpoint(farm.only, uint16_t(farm.port)).getEndpointText(place);
+            DBGLOG("Commands are accepted at %s alone", place.text());
+        }
         if (!farm.aclName.isEmpty()) {
             Owned<IPropertyTree> rules(createPTree("AccessInfo"));
             getAccessList(farm.aclName.get(), topology.get(), rules.get());
