@@ -23,6 +23,7 @@
 #include "platform/formats/rawtransform.h"
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/rawrows.h"
+#include "platform/runtime/scalar.h"
 #include "platform/runtime/transform.h"
 #include "platform/tree/json.h"
 #include "platform/workunit/workunit.h"
@@ -185,14 +186,6 @@ UChar *CQuirnContextBase::getResultVarUnicode(const char *name, unsigned sequenc
     return text;
 }
 
-static int hexDigit(char c)
-{
-    if (c >= '0' && c <= '9')
-        return c - '0';
-    c |= 0x20;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
 void CQuirnContextBase::getResultData(unsigned &len, void *&data, const char *name, unsigned sequence)
 {
     const StoredValue value(*this, name, sequence);
@@ -205,13 +198,9 @@ void CQuirnContextBase::getResultData(unsigned &len, void *&data, const char *na
     text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
     text.remove_suffix(text.size() - (text.find_last_not_of(blanks) + 1));
     MemoryBuffer out;
-    out.ensureCapacity(unsigned(text.size() / 2));
-    for (const char *at = text.data(), *end = at + text.size() / 2 * 2; at != end; at += 2) {
-        int high = hexDigit(at[0]), low = hexDigit(at[1]);
-        if (high < 0 || low < 0)
-            throwErrorf(errorDataValue, "Failed to retrieve data value %s.  [no hexadecimal digits]", name);
-        out.append(byte(high << 4 | low));
-    }
+    if (rtlDecodeHex(text, static_cast<byte *>(out.reserve(text.size() / 2))) * 2 != text.size())
+        throwErrorf(errorDataValue, "Failed to retrieve data value %s.  [it has to be pairs of hexadecimal digits]",
+                    name);
     data = out.detach(&len);
 }
 
@@ -313,18 +302,22 @@ static bool areSeveral(const IPropertyTree &values, const char *name)
     return false;
 }
 
+/// Throws if a client sent a single value where a row of that dataset belongs. An element without anything can be one.
+static void checkRow(const IPropertyTree &element, const char *name)
+{
+    const IPropertyTree *field = element.queryChild("*");
+    if (field ? isNamelessJSON(field->queryName()) : !isBlank(element))
+        throwErrorf(MSGAUD_user, errorDataValue, "%s is a dataset, and its value no row: send [{...}]", name);
+}
+
 /// Whether each element of that name is a row of a client's dataset, not the dataset with its rows.
 static bool areRows(const IPropertyTree &values, const char *name)
 {
     const IPropertyTree *first = queryPlain(values, name, "Row");
     if (!first)
         return false;
-    const IPropertyTree *field = first->queryChild("*");
-    if (field && !isNamelessJSON(field->queryName()))
-        return true;
-    if (field || !isBlank(*first))
-        throwErrorf(MSGAUD_user, errorDataValue, "%s is a dataset, and its value no row: send [{...}]", name);
-    return areSeveral(values, name);
+    checkRow(*first, name);
+    return first->queryChild("*") || areSeveral(values, name);
 }
 
 /// The element of a client's set, with an "Item" for each of its items. Null when the client sent none of that name.
@@ -356,6 +349,7 @@ static Owned<const IPropertyTree> gatherRows(const IPropertyTree &values, const 
     Owned<IPropertyTree> dataset(createPTree(name, ipt_caseInsensitive | ipt_fast));
     for (const IPropertyTree &element : eachMatch(values, "*"))
         if (equalNoCase(element.queryName(), name)) {
+            checkRow(element, name);
             IPropertyTree *row = dataset->addChild(nullptr, createPTree("Row", ipt_caseInsensitive | ipt_fast));
             for (IPropertyTree &field : eachMatch(element, "*"))
                 row->addChild(nullptr, linked(&field));

@@ -197,18 +197,29 @@ public:
         if (next == packedAt && rest && !rest->atEnd()) {
             if (record.take(*rest))
                 return &record;
-            row.setRow(Owned<PTree>(rest->takeElement(builder, flags)).get());
-            return &row;
+            return give(*Owned<PTree>(rest->takeElement(builder, flags)));
         }
         while (next < made.size())
-            if (PTree &element = *made[next++]; isRow(element.nameView())) {
-                row.setRow(&element);
-                return &row;
-            }
+            if (PTree &element = *made[next++]; isRow(element.nameView()))
+                return give(element);
         return nullptr;
     }
 
 private:
+    /// Throws for a single value or an array: it would become a row of defaults.
+    IColumnProvider *give(PTree &element)
+    {
+        const bool hasText = element.contentView().find_first_not_of(" \t\r\n") != std::string_view::npos;
+        bool hasFields = false, isArray = false;
+        element.forEachChild([&](PTree &field) {
+            isArray = isNamelessJSON(field.nameView());
+            return hasFields = true;
+        });
+        if (isArray || (hasText && !hasFields))
+            throwError(MSGAUD_user, errorBadText, "it is a dataset, and one of its values no row: send [{...}]");
+        row.setRow(&element);
+        return &row;
+    }
     bool isRow(std::string_view name) const { return sameName(name, rowName, flags & ipt_caseInsensitive); }
 
     const std::string rowName;

@@ -41,7 +41,7 @@ ICsvToRowTransformer &rtlNeedCsvTransformer(IOutputMetaData *meta)
 static constexpr char blanks[] = " \t\r\n";
 static bool isBlank(std::string_view text) { return text.find_first_not_of(blanks) == text.npos; }
 
-// Data is written in hex; half a byte at the end is left. The result may stand in `room`.
+// Data is written in hex, two digits for each byte. The result may stand in `room`.
 static std::string_view storedText(const RtlFieldType &type, std::string_view text, const char *field,
                                    MemoryBuffer &room)
 {
@@ -52,7 +52,7 @@ static std::string_view storedText(const RtlFieldType &type, std::string_view te
     text.remove_suffix(text.size() - (text.find_last_not_of(blanks) + 1));
     auto *bytes = static_cast<byte *>(room.reserve(text.size() / 2 + 1));
     const size32_t length = rtlDecodeHex(text, bytes);
-    if (length != text.size() / 2)
+    if (length * 2 != text.size())
         rtlFailText(field, type, all);
     return {reinterpret_cast<const char *>(bytes), length};
 }

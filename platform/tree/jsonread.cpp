@@ -316,6 +316,8 @@ private:
         bool contentBegun = false;
         bool binary = false;
         bool isFirstItem = false; // object: of a member's array
+        // memberItems
+        bool hasObjects = false, hasNulls = false;
     };
 
     [[noreturn]] void fail(const char *reason) const { throwReadError(errorJSON, stream.position(), reason); }
@@ -385,7 +387,7 @@ private:
             return false;
         bool taken = false;
         stream.takePlainObjects([&](PlainObjects &objects) {
-            for (; objects.takeNext(!list.hasItems); list.hasItems = taken = true)
+            for (; objects.takeNext(!list.hasItems); list.hasItems = list.hasObjects = taken = true)
                 target.record(list.name, objects.queryMembers(), taken && objects.hasSameNames());
         });
         return taken;
@@ -425,7 +427,9 @@ private:
     void value(std::string name, bool isMember)
     {
         char c = stream.Peek();
-        bool named = isMember || (!open.empty() && open.back().kind == memberItems);
+        const bool isItem = !isMember && !open.empty() && open.back().kind == memberItems, named = isMember || isItem;
+        if (isItem && c == '{')
+            open.back().hasObjects = true;
         if (c == '[' && isMember) {
             stream.Take();
             open.push_back({memberItems, std::move(name), {}});
@@ -441,6 +445,8 @@ private:
                 beginContent();
         } else {
             const bool isNull = scalar(allowsZeros);
+            if (isItem && isNull)
+                open.back().hasNulls = true;
             if (depth == maxPTreeDepth)
                 throwTooDeep(stream.position());
             target.begin(named ? std::string_view(name) : "__item__");
@@ -473,6 +479,8 @@ private:
             }
             target.end(element.text, element.binary);
             --depth;
+        } else if (keepsEmptyArrays && open.back().hasObjects && open.back().hasNulls) {
+            fail("null among objects");
         } else if (keepsEmptyArrays && !open.back().hasItems && isParameter(open.back().name)) {
             target.begin(open.back().name);
             target.beginContent();

@@ -257,6 +257,8 @@ TEST_F(RowsTest, PlainArraysAreReadAtEveryDepth)
     EXPECT_EQ(read(R"({"lines":[{"sizes":[1,{"a":1}]}]})"), "3002: sizes has to be a single value");
     EXPECT_EQ(read(R"({"lines":[{"sku":"a","code":"zz"}]})"),
               "3002: code has to be hexadecimal digits, and \"zz\" is none");
+    EXPECT_EQ(read(R"({"lines":[{"sku":"a","code":"486"}]})"),
+              "3002: code has to be hexadecimal digits, and \"486\" is none");
 }
 
 TEST_F(RowsTest, StoredTextsBecomeRawRows)
@@ -423,7 +425,7 @@ TEST(TreeRows, AreTheSameWhetherTheyAreElementsOrNot)
     for (int i = 0; i < 80; ++i)
         text += "<Row><x>1</x></Row>";
     text += "<Row><X>a&amp;b</X><x>2</x><s></s></Row><Row/><Other><x>3</x></Other><Row a='4'><x>5</x></Row>"
-            "<Row>own</Row><Row><x><y>6</y></x><x>7</x></Row></d>";
+            "<Row>own<x>8</x></Row><Row><x><y>6</y></x><x>7</x></Row></d>";
     auto describe = [&](PTreeReaderOptions options) {
         const Owned<IPropertyTree> tree(
             createPTreeFromXMLString(unsigned(text.size()), text.data(), ipt_caseInsensitive, options));

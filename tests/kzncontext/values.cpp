@@ -57,8 +57,9 @@ public:
 TEST(StoredValues, ComeInTheTypeThatIsAskedFor)
 {
     Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
-    RequestRun run(*query, "<Query><yes>true</yes><n>-42x</n><r>2.5</r><s>Gr\xc3\xbc\xc3\x9f</s><d> 0aFfc\n</d>"
-                           "<bad>0g</bad><dec>12.34</dec></Query>");
+    RequestRun run(*query,
+                   "<Query><yes>true</yes><n>-42x</n><r>2.5</r><s>Gr\xc3\xbc\xc3\x9f</s><d> 0aFf\n</d><half>0aF</half>"
+                   "<bad>0g</bad><dec>12.34</dec></Query>");
     ICodeContext &code = run.code();
     EXPECT_TRUE(code.getResultBool("yes", stored));
     EXPECT_FALSE(code.getResultBool("none", stored));
@@ -81,7 +82,8 @@ TEST(StoredValues, ComeInTheTypeThatIsAskedFor)
     code.getResultData(len, data, "d", stored);
     EXPECT_EQ(std::string(static_cast<char *>(data), len), "\x0a\xff");
     rtlFree(data);
-    EXPECT_THAT(errorOf([&] { code.getResultData(len, data, "bad", stored); }), StartsWith("1409"));
+    for (const char *name : {"bad", "half"})
+        EXPECT_THAT(errorOf([&] { code.getResultData(len, data, name, stored); }), StartsWith("1409")) << name;
 
     byte decimal[4], expected[4];
     rtlTextToDecimal(expected, 4, 2, true, 5, "12.34");
@@ -182,12 +184,14 @@ TEST(StoredValues, DatasetsComeAsRows)
     EXPECT_EQ(formats.read(code, "people"), "1,Ann; 2,");
 
     RequestRun plain(*query, "<Query><two><id>1</id></two><two><name>Ann</name></two><late/><late><id>2</id></late>"
+                             "<mixed><id>1</id></mixed><mixed>DE</mixed>"
                              "<bad><id>1</id></bad><bad><id>x</id></bad><set>x</set><set>y</set><one>x</one><no/>"
                              "<wrapped><Item>x</Item><Item/></wrapped></Query>");
     EXPECT_EQ(formats.read(plain.code(), "two"), "1,; 0,Ann");
     EXPECT_EQ(formats.read(plain.code(), "late"), "0,; 2,");
     EXPECT_THAT(errorOf([&] { formats.read(plain.code(), "bad"); }),
                 HasSubstr("bad: id has to be unsigned4, and \"x\" is none"));
+    EXPECT_THAT(errorOf([&] { formats.read(plain.code(), "mixed"); }), HasSubstr("one of its values no row"));
     Owned<IOutputMetaData> item(createRecordMeta("string item"));
     for (auto [name, bytes] : {std::pair{"set", "\1\0\0\0x\1\0\0\0y"s},
                                {"one", "\1\0\0\0x"s},
