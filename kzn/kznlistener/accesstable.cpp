@@ -21,10 +21,21 @@ struct AccessTable::Rule
     bool fits(const char *queryName, const IRequestText &queryText, bool isBlind) const
     {
         // Whoever asks can put any word into the text: that may shut him out, but never let him in.
-        return finds(queryName) || (seeksText && !allows(isBlind) && finds(queryText.whole()));
+        return finds(queryName) || (seeksText && !allows(isBlind) && finds(queryText));
+    }
+    /// This machine's clients come from 127.0.0.1 or from ::1, as they like.
+    bool holdsFor(const IpAddress &peer) const
+    {
+        return subnet.contains(peer) || (peer.isLoopback() && !peer.isIPv4() && subnet.contains(IpAddress(0x7F000001)));
     }
 
 private:
+    /// Rules may have been written for either form.
+    bool finds(const IRequestText &request) const
+    {
+        const char *whole = request.whole(), *plain = request.withPlainValues();
+        return finds(whole) || (plain != whole && finds(plain));
+    }
     bool finds(const char *text) const { return queries.found(strlen(text), text); }
 };
 
@@ -40,7 +51,8 @@ void AccessTable::add(bool allow, bool allowBlind, const char *ip, const char *m
     if (!ip && mask)
         throwError(errorInvalidRule, "ip not specified");
     IpSubnet subnet;
-    if (!subnet.set(ip ? ip : "0.0.0.0", mask ? mask : ip ? "255.255.255.255" : "0.0.0.0"))
+    const char *oneAddress = ip && strchr(ip, ':') ? "ffff:ffff:ffff:ffff:ffff:ffff:ffff:ffff" : "255.255.255.255";
+    if (!subnet.set(ip ? ip : "0.0.0.0", mask ? mask : ip ? oneAddress : "0.0.0.0"))
         throwError(errorInvalidRule, "Invalid mask");
     std::unique_ptr<Rule> rule(
         new Rule{allow, allowBlind, subnet, {query ? query : ".*", true}, errorMsg ? errorMsg : "", errorCode});
@@ -75,7 +87,7 @@ void AccessTable::check(const IpAddress &peer, const char *queryName, const IReq
     const Rule *decisive = nullptr;
     for (const Rule *rule = first.load(std::memory_order_acquire); rule;
          rule = rule->next.load(std::memory_order_acquire))
-        if (rule->subnet.contains(peer) && rule->fits(queryName, queryText, isBlind))
+        if (rule->holdsFor(peer) && rule->fits(queryName, queryText, isBlind))
             decisive = rule;
     if (decisive && !decisive->allows(isBlind))
         refuse(peer, queryName, quotesText ? queryText.text() : "", decisive->errorMsg.get(), decisive->errorCode);

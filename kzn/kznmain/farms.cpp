@@ -5,6 +5,7 @@
 #include "kzn/kznmain/topology.h"
 #include "kzn/kznprotocol/listener.h"
 #include "platform/io/file.h"
+#include "platform/io/ownaddresses.h"
 #include "platform/observe/log.h"
 #include "platform/securesocket/tlsconfig.h"
 #include "platform/threads/lock.h"
@@ -93,6 +94,26 @@ Owned<IZorvProtocolListener> createListener(const FarmOptions &farm, IZorvProtoc
                                                                farm.listenQueue, farm.config.get(), tlsConfig.get()));
 }
 
+/// A client that a rule keeps out by its IPv4 address has others, too, which nobody can tell from it.
+void warnOfIPv6(const char *listName, const IPropertyTree &rules)
+{
+    StringAttr refused;
+    bool mayOthers = true; // the clients that no rule names
+    for (const IPropertyTree &element : eachMatch(rules, "Access")) {
+        const AccessOptions rule = readAccessOptions(element);
+        IpAddress client;
+        if (!rule.ip.get() && !rule.query.get())
+            mayOthers = rule.allow;
+        else if (!rule.allow && client.setNumeric(rule.ip.get()) && client.isIPv4() && !client.isLoopback())
+            refused.set(rule.ip.get());
+    }
+    if (mayOthers && refused.get() && canOthersUseIPv6())
+        logOperatorWarning(
+            "The access list \"%s\" refuses %s, but that client may also connect by IPv6, from an address "
+            "that no rule names. Refuse everybody first, and then allow the clients that you know",
+            listName, refused.get());
+}
+
 void noteCommandFarm(const FarmOptions &farm)
 {
     quirnPort = farm.port;
@@ -152,6 +173,7 @@ void startFarms(IZorvProtocolPluginContext &ctx)
             getAccessList(farm.aclName.get(), topology.get(), rules.get());
             for (IPropertyTree &rule : eachMatch(rules.get(), "Access"))
                 addAccessRule(rule, *listener->queryMsgSink());
+            warnOfIPv6(farm.aclName.get(), *rules);
         } else if (farm.role == ListenerRole::operators && !farm.only.isLoopback()) {
             allowCluster(*listener->queryMsgSink());
         }

@@ -41,6 +41,8 @@ public:
     // Borrowed, never null
     virtual const char *text() const = 0;                ///< for logs and replies: values may be hidden
     virtual const char *whole() const { return text(); } ///< for the rules
+    /// The same with its values as the query gets them: in XML, AT&T is AT&amp;T.
+    virtual const char *withPlainValues() const { return whole(); }
 
 protected:
     ~IRequestText() = default;

@@ -263,6 +263,17 @@ void SanitizedText::set(const IPropertyTree *newTree, bool hideValues)
     hidden = hideValues;
     written.clear();
     writtenWhole.clear();
+    plain.clear();
+}
+
+const char *SanitizedText::withPlainValues() const
+{
+    const char *xml = whole();
+    if (!strchr(xml, '&'))
+        return xml;
+    if (plain.isEmpty())
+        decodeXML(strlen(xml), xml, plain);
+    return plain.text();
 }
 
 const char *SanitizedText::write(StringBuffer &out, bool hidesValues) const

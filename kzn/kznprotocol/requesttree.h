@@ -39,6 +39,7 @@ class SanitizedText final : public IRequestText
 public:
     const char *text() const override { return write(written, hidden); }
     const char *whole() const override { return hidden ? write(writtenWhole, false) : text(); }
+    const char *withPlainValues() const override;
     void set(const IPropertyTree *tree, bool hideValues); // linked
     /// From now on; the text so far may still be borrowed by somebody.
     void hideValues() { set(tree.get(), true); }
@@ -48,5 +49,5 @@ private:
 
     Linked<const IPropertyTree> tree; // null: no text
     bool hidden = false;
-    mutable StringBuffer written, writtenWhole; // when first asked for
+    mutable StringBuffer written, writtenWhole, plain; // when first asked for
 };

@@ -1,3 +1,4 @@
+#include "platform/io/ownaddresses.h"
 #include "platform/io/socketaddress.h"
 #include <algorithm>
 #include <arpa/inet.h>
@@ -198,6 +199,14 @@ const IpAddress &queryHostAddress()
         delete found;
     }
     return *present;
+}
+
+bool canOthersUseIPv6()
+{
+    const IpAddress &given = queryGivenHostAddress();
+    if (!given.isNull())
+        return !given.isIPv4() && !given.isLoopback();
+    return anyOwnAddress([](const IpAddress &own) { return !own.isIPv4() && !own.isLoopback(); });
 }
 
 bool setPreferredSubnet(const char *subnet, const char *mask)

@@ -98,6 +98,36 @@ TEST(Access, WhatARequestSaysLetsNobodyIn)
     EXPECT_EQ(verdict(*sink, "127.0.0.1", "debug:status"), "");
 }
 
+TEST(Access, RulesHoldInEveryForm)
+{
+    struct Request final : IRequestText
+    {
+        const char *text() const override { return "<q>AT&amp;T</q>"; }
+        const char *withPlainValues() const override { return "<q>AT&T</q>"; }
+    } request;
+    struct
+    {
+        const char *ip, *mask, *query, *peer;
+        bool isRefused;
+    } cases[] = {
+        {"127.0.0.1", nullptr, nullptr, "::1", true},
+        {"127.0.0.1", nullptr, nullptr, "::2", false},
+        {"10.0.0.0", "255.0.0.0", nullptr, "::ffff:10.1.2.3", true},
+        {"10.0.0.0", "255.0.0.0", nullptr, "::1", false},
+        {"2001:db8::7", nullptr, nullptr, "2001:db8::7", true},
+        {"2001:db8::7", nullptr, nullptr, "2001:db8::8", false},
+        {"2001:db8::", "ffff:ffff::", nullptr, "2001:db8:1::8", true},
+        {"2001:db8::", "ffff:ffff::", nullptr, "10.0.0.1", false},
+        {nullptr, nullptr, "AT&T", "2001:db8::8", true},
+        {nullptr, nullptr, "AT&amp;T", "2001:db8::8", true}, // as rules had to be written before
+    };
+    for (auto &c : cases) {
+        Owned<IZorvProtocolMsgSink> sink = createSink();
+        sink->addAccess(false, false, c.ip, c.mask, c.query, nullptr, -1);
+        EXPECT_EQ(!verdict(*sink, c.peer, "q", request, false).empty(), c.isRefused) << c.peer;
+    }
+}
+
 TEST(Access, BrokenRulesAddNothing)
 {
     Owned<IZorvProtocolMsgSink> sink = createSink();
