@@ -11,6 +11,7 @@
 #include "kzn/kznstate/packagesetwatcher.h"
 #include "platform/core/clock.h"
 #include "platform/debugger/debuggerbases.h"
+#include "platform/observe/blindlog.h"
 #include "platform/runtime/xmlwriter.h"
 
 static constexpr int noPriority = -2;
@@ -38,6 +39,7 @@ StringBuffer &RequestLogger::getLogPrefix(StringBuffer &out) const
 QuirnProtocolMsgContext::QuirnProtocolMsgContext(const SocketEndpoint &ep, const StringBuffer &place, time_t startTime)
     : ep(ep), startTime(startTime), logctx(place), activeIn(&unknownQueryStats)
 {
+    logctx.setBlind(blindLogging);
     unknownQueryStats.noteActive();
 }
 
@@ -84,7 +86,7 @@ bool QuirnProtocolMsgContext::beginAnew()
 {
     if (!otherVersion)
         return false;
-    logctx.CTXLOG("The request begins anew with the version of %s that all nodes have", queryName.get());
+    logOpenly(logctx, "The request begins anew with the version of %s that all nodes have", queryName.get());
     givenUp = std::move(query);
     query = std::move(otherVersion);
     return true;
@@ -251,9 +253,10 @@ void QuirnProtocolMsgContext::logCompletion(const char *peer, unsigned elapsedMs
     if (requestArraySize > 1)
         members.appendFormat("(x%u)", requestArraySize);
     int priority = query ? query->object->queryOptions().priority : noPriority;
-    logctx.CTXLOG("COMPLETE: %s%s %s%s from %s complete in %u msecs memory=%u Mb priority=%d %s resultsize=%llu "
-                  "continue=%d%s",
-                  queryName.get(), members.text(), uid.c_str(), appendIds(logctx, ids).text(), peer, elapsedMs,
-                  figures.memused, priority, figures.agentsText().text(), (unsigned long long)bytesOut,
-                  continuationNeeded, logctx.getStats(stats).text());
+    logOpenly(logctx,
+              "COMPLETE: %s%s %s%s from %s complete in %u msecs memory=%u Mb priority=%d %s resultsize=%llu "
+              "continue=%d%s",
+              queryName.get(), members.text(), uid.c_str(), appendIds(logctx, ids).text(), peer, elapsedMs,
+              figures.memused, priority, figures.agentsText().text(), (unsigned long long)bytesOut, continuationNeeded,
+              logctx.getStats(stats).text());
 }

@@ -12,6 +12,7 @@
 #include "kzn/kznqueue/ondemand.h"
 #include "platform/index/keycache.h"
 #include "platform/loader/dllserver.h"
+#include "platform/observe/blindlog.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/span.h"
 #include "platform/threads/cpu.h"
@@ -204,7 +205,7 @@ void QuirnWorkUnitWorker::process(IConstWorkUnit *workunit, const IQueryFactory 
 void QuirnWorkUnitWorker::reportException(IConstWorkUnit *workunit, IException *e, const ContextLogger &logctx)
 {
     StringBuffer message;
-    logctx.CTXLOG("FAILED: %s", wuid.get());
+    logOpenly(logctx, "FAILED: %s", wuid.get());
     logctx.CTXLOG("EXCEPTION: %s", e->errorMessage(message).text());
     if (!workunit || workunit->getState() == WUStateFailed || workunit->getState() == WUStateAborted)
         return; // the run has noted all
@@ -232,6 +233,6 @@ void QuirnWorkUnitWorker::logCompletion(const IConstWorkUnit &workunit, int prio
             ids.append(", LocalId: ").append(localId);
         ids.append(']');
     }
-    logctx.CTXLOG("COMPLETE: %s%s complete in %u msecs memory=%u Mb priority=%d %s%s", wuid.get(), ids.text(),
-                  elapsedMs, figures.memused, priority, figures.agentsText().text(), logctx.getStats(stats).text());
+    logOpenly(logctx, "COMPLETE: %s%s complete in %u msecs memory=%u Mb priority=%d %s%s", wuid.get(), ids.text(),
+              elapsedMs, figures.memused, priority, figures.agentsText().text(), logctx.getStats(stats).text());
 }

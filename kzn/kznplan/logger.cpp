@@ -4,6 +4,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznplan/statistics.h"
 #include "platform/core/buffer.h"
+#include "platform/observe/blindlog.h"
 #include "platform/observe/logline.h"
 #include "platform/observe/traceflags.h"
 #include "platform/runtime/xmlwriter.h"
@@ -117,10 +118,10 @@ void ContextLogger::CTXLOGaeva(IException *e, const char *file, unsigned line, c
         text.append(": ").append(e->errorCode());
     if (file)
         text.appendFormat(": %s(%u) ", file, line);
-    if (e)
+    if (e && !isBlind()) // else it may quote the request
         e->errorMessage(text.append(": "));
     if (format)
-        text.append(": ").appendFormatV(format, args);
+        appendLogText(*this, text.append(": "), format, args);
     {
         LogContextScope noContext(nullptr);
         logMessage(MCoperatorProgress, 0, "[%s] %s", prefix, text.text());

@@ -39,9 +39,9 @@ void CHttpRequestAsyncFor::onException(IException *e, unsigned index)
         beginsAnew = true;
         return;
     }
-    StringBuffer message("EXCEPTION: ");
+    StringBuffer message;
     e->errorMessage(message);
-    request.logctx.logOperatorException(nullptr, nullptr, 0, "%s", message.text());
+    request.logctx.logOperatorException(nullptr, nullptr, 0, "EXCEPTION: %s", message.text());
     if (turns)
         turns->waitFor(index);
     request.client->sendHttpException(request.httpHelper, e, request.queryName, false, int(index));

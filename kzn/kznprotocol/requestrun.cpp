@@ -5,7 +5,7 @@
 #include "kzn/kznprotocol/listener.h"
 #include "kzn/kznprotocol/requestarray.h"
 #include "platform/core/clock.h"
-#include "platform/observe/contextlogger.h"
+#include "platform/observe/blindlog.h"
 #include "platform/observe/health.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/statistics.h"
@@ -16,6 +16,7 @@
 #include "platform/web/replybuffer.h"
 #include "platform/web/safesocket.h"
 
+#include <algorithm>
 #include <optional>
 
 static constexpr char tooManyActiveQueries[] = "Too many active queries";
@@ -142,11 +143,27 @@ void RequestRun::findName()
     if (hasInputNode(source.http))
         return;
     const char *kind = markup == MarkupFmt_JSON ? "JSON" : "XML";
-    const std::string text = msgctx.checkSetBlind(false) ? "" : excerpt(source.text.text(), source.text.length());
+    const std::string text = excerptForLog();
     Owned<IException> e(makeErrorf(errorNone, "ERROR: Invalid %s queryName not found - received from %s:%u - %s", kind,
                                    source.peerName, connection.listener.queryPort(), text.c_str()));
     logctx.logOperatorException(e.get(), __FILE__, __LINE__, "Invalid query %s", kind);
     throw e.detach();
+}
+
+/// Of a request that could not be read into a tree, so that its options are not known. It counts as blind if it names
+/// that option anywhere.
+bool RequestRun::checkUnreadBlind()
+{
+    constexpr std::string_view option = "blind";
+    const std::string_view text(source.text.text(), source.text.length());
+    auto isSame = [](char a, char b) { return tolower(byte(a)) == b; };
+    const bool isNamed = std::search(text.begin(), text.end(), option.begin(), option.end(), isSame) != text.end();
+    return msgctx.checkSetBlind(isBlind || isNamed);
+}
+
+std::string RequestRun::excerptForLog()
+{
+    return checkUnreadBlind() ? "" : excerpt(source.text.text(), source.text.length());
 }
 
 const char *RequestRun::queryTarget() const
@@ -183,10 +200,15 @@ void RequestRun::runControl()
     const char *name = request.name.text();
     if (isHttp())
         client->setHttpMode(name, false, source.http);
+    StringBuffer command(beginsWithNoCase(name, "control:") ? "" : "control:");
+    command.append(name);
+    if (client)
+        connection.sink.checkAccess(source.peer, command.text(), SanitizedText(), false);
+    std::optional<TreeMemoryWatch> treeMemory([this](size_t bytes) { holdMemory(bytes); });
     unsigned treeFlags = equalNoCase(name, "aclupdate") ? ipt_fast | ipt_caseInsensitive : ipt_fast;
     queryPT = createQueryPTree(source.http, source.text, treeFlags, ptr_ignoreWhiteSpace | ptr_ignoreNameSpaces, name);
-    StringBuffer command(beginsWithNoCase(name, "control:") ? "" : "control:");
-    queryPT->rename(command.append(name).text());
+    treeMemory.reset();
+    queryPT->rename(command.text());
     sanitizedText.set(queryPT.get(), msgctx.checkSetBlind(false));
     if (client)
         connection.sink.checkAccess(source.peer, command.text(), sanitizedText, false);
@@ -233,6 +255,8 @@ void RequestRun::runQuery()
     bool isDebugCommand = equalNoCase(request.prefix.text(), "debug");
     if (!isDebugCommand)
         msgctx.initQuery(querySetName, name);
+    if (constexpr unsigned worthIt = 0x10000; source.text.length() >= worthIt)
+        checkNamesAccess(isDebugCommand ? "debug:" : "");
     PTreeReaderOptions readFlags = chooseReadFlags();
     std::optional<TreeMemoryWatch> treeMemory([this](size_t bytes) { holdMemory(bytes); });
     const uint64_t begun = cycleCount();
@@ -273,10 +297,10 @@ void RequestRun::buildTree(PTreeReaderOptions readFlags)
         Owned<IException> caught(e);
         unsigned port = connection.listener.queryPort();
         const char *kind = source.http.requestMarkup() == MarkupFmt_URL ? "address" : "XML";
-        const std::string text = msgctx.checkSetBlind(false) ? "" : excerpt(source.text.text(), source.text.length());
+        const std::string text = excerptForLog();
         logctx.logOperatorException(e, __FILE__, __LINE__, "Invalid %s received from %s:%u - %s", kind, source.peerName,
                                     port, text.c_str());
-        logctx.CTXLOG("ERROR: Invalid %s received from %s:%u - %s", kind, source.peerName, port, text.c_str());
+        logOpenly(logctx, "ERROR: Invalid %s received from %s:%u - %s", kind, source.peerName, port, text.c_str());
         throw caught.detach();
     }
 }
@@ -286,6 +310,21 @@ void RequestRun::checkAccess(const char *kind) const
     StringBuffer name(kind);
     if (client)
         connection.sink.checkAccess(source.peer, name.append(request.name).text(), sanitizedText, isBlind);
+}
+
+/// Refuses those who may not run this, whatever the request says, before it is read into a tree.
+void RequestRun::checkNamesAccess(const char *kind) const
+{
+    if (!client)
+        return;
+    StringBuffer name(kind);
+    name.append(request.name);
+    try {
+        connection.sink.checkAccess(source.peer, name.text(), SanitizedText(), false);
+    } catch (IException *e) {
+        e->Release();
+        connection.sink.checkAccess(source.peer, name.text(), SanitizedText(), true); // it may be a blind one
+    }
 }
 
 bool RequestRun::mayCommand() const
@@ -305,8 +344,9 @@ void RequestRun::identify()
     RequestIdentity identity(*queryPT, request.isRequestArray);
     hasOptions = identity.hasOptions;
     uid.set(identity.uid);
-    isBlind = identity.isBlind;
-    sanitizedText.set(queryPT.get(), isBlind);
+    isBlind = identity.isBlind; // as the rules know it
+    const bool hidesValues = msgctx.checkSetBlind(isBlind);
+    sanitizedText.set(queryPT.get(), hidesValues);
     msgctx.startSpan(uid.get(), querySetName.text(), request.name.text(),
                      isHttp() ? &source.http.queryHeaders() : &identity.traceHeaders, received);
     const bool isDebugCommand = equalNoCase(request.prefix.text(), "debug");
@@ -319,18 +359,15 @@ void RequestRun::identify()
         checkAccess("debug:"); // to hold a run is for those alone who may let it go on
         msgctx.verifyAllowDebug();
     }
-    bool wasBlind = isBlind;
-    isBlind = msgctx.checkSetBlind(isBlind);
-    if (isBlind && !wasBlind)
-        sanitizedText.hideValues();
+    isBlind = hidesValues;
 }
 
 void RequestRun::logRequest() const
 {
     if (msgctx.logFullQueries())
-        logctx.CTXLOG("%s %s:%u %s %s %s", isBlind ? "BLIND:" : "QUERY:", source.peerName,
-                      connection.listener.queryPort(), uid.get() ? uid.get() : "-",
-                      request.isRequest || request.isRequestArray ? "SoapRequest" : "", sanitizedText.text());
+        logOpenly(logctx, "%s %s:%u %s %s %s", isBlind ? "BLIND:" : "QUERY:", source.peerName,
+                  connection.listener.queryPort(), uid.get() ? uid.get() : "-",
+                  request.isRequest || request.isRequestArray ? "SoapRequest" : "", sanitizedText.text());
     else if (std::string cut; source.http.requestMarkup() == MarkupFmt_URL && logctx.queryTraceLevel() && isLogWanted())
         DBGLOG("%s", excerpt(sanitizedText, cut));
 }
@@ -355,8 +392,8 @@ bool RequestRun::admit(Owned<IActiveQueryLimiter> &limiter)
     if (isHttp()) {
         sendHttpServerTooBusy();
         std::string cut;
-        logctx.CTXLOG("FAILED: %s", excerpt(sanitizedText, cut));
-        logctx.CTXLOG("EXCEPTION: %s", tooManyActiveQueries);
+        logOpenly(logctx, "FAILED: %s", excerpt(sanitizedText, cut));
+        logOpenly(logctx, "EXCEPTION: %s", tooManyActiveQueries);
         return false;
     }
     Owned<IException> e(makeError(errorTooManyActiveQueries, tooManyActiveQueries));
@@ -372,7 +409,7 @@ void RequestRun::sendHttpServerTooBusy()
         Owned<IException> e(makeError(errorTooManyActiveQueries, tooManyActiveQueries));
         logctx.logOperatorException(e.get(), __FILE__, __LINE__, "%s", message);
     } else {
-        logctx.CTXLOG("%s  %s", tooManyActiveQueries, message);
+        logOpenly(logctx, "%s  %s", tooManyActiveQueries, message);
     }
     mustClose = true;
     try {
@@ -514,8 +551,13 @@ void RequestRun::answerFailure(IException *e)
     std::string cut;
     StringBuffer message;
     e->errorMessage(message);
-    logctx.CTXLOG("FAILED: %s", excerpt(sanitizedText, cut));
-    logctx.CTXLOG("EXCEPTION: %s", message.text());
+    if (!queryPT)
+        checkUnreadBlind();
+    logOpenly(logctx, "FAILED: %s", excerpt(sanitizedText, cut));
+    if (logctx.isBlind())
+        logctx.CTXLOG("EXCEPTION: %d: %s", e->errorCode(), message.text());
+    else
+        logctx.CTXLOG("EXCEPTION: %s", message.text());
     if (!client)
         fprintf(stderr, "EXCEPTION: %s\n", message.text());
     else if (isHttp())

@@ -78,6 +78,8 @@ private:
     void answerStatus();
     void findName();
     void checkName();
+    bool checkUnreadBlind();
+    std::string excerptForLog();
     const char *queryTarget() const; // the query set that the URL names, or ""
     void runControl();
     void runQuery();
@@ -85,6 +87,7 @@ private:
     void buildTree(PTreeReaderOptions readFlags);
     PTreeReaderOptions chooseReadFlags() const;
     void checkAccess(const char *kind) const; // "control:", "debug:" or that of queries, ""
+    void checkNamesAccess(const char *kind) const;
     bool mayCommand() const;
     void identify();
     void logRequest() const;

@@ -41,8 +41,6 @@ public:
     const char *whole() const override { return hidden ? write(writtenWhole, false) : text(); }
     const char *withPlainValues() const override;
     void set(const IPropertyTree *tree, bool hideValues); // linked
-    /// From now on; the text so far may still be borrowed by somebody.
-    void hideValues() { set(tree.get(), true); }
 
 private:
     const char *write(StringBuffer &out, bool hidesValues) const;

@@ -4,6 +4,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznserver/activity.h"
+#include "platform/observe/blindlog.h"
 
 // ---- Statistics --------------------------------------------------------------------------------------------------
 
@@ -133,10 +134,10 @@ void CQuirnServerActivity::CTXLOGaeva(IException *e, const char *file, unsigned 
         text.appendFormat(": %d", e->errorCode());
     if (file)
         text.appendFormat(": %s(%u) ", sanitizeSourceFile(file), line);
-    if (e)
+    if (e && !isBlind()) // else it may quote the request
         e->errorMessage(text.append(": "));
     if (format)
-        text.append(": ").appendFormatV(format, args);
+        appendLogText(*this, text.append(": "), format, args);
     LogContextScope noContext(nullptr);
     logMessage(MCoperatorProgress, 0, "%s", text.text());
 }

@@ -7,7 +7,7 @@
 #include "kzn/kznstate/packageset.h"
 #include "kzn/kznstate/sharedquery.h"
 #include "platform/core/clock.h"
-#include "platform/observe/contextlogger.h"
+#include "platform/observe/blindlog.h"
 #include "platform/observe/span.h"
 #include "platform/observe/termination.h"
 #include "platform/runtime/codecontext.h"
@@ -123,6 +123,34 @@ TEST(MessageContext, TheClientsIdsLabelTheLog)
     headers.set("Global-Id", "global-1");
     context->startSpan("order-7", "examples", "sales", &headers, SpanTimeStamp());
     EXPECT_EQ(label().find("127.0.0.1:9876{global-1}"), 0u) << label();
+}
+
+TEST(MessageContext, LinesOfBlindRequestsLeaveOutTheirTexts)
+{
+    Owned<IZorvProtocolMsgSink> sink(createQuirnProtocolMsgSink(IpAddress("127.0.0.1"), 9876, 1, false));
+    auto write = [&](bool isBlind) {
+        Owned<IZorvProtocolMsgContext> context(sink->createMsgContext(0));
+        context->setIntercept(true);
+        context->checkSetBlind(isBlind);
+        const IQuirnContextLogger &logger = context->queryLogContext();
+        Owned<IException> failure(makeError(1409, "no number: SECRET"));
+        logger.CTXLOG("%5.1f%% of %-9s and %.*s took %llu ms", 12.5, "SECRET", 3, "SECRET", 7ull);
+        logger.logOperatorException(failure.get(), nullptr, 0, "in %s", "SECRET");
+        logOpenly(logger, "COMPLETE: %s", "sales");
+        LogContextScope inRun(&logger);
+        logException(failure.get());
+        CommonXmlWriter writer(0);
+        context->writeLogXML(writer);
+        return std::string(writer.str());
+    };
+    const std::string open = write(false), blind = write(true);
+    for (const char *line : {" 12.5% of SECRET    and SEC took 7 ms", "1409: no number: SECRET: in SECRET",
+                             "COMPLETE: sales", ">1409: no number: SECRET<"})
+        EXPECT_NE(open.find(line), open.npos) << line << open;
+    for (const char *line : {" 12.5% of (hidden) and (3 hidden bytes) took 7 ms", "ERROR: 1409: in (hidden)",
+                             "COMPLETE: sales", ">(hidden)<"})
+        EXPECT_NE(blind.find(line), blind.npos) << line << blind;
+    EXPECT_EQ(blind.find("SEC"), blind.npos) << blind;
 }
 
 /// Reads three rows in each run.

@@ -581,6 +581,22 @@ TEST_F(ListenerTest, StopsThoughAClientDoesNotRead)
     EXPECT_LT(stopping.elapsedMs(), 15000u);
 }
 
+TEST_F(ListenerTest, NullIsNoRow)
+{
+    serve();
+    const struct
+    {
+        const char *values;
+        bool isRefused;
+    } cases[] = {{R"({"b": 1}, null)", true}, {"null, {}", true}, {"null", false}, {"1, null", false}};
+    for (auto &c : cases) {
+        const std::string answer =
+            ask(post("/any", jsonType, R"({"foo": {"x": 1, "a": [)" + std::string(c.values) + "]}}"));
+        EXPECT_EQ(answer.find("null among objects") != answer.npos, c.isRefused) << answer;
+        EXPECT_TRUE(answer.starts_with(c.isRefused ? "HTTP/1.1 400 " : "HTTP/1.1 200 ")) << answer;
+    }
+}
+
 TEST_F(ListenerTest, TheLogTellsWhatOfARequestCouldNotBeRead)
 {
     serve();
@@ -607,6 +623,43 @@ TEST_F(ListenerTest, BlindRequestsHideTheirValuesInTheLog)
         EXPECT_NE(lines.find("BLIND:"), std::string::npos) << lines;
         EXPECT_EQ(lines.find("3141592"), std::string::npos) << lines;
     }
+    const std::string failing[] = {
+        httpGet("/any/foo/json?x=-3141592&tellsX=1&@blind=1"),                  // the error quotes it
+        post("/any", jsonType, R"({"foo": {"@blind": 1, "y": "3141592")"),      // not known to be blind
+        post("/any", "text/xml", "<foo blind='1'><y>3141592 secret</y></foo>"), // refused
+        post("/any", "text/xml", "<!-- 3141592 blind -->"),                     // no query
+        block("<foo blind='1'><x>3141592</y></foo>"),
+    };
+    for (const std::string &request : failing) {
+        const std::string answer = ask(request), lines = sink->takeLines();
+        EXPECT_NE(answer.find("Exception"), std::string::npos) << answer;
+        EXPECT_FALSE(lines.empty()) << answer;
+        EXPECT_EQ(lines.find("3141592"), std::string::npos) << lines;
+    }
+}
+
+TEST_F(ListenerTest, RefusedRequestsAreNotRead)
+{
+    serve();
+    requestMemory.set(4000000);
+    std::string members = "{}";
+    for (int i = 0; i < 200000; i++)
+        members += ",{}";
+    const std::string values = R"({"a": [)" + members + "]}}";
+    const struct
+    {
+        const char *path, *name;
+    } cases[] = {{"/control/alive", "alive"}, {"/any/foo", "foo"}};
+    for (auto &c : cases) {
+        const std::string request = post(c.path, jsonType, "{\"" + std::string(c.name) + "\": " + values);
+        sink->refused = "secret";
+        const std::string allowed = ask(request); // which counts against the common limit
+        EXPECT_NE(allowed.find("3213"), allowed.npos) << allowed.substr(0, 500);
+        sink->refused = c.name;
+        const std::string refused = ask(request);
+        EXPECT_TRUE(refused.starts_with("HTTP/1.1 403 ")) << refused.substr(0, 500);
+    }
+    requestMemory.set(1 << 30);
 }
 
 } // namespace

@@ -32,7 +32,7 @@ public:
     void mergeMemberStats() override {}
     int getQueryPriority() override { return 0; }
     const IQuirnContextLogger &queryLogContext() override { return logger; }
-    bool checkSetBlind(bool blind) override { return blind; }
+    bool checkSetBlind(bool blind) override { return logger.blind = blind; }
     void verifyAllowDebug() override { throwError(1418, "Debug queries are not permitted on this system"); }
     bool logFullQueries() override { return true; }
     bool trapTooManyActiveQueries() override { return false; }
@@ -101,7 +101,7 @@ public:
             sleepMs(1);
         int x = msg->readInt("x");
         if (x < 0)
-            throwError(1999, "x too small");
+            throwErrorf(1999, "x too small%s", msg->readBool("tellsX") ? std::to_string(x).c_str() : "");
         runFoo(x, std::max(msg->readInt("rows"), 1), *response->queryZorvResultsSection());
         if (flags & ProtocolFlag_Native)
             return;

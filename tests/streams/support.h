@@ -35,10 +35,10 @@ public:
     void CTXLOGaeva(IException *e, const char *, unsigned, const char *prefix, const char *, va_list) const override
     {
         StringBuffer text;
-        CTXLOGa(LOG_ERROR, MCoperatorError, 0, prefix, e ? describeError(e, text).text() : "");
+        CTXLOGa(LOG_ERROR, MCoperatorError, 0, prefix, e && !blind ? describeError(e, text).text() : "");
     }
     void CTXLOGl(LogItem *) const override {}
-    bool isBlind() const override { return false; }
+    bool isBlind() const override { return blind; }
     StringBuffer &getStats(StringBuffer &out) const override { return out; }
     bool collectingDetailedStatistics() const override { return false; }
     void noteStatistic(StatisticKind kind, uint64_t value) const override { stats.mergeValue(kind, value); }
@@ -51,6 +51,7 @@ public:
         std::lock_guard<std::mutex> block(lock);
         return std::exchange(lines, {});
     }
+    bool blind = false;
 
 private:
     mutable std::mutex lock;
