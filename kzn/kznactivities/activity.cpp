@@ -4,8 +4,12 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznactivities/factory.h"
 #include "kzn/kznfile/dynamicfiles.h"
+#include "kzn/kznkey/keptconditions.h"
 #include "kzn/kznplan/graph.h"
-#include "platform/rowmem/row.h"
+#include "kzn/kznplan/sentextract.h"
+#include "platform/io/stream.h"
+#include "platform/runtime/allocator.h"
+#include "platform/runtime/serialize.h"
 #include "platform/streams/aggregator.h"
 #include "platform/udp/messagepacker.h"
 #include "platform/udp/transport.h"
@@ -53,12 +57,43 @@ bool CQuirnAgentActivity::needsRowAllocator() const { return bool(serializer); }
 
 void CQuirnAgentActivity::startHelper()
 {
-    unsigned extractSize;
-    serializedCreate.read(extractSize);
-    const auto *parentExtract = static_cast<const byte *>(serializedCreate.take(extractSize));
+    const byte *parentExtract = readExtract();
     basehelper->onCreate(&codeContext, nullptr, &serializedCreate);
     basehelper->onStart(parentExtract, &serializedCreate);
     deserializeExtra(serializedCreate);
+}
+
+const byte *CQuirnAgentActivity::readExtract()
+{
+    unsigned length;
+    serializedCreate.read(length);
+    const auto *sent = static_cast<const byte *>(serializedCreate.take(length & ~isStoredRow));
+    IOutputMetaData *format = basefactory.queryExtractFormat();
+    const bool ownsRows = format && (format->getMetaFlags() & MDFneedserializedisk) && length;
+    REQUIRE(ownsRows == bool(length & isStoredRow)); // a server of an earlier build sent addresses
+    if (!ownsRows)
+        return sent;
+    MemoryBuffer stored;
+    stored.wrap(length & ~isStoredRow, sent);
+    Owned<ISerialInputStream> stream(createBufferSerialStream(stored));
+    CStreamRowSource source(stream.get());
+    Owned<IEngineRowAllocator> allocator(codeContext.getRowAllocator(format, queryId()));
+    RtlDynamicRowBuilder row(allocator.get());
+    const size32_t size = Owned<IOutputRowDeserializer>(format->createDiskDeserializer(&codeContext, queryId()))
+                              ->deserialize(row, source);
+    parentRow.take(row.finish(size));
+    return static_cast<const byte *>(parentRow.get());
+}
+
+std::unique_ptr<KeptConditions> CQuirnAgentActivity::readConditions(const RtlRecord &record) const
+{
+    MemoryBuffer sent;
+    queryContext->viewConditions(sent);
+    if (!sent.length())
+        return nullptr;
+    auto conditions = std::make_unique<KeptConditions>();
+    conditions->deserialize(record, sent);
+    return conditions;
 }
 
 void CQuirnAgentActivity::findVariableFile()

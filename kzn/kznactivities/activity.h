@@ -8,11 +8,14 @@
 #include "kzn/kznplan/partno.h"
 #include "kzn/kznqueue/agentlogger.h"
 #include "kzn/kznqueue/packet.h"
+#include "platform/rowmem/row.h"
 
 #include <atomic>
+#include <memory>
 
 class CAgentActivityFactory;
 class IActivityGraph;
+class KeptConditions;
 class RowAggregator;
 
 /// Base of the agents' activities. Each serves one packet: its factory makes it and calls onCreate, a worker calls
@@ -62,6 +65,8 @@ protected:
     virtual byte checkAnswer() const { return 0; }   // what `check` sends
     virtual bool needsRowAllocator() const;          // when not only those that need the serializer
     virtual void deserializeExtra(MemoryBuffer &) {} // the family's own data
+    /// The conditions of a helper that runs child queries for them, as the server has found them. Null: there are none.
+    std::unique_ptr<KeptConditions> readConditions(const RtlRecord &record) const;
     // Of families that read files
     virtual void setPartNo(bool fileChanged);     // for lastPartNo
     virtual RtlText queryDynamicFileName() const; // with variableFileName
@@ -88,6 +93,7 @@ protected:
     AgentCodeContext codeContext;           // the helper's
     Owned<IQuirnAgentContext> queryContext; // since onCreate, like all that follows
     IArrayOf<IActivityGraph> childGraphs;
+    quirnmem::OwnedRow parentRow;            // the extract, if that is a row with datasets
     MemoryBuffer serializedCreate;           // the context section, in place
     MemoryBuffer resentInfo;                 // where the reply before ended, behind its length; in place
     const CachedOutputMetaData meta;         // of the rows that are sent
@@ -102,6 +108,7 @@ protected:
 
 private:
     void startHelper();
+    const byte *readExtract();
     void findVariableFile();
 
     std::atomic<bool> aborted{false};

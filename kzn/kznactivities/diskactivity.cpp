@@ -2,6 +2,7 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznkey/keptconditions.h"
 #include "kzn/kznstate/package.h"
 #include "platform/tree/xml.h"
 #include "platform/udp/messagepacker.h"
@@ -113,7 +114,10 @@ void CQuirnDiskReadBaseActivity::createReader()
     REQUIRE(rows.manager);
     ScoredRowFilter postFilter;
     FilterTarget target(postFilter);
-    helper.createSegmentMonitors(&target);
+    if (const auto sent = readConditions(helper.queryProjectedDiskRecordSize()->queryRecordAccessor(true)))
+        sent->handTo(target);
+    else
+        helper.createSegmentMonitors(&target);
 
     bool usedKey = false;
     offset_t readPos = 0;

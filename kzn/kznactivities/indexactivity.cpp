@@ -27,6 +27,7 @@ CQuirnIndexActivity::CQuirnIndexActivity(AgentContextLogger &logctx, IQuirnQuery
 void CQuirnIndexActivity::onCreate()
 {
     CQuirnKeyedActivity::onCreate();
+    sentConditions = readConditions(factory.format.record);
     numParts = unsigned(serializedCreate.remaining() / sizeof(PartNoType));
     inputData = static_cast<const byte *>(serializedCreate.take(numParts * sizeof(PartNoType)));
     inputCount = steppingOffset ? std::min(numParts, 1u) : numParts;
@@ -71,7 +72,9 @@ void CQuirnIndexActivity::createSegmentMonitors()
     if (!std::exchange(createSegmentMonitorsPending, false))
         return;
     keys->useTranslator(index.queryTranslator(lastPartNo.fileNo));
-    applyFilter(*keys, indexHelper);
+    keys->clearFilter();
+    choose(*keys);
+    keys->sealFilter();
 }
 
 // ---- Limits --------------------------------------------------------------------------------------------------------

@@ -1,7 +1,10 @@
 #pragma once
 
 #include "kzn/kznactivities/keyedactivity.h"
+#include "kzn/kznkey/keptconditions.h"
 #include "platform/runtime/activities/index.h"
+
+#include <memory>
 
 class CQuirnIndexActivityFactory : public CQuirnKeyedActivityFactory
 {
@@ -60,6 +63,11 @@ protected:
     /// Of this reply, at its end.
     void noteStats();
 
+    void choose(IIndexReadContext &out) const // what the helper wants of the keys
+    {
+        sentConditions ? sentConditions->handTo(out) : indexHelper.createSegmentMonitors(&out);
+    }
+
     IHVundIndexReadBaseArg &indexHelper;
     const unsigned steppingOffset;
     CIndexTransformCallback callback;
@@ -73,6 +81,7 @@ private:
     void selectPart(unsigned input);
     bool openPart();
 
+    std::unique_ptr<KeptConditions> sentConditions;
     const byte *inputData = nullptr; // in the packet
     unsigned inputCount = 0;         // one when all parts are read together
     unsigned numParts = 0;

@@ -66,7 +66,7 @@ public:
     IKeyArray *getKeySet() const override { return index.keySet.getLink(); }
     const IResolvedFile *getVarFileInfo() const override { return varFileInfo.getLink(); }
     ITranslatorSet *getTranslators() const override { return index.translators.getLink(); }
-    void mergeSegmentMonitors(IIndexReadContext *irc) const override { indexHelper.createSegmentMonitors(irc); }
+    void mergeSegmentMonitors(IIndexReadContext *irc) const override { choose(*irc); }
     IQuirnServerActivity *queryActivity() override { throwInternalError(); }
     const RemoteActivityId &queryRemoteId() const override { throwInternalError(); }
 

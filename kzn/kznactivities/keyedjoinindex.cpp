@@ -3,6 +3,7 @@
 #include "kzn/kznactivities/keyedactivity.h"
 #include "kzn/kznactivities/keyedjoin.h"
 #include "kzn/kznplan/indexreadinfo.h"
+#include "kzn/kznplan/sentextract.h"
 #include "platform/observe/timing.h"
 
 #include <algorithm>
@@ -275,11 +276,11 @@ void CQuirnKeyedJoinIndexActivity::deserializeExtra(MemoryBuffer &in)
     const PacketContext sent = splitContext(*packet);
     MemoryBuffer context;
     context.wrap(sent.context.length, sent.context.data);
-    const unsigned extractSize = context.peek<unsigned>() + unsigned(sizeof(unsigned));
+    const unsigned extractSize = (context.peek<unsigned>() & ~isStoredRow) + unsigned(sizeof(unsigned));
     MemoryBuffer request(sizeof(header), &header);
     request.append(packet->getTraceLength(), packet->queryTraceInfo());
-    if (sent.once.data) // which the trace section tells
-        request.append(sent.once.length).append(sent.once.length, sent.once.data);
+    if (sent.values.data) // which the trace section tells
+        request.append(sent.values.length).append(sent.values.length, sent.values.data);
     request.append(extractSize, context.take(extractSize)).append(length, created);
 
     Owned<IAgentActivityFactory> indexFactory(

@@ -6,14 +6,15 @@
 #include "kzn/kzncontext/filecallback.h"
 #include "kzn/kzncontext/querycontext.h"
 #include "kzn/kznfile/dynamicfiles.h"
+#include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznplan/debugging.h"
 #include "kzn/kznqueue/agentlogger.h"
 #include "kzn/kznqueue/packet.h"
 #include "platform/observe/keepgoing.h"
 
 namespace {
-/// The work on one packet: child queries of the activity that serves it run in here. There are no stored values and no
-/// workunit.
+/// The work on one packet: child queries of the activity that serves it run in here. They have the values that came
+/// with it, and no workunit.
 class CAgentContext final : public CQuirnContextBase
 {
 public:
@@ -30,13 +31,9 @@ public:
             }
         }
         if (packet)
-            once = splitContext(*packet).once;
-        if (once.data) {
-            MemoryBuffer values;
-            values.wrap(once.length, once.data);
-            sentOnceValues.take(deserializePTree(values));
-            onceValues = sentOnceValues.get();
-        }
+            sent = splitContext(*packet).values;
+        if (sent.data)
+            readValues();
         agentLogger.beginContext();
     }
     void beforeDispose() override
@@ -54,8 +51,10 @@ public:
     const IResolvedFile *resolveLFN(const char *filename, bool isOpt, bool isPrivilegedUser) override
     {
         REQUIRE(header);
-        return queryAgentDynamicFileCache()->lookupDynamicFile(*this, filename, CDateTime(), 0, *header, isOpt, false,
-                                                               [this](bool begins) { waitsForAgents(begins); });
+        Owned<const IResolvedFile> file(queryAgentDynamicFileCache()->lookupDynamicFile(
+            *this, filename, CDateTime(), 0, *header, isOpt, false, [this](bool begins) { waitsForAgents(begins); }));
+        const bool isMissing = isOpt && !file->getNumParts(); // as servers tell it
+        return isMissing ? nullptr : file.detach();
     }
     /// The server wants no reply any more, or the node ends.
     IException *getReasonToEnd() override
@@ -78,14 +77,47 @@ public:
         answerFileCallback(*this, asker, lfn, isOpt, isLocal, isPrivilegedUser);
     }
     IQuirnServerContext *queryServerContext() override { return nullptr; }
-    void serializeOnceValues(MemoryBuffer &out) override { out.append(once.length, once.data); }
+    void serializeValues(MemoryBuffer &out, bool stored) override
+    {
+        if (!stored && !sentOnceValues)
+            return;
+        append(out, 0, sizeOfOnce);
+        if (stored)
+            append(out, sizeOfOnce, sizeOfAll);
+    }
+    void viewConditions(MemoryBuffer &out) const override
+    {
+        if (sent.length > sizeOfAll)
+            out.wrap(sent.length - sizeOfAll, static_cast<const byte *>(sent.data) + sizeOfAll);
+    }
     void waitsForAgents(bool begins) const override { begins ? agentLogger.beginWait() : agentLogger.endWait(); }
 
 private:
+    void append(MemoryBuffer &out, unsigned from, unsigned end) const
+    {
+        if (from == end)
+            serializePTree(nullptr, out);
+        else
+            out.append(end - from, static_cast<const byte *>(sent.data) + from);
+    }
+    void readValues()
+    {
+        MemoryBuffer values;
+        values.wrap(sent.length, sent.data);
+        sentOnceValues.take(deserializePTree(values));
+        onceValues = sentOnceValues.get();
+        sizeOfOnce = sizeOfAll = sent.length - values.remaining();
+        if (!values.remaining())
+            return;
+        context.take(deserializePTree(values, ipt_caseInsensitive | ipt_fast));
+        sizeOfAll = sent.length - values.remaining();
+    }
+
     const AgentContextLogger &agentLogger;
-    PacketSection once{nullptr, 0};        // of the packet
-    Owned<IPropertyTree> sentOnceValues;   // the same, read; null: the query's own are used
-    const QuirnPacketHeader *const header; // the packet's; null in self tests
+    PacketSection sent{nullptr, 0};         // values of the packet
+    unsigned sizeOfOnce = 0, sizeOfAll = 0; // of them, without and with those of the request
+    Owned<IPropertyTree> sentOnceValues;    // null: the query's own are used
+    const QuirnPacketHeader *const header;  // the packet's; null in self tests
 };
 } // namespace
 

@@ -73,9 +73,12 @@ public:
     virtual unsigned checkInterval() const = 0;           // ms after which long work calls checkAbort again
     virtual void noteLibrary(IQueryFactory *library) = 0; // keeps it loaded for the run
     virtual void waitsForAgents(bool) const {}            // by AgentWaitScope
-    /// For requests of a run that computes the values which all runs share, and of agents that help it: those that are
-    /// known so far. Others: nothing.
-    virtual void serializeOnceValues(MemoryBuffer &) {}
+    /// Appends the values that agents cannot find themselves: those that all runs share, as far as the run that
+    /// computes them knows them, and with `stored` those of the request. Nothing if there are none.
+    virtual void serializeValues(MemoryBuffer &, bool /*stored*/) {}
+    /// On agents: what the server's activity has written by serializeConditions. Wraps it; nothing: the helper is
+    /// asked.
+    virtual void viewConditions(MemoryBuffer &) const {}
 };
 
 /// Around each wait for replies of agents. An agent that serves a request lets others be served meanwhile.

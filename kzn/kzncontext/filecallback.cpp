@@ -2,6 +2,7 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/agentcontext.h"
+#include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznfile/filequestion.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznqueue/packet.h"
@@ -11,9 +12,11 @@ void answerFileCallback(IQuirnAgentContext &ctx, const QuirnPacketHeader &header
                         bool isLocal, bool isPrivilegedUser)
 {
     Owned<const IResolvedFile> file(ctx.resolveLFN(lfn, isOpt, isPrivilegedUser));
+    if (!file && isOpt)
+        file.take(createResolvedFile(lfn, nullptr, true)); // without any parts
     if (!file) {
         QOQ->sendAbortCallback(header, lfn, ctx);
-        throwInternalError();
+        throwErrorf(errorFile, "There is no file %s, which an agent needs", lfn);
     }
     QuirnPacketHeader answerHeader(header);
     answerHeader.activityId = QUIRN_FILECALLBACK;

@@ -224,28 +224,36 @@ void CQuirnServerContext::process()
     doPostProcess();
 }
 
-/// Agents cannot ask for them: they would wait for the end of this run. Rows go in their stored form.
-void CQuirnServerContext::serializeOnceValues(MemoryBuffer &out)
+/// Agents cannot ask for shared values that are being computed: they would wait for the end of this run.
+void CQuirnServerContext::serializeValues(MemoryBuffer &out, bool stored)
 {
-    if (!isOnce)
+    if (!isOnce && !stored)
         return;
     LockScope block(contextCrit);
-    Owned<IPropertyTree> sent(createPTree("Once"));
-    for (IPropertyTree &value : eachMatch(useContext(unsigned(ResultSequenceOnce)), "*")) {
+    serializePTree(isOnce ? copyValues(ResultSequenceOnce).get() : nullptr, out);
+    if (stored)
+        serializePTree(copyValues(ResultSequenceStored).get(), out);
+}
+
+/// Rows that the run has kept go in their stored form.
+Owned<IPropertyTree> CQuirnServerContext::copyValues(int sequence)
+{
+    Owned<IPropertyTree> copies(createPTree("Values", ipt_caseInsensitive | ipt_fast));
+    for (IPropertyTree &value : eachMatch(useContext(unsigned(sequence)), "*")) {
         const char *format = value.queryAttribute("@format");
-        if (!format || strcmp(format, "deserialized") != 0) {
-            sent->addChild(nullptr, copyPTree(&value));
+        if (!format || strcmp(format, "deserialized") != 0 || isClients(value.queryName(), unsigned(sequence))) {
+            copies->addChild(nullptr, copyPTree(&value));
             continue;
         }
         unsigned length;
         void *rows;
-        factory->queryOnceResultStore().serialize(length, rows, value.readInt("@id"), this);
+        useResultStore(unsigned(sequence)).serialize(length, rows, value.readInt("@id"), this);
         RtlText owned(static_cast<char *>(rows));
-        IPropertyTree *copy = sent->addChild(nullptr, createPTree(value.queryName()));
+        IPropertyTree *copy = copies->addChild(nullptr, createPTree(value.queryName()));
         copy->setAttribute("@format", "raw");
         copy->writeBinary(nullptr, length, rows);
     }
-    serializePTree(sent.get(), out);
+    return copies;
 }
 
 void CQuirnServerContext::performDebugged(IOxtProcess &query)

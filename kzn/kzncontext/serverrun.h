@@ -48,7 +48,7 @@ public:
     void process() override;
     void done(bool failed) override;
     void finalize(unsigned seqNo) override;
-    void serializeOnceValues(MemoryBuffer &out) override;
+    void serializeValues(MemoryBuffer &out, bool stored) override;
     /// For a thread that waits while nobody else looks. New reference; null: it may wait on.
     IException *getReasonToWake();
     bool okToLogStartStopError() override;
@@ -186,6 +186,7 @@ private:
     void recordException(IException *e);
 
     // Results
+    Owned<IPropertyTree> copyValues(int sequence) NEEDS_LOCK(contextCrit); // for agents
     void claimValue(IPropertyTree &tree, const char *name, unsigned sequence) NEEDS_LOCK(contextCrit);
     template <class Keep, class Send> void setResult(const char *name, unsigned sequence, Keep keep, Send send);
     template <class Update> void updateResults(unsigned sequence, Update update);

@@ -1,5 +1,6 @@
 #include "kzn/kznkey/indexread.h"
 #include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznkey/keptconditions.h"
 #include "platform/runtime/activities/index.h"
 
 IndexFormat::IndexFormat(IHVundIndexReadBaseArg &helper)
@@ -78,6 +79,13 @@ void applyFilter(IKeyManager &manager, IHVundIndexReadBaseArg &helper)
 {
     manager.clearFilter();
     helper.createSegmentMonitors(&manager);
+    manager.sealFilter();
+}
+
+void applyFilter(IKeyManager &manager, const KeptConditions &kept)
+{
+    manager.clearFilter();
+    kept.handTo(manager);
     manager.sealFilter();
 }
 

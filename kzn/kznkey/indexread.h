@@ -6,6 +6,7 @@
 #include "platform/runtime/transform.h"
 
 class IResolvedFile;
+class KeptConditions;
 struct IHVundIndexReadBaseArg;
 
 /// How the rows of an index are stored, as far as the query knows, and how it wants them.
@@ -50,8 +51,9 @@ struct ReadIndex
     }
 };
 
-/// In place of the conditions of an earlier run.
+// In place of the conditions of an earlier run.
 void applyFilter(IKeyManager &manager, IHVundIndexReadBaseArg &helper);
+void applyFilter(IKeyManager &manager, const KeptConditions &kept);
 
 /// Gives transforms the blobs of the row that they work on.
 class CIndexTransformCallback : public IVundIndexCallback

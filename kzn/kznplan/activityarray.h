@@ -14,6 +14,7 @@ class IQueryFactory;
 class IQuirnContextLogger;
 class IQuirnServerActivityFactory;
 class IStatisticGatherer;
+struct IOutputMetaData;
 
 /// What a loaded query keeps of one activity. Changed while the query is loaded, then used by all runs at once.
 class IActivityFactory : public IInterface
@@ -25,6 +26,8 @@ public:
     virtual void resetNodeProgressInfo() = 0;
     virtual IQueryFactory &queryQueryFactory() const = 0;
     virtual VundActivityKind getKind() const = 0;
+    /// Of the row that the child query around the activity gets. Null: it gets other values, or there is none.
+    virtual IOutputMetaData *queryExtractFormat() const { return nullptr; }
     virtual void getActivityMetrics(StringBuffer &reply) const = 0; // appends
     virtual void gatherStats(IStatisticGatherer &builder, int channel, bool reset) const = 0;
     /// Adds the files and libraries that the activity uses.

@@ -36,7 +36,8 @@ protected:
     IArrayOf<ActivityArray> childQueries;
     UnsignedArray childQueryIndexes; // their ids
     CachedOutputMetaData meta;
-    mutable SharedStatistics mystats; // over all runs
+    const Linked<IOutputMetaData> extractFormat; // as in the node
+    mutable SharedStatistics mystats;            // over all runs
 };
 
 /// CActivityFactory behind the interface I, which extends IActivityFactory. gatherStats is left to the class.
@@ -56,10 +57,12 @@ public:
         childId = found ? childQueryIndexes.item(idx) : 0;
         return found ? childQueries.item(idx) : nullptr;
     }
+    bool hasChildQueries() const { return childQueries.length() != 0; }
     unsigned queryId() const override { return id; }
     void resetNodeProgressInfo() override { mystats.reset(); }
     IQueryFactory &queryQueryFactory() const override { return queryFactory; }
     VundActivityKind getKind() const override { return kind; }
+    IOutputMetaData *queryExtractFormat() const override { return extractFormat.get(); }
     void getActivityMetrics(StringBuffer &reply) const override
     {
         CRuntimeStatisticCollection output(edgeStatistics);

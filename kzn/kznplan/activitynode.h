@@ -22,6 +22,8 @@ struct ActivityNode
     const IPropertyTree &tree;
     RemoteActivityId remoteId = {};
     IResourceContext *resources = nullptr; // the query's
+    /// Of the row that the child query around it gets. Null: it gets other values, or there is none.
+    IOutputMetaData *extractFormat = nullptr;
 
     // What single kinds read
     bool isRoot() const { return !tree.readBool("att[@name='_internal']/@value"); }

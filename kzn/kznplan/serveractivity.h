@@ -56,6 +56,9 @@ public:
     virtual int64_t evaluate() = 0;                                      // functions
     virtual void executeChild(size32_t &retSize, void *&ret, unsigned parentExtractSize, const byte *parentExtract) = 0;
     virtual void serializeCreateStartContext(MemoryBuffer &out) = 0;
+    /// Of an activity that runs child queries: appends the conditions that these lead to, for its half on agents. There
+    /// the child queries could find other rows, and would run again for each request.
+    virtual void serializeConditions(MemoryBuffer &) {}
     virtual void serializeExtra(MemoryBuffer &out) = 0;
     /// A user of this sink's output idx has stopped.
     virtual void stopSink(unsigned idx) = 0;

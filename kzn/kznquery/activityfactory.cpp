@@ -4,7 +4,7 @@
 
 CActivityFactory::CActivityFactory(const ActivityNode &node, const StatisticsMapping &statsMapping)
     : id(node.id), subgraphId(node.subgraphId), kind(node.kind), queryFactory(node.queryFactory),
-      helperFactory(node.helperFactory), mystats(statsMapping)
+      helperFactory(node.helperFactory), extractFormat(node.extractFormat), mystats(statsMapping)
 {
     if (helperFactory) {
         const KeptPlans::Learning learning(plans);

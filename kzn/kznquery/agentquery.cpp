@@ -87,6 +87,7 @@ void CAgentQueryFactory::loadNested(const IPropertyTree &node, ActivityArray &ac
     if (!graph->readBool("@child")) {
         unsigned parentId = unsigned(node.readInt("att[@name='_parentActivity']/@value"));
         REQUIRE(parentId);
+        noteChildQuery(parentId, id);
         const bool runsHere = activities.findActivityIndex(parentId) != NotFound;
         for (const unsigned half : {RemoteActivityId::fetchHalf, 0u}) // both of a keyed join have its helper
             if (IActivityFactory *parent = runsHere ? allActivities.getValue(parentId | half) : nullptr)

@@ -9,6 +9,7 @@
 #include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznquery/loadedquery.h"
 #include "kzn/kznserver/activities.h"
+#include "platform/runtime/activities/project.h"
 
 namespace {
 
@@ -91,9 +92,10 @@ void CQueryFactory::loadNode(const IPropertyTree &node, unsigned subgraphId, Act
     REQUIRE(graph);
     if (graph->readBool("@child"))
         return loadSubgraph(node, activities);
-    unsigned parent = activities.findActivityIndex(childQueryParent(node));
+    unsigned parent = activities.findActivityIndex(childQueryParent(node)), id = readNumber(node, "@id");
     REQUIRE(parent != NotFound);
-    activities.item(parent).addChildQuery(readNumber(node, "@id"), loadChildGraph(*graph));
+    noteChildQuery(childQueryParent(node), id);
+    activities.item(parent).addChildQuery(id, loadChildGraph(*graph));
 }
 
 void CQueryFactory::addActivity(IActivityFactory *taken, ActivityArray &activities)
@@ -114,7 +116,19 @@ ActivityNode CQueryFactory::describeNode(const IPropertyTree &tree, unsigned sub
             .helperFactory = suspended() ? nullptr : findHelper(activityId, kind),
             .tree = tree,
             .remoteId = {queryHash(), activityId | getPriorityMask(options.priority)},
-            .resources = this};
+            .resources = this,
+            .extractFormat = extractFormats.count(subgraphId) ? extractFormats[subgraphId].get() : nullptr};
+}
+
+void CQueryFactory::noteChildQuery(unsigned parentId, unsigned childId)
+{
+    StringBuffer name("fAc");
+    HelperFactory make = suspended() ? nullptr : dll->getFactory(name.append(parentId).text());
+    Owned<IHVundArg> parent(make ? make() : nullptr);
+    auto *project = dynamic_cast<IHVundProjectArg *>(parent.get());
+    constexpr unsigned ofExtract = NotFound;
+    if (project && project->queryChildQuery() == childId)
+        extractFormats[childId].set(project->queryChildFormat(ofExtract));
 }
 
 HelperFactory CQueryFactory::findHelper(unsigned activityId, VundActivityKind kind) const

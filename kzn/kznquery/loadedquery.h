@@ -129,6 +129,8 @@ protected:
 
     /// What its factory is made from. While the query is suspended only placeholders are made, which have no helper.
     ActivityNode describeNode(const IPropertyTree &tree, unsigned subgraphId, VundActivityKind kind);
+    /// Before the activities of a child query are described.
+    void noteChildQuery(unsigned parentId, unsigned childId);
     /// The function that makes the activity's helpers, which has proved to make those of its kind.
     HelperFactory findHelper(unsigned activityId, VundActivityKind kind) const;
     void addActivity(IActivityFactory *taken, ActivityArray &activities);
@@ -140,6 +142,8 @@ protected:
     CopyMapToMyClass<unsigned, IActivityFactory> allActivities; // of all graphs, child queries included
 
 private:
+    std::map<unsigned, Linked<IOutputMetaData>> extractFormats; // by child query: of the rows that it gets
+
     struct Dependency;
 
     bool isUsable(bool retryFailed) const;

@@ -49,7 +49,7 @@ void AgentContextLogger::readTraceSection(const ISerializedQuirnQueryPacket &pac
         blind = *trace & LOGGING_BLIND;
         debuggerActive = *trace & LOGGING_DEBUGGERACTIVE;
         if (*trace & LOGGING_TRACELEVELSET)
-            ctxTraceLevel = (trace[1] & ~LEVEL_WITHONCEVALUES) - 1u;
+            ctxTraceLevel = (trace[1] & ~LEVEL_WITHVALUES) - 1u;
         if (*trace & LOGGING_WUID)
             wuid.set(strcspn(prefix.text, "@:"), prefix.text);
     }

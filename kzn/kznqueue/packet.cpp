@@ -280,7 +280,7 @@ PacketContext splitContext(const IQuirnQueryPacket &packet)
     const unsigned length = packet.getContextLength();
     const byte *trace = packet.queryTraceInfo();
     constexpr byte hasLevel = LOGGING_FLAGSPRESENT | LOGGING_TRACELEVELSET;
-    if (!trace || (*trace & hasLevel) != hasLevel || !(trace[1] & LEVEL_WITHONCEVALUES))
+    if (!trace || (*trace & hasLevel) != hasLevel || !(trace[1] & LEVEL_WITHVALUES))
         return {{nullptr, 0}, {data, length}};
     unsigned once;
     REQUIRE(length >= sizeof(once));

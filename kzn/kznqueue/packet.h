@@ -6,8 +6,10 @@
 //                  LOGGING_DEBUGGERACTIVE; the log prefix with its zero byte
 //   continuation   u32 length and data, when the low bits of continueSequence are not 0
 //   smart step     the same, with CONTINUE_SEQUENCE_SKIPTO
-//   once values    the same, when LEVEL_WITHONCEVALUES is in the level byte: what the query has computed so far of the
-//                  values that all of its runs share, for requests of that very computation
+//   values         the same, when LEVEL_WITHVALUES is in the level byte. First the values that all runs of the query
+//                  share, as far as they are known, in requests of the run that computes them; else a null tree. Then,
+//                  for activities that run child queries: the values of the request, and the conditions that the server
+//                  has found with these child queries. Agents of earlier builds read only the first.
 //   context        what is left
 //
 // Callbacks and aborts have the context alone. Between nodes all but header and trace may be encrypted.
@@ -27,7 +29,7 @@ enum LoggingFlags : byte // the first byte of the trace section
     LOGGING_WUID = 0x80          // the prefix begins with the workunit's id
 };
 
-constexpr byte LEVEL_WITHONCEVALUES = 0x80;
+constexpr byte LEVEL_WITHVALUES = 0x80;
 
 class ISerializedQuirnQueryPacket;
 
@@ -43,7 +45,7 @@ public:
     virtual unsigned getSmartStepInfoLength() const = 0;
     virtual const byte *queryTraceInfo() const = 0;
     virtual unsigned getTraceLength() const = 0;      // with the zero byte
-    virtual const void *queryContextData() const = 0; // with the once values
+    virtual const void *queryContextData() const = 0; // with the values
     virtual unsigned getContextLength() const = 0;
     [[nodiscard]] virtual IQuirnQueryPacket *
     clonePacket(unsigned channel) const = 0; // new: one of the copies for all channels. It is sent when this one is
@@ -95,10 +97,10 @@ struct PacketSection
     const void *data;
     unsigned length;
 };
-/// `once` has no data when there are no such values. Both are within queryContextData.
+/// `values` has no data when there are none. Both are within queryContextData.
 struct PacketContext
 {
-    PacketSection once, context;
+    PacketSection values, context;
 };
 PacketContext splitContext(const IQuirnQueryPacket &packet);
 

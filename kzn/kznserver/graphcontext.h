@@ -75,7 +75,7 @@ public:
     }
     unsigned checkInterval() const override { return ctx.checkInterval(); }
     void noteLibrary(IQueryFactory *library) override { ctx.noteLibrary(library); }
-    void serializeOnceValues(MemoryBuffer &out) override { ctx.serializeOnceValues(out); }
+    void serializeValues(MemoryBuffer &out, bool stored) override { ctx.serializeValues(out, stored); }
 
 protected:
     const IQuirnContextLogger &target() const override { return ctx; }

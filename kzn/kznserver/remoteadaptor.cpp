@@ -5,6 +5,7 @@
 #include "kzn/kzncontext/servercontext.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznplan/serveractivity.h"
+#include "kzn/kznplan/serverfactory.h"
 #include "platform/debugger/debugger.h"
 #include "platform/observe/statistics.h"
 #include "platform/runtime/allocator.h"
@@ -249,25 +250,31 @@ void CRemoteResultAdaptor::cacheContext()
     addFlag(options.checkingHeap, LOGGING_CHECKINGHEAP);
     addFlag(ctx->queryWorkUnit(), LOGGING_WUID);
     addFlag(debugContext, LOGGING_DEBUGGERACTIVE);
-    logInfo.clear();
-    MemoryBuffer onceValues;
-    ctx->serializeOnceValues(onceValues);
+    cachedContext.clear();
+    const IQuirnServerActivityFactory *factory = activity.queryFactory();
+    unsigned childId;
+    const bool hasChildren = factory && factory->queryChildQuery(0, childId);
+    MemoryBuffer values;
+    ctx->serializeValues(values, hasChildren);
+    if (hasChildren && values.length())
+        activity.serializeConditions(values);
     constexpr unsigned highestLevel = 100;
     const unsigned level = std::min(logctx.queryTraceLevel(), highestLevel) + 1;
-    logInfo.append(byte(flags)).append(byte(level | (onceValues.length() ? LEVEL_WITHONCEVALUES : 0)));
+    cachedContext.append(byte(flags)).append(byte(level | (values.length() ? LEVEL_WITHVALUES : 0)));
     if (debugContext) {
         MemoryBuffer identity;
         debugContext->serialize(identity);
         identity.append(uint64_t(reinterpret_cast<uintptr_t>(&activity)));
         REQUIRE(identity.length() <= UINT16_MAX);
-        logInfo.append(uint16_t(identity.length())).append(identity.length(), identity.toByteArray());
+        cachedContext.append(uint16_t(identity.length())).append(identity.length(), identity.toByteArray());
     }
     StringBuffer prefix;
-    logInfo.append(logctx.getLogPrefix(prefix).text());
-    if (onceValues.length())
-        logInfo.append(onceValues.length()).append(onceValues.length(), onceValues.toByteArray());
+    cachedContext.append(logctx.getLogPrefix(prefix).text());
+    if (values.length())
+        cachedContext.append(values.length()).append(values.length(), values.toByteArray());
 
-    cachedContext.clear();
+    writeExtract(cachedContext, factory ? factory->queryExtractFormat() : nullptr, ctx->queryCodeContext(),
+                 activity.queryId(), parentExtractSize, parentExtract);
     activity.serializeCreateStartContext(cachedContext);
     serializeFamily(cachedContext);
     contextCached = true;
@@ -310,8 +317,7 @@ CRemoteResultAdaptor::ChannelBuffer &CRemoteResultAdaptor::queryChannelBuffer(un
 /// Writes all that stands in front of the entries; the header is filled in when the packet is sent.
 void CRemoteResultAdaptor::beginPacket(ChannelBuffer &buffer, size32_t size)
 {
-    const uint64_t head = sizeof(QuirnPacketHeader) + uint64_t(logInfo.length()) + sizeof(parentExtractSize) +
-                          parentExtractSize + cachedContext.length();
+    const uint64_t head = sizeof(QuirnPacketHeader) + uint64_t(cachedContext.length());
     // Within the process nothing limits a packet. They grow, so that an agent can begin soon and has little to unpack.
     constexpr unsigned most = 8;
     const uint64_t usual = uint64_t(mtu_size) * (localAgent ? std::min(buffer.overflowSequence + 1, most) : 1);
@@ -320,24 +326,25 @@ void CRemoteResultAdaptor::beginPacket(ChannelBuffer &buffer, size32_t size)
     buffer.capacity = unsigned(capacity);
     buffer.buffer.ensureCapacity(buffer.capacity);
     buffer.buffer.setLength(sizeof(QuirnPacketHeader));
-    buffer.buffer.append(logInfo.length(), logInfo.toByteArray());
-    buffer.buffer.append(parentExtractSize).append(parentExtractSize, parentExtract);
     buffer.buffer.append(cachedContext.length(), cachedContext.toByteArray());
 }
 
-void *CRemoteResultAdaptor::getMem(unsigned partNo, unsigned fileNo, size32_t size)
+void CRemoteResultAdaptor::ask(unsigned partNo, unsigned fileNo, std::initializer_list<SentBytes> given)
 {
     ChannelBuffer &buffer = queryChannelBuffer(partNo ? (partNo - 1) % numChannels + 1 : 0);
     constexpr size32_t partEntrySize = 2 * sizeof(uint16_t);
-    const size32_t needed = partEntrySize + size;
-    REQUIRE(needed > size && partNo <= UINT16_MAX && fileNo <= UINT16_MAX);
+    uint64_t needed = partEntrySize;
+    for (const SentBytes &bytes : given)
+        needed += bytes.size;
+    REQUIRE(needed <= INT32_MAX && partNo <= UINT16_MAX && fileNo <= UINT16_MAX);
     // A merged read makes one request of each channel: its agent has to bring the rows of all parts in order.
-    if (buffer.buffer.length() && !mergeOrder && uint64_t(buffer.buffer.length()) + needed > buffer.capacity)
+    if (buffer.buffer.length() && !mergeOrder && buffer.buffer.length() + needed > buffer.capacity)
         sendBuffer(buffer);
     if (!buffer.buffer.length())
-        beginPacket(buffer, needed);
+        beginPacket(buffer, size32_t(needed));
     buffer.buffer.append(uint16_t(partNo)).append(uint16_t(fileNo));
-    return buffer.buffer.reserve(size);
+    for (const SentBytes &bytes : given)
+        buffer.buffer.append(bytes.size, bytes.data);
 }
 
 void CRemoteResultAdaptor::flush()

@@ -4,6 +4,7 @@
 #include "kzn/kzncontext/agentcontext.h"
 #include "kzn/kznplan/input.h"
 #include "kzn/kznserver/remotemerger.h"
+#include "kzn/kznserver/sentbytes.h"
 #include "platform/core/buffer.h"
 #include "platform/io/stream.h"
 #include "platform/observe/timers.h"
@@ -11,6 +12,7 @@
 #include "platform/runtime/serialize.h"
 #include "platform/threads/semaphore.h"
 
+#include <initializer_list>
 #include <list>
 #include <memory>
 
@@ -36,8 +38,7 @@ protected:
 ///
 ///     onCreate   remote.onCreate(colocalParent, isFileNamedAtRunTime)
 ///     doStart    remote.onStart(parentExtractSize, parentExtract); remote.setLimits(...);
-///                remote.getMem(partNo, fileNo, size) for each thing to ask for, and its `size` bytes are written
-///                there; remote.flush(); remote.senddone()
+///                remote.ask(partNo, fileNo, {...}) for each thing to ask for; remote.flush(); remote.senddone()
 ///     queryOutput(0)   &remote, whose start, stop and reset go on to the activity. An activity that returns the rows
 ///                itself reads nextRow, and calls onStop from its stop and onReset from its reset.
 ///
@@ -74,9 +75,8 @@ public:
     // A run
     virtual void onStart(unsigned parentExtractSize, const byte *parentExtract);
     void setLimits(uint64_t rowLimit, uint64_t keyedLimit, uint64_t stopAfter); // before anything is sent
-    /// Room for `size` bytes behind an entry for that part, valid until the next call. Part 0: all that each channel
-    /// has.
-    void *getMem(unsigned partNo, unsigned fileNo, size32_t size);
+    /// Writes an entry for that part, and these bytes behind it. Part 0: all that each channel has.
+    void ask(unsigned partNo, unsigned fileNo, std::initializer_list<SentBytes> given = {});
     void flush(); // sends what was written
     /// Off: requests go whatever is under way already. For few of them, written by the reader itself: it would wait for
     /// replies that nobody takes.
@@ -219,9 +219,9 @@ private:
     unsigned parentExtractSize = 0;
     const byte *parentExtract = nullptr;
     bool contextCached = false;
-    bool mayWait = true;                 // for a slot of a channel
-    MemoryBuffer logInfo, cachedContext; // what all packets of the run have
-    Mutex buffersCrit;                   // changes of `buffers`, and all of it for others than the sender
+    bool mayWait = true;        // for a slot of a channel
+    MemoryBuffer cachedContext; // what all packets of the run have behind their header
+    Mutex buffersCrit;          // changes of `buffers`, and all of it for others than the sender
     std::vector<std::unique_ptr<ChannelBuffer>> buffers; // by channel; made when needed
 
     Mutex pendingCrit; // changes of this block, too; never held while waiting for agents

@@ -358,6 +358,8 @@ public:
     unsigned queryChildQuery() override { return childQuery_; }
     IOutputMetaData *queryChildFormat(unsigned result) override
     {
+        if (result == NotFound) // what the child query gets
+            return rows_;
         for (const RtlField &field : queryOutputMeta()->queryTypeInfo()->queryFields())
             if (copies_ && rows_->queryTypeInfo()->findField(field.name) == NotFound && !result--)
                 return field.type.child.get();

@@ -474,6 +474,19 @@ IPerfMonHook *createQuirnMemStatsPerfMonHook()
 int lockQuirnMem(bool lock) { return pageSource().lock(lock); }
 bool getQuirnMemLocked() { return pageSource().isLocked(); }
 memsize_t getTotalMemoryLimit() { return memsize_t(pageSource().total()) << pageShift; }
+bool hasRowAddress(const void *bytes, size_t size)
+{
+    const uintptr_t start = heap::region.start, length = heap::region.numPages << heap::pageShift;
+    const char *from = static_cast<const char *>(bytes);
+    for (size_t i = 0; i + sizeof(uintptr_t) <= size; ++i) {
+        uintptr_t value;
+        memcpy(&value, from + i, sizeof(value));
+        if (value - start < length)
+            return true;
+    }
+    return false;
+}
+
 unsigned getHeapAllocated() { return unsigned((memsize_t(pageSource().used()) << pageShift) >> 20); }
 unsigned getHeapPercentAllocated() { return unsigned(pageSource().used() * 100 / pageSource().total()); }
 

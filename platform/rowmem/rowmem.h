@@ -150,6 +150,9 @@ unsigned getHeapPercentAllocated();
 unsigned getDataBufferPages();   // pages that hold data blocks
 unsigned getDataBuffersActive(); // data blocks in use
 
+/// Whether an address of row memory is among the bytes, at any place.
+bool hasRowAddress(const void *bytes, size_t size);
+
 /// After the last manager. With rows still alive it logs that and keeps the memory.
 void releaseQuirnHeap();
 

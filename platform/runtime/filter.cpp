@@ -2,6 +2,7 @@
 // other.
 
 #include "platform/runtime/filter.h"
+#include "platform/core/buffer.h"
 #include "platform/core/error.h"
 #include "platform/core/runscope.h"
 #include "platform/core/text.h"
@@ -11,6 +12,7 @@
 #include "platform/runtime/filterconvert.h"
 #include "platform/runtime/layout.h"
 #include "platform/runtime/scalar.h"
+#include "platform/runtime/storedfilter.h"
 #include <algorithm>
 #include <charconv>
 
@@ -616,6 +618,58 @@ IFieldFilter *createWildFilter(const RtlRecord &record, unsigned field)
 {
     REQUIRE(field < record.countFields());
     return new FieldFilter(record, field, std::vector<Range>(1));
+}
+
+// ---- Conditions as bytes -----------------------------------------------------------------------------------------
+// u32 field, u32 number of ranges, and for each range its two ends: whether it is included, u32 size, the value. An
+// open end has the size 0.
+
+static void serializeEnd(const RtlFieldType &type, const byte *value, bool included, MemoryBuffer &out)
+{
+    const size32_t size = value ? type.valueSize(value) : 0;
+    out.append(included).append(size).append(size, value);
+}
+
+void serializeFilter(const RtlRecord &record, const IFieldFilter &filter, MemoryBuffer &out)
+{
+    const RtlFieldType &type = record.typeOf(filter.getField());
+    out.append(filter.getField()).append(filter.getNumRanges());
+    for (unsigned i = 0; i < filter.getNumRanges(); ++i) {
+        bool included;
+        const byte *low = filter.queryLow(i, included);
+        serializeEnd(type, low, included, out);
+        const byte *high = filter.queryHigh(i, included);
+        serializeEnd(type, high, included, out);
+    }
+}
+
+static End deserializeEnd(const RtlFieldType &type, MemoryBuffer &in)
+{
+    End end;
+    size32_t size;
+    in.read(end.included).read(size);
+    const auto *value = static_cast<const byte *>(in.take(size));
+    if (size && type.measure(value, size) != size)
+        failFilter("value of another size", type.text.c_str());
+    end.value.assign(value, value + size);
+    return end;
+}
+
+IFieldFilter *deserializeFilter(const RtlRecord &record, MemoryBuffer &in)
+{
+    unsigned field, numRanges;
+    in.read(field).read(numRanges);
+    REQUIRE(field < record.countFields());
+    const RtlFieldType &type = record.typeOf(field);
+    std::vector<Range> ranges;
+    for (; numRanges; --numRanges) {
+        Range &range = ranges.emplace_back();
+        range.low = deserializeEnd(type, in);
+        range.high = deserializeEnd(type, in);
+        if ((type.hasRows() || type.kind == RtlTypeKind::set) && (range.low.data() || range.high.data()))
+            failFilter("field without single values", record.nameOf(field));
+    }
+    return new FieldFilter(record, field, std::move(ranges));
 }
 
 const IFieldFilter *convertFilter(const IFieldFilter &filter, const RtlFieldType &from, const RtlRecord &to,

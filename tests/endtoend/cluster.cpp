@@ -92,7 +92,8 @@ protected:
         writeFile("census::rows", "rows", numParts, "");
         writeFile("census::names", index->queryFileName(), numParts + 1, " kind='key'");
         packages << "</Package><Package id='census'><Base id='data'/></Package>"
-                 << "<Package id='settled'><Base id='data'/></Package></PackageMap>";
+                 << "<Package id='settled'><Base id='data'/></Package>"
+                 << "<Package id='errands'><Base id='data'/></Package></PackageMap>";
     }
 
     /// As many nodes with that many copies of each channel.
@@ -127,10 +128,11 @@ protected:
     }
     void publish()
     {
-        for (const std::string query : {"census", "spread", "settled"})
+        for (const std::string query : {"census", "spread", "settled", "errands"})
             fs::copy_file(builtLibrary(query), directory + "/lib" + query + ".so");
         const std::string config = "--config=" + directory + "/node.yaml";
-        for (const char *what : {"libcensus.so", "libspread.so", "libsettled.so", "--packages=packages.xml"}) {
+        for (const char *what :
+             {"libcensus.so", "libspread.so", "libsettled.so", "liberrands.so", "--packages=packages.xml"}) {
             int status = -1;
             waitpid(startProgram(directory, "quirnpublish", {config, "--createStore", "--querySet=examples", what},
                                  "output"),
@@ -323,6 +325,32 @@ TEST_F(Cluster, GivesTheAnswersOfOneNode)
     for (const Node &node : nodes)
         for (unsigned key = 0; key < numKeys; key += 7)
             EXPECT_EQ(ask(node, key), expectedAnswer(key)) << node.host;
+}
+
+/// What child queries find, values and rows of the request, datasets of a parent row, and long texts.
+TEST_F(Cluster, GivesAgentsWhatTheirHelpersNeed)
+{
+    auto askAll = [this](const Node &node) {
+        return HttpClient(port, node.host)
+            .post("examples", "application/json",
+                  R"({"errands": {"key": 7, "wanted": [{"key": 3}, {"key": 41}],
+                      "chosen": [{"text": "a", "keys": [{"key": 5}, {"key": 6}]}, {"text": "b", "keys": []}]}})")
+            .body;
+    };
+    start(1, 1);
+    const std::string expected = askAll(nodes[0]);
+    for (const char *part :
+         {R"("ByNumbers": {"Row": [{"key": 0,"name": "n1"},{"key": 0,"name": "n10"})",
+          R"("AmongWanted": {"Row": [{"key": 3,"name": "n7"},{"key": 41,"name": "n7"}]})",
+          R"("hits": {"Row": [{"key": 5,"name": "n6"},{"key": 6,"name": "n6"}]}})",
+          R"("OnAgents": {"Row": [{"key": 7,)",
+          R"("WithNames": {"Row": [{"key": 0,"name": "n0"},{"key": 20,"name": "n1"},{"key": 40,"name": "n2"}]})"})
+        EXPECT_THAT(expected, HasSubstr(part));
+    end(nodes[0], SIGTERM);
+    nodes.clear();
+    start(3, 1);
+    for (const Node &node : nodes)
+        EXPECT_EQ(askAll(node), expected) << node.host;
 }
 
 /// They are computed when nodes start, with the help of agents that may be away. Both channels run the remote graph.

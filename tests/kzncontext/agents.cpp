@@ -1,12 +1,14 @@
 // What agents work with: request packets, their logger and their context.
 
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontext/agentcontext.h"
 #include "kzn/kzncontext/filecallback.h"
-#include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznqueue/agentlogger.h"
 #include "kzn/kznqueue/packet.h"
 #include "kzn/kznstate/package.h"
+#include "platform/tree/xml.h"
 #include "platform/udp/messagepacker.h"
 #include "platform/udp/transport.h"
 #include "tests/kit/file.h"
@@ -188,7 +190,7 @@ TEST(AgentContext, HasTheSharedValuesThatAreKnownWhileTheyAreComputed)
         ICodeContext &code = *ctx.queryCodeContext();
         code.setResultInt("answer", unsigned(ResultSequenceOnce), 42, 8);
         MemoryBuffer values;
-        dynamic_cast<IQuirnAgentContext &>(*code.queryEngineContext()).serializeOnceValues(values);
+        dynamic_cast<IQuirnAgentContext &>(*code.queryEngineContext()).serializeValues(values, false);
         MemoryBuffer bytes = packetBytes("\x50\x81x\0"sv);
         bytes.append(values.length()).append(values.length(), values.toByteArray()).append(4, "rest");
         std::thread([&] { // another one than computes them
@@ -200,7 +202,7 @@ TEST(AgentContext, HasTheSharedValuesThatAreKnownWhileTheyAreComputed)
             Owned<IQuirnAgentContext> agent(createAgentContext(query.get(), logger, packet.get(), false));
             seen = agent->queryCodeContext()->getResultInt("answer", unsigned(ResultSequenceOnce));
             MemoryBuffer passedOn; // to the agents that it asks itself
-            agent->serializeOnceValues(passedOn);
+            agent->serializeValues(passedOn, false);
             EXPECT_EQ(passedOn.length(), values.length());
         })
             .join();
@@ -208,6 +210,36 @@ TEST(AgentContext, HasTheSharedValuesThatAreKnownWhileTheyAreComputed)
     StringContextLogger logctx;
     query->queryOnceContext(logctx);
     EXPECT_EQ(seen, 42);
+}
+
+/// Those of the request come with requests for activities that run child queries, and go on to further agents.
+TEST(AgentContext, HasTheValuesThatCameWithItsPacket)
+{
+    Transport transport;
+    mergeAgentStatistics = false;
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
+    Owned<IPropertyTree> request(createPTreeFromXMLString("<Values><Name>Ada</Name></Values>"));
+    MemoryBuffer values;
+    serializePTree(nullptr, values);
+    serializePTree(request.get(), values);
+    const unsigned length = values.length();
+    values.append(4, "cond");
+    MemoryBuffer bytes = packetBytes("\x50\x81x\0"sv);
+    bytes.append(values.length()).append(values.length(), values.toByteArray());
+    Owned<IQuirnQueryPacket> packet(createQuirnPacket(bytes));
+    AgentContextLogger logger;
+    Owned<IQuirnAgentContext> ctx(createAgentContext(query.get(), logger, packet.get(), true));
+    unsigned size;
+    char *text;
+    ctx->queryCodeContext()->getResultString(size, text, "name", unsigned(ResultSequenceStored));
+    EXPECT_EQ(std::string(RtlText(text).get(), size), "Ada");
+    MemoryBuffer conditions, passedOn, without;
+    ctx->viewConditions(conditions);
+    EXPECT_EQ(std::string(reinterpret_cast<const char *>(conditions.toByteArray()), conditions.length()), "cond");
+    ctx->serializeValues(passedOn, true);
+    ctx->serializeValues(without, false);
+    EXPECT_EQ(passedOn.length(), length);
+    EXPECT_EQ(without.length(), 0u);
 }
 
 /// Knows one file, which tells agents the channel that they ask for.
@@ -222,7 +254,7 @@ public:
             File() : TestFile("data::known", 0) {}
             void serializePartial(MemoryBuffer &out, unsigned channel, bool) const override { out.append(channel); }
         };
-        EXPECT_TRUE(isOpt);
+        EXPECT_EQ(isOpt, strcmp(name, "data::needed") != 0);
         return strcmp(name, "data::known") == 0 ? new File : nullptr;
     }
 };
@@ -244,7 +276,16 @@ TEST(FileCallback, AnswersTheAgentThatAsks)
         std::string(static_cast<const char *>(transport.sent->queryContextData()), transport.sent->getContextLength()),
         "data::known\0\2\0\0\0"s);
 
-    EXPECT_EQ(codeOf([&] { answerFileCallback(*ctx, asker, "data::none", true, false, true); }), errorInternal);
-    EXPECT_EQ(transport.aborted, "data::none");
+    answerFileCallback(*ctx, asker, "data::none", true, false, true);
+    MemoryBuffer answer;
+    answer.wrap(transport.sent->getContextLength(), transport.sent->queryContextData());
+    const char *name;
+    answer.read(name);
+    EXPECT_STREQ(name, "data::none");
+    EXPECT_EQ(Owned<const IResolvedFile>(createResolvedFile(name, answer))->getNumParts(), 0u);
+    EXPECT_EQ(transport.aborted, "");
+
+    EXPECT_EQ(codeOf([&] { answerFileCallback(*ctx, asker, "data::needed", false, false, true); }), errorFile);
+    EXPECT_EQ(transport.aborted, "data::needed");
 }
 } // namespace

@@ -1,5 +1,6 @@
 // Rows that agents return, as the activity that asked for them reads them.
 
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznserver/remoteadaptor.h"
 
@@ -7,6 +8,9 @@
 #include "kzn/kznserver/skippableadaptor.h"
 #include "platform/runtime/activities/fetch.h"
 #include "tests/kit/agents.h"
+#include "tests/kit/context.h"
+#include "tests/kit/errors.h"
+#include "tests/kit/rows.h"
 #include "tests/kit/transport.h"
 #include "tests/kznserver/ids.h"
 
@@ -42,7 +46,7 @@ public:
         remote.flush();
         remote.senddone();
     }
-    virtual void ask() { remote.getMem(0, 0, 0); }
+    virtual void ask() { remote.ask(0, 0); }
     const void *nextRow() override { return remote.nextRow(); }
     void stop() override
     {
@@ -121,6 +125,30 @@ public:
 protected:
     RtlSteppingMeta order{idMeta()->queryRecordAccessor(true), "id"};
 };
+
+/// It may be a row, which owns others.
+TEST(RemoteRows, AnExtractLeavesTheProcessWithoutAddresses)
+{
+    using namespace std::string_literals;
+    QueryOptions options;
+    Owned<TestContext> ctx(new TestContext(options));
+    Owned<IOutputMetaData> meta(createRecordMeta("string text; dataset{unsigned1 n} numbers"));
+    Owned<IEngineRowAllocator> allocator(ctx->getRowAllocatorEx(meta.get(), 1, 0));
+    quirnmem::RowArray rows;
+    parseRows(rows, *allocator, "a,{7; 8}");
+    const auto *row = static_cast<const byte *>(rows.item(0));
+    const size32_t size = meta->getRecordSize(row);
+    auto write = [&](IOutputMetaData *format, size32_t length, const byte *extract) {
+        MemoryBuffer out;
+        writeExtract(out, format, ctx->queryCodeContext(), 1, length, extract);
+        return std::string(reinterpret_cast<const char *>(out.toByteArray()), out.length());
+    };
+    EXPECT_EQ(write(meta.get(), size, row), "\x0b\0\0\x80\x01\0\0\0a\x02\0\0\0\x07\x08"s);
+    EXPECT_EQ(write(nullptr, 3, reinterpret_cast<const byte *>("abc")), "\x03\0\0\0abc"s);
+    localAgent = false;
+    EXPECT_EQ(codeOf([&] { write(nullptr, size, row); }), errorUnimplemented);
+    localAgent = true;
+}
 
 TEST(RemoteRows, ComeInTheOrderOfRequestsOrInThatOfTheirFields)
 {
@@ -414,7 +442,7 @@ public:
                 for (unsigned i = 0; i < 100; ++i) {
                     if (i == failsAt)
                         throwError(8, "no more");
-                    remote.getMem(i % 3 + 1, 0, 0);
+                    remote.ask(i % 3 + 1, 0);
                     remote.flush();
                 }
                 remote.senddone();

@@ -2,6 +2,7 @@
 #include "platform/runtime/filter.h"
 #include "platform/runtime/order.h"
 #include "platform/runtime/scalar.h"
+#include "platform/runtime/storedfilter.h"
 #include "platform/runtime/transform.h"
 #include "platform/runtime/translate.h"
 #include "platform/runtime/xmlwriter.h"
@@ -54,6 +55,13 @@ TEST(FieldFilter, ConditionsAreNormalized)
         std::string error = errorOf([&, given = condition] {
             Owned<IFieldFilter> filter(createFieldFilter(*meta->queryTypeInfo(), given));
             filter->describe(text);
+            MemoryBuffer stored, cut;
+            serializeFilter(*meta->queryTypeInfo(), *filter, stored);
+            cut.append(stored.length() - 1, stored.toByteArray());
+            StringBuffer restored;
+            Owned<IFieldFilter>(deserializeFilter(*meta->queryTypeInfo(), stored))->describe(restored);
+            EXPECT_STREQ(restored.text(), text.text());
+            EXPECT_NE(errorOf([&] { deserializeFilter(*meta->queryTypeInfo(), cut)->Release(); }), "") << given;
         });
         if (described)
             EXPECT_STREQ(text.text(), described) << condition << " " << error;

@@ -1,5 +1,7 @@
 #include "kzn/kznserver/activities/diskread.h"
 
+#include "kzn/kznkey/keptconditions.h"
+
 #include "kzn/kzn/settings.h"
 #include "kzn/kzn/signals.h"
 #include "kzn/kznfile/markupparts.h"
@@ -105,7 +107,7 @@ void DiskReadActivity::doStart(unsigned parentExtractSize, const byte *parentExt
         openLocal();
         startLocal();
     } else if (numParts) {
-        remote.getMem(0, 0, 0);
+        remote.ask(0, 0);
     }
     remote.flush();
     remote.senddone();
@@ -127,6 +129,13 @@ void DiskReadActivity::openLocal()
         reader.take(localFile.manager->createReader(postFilter, isGrouped, 0, 0, 1, localFile.translators.get()));
     REQUIRE(reader);
     helper.setCallback(reader.get());
+}
+
+void DiskReadActivity::serializeConditions(MemoryBuffer &out)
+{
+    KeptConditions conditions;
+    helper.createSegmentMonitors(&conditions);
+    conditions.serialize(helper.queryProjectedDiskRecordSize()->queryRecordAccessor(true), out);
 }
 
 void DiskReadActivity::append(IKeySegmentMonitor *) { throwInternalError(); }

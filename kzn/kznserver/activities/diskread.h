@@ -53,6 +53,7 @@ public:
     const IResolvedFile *queryVarFileInfo() const override { return varFileInfo.get(); }
     void gatherStats(CRuntimeStatisticCollection &merged) const override;
 
+    void serializeConditions(MemoryBuffer &out) override;
     void append(IKeySegmentMonitor *taken) override;
     void append(FFoption, const IFieldFilter *taken) override;
 

@@ -24,7 +24,7 @@ public:
         auto &helper = helperAs<IHVundFetchBaseArg>(*made, id, kind);
         isNamedAtRunTime = allFilesDynamic || queryFactory.isDynamic() ||
                            (helper.getFetchFlags() & (FFvarfilename | FFdynamicfilename));
-        SentRow::check(helper.queryExtractedMeta());
+        SentFormat::check(helper.queryExtractedMeta());
         if (isNamedAtRunTime)
             return;
         datafile = findFile(helper, helper.getFetchFlags() & FFdatafileoptional, true);
@@ -99,7 +99,7 @@ public:
         const uint64_t position = helper.getFilePosition(row.get());
         const unsigned part = findPart(*map, position);
         if (!needsRHS) {
-            memcpy(remote.getMem(part, 0, sizeof(position)), &position, sizeof(position));
+            remote.ask(part, 0, {position});
             return;
         }
         extracted.make([&](ARowBuilder &out) { return helper.extractFields(out, row.get()); });

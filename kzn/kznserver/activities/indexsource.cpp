@@ -65,6 +65,7 @@ void IndexSourceActivity::doStart(unsigned parentExtractSize, const byte *parent
     accepted = rejected = 0;
     SourceActivity::doStart(parentExtractSize, parentExtract, paused);
     variableInfoPending = indexFactory.variableFileName;
+    conditions.reset();
 }
 
 void IndexSourceActivity::reset()
@@ -80,6 +81,26 @@ void IndexSourceActivity::reset()
         ownIndex.clear();
         variableInfoPending = false;
     }
+}
+
+void IndexSourceActivity::setFilter(IKeyManager &keys)
+{
+    hasChildren ? applyFilter(keys, findConditions()) : applyFilter(keys, indexHelper);
+}
+
+const KeptConditions &IndexSourceActivity::findConditions()
+{
+    if (!conditions) {
+        auto found = std::make_unique<KeptConditions>();
+        indexHelper.createSegmentMonitors(found.get());
+        conditions = std::move(found);
+    }
+    return *conditions;
+}
+
+void IndexSourceActivity::serializeConditions(MemoryBuffer &out)
+{
+    findConditions().serialize(indexFactory.format.record, out);
 }
 
 void IndexSourceActivity::setVariableFileInfo()

@@ -4,9 +4,12 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznkey/indexread.h"
+#include "kzn/kznkey/keptconditions.h"
 #include "kzn/kznplan/indexreadinfo.h"
 #include "kzn/kznserver/pieces.h"
 #include "platform/runtime/activities/index.h"
+
+#include <memory>
 
 /// Rows of an index follow each other so fast that a run is asked for some of them whether it is to end.
 constexpr bool isCheckedAt(uint64_t row) { return row % 64 == 0; }
@@ -52,16 +55,19 @@ public:
                         IProbeManager *probeManager)
         : SourceActivity(ctx, factory, probeManager), indexFactory(*factory),
           ownIndex(factory->index.allKeys ? ReadIndex() : factory->index),
-          index(factory->index.allKeys ? factory->index : ownIndex)
+          index(factory->index.allKeys ? factory->index : ownIndex), hasChildren(factory->hasChildQueries())
     {
         indexHelper.setCallback(&callback);
     }
     void reset() override;
     const IResolvedFile *queryVarFileInfo() const override { return varFileInfo.get(); }
+    void serializeConditions(MemoryBuffer &out) override;
 
 protected:
     bool needsAllocator() const override { return true; }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
+    /// What the helper wants of the keys. One that runs child queries to find that out is asked once in a run.
+    void setFilter(IKeyManager &keys);
     /// Before a run uses the index.
     void findIndex()
     {
@@ -79,8 +85,11 @@ protected:
 
 private:
     void setVariableFileInfo();
+    const KeptConditions &findConditions();
 
     bool variableInfoPending = false;
+    const bool hasChildren;
+    std::unique_ptr<KeptConditions> conditions; // of the run, if it has child queries
 };
 
 /// An index read that a keyed join can take its index and filter from.

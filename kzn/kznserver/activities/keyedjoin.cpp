@@ -31,7 +31,7 @@ CQuirnServerKeyedJoinActivityFactory::CQuirnServerKeyedJoinActivityFactory(const
 {
     size32_t indexLayoutSize = 0;
     REQUIRE_AS(helper.queryIndexLayout(indexLayoutSize) || !indexLayoutSize, "indexLayoutSize== 0");
-    SentRow::check(helper.queryIndexReadInputMeta());
+    SentFormat::check(helper.queryIndexReadInputMeta());
     if (!variableIndexFileName) {
         const bool isOpt = joinFlags & JFindexoptional;
         indexfile = findFile(RtlText(helper.getIndexFileName()).get(), isOpt);
@@ -39,7 +39,7 @@ CQuirnServerKeyedJoinActivityFactory::CQuirnServerKeyedJoinActivityFactory(const
             index = openIndex(*indexfile, isOpt);
     }
     if (!isHalfKeyed) {
-        SentRow::check(helper.queryFetchInputMeta());
+        SentFormat::check(helper.queryFetchInputMeta());
         if (!variableFetchFileName)
             datafile = findFile(RtlText(helper.getFileName()).get(), helper.getFetchFlags() & FFdatafileoptional);
         if (datafile)

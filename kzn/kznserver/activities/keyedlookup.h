@@ -1,49 +1,17 @@
 #pragma once
 
 #include "kzn/kznkey/indexread.h"
+#include "kzn/kznkey/keptconditions.h"
 #include "kzn/kznplan/keyedjoin.h"
 #include "kzn/kznserver/activities/matchrows.h"
 #include "kzn/kznserver/activities/sentrow.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/runtime/activities/fetch.h"
-#include "platform/runtime/fieldranges.h"
 
 #include <memory>
 #include <vector>
 
 class IIndexReadActivityInfo;
-
-/// Conditions for several keys, which the helper tells but once.
-class KeptConditions final : public IIndexReadContext
-{
-public:
-    void append(IKeySegmentMonitor *) override { throwUnexpectedCall("append"); }
-    void append(FFoption, const IFieldFilter *taken) override { filters.emplace_back(taken); }
-    void append(const RtlRecord &given, const FieldRanges &added) override
-    {
-        if (record || !filters.empty())
-            return IIndexReadContext::append(given, added);
-        record = &given;
-        ranges = added;
-    }
-    void clear()
-    {
-        filters.clear();
-        record = nullptr;
-    }
-    void handTo(IIndexReadContext &out) const
-    {
-        if (record)
-            out.append(*record, ranges);
-        for (const Owned<const IFieldFilter> &filter : filters)
-            out.append(FFnone, filter.getLink());
-    }
-
-private:
-    const RtlRecord *record = nullptr; // of the ranges; null: there are none
-    FieldRanges ranges;
-    std::vector<Owned<const IFieldFilter>> filters;
-};
 
 /// Finds out where the matches of a keyed join's left rows are.
 ///

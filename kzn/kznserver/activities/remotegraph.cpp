@@ -52,7 +52,7 @@ protected:
         SourceActivity::doStart(parentExtractSize, parentExtract, paused);
         remote.onStart(parentExtractSize, parentExtract);
         remote.setLimits(helper.getRowLimit(), noRowLimit, noStopAfter);
-        remote.getMem(0, 0, 0);
+        remote.ask(0, 0);
         remote.flush();
         remote.senddone();
     }

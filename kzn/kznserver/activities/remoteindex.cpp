@@ -95,7 +95,7 @@ bool CQuirnServerIndexActivity::processKey(IKeyIndex &key, unsigned subFile, boo
                                          : createLocalKeyManager(record, &key, this, true, !isBlind()));
     const IDynamicTransform *translator = index.queryTranslator(subFile);
     keys->useTranslator(translator);
-    applyFilter(*keys, indexHelper);
+    setFilter(*keys);
     reportFilter(*keys, *this, probeManager);
     checkKeyedLimit(*keys);
     keys->rewind(false);
@@ -114,7 +114,7 @@ void CQuirnServerIndexActivity::checkKeyedLimit(IKeyManager &keys)
 void CQuirnServerIndexActivity::askForPartsOf(IKeyIndex &topLevelKey, unsigned subFile)
 {
     Owned<IKeyManager> keys(createLocalKeyManager(indexFactory.format.record, &topLevelKey, this, true, !isBlind()));
-    applyFilter(*keys, indexHelper);
+    setFilter(*keys);
     reportFilter(*keys, *this, probeManager);
     keys->rewind(false);
     if (!topLevelKey.isFullySorted())
@@ -126,7 +126,7 @@ void CQuirnServerIndexActivity::askForPartsOf(IKeyIndex &topLevelKey, unsigned s
 void CQuirnServerIndexActivity::requestPart(unsigned partNo, unsigned subFile)
 {
     ++accepted;
-    remote.getMem(partNo, subFile, 0);
+    remote.ask(partNo, subFile);
     const bool isInOrder = !(indexFactory.flags & VIRunordered);
     if (isInOrder && numChannels > 1 && !seekGEOffset)
         remote.flush(); // replies are read in the order of their requests

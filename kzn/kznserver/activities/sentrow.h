@@ -13,12 +13,6 @@ public:
     explicit SentRow(IOutputMetaData *meta) : meta(meta) {}
     SentRow(const SentRow &) = delete;
     SentRow &operator=(const SentRow &) = delete;
-    /// Rows that own others cannot be sent.
-    static void check(IOutputMetaData *meta)
-    {
-        if (meta && (meta->getMetaFlags() & MDFneedserializedisk))
-            throwUnimplemented("Child datasets in what is sent with a lookup");
-    }
 
     /// `extract` builds the row and answers its size.
     template <class Extract> void make(const Extract &extract)
@@ -38,17 +32,13 @@ public:
                     bool isLengthKnown = false) const
     {
         REQUIRE(!isLengthKnown || size == meta.getFixedSize());
-        const size32_t lengthSize = isLengthKnown ? 0 : sizeof(size);
-        auto *entry = static_cast<byte *>(requests.getMem(partNo, subFile, sizeof(head) + lengthSize + size));
-        memcpy(entry, &head, sizeof(head));
-        memcpy(entry + sizeof(head), &size, lengthSize);
-        if (size)
-            memcpy(entry + sizeof(head) + lengthSize, bytes.toByteArray(), size);
+        const SentBytes row(meta, bytes.toByteArray(), size);
+        isLengthKnown ? requests.ask(partNo, subFile, {head, row}) : requests.ask(partNo, subFile, {head, size, row});
     }
     bool isFixedSize() const { return meta.isFixedSize(); }
 
 private:
-    const CachedOutputMetaData meta;
+    const SentFormat meta;
     MemoryBuffer bytes; // as many as the longest row so far had
     RtlBufferRowBuilder builder{bytes};
     uint32_t size = 0; // of the row in them

@@ -16,8 +16,10 @@ public:
     void onCreate(IHVundArg *newColocalParent) override
     {
         StoredRowsReader::onCreate(newColocalParent);
-        if (!ctx->queryServerContext())
-            throwError(errorInternal, "Workunit read activity cannot be executed in agent context");
+        const int sequence = helper.querySequence();
+        const bool isKnownToAgents = sequence == ResultSequenceStored || sequence == ResultSequenceOnce;
+        if (!ctx->queryServerContext() && !isKnownToAgents)
+            refuse();
     }
 
 protected:
@@ -26,11 +28,18 @@ protected:
     {
         StoredRowsReader::doStart(parentExtractSize, parentExtract, paused);
         RtlText wuid(helper.getWUID());
+        if (wuid && !ctx->queryServerContext())
+            refuse();
         setStream(ctx->getWorkunitRowReader(wuid.get(), helper.queryName(), unsigned(helper.querySequence()),
                                             helper.queryXmlTransformer(), rowAllocator.get(), meta.isGrouped()));
     }
 
 private:
+    [[noreturn]] static void refuse()
+    {
+        throwError(errorInternal, "Workunit read activity cannot be executed in agent context");
+    }
+
     IHVundWorkunitReadArg &helper = kindHelper<IHVundWorkunitReadArg>();
 };
 

@@ -10,6 +10,7 @@ struct IHVundProjectArg : IHVundArg // project (called from several threads)
 {
     virtual size32_t transform(ARowBuilder &, const void *row) RTL_NEEDED;
     /// Where results of a child query become child rows as they are: that query, and the format of each. Null: no more.
+    /// For NotFound, the format of the rows that the child query gets as its extract. Null: it gets other values.
     virtual unsigned queryChildQuery() { return 0; }
     virtual IOutputMetaData *queryChildFormat(unsigned) { return nullptr; }
 };
