@@ -6,6 +6,7 @@
 #include "kzn/kznfile/dynamicfiles.h"
 #include "kzn/kznkey/keptconditions.h"
 #include "kzn/kznplan/graph.h"
+#include "kzn/kznplan/partialcounts.h"
 #include "kzn/kznplan/sentextract.h"
 #include "platform/io/stream.h"
 #include "platform/runtime/allocator.h"
@@ -145,16 +146,16 @@ void CQuirnAgentActivity::writeGroups(IMessagePacker &output, RowAggregator &gro
     }
 }
 
-void CQuirnAgentActivity::writeCount(IMessagePacker &output, uint64_t count) const
+void CQuirnAgentActivity::writeCount(IMessagePacker &output, uint64_t count, uint64_t limit) const
 {
     const size32_t outputRecordSize = meta.getFixedSize();
-    if (outputRecordSize == 1)
-        count = std::min<uint64_t>(count, 255);
-    else
-        REQUIRE_AS(outputRecordSize == sizeof(uint64_t), "outputRecordSize == sizeof(unsigned __int64)");
-    void *room = output.getBuffer(outputRecordSize, false);
-    memcpy(room, &count, outputRecordSize);
-    output.putBuffer(room, outputRecordSize, false);
+    REQUIRE_AS(outputRecordSize == 1 || outputRecordSize == sizeof(uint64_t),
+               "outputRecordSize == sizeof(unsigned __int64)");
+    splitCount(count, outputRecordSize, limit, [&](uint64_t part) {
+        void *room = output.getBuffer(outputRecordSize, false);
+        memcpy(room, &part, outputRecordSize);
+        output.putBuffer(room, outputRecordSize, false);
+    });
 }
 
 void CQuirnAgentActivity::limitExceeded(bool keyed)

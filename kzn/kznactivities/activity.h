@@ -82,8 +82,8 @@ protected:
     }
     void writeRow(IMessagePacker &output, const void *row) const { ::writeRow(serializer.get(), output, meta, row); }
     void writeGroups(IMessagePacker &output, RowAggregator &groups) const; // unless aborted
-    /// As 8 bytes, or as one, which is at most 255.
-    void writeCount(IMessagePacker &output, uint64_t count) const;
+    /// In rows that add up to it. `limit`: the highest one that the server compares it with.
+    void writeCount(IMessagePacker &output, uint64_t count, uint64_t limit) const;
     const QuirnPacketHeader &queryHeader() const { return packet->queryHeader(); }
 
     AgentContextLogger &logctx;

@@ -20,7 +20,7 @@ private:
         CallbackScope callback(helper, *reader);
         const uint64_t total = countRows();
         if (!isAborted())
-            writeCount(output, total);
+            writeCount(output, total, static_cast<IHVundDiskCountArg &>(helper).getRowLimit());
     }
 
     uint64_t countRows()

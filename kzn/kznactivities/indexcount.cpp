@@ -1,6 +1,7 @@
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/indexactivity.h"
 #include "kzn/kznplan/indexreadinfo.h"
+#include "kzn/kznplan/partialcounts.h"
 #include "platform/observe/timing.h"
 
 namespace {
@@ -29,7 +30,7 @@ private:
             return;
         noteStats();
         if (count)
-            writeCount(output, count);
+            writeCount(output, count, highestLimit(rowLimit, keyedLimit));
     }
     bool countKeys()
     {

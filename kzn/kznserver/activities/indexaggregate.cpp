@@ -1,4 +1,5 @@
 #include "kzn/kznkey/indexgroups.h"
+#include "kzn/kznplan/partialcounts.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/remoteindex.h"
 #include "kzn/kznserver/grouptotals.h"
@@ -46,7 +47,8 @@ protected:
         if (counted == before)
             return true;
         Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
-        result->append(makeRow(counted - before));
+        splitCount(counted - before, meta.getFixedSize(), highestLimit(rowLimit, keyedLimit),
+                   [&](uint64_t part) { result->append(makeRow(part)); });
         remote.injectResult(std::move(result));
         return !isEnough(counted);
     }
