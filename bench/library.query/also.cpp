@@ -1,4 +1,5 @@
-// What the readers of `book` borrowed, too: the ten books with most of these readers.
+// What the readers of `book` borrowed, too: the ten books with most of these readers. If the indexes have several
+// parts, a reader counts twice where a part begins between two equal loans.
 #include "catalogue.h"
 
 static const RowFormat counted("bigunsigned4 book; unsigned4 readers"),
