@@ -39,6 +39,7 @@ void CZorvNativeResultsWriter::beginGraph()
     LockScope block(resultsCrit);
     ++graph;
     graphItem = runningItem;
+    mayGraphRepeat = mayRunningItemRepeat;
 }
 
 void CZorvNativeResultsWriter::forgetItem(unsigned item)
@@ -58,7 +59,8 @@ ResultPart &CZorvNativeResultsWriter::addPart(unsigned sequence, unsigned place)
             if (part->at.sequence == sequence && part->at.graph == graph && part->at.begun != ResultPlace::notBegun)
                 at.place = std::max(at.place, part->at.place);
     }
-    parts.push_back(Owned<ResultPart>(new ResultPart(*this, at, runningItem ? runningItem : graphItem)));
+    parts.push_back(Owned<ResultPart>(runningItem ? new ResultPart(*this, at, runningItem, mayRunningItemRepeat)
+                                                  : new ResultPart(*this, at, graphItem, mayGraphRepeat)));
     return *parts.back();
 }
 
@@ -102,7 +104,7 @@ void CZorvNativeResultsWriter::joinParts(Parts::iterator first, Parts::iterator 
     }
 }
 
-/// False while one of those before it is being written, or may still come.
+/// False while one of those before it is being written, or may still come or be taken back.
 bool CZorvNativeResultsWriter::bringToFront(ResultPart &part)
 {
     LockScope block(resultsCrit);
@@ -110,16 +112,17 @@ bool CZorvNativeResultsWriter::bringToFront(ResultPart &part)
     auto isOfResult = [&](const Owned<ResultPart> &other) { return other->at.sequence == part.at.sequence; };
     const auto first = std::find_if(parts.begin(), parts.end(), isOfResult);
     const auto mine = std::find_if(first, parts.end(), [&](auto &other) { return other.get() == &part; });
-    if (!std::all_of(first, mine, [](auto &other) { return other->isEnded.load(std::memory_order_acquire); }))
+    if (!std::all_of(first, mine,
+                     [](auto &other) { return other->isEnded.load(std::memory_order_acquire) && !other->mayRepeat; }))
         return false;
     joinParts(first, mine + 1);
     return true;
 }
 
-ResultPart::ResultPart(CZorvNativeResultsWriter &results, ResultPlace at, unsigned item)
+ResultPart::ResultPart(CZorvNativeResultsWriter &results, ResultPlace at, unsigned item, bool mayRepeat)
     : results(results), buffer(results.client, results.style.isBlocked, results.style.mlFmt, results.style.isRaw,
                                results.style.isHTTP, results.logctx),
-      at(at), item(item), maySend(results.style.isHTTP)
+      at(at), item(item), mayRepeat(mayRepeat), maySend(results.style.isHTTP)
 {
     buffer.isSoap = results.style.isHTTP;
 }
@@ -147,7 +150,7 @@ bool ResultPart::takeBack()
 /// Enough rows have gathered.
 void ResultPart::passOn()
 {
-    maySend = maySend || results.bringToFront(*this);
+    maySend = maySend || (!mayRepeat && results.bringToFront(*this));
     if (maySend)
         buffer.flush(false);
     else

@@ -38,7 +38,7 @@ struct ResultPlace
 class ResultPart final : public CInterfaceOf<IZorvResultRows>
 {
 public:
-    ResultPart(CZorvNativeResultsWriter &results, ResultPlace at, unsigned item);
+    ResultPart(CZorvNativeResultsWriter &results, ResultPlace at, unsigned item, bool mayRepeat);
 
     IXmlWriter *addDataset(const char *name, const char *elementName, bool &appendRawData, unsigned writeFlags,
                            bool extend, const char *xmlns) override;
@@ -60,6 +60,7 @@ private:
     FlushingStringBuffer buffer;
     ResultPlace at; // changed under the lock of the results
     const unsigned item;
+    const bool mayRepeat;             // the item may run again, so this is sent at the end
     std::atomic<bool> isEnded{false}; // nobody writes it any more
     bool isExtension = false;
     bool isFirstRowAlone = false;
@@ -69,7 +70,7 @@ private:
 
 /// The results of one response. Each output has a buffer of its own, so they may come in any order and at once. Those
 /// that extend a result are joined when it leaves: at the end, or to a native client when enough rows have gathered and
-/// the outputs before have ended.
+/// the outputs before have ended. What an item writes that may run again always waits for the end.
 class CZorvNativeResultsWriter final : public CInterfaceOf<IZorvProtocolResultsWriter>
 {
 public:
@@ -129,6 +130,7 @@ private:
     unsigned numBegun GUARDED_BY(resultsCrit) = 0;
     unsigned graph GUARDED_BY(resultsCrit) = 0;     // the latest; counts
     unsigned graphItem GUARDED_BY(resultsCrit) = 0; // that it runs for
+    bool mayGraphRepeat GUARDED_BY(resultsCrit) = false;
 };
 
 /// Sends what a closed buffer holds, with `delim` before its first byte when one is due.

@@ -18,6 +18,7 @@
 // them, the workflow runs on one thread, which finds out that an item depends on itself.
 
 constinit thread_local unsigned runningItem = 0;
+constinit thread_local bool mayRunningItemRepeat = false;
 
 struct WorkflowMachine::Run
 {
@@ -214,6 +215,24 @@ bool mayWaitInRing(const CWorkflowItems &items)
     return false;
 }
 
+/// Retries repeat an item with all that it needs, and their recovery.
+void markRepeatable(const CWorkflowItems &items)
+{
+    auto mark = [&](auto &self, unsigned wfid) -> void {
+        CWorkflowItem &item = items.item(wfid);
+        if (!std::exchange(item.mayRunAgain, true))
+            forEachInput(item, [&](unsigned input) { self(self, input); });
+    };
+    for (unsigned i = 0; i < items.ordinality(); i++) {
+        const CWorkflowItem &item = items.at(i);
+        if (!item.maxRetries)
+            continue;
+        mark(mark, item.wfid);
+        if (item.recoveryItem)
+            mark(mark, item.recoveryItem);
+    }
+}
+
 /// Those that no other item names. A clause that uses its own item names it, too: such an item is found because nothing
 /// else leads to it.
 UnsignedArray findTopItems(const CWorkflowItems &items)
@@ -282,6 +301,7 @@ void WorkflowMachine::perform(IGlobalCodeContext *ctx, IOxtProcess *process)
     begin();
     try {
         checkLoops(*workflow);
+        markRepeatable(*workflow);
         current->inParallel = getParallelFlag() && getThreadNumFlag() > 1 && !mayWaitInRing(*workflow);
         current->spareThreads = current->inParallel ? int(getThreadNumFlag()) - 1 : 0;
         prepareVersions();
@@ -495,10 +515,15 @@ class ItemContext final : public GlobalCodeContextExtra
 {
 public:
     ItemContext(IGlobalCodeContext *outer, CWorkflowItem &item)
-        : GlobalCodeContextExtra(outer, item.wfid), item(item), outerItem(std::exchange(runningItem, item.wfid))
+        : GlobalCodeContextExtra(outer, item.wfid), item(item), outerItem(std::exchange(runningItem, item.wfid)),
+          mayOuterItemRepeat(std::exchange(mayRunningItemRepeat, item.mayRunAgain))
     {
     }
-    ~ItemContext() { runningItem = outerItem; }
+    ~ItemContext()
+    {
+        runningItem = outerItem;
+        mayRunningItemRepeat = mayOuterItemRepeat;
+    }
     ItemContext(const ItemContext &) = delete;
     ItemContext &operator=(const ItemContext &) = delete;
     void setWorkflowCondition(bool value) override
@@ -510,6 +535,7 @@ public:
 private:
     CWorkflowItem &item;
     const unsigned outerItem;
+    const bool mayOuterItemRepeat;
 };
 } // namespace
 

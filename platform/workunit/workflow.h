@@ -71,6 +71,7 @@ public:
     int eventCount = -1;  // how often it still runs; -1 = for ever
     /// What the item answered as the test of conditions; they may ask for it when the item was done long ago.
     std::optional<bool> condition;
+    bool mayRunAgain = false; // when another item is retried that needs it, or this one is
 
     bool waitsForEvent() const { return mode == ItemMode::event || !eventName.isEmpty(); }
     bool wantsEvent(const char *name, const char *text) const;
@@ -159,6 +160,8 @@ void removeWorkflowSchedule(const char *wuid);
 
 /// The item whose code runs on this thread; 0 = none.
 extern constinit thread_local unsigned runningItem;
+/// What it writes may have to be taken back: see WorkflowMachine::watchRepeats.
+extern constinit thread_local bool mayRunningItemRepeat;
 
 /// Runs each item once, its dependencies before it: first the top items, which no other names and which wait for no
 /// event, in the order of their ids, then those that wait for events.

@@ -325,9 +325,11 @@ TEST(ResultsWriter, WhatFailedOrRunsAgainLeavesNothing)
         }
         runningItem = 7;
         results.setResultInt("n", 1, 5, 4);
+        mayRunningItemRepeat = true;
         results.beginGraph();
         runningItem = 0;
-        Output(results, 1).writeAll(2);
+        mayRunningItemRepeat = false;
+        Output(results, 1).writeAll(20000); // more than a native client gets at a time
         results.forgetItem(7);
         last.writeAll(1);
         results.setResultInt("n", 1, 6, 4);
