@@ -155,8 +155,8 @@ bool QuirnWorkflowMachine::schedulingPullStop()
 class RunLock final : public CInterfaceOf<IRemoteConnection>
 {
 public:
-    RunLock(QuirnWorkflowMachine &machine, const char *path, IRemoteConnection *taken)
-        : machine(machine), path(path), connection(taken)
+    RunLock(QuirnWorkflowMachine &machine, const char *path, unsigned mode, IRemoteConnection *taken)
+        : machine(machine), path(path), connection(taken), isExclusive(mode & StoreModeWrite)
     {
         machine.runLocks.setValue(path, this);
     }
@@ -180,23 +180,28 @@ public:
     void reload() override { connection->reload(); }
     void commit() override { connection->commit(); }
     void close(bool deletePath) override { connection->close(deletePath); }
+    bool isWriting() const { return isExclusive || writers; }
 
 private:
     QuirnWorkflowMachine &machine;
     const StringAttr path;
     const Owned<IRemoteConnection> connection;
+    const bool isExclusive;
     unsigned writers = 0;
 };
 
-IRemoteConnection *QuirnWorkflowMachine::takeLock(const char *path, unsigned mode, unsigned wfid,
+IRemoteConnection *QuirnWorkflowMachine::takeLock(const char *path, unsigned mode, unsigned wfid, const char *use,
                                                   const char *waitingText, bool forEver)
 {
     if (RunLock *own = runLocks.getValue(path))
         return linked(own);
+    Wait wait{.path = path, .use = use, .forWriting = (mode & StoreModeWrite) != 0};
     auto lookAround = [&] {
         if (waitingText)
             logctx.CTXLOG("%s", waitingText);
         checkForAbort(wfid, nullptr);
+        if (forEver)
+            checkWaits(wait);
     };
     Owned<IRemoteConnection> connection;
     if (forEver) {
@@ -209,7 +214,61 @@ IRemoteConnection *QuirnWorkflowMachine::takeLock(const char *path, unsigned mod
             lookAround();
         }
     }
-    return connection ? new RunLock(*this, path, connection.detach()) : nullptr;
+    return connection ? new RunLock(*this, path, mode, connection.detach()) : nullptr;
+}
+
+void QuirnWorkflowMachine::checkWaits(Wait &wait)
+{
+    WaitingRun own{.name = workunit->queryId(),
+                   .wanted = wait.path,
+                   .wantsToWrite = wait.forWriting,
+                   .canStartOver = canStartOver(),
+                   .stalePersist = wait.stalePersist,
+                   .staleBuild = wait.staleBuild,
+                   .held = {}};
+    runLocks.forEach([&](const char *path, const RunLock *lock) {
+        if (wait.path != path)
+            own.held[path] = lock->isWriting();
+    });
+    wait.notice.tell(own);
+
+    std::vector<WaitingRun> waiting = listWaitingRuns();
+    if (!findRunToGiveWay(waiting, own.name))
+        return;
+    // Who found a persist to be stale may not have seen yet that it has been built since.
+    std::erase_if(waiting, [&](const WaitingRun &run) {
+        return !run.stalePersist.empty() && describeBuild(run.stalePersist.c_str()) != run.staleBuild;
+    });
+    const WaitingRun *chosen = findRunToGiveWay(waiting, own.name);
+    if (!chosen || chosen->name != own.name)
+        return;
+    const char *holder = findHolder(waiting, own)->name.c_str();
+    StringBuffer text;
+    text.appendFormat("Cannot %s: workunit %s uses it, and waits for this workunit to end. Submit this workunit again",
+                      wait.use.c_str(), holder);
+    if (!own.canStartOver)
+        throwError(errorInternal, text.text());
+    logctx.CTXLOG("Workunit %s waits for this workunit, which gives up its locks and starts over", holder);
+    gaveWayFor = wait.path;
+    gaveWayMode = (wait.forWriting ? StoreModeWrite : StoreModeRead) | StoreModeCreate | StoreModeEphemeral;
+    throw new WorkflowException(errorInternal, text.text(), 0, WorkflowException::GIVE_WAY, MSGAUD_user);
+}
+
+/// Does not queue for the lock: those who come later and only read must not have to wait for this run.
+void QuirnWorkflowMachine::letOthersGoFirst()
+{
+    constexpr unsigned pauseMs = 1000;
+    persistReadLocks.clear();
+    for (;;) {
+        sleepMs(pauseMs);
+        checkForAbort(0, nullptr);
+        try {
+            Owned<IRemoteConnection>(querySDS().connect(gaveWayFor.c_str(), 0, gaveWayMode, 0));
+            return;
+        } catch (IStoreLockTimeout *e) {
+            e->Release();
+        }
+    }
 }
 
 void QuirnWorkflowMachine::doExecuteCriticalItem(CWorkflowItem &item)
@@ -219,7 +278,9 @@ void QuirnWorkflowMachine::doExecuteCriticalItem(CWorkflowItem &item)
         throwError(0, "CRITICAL not supported when running predeployed queries");
     StringBuffer path("/WorkUnitCriticalLocks/");
     appendLockName(path, item.criticalName.get());
-    Owned<IRemoteConnection> lock(takeLock(path.text(), criticalMode, item.wfid, nullptr));
+    StringBuffer use;
+    use.appendFormat("enter the critical section '%s'", item.criticalName.get());
+    Owned<IRemoteConnection> lock(takeLock(path.text(), criticalMode, item.wfid, use.text(), nullptr));
     if (!lock)
         throwError(0, "Cannot obtain Critical section lock");
     runDependencies(item);

@@ -2,7 +2,8 @@
 //
 // Who uses a persist holds its read lock to the end of the run. Who finds it stale turns that into the write lock,
 // builds it, notes of what it was built, and goes on reading. When others read it, too, the lock cannot be turned: then
-// this run steps back for some seconds, so that one of those who want to build it can.
+// this run steps back for some seconds, so that one of those who want to build it can. When runs wait for each other to
+// end, one of them gives up all its locks and starts over: see lockwaits.h.
 
 #include "kzn/kzncontext/workflowmachine.h"
 #include "platform/core/clock.h"
@@ -24,7 +25,8 @@ constexpr const char *waitingForRead = "Waiting for persist read lock";
 constexpr const char *allCrcSuffix = "$crc";
 constexpr const char *oxtCrcSuffix = "$oxtcrc";
 constexpr const char *whenSuffix = "$when";
-constexpr int64_t beingBuilt = -1; // in place of the query text's CRC, which is never negative
+constexpr const char *inputsSuffix = "$inputs"; // the builds of the persists that it was built from
+constexpr int64_t beingBuilt = -1;              // in place of the query text's CRC, which is never negative
 
 /// False: others are in the way.
 bool changesLock(IRemoteConnection &lock, unsigned mode, unsigned timeoutMs)
@@ -95,6 +97,10 @@ void QuirnWorkflowMachine::doExecutePersistItem(CWorkflowItem &item)
         StringBuffer expanded;
         expandLogicalFilename(expanded, name, workunit, false, false);
         writePersistValue(expanded.text(), oxtCrcSuffix, beingBuilt);
+        const std::string inputs = describeInputs(item);
+        Owned<IWorkUnit>(workunit->lock())
+            ->setResultString(StringBuffer(expanded.text()).append(inputsSuffix).text(), ResultSequencePersist,
+                              unsigned(inputs.size()), inputs.data());
         runItem(item);
         updatePersist(lock.get(), name, oxtCRC, allCRC);
     }
@@ -155,16 +161,64 @@ void QuirnWorkflowMachine::writePersistValue(const char *expanded, const char *s
     Owned<IWorkUnit>(workunit->lock())->setResultInt(name.append(suffix).text(), ResultSequencePersist, value);
 }
 
-bool QuirnWorkflowMachine::getPersistTime(time_t &when, CWorkflowItem &item)
+std::string QuirnWorkflowMachine::readPersistText(const char *expanded, const char *suffix) const
 {
-    if (!workunit)
-        return false;
-    StringBuffer expanded;
-    expandLogicalFilename(expanded, item.persistName.get(), workunit, false, false);
-    std::optional<int64_t> value = readPersistValue(expanded.text(), whenSuffix);
-    if (value)
-        when = time_t(*value);
-    return value.has_value();
+    StringBuffer name(expanded);
+    Owned<IWorkUnitResult> result(getWorkUnitResult(workunit, name.append(suffix).text(), ResultSequencePersist));
+    if (!result || result->getStatus() == ResultStatusUndefined)
+        return {};
+    unsigned length;
+    void *data;
+    Variable2IDataVal value(&length, &data);
+    result->getRaw(value, nullptr);
+    const std::unique_ptr<void, void (*)(void *)> owner(data, free);
+    return {static_cast<const char *>(data), length};
+}
+
+/// Two builds within one second differ by what they were built from: with the same inputs they have the same rows. ""
+/// when the persist has not been built.
+std::string QuirnWorkflowMachine::describeBuild(const char *expanded) const
+{
+    std::string text;
+    for (const char *suffix : {whenSuffix, allCrcSuffix, oxtCrcSuffix}) {
+        const std::optional<int64_t> value = readPersistValue(expanded, suffix);
+        if (!value)
+            return {};
+        text += (text.empty() ? "" : ".") + std::to_string(*value);
+    }
+    return text;
+}
+
+/// A line for each input: its build, a blank and its name.
+std::string QuirnWorkflowMachine::describeInputs(const CWorkflowItem &item) const
+{
+    std::string text;
+    for (const CWorkflowItem *input : listInputPersists(item)) {
+        StringBuffer expanded;
+        expandLogicalFilename(expanded, input->persistName.get(), workunit, false, false);
+        text += describeBuild(expanded.text()) + " " + expanded.text() + "\n";
+    }
+    return text;
+}
+
+/// Another query may know other inputs of the persist, and earlier versions of the engine noted none. Then the times
+/// decide. Those of one second are no proof, and such a persist is quickly built.
+bool QuirnWorkflowMachine::hasOtherInputs(const CWorkflowItem &item, const char *expanded) const
+{
+    const std::string noted = "\n" + readPersistText(expanded, inputsSuffix);
+    const int64_t builtAt = readPersistValue(expanded, whenSuffix).value_or(0);
+    for (const CWorkflowItem *input : listInputPersists(item)) {
+        StringBuffer name;
+        expandLogicalFilename(name, input->persistName.get(), workunit, false, false);
+        const std::string build = describeBuild(name.text()), ending = std::string(" ") + name.text() + "\n";
+        if (build.empty())
+            continue;
+        const bool isNoted = noted.find(ending) != noted.npos;
+        if (isNoted ? noted.find("\n" + build + ending) == noted.npos
+                    : readPersistValue(name.text(), whenSuffix).value_or(0) >= builtAt)
+            return true;
+    }
+    return false;
 }
 
 void QuirnWorkflowMachine::updatePersist(IRemoteConnection *lock, const char *name, unsigned oxtCRC, uint64_t allCRC)
@@ -195,7 +249,9 @@ IRemoteConnection *QuirnWorkflowMachine::getPersistReadLock(const char *name, bo
     appendLockPath(path, name, workunit);
     expandLogicalFilename(expanded, name, workunit, false, false);
     logctx.CTXLOG("Waiting for persist read lock for %s", expanded.text());
-    Owned<IRemoteConnection> lock(takeLock(path.text(), readMode, 0, waitingForRead, forEver));
+    StringBuffer use;
+    use.appendFormat("read PERSIST('%s')", name);
+    Owned<IRemoteConnection> lock(takeLock(path.text(), readMode, 0, use.text(), waitingForRead, forEver));
     if (lock)
         logctx.CTXLOG("Obtained persist read lock");
     return lock.detach();
@@ -220,7 +276,7 @@ void QuirnWorkflowMachine::returnToReadLock(IRemoteConnection &lock, const char 
 }
 
 /// The lock itself is given up, not this user's reference: another persist of the run may share it.
-void QuirnWorkflowMachine::retakeReadLock(IRemoteConnection &lock, const char *name)
+void QuirnWorkflowMachine::retakeReadLock(IRemoteConnection &lock, const char *name, Wait &wait)
 {
     lock.changeLock(StoreModeNone, 0);
     pauseForOthers();
@@ -228,6 +284,7 @@ void QuirnWorkflowMachine::retakeReadLock(IRemoteConnection &lock, const char *n
     while (!changesLock(lock, StoreModeRead, lockSliceMs)) {
         logctx.CTXLOG("%s", waitingForRead);
         checkForAbort(0, nullptr);
+        checkWaits(wait);
     }
     logctx.CTXLOG("Obtained persist read lock");
 }
@@ -243,6 +300,12 @@ void QuirnWorkflowMachine::pauseForOthers()
 bool QuirnWorkflowMachine::isPersistUptoDate(Owned<IRemoteConnection> &lock, CWorkflowItem &item, const char *name,
                                              unsigned oxtCRC, uint64_t allCRC, bool isFile)
 {
+    StringBuffer path, expanded;
+    expandLogicalFilename(expanded, name, workunit, false, false);
+    Wait wait{.path = appendLockPath(path, name, workunit).text(),
+              .use = std::string("build PERSIST('") + name + "')",
+              .forWriting = true,
+              .stalePersist = expanded.text()};
     for (;;) {
         StringBuffer text;
         if (checkPersistUptoDate(item, name, oxtCRC, allCRC, isFile, text)) {
@@ -254,7 +317,9 @@ bool QuirnWorkflowMachine::isPersistUptoDate(Owned<IRemoteConnection> &lock, CWo
         setState(WUStateBlocked, name);
         if (tryWriteLock(*lock, name))
             break;
-        retakeReadLock(*lock, name);
+        wait.staleBuild = describeBuild(expanded.text());
+        checkWaits(wait);
+        retakeReadLock(*lock, name, wait);
         setState(WUStateRunning);
     }
 
@@ -306,9 +371,7 @@ bool QuirnWorkflowMachine::checkPersistUptoDate(CWorkflowItem &item, const char 
         return rebuild("OXT has changed");
     if (uint64_t(*savedCRC) != allCRC)
         return rebuild("Input files have changed");
-    time_t when = 0;
-    getPersistTime(when, item);
-    if (isOlderThanInputs(when, item))
+    if (hasOtherInputs(item, expanded))
         return rebuild("Input persists are more recent");
     return true;
 }
@@ -352,7 +415,7 @@ static int comparePersistAccess(const IPropertyTree &left, const IPropertyTree &
 static void forgetPersist(const char *expanded)
 {
     constexpr unsigned timeoutMs = 60000;
-    for (const char *suffix : {"", allCrcSuffix, oxtCrcSuffix, whenSuffix}) {
+    for (const char *suffix : {"", allCrcSuffix, oxtCrcSuffix, whenSuffix, inputsSuffix}) {
         StringBuffer name(expanded), path("Persists/Persist[@name=");
         appendPathValue(path, name.append(suffix).text()).append(']');
         Owned<IRemoteConnection> entry(querySDS().connect(path.text(), 0, StoreModeWrite, timeoutMs));

@@ -1,4 +1,5 @@
 #include "kzn/kzn/settings.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzncontrol/command.h"
 #include "kzn/kzncontrol/handlers.h"

@@ -269,16 +269,23 @@ UnsignedArray findTopItems(const CWorkflowItems &items)
     return top;
 }
 
-bool isAbort(const IException *e)
+/// The machine's own exceptions, which are no failures of an item.
+bool isOfRun(const IException *e)
 {
     auto *failure = dynamic_cast<const WorkflowException *>(e);
-    return failure && failure->type == WorkflowException::ABORT;
+    return failure && failure->type >= WorkflowException::ABORT;
+}
+
+bool givesWay(const IException *e)
+{
+    auto *failure = dynamic_cast<const WorkflowException *>(e);
+    return failure && failure->type == WorkflowException::GIVE_WAY;
 }
 
 /// Nobody deals with this failure: the whole run ends.
 bool endsRun(const IException *e)
 {
-    if (isAbort(e))
+    if (isOfRun(e))
         return true;
     try {
         checkRun();
@@ -304,9 +311,20 @@ void WorkflowMachine::perform(IGlobalCodeContext *ctx, IOxtProcess *process)
         markRepeatable(*workflow);
         current->inParallel = getParallelFlag() && getThreadNumFlag() > 1 && !mayWaitInRing(*workflow);
         current->spareThreads = current->inParallel ? int(getThreadNumFlag()) - 1 : 0;
-        prepareVersions();
-        runTopItems();
-        runEventItems();
+        for (bool isDone = false; !isDone;) {
+            prepareVersions();
+            try {
+                runTopItems();
+                runEventItems();
+                isDone = true;
+            } catch (IException *e) {
+                Owned<IException> failure(e);
+                // An item that ran on another thread meanwhile cannot be repeated
+                if (!givesWay(e) || !canStartOver())
+                    throw failure.detach();
+                startOver();
+            }
+        }
     } catch (...) {
         try {
             end();
@@ -316,6 +334,40 @@ void WorkflowMachine::perform(IGlobalCodeContext *ctx, IOxtProcess *process)
         throw;
     }
     end();
+}
+
+bool WorkflowMachine::canStartOver() const
+{
+    std::unordered_set<unsigned> versions;
+    for (unsigned i = 0; i < workflow->ordinality(); i++)
+        versions.insert(workflow->at(i).persistWfid);
+    for (unsigned i = 0; i < workflow->ordinality(); i++) {
+        const CWorkflowItem &item = workflow->at(i);
+        if (item.hasRun && !item.mayRunAgain && item.mode != ItemMode::persist && !versions.count(item.wfid))
+            return false;
+    }
+    return true;
+}
+
+/// What earlier runs of the workunit have done stays done.
+void WorkflowMachine::startOver()
+{
+    std::vector<unsigned> repeated;
+    {
+        LockScope block(current->lock);
+        for (auto &[wfid, run] : current->items) {
+            if (!run.ranHere)
+                continue;
+            run = {};
+            workflow->item(wfid).state = ItemState::ready;
+            workflow->item(wfid).hasRun = false;
+            repeated.push_back(wfid);
+        }
+    }
+    if (noteRepeat)
+        for (unsigned wfid : repeated)
+            noteRepeat(wfid);
+    letOthersGoFirst();
 }
 
 void WorkflowMachine::runTopItems() { executeInParallel(findTopItems(*workflow)); }
@@ -400,7 +452,7 @@ void WorkflowMachine::executeWithRetries(CWorkflowItem &item)
             return;
         } catch (IException *e) {
             Owned<IException> failure(e);
-            if (!isAbort(e))
+            if (!isOfRun(e))
                 noteFailure(item.wfid, e); // throws an abort of the workunit, which is why the run ends
             if (endsRun(e))
                 throw failure.detach();
@@ -541,6 +593,7 @@ private:
 
 void WorkflowMachine::runItem(CWorkflowItem &item)
 {
+    item.hasRun.store(true, std::memory_order_relaxed);
     ItemContext itemContext(current->ctx, item);
     current->process->perform(&itemContext, item.wfid);
 }
@@ -606,25 +659,22 @@ void WorkflowMachine::prepareInputsAgain(CWorkflowItem &item, bool alsoOfOtherRu
 
 // ---- Persists
 
-bool WorkflowMachine::isOlderThanInputs(time_t when, CWorkflowItem &item)
+std::vector<const CWorkflowItem *> WorkflowMachine::listInputPersists(const CWorkflowItem &item) const
 {
-    UnsignedArray seen;
-    return hasNewerInput(when, item, seen);
-}
-
-bool WorkflowMachine::hasNewerInput(time_t when, CWorkflowItem &item, UnsignedArray &seen)
-{
-    bool isNewer = false;
-    forEachInput(item, [&](unsigned wfid) {
-        if (isNewer || seen.contains(wfid))
-            return;
-        seen.append(wfid);
-        CWorkflowItem &input = workflow->item(wfid);
-        time_t built;
-        isNewer = (input.mode == ItemMode::persist && getPersistTime(built, input) && built > when) ||
-                  hasNewerInput(when, input, seen);
-    });
-    return isNewer;
+    std::vector<const CWorkflowItem *> found;
+    std::unordered_set<unsigned> seen;
+    auto visit = [&](auto &self, const CWorkflowItem &from) -> void {
+        forEachInput(from, [&](unsigned wfid) {
+            if (!seen.insert(wfid).second)
+                return;
+            const CWorkflowItem &input = workflow->item(wfid);
+            if (input.mode == ItemMode::persist)
+                found.push_back(&input);
+            self(self, input);
+        });
+    };
+    visit(visit, item);
+    return found;
 }
 
 // ---- What generated code asks and tells

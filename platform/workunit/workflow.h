@@ -71,7 +71,8 @@ public:
     int eventCount = -1;  // how often it still runs; -1 = for ever
     /// What the item answered as the test of conditions; they may ask for it when the item was done long ago.
     std::optional<bool> condition;
-    bool mayRunAgain = false; // when another item is retried that needs it, or this one is
+    std::atomic<bool> hasRun{false}; // its own code, since the run began
+    bool mayRunAgain = false;        // when another item is retried that needs it, or this one is
 
     bool waitsForEvent() const { return mode == ItemMode::event || !eventName.isEmpty(); }
     bool wantsEvent(const char *name, const char *text) const;
@@ -128,7 +129,8 @@ public:
     {
         SYSTEM = 0,
         USER = 1,
-        ABORT = 2
+        ABORT = 2,
+        GIVE_WAY = 3 // the run lets others go first and then starts over
     };
     WorkflowException(int code, const char *msg, unsigned wfid, Type type, MessageAudience audience)
         : code(code), msg(msg), wfid(wfid), type(type), audience(audience)
@@ -201,10 +203,11 @@ protected:
     virtual void checkForAbort(unsigned wfid, IException *e) = 0;               // releases e when it throws
     virtual void doExecutePersistItem(CWorkflowItem &item) = 0;
     virtual void doExecuteCriticalItem(CWorkflowItem &item) = 0;
-    virtual bool getPersistTime(time_t &when, CWorkflowItem &item) = 0;
     virtual void noteTiming(unsigned wfid, time_t startTime, uint64_t elapsedNs) = 0;
     [[nodiscard]] virtual IRemoteConnection *startPersist(const char *name) = 0; // new reference
     virtual void finishPersist(const char *name, IRemoteConnection *lock) = 0;
+    /// After a GIVE_WAY: gives up all locks, and returns when the run can start over.
+    virtual void letOthersGoFirst() = 0;
     virtual void deleteLRUPersists(const char *name, unsigned keep) = 0;
     virtual void updatePersist(IRemoteConnection *lock, const char *name, unsigned oxtCRC, uint64_t allCRC) = 0;
     virtual bool checkFreezePersists(const char *name, unsigned oxtCRC) = 0;
@@ -219,8 +222,11 @@ protected:
     void runDependencies(CWorkflowItem &item);
     void runDependency(CWorkflowItem &item, unsigned wfid);
     void runItem(CWorkflowItem &item); // the item's own code
-    /// Is there a persist below the item's dependencies, at any depth, that was built later?
-    bool isOlderThanInputs(time_t when, CWorkflowItem &item);
+    /// The persists below the item's dependencies, at any depth.
+    std::vector<const CWorkflowItem *> listInputPersists(const CWorkflowItem &item) const;
+    /// Whether a hook may throw GIVE_WAY: so far, the run has only built persists and checked whether they are up to
+    /// date, which it can do again, and has run items that have retries.
+    bool canStartOver() const;
 
     Owned<CWorkflowItems> workflow;
     Owned<PersistVersion> persist;
@@ -232,6 +238,7 @@ private:
     class ItemClaim;
     class SingleTurn;
 
+    void startOver();
     void runTopItems();
     void runEventItems();
     bool runArrivedItems();
@@ -247,7 +254,6 @@ private:
     void prepareVersions();
     void prepareAgain(CWorkflowItem &item, bool alsoOfOtherRuns = false);
     void prepareInputsAgain(CWorkflowItem &item, bool alsoOfOtherRuns = false);
-    bool hasNewerInput(time_t when, CWorkflowItem &item, UnsignedArray &seen);
 
     std::function<void(unsigned)> noteRepeat;
     std::unique_ptr<Run> current;

@@ -165,25 +165,44 @@ TEST_F(Workflow, PersistsAreBuiltWhenTheyAreStale)
     }
 }
 
-TEST_F(Workflow, PersistsFollowNewerOnesBelowThem)
+TEST_F(Workflow, PersistsFollowThoseThatTheyWereBuiltFrom)
 {
     ASSERT_TRUE(connectStore());
     constexpr const char *items =
         "<Workflow><Item wfid='1' mode='persist' persistName='a' persistWfid='2'><Dependency wfid='3'/></Item>"
         "<Item wfid='2'/><Item wfid='3' mode='persist' persistName='b' persistWfid='4'/><Item wfid='4'/></Workflow>";
-    auto run = [&] {
-        Owned<IConstWorkUnit> wu = createWorkUnit(items);
-        return WorkflowRun(items, wu.get(),
+    constexpr const char *withoutA =
+        "<Workflow><Item wfid='3' mode='persist' persistName='b' persistWfid='4'/><Item wfid='4'/></Workflow>";
+    auto run = [&](uint64_t versionOfB, bool isAlone = false) {
+        const char *of = isAlone ? withoutA : items;
+        Owned<IConstWorkUnit> wu = createWorkUnit(of);
+        return WorkflowRun(of, wu.get(),
                            {{1, [&](auto &) { storePersist(*wu, "a", 1); }},
                             {2, reports("a", 1, 1)},
                             {3, [&](auto &) { storePersist(*wu, "b", 1); }},
-                            {4, reports("b", 1, 1)}})
+                            {4, reports("b", 1, versionOfB)}})
             .perform();
     };
-    EXPECT_EQ(run(), "4 3 2 1");
-    EXPECT_EQ(run(), "4 2");
-    storePersist(*createWorkUnit(items), "b$when", time(nullptr) + 100);
-    EXPECT_EQ(run(), "4 2 1");
+    Owned<IConstWorkUnit> wu = createWorkUnit(items);
+    EXPECT_EQ(run(1), "4 3 2 1");
+    EXPECT_EQ(run(1), "4 2");
+    const int64_t second = readPersist(*wu, "b$when");
+    EXPECT_EQ(run(2, true), "4 3");
+    storePersist(*wu, "b$when", second); // as if it were the same one
+    EXPECT_EQ(run(2), "4 2 1");
+    EXPECT_EQ(run(2), "4 2");
+
+    // Earlier versions of the engine did not note the inputs
+    const struct
+    {
+        int builtAfterB;
+        const char *ran;
+    } cases[] = {{1, "4 2"}, {0, "4 2 1"}, {-1, "4 2 1"}};
+    for (const auto &one : cases) {
+        Owned<IWorkUnit>(wu->lock())->setResultString("a$inputs", ResultSequencePersist, 0, "");
+        storePersist(*wu, "a$when", second + one.builtAfterB);
+        EXPECT_EQ(run(2), one.ran) << one.builtAfterB;
+    }
 }
 
 TEST_F(Workflow, PersistsThatCannotBeUsedFailTheirItem)
@@ -277,6 +296,60 @@ TEST_F(Workflow, RunsThatWantToBuildTheSamePersistLetOneOfThem)
     run();
     other.join();
     EXPECT_EQ(builds, 1);
+}
+
+/// Each of two runs uses a persist that the other one wants to build in its own version.
+TEST_F(Workflow, RunsThatWaitForEachOtherBothEnd)
+{
+    ASSERT_TRUE(connectStore());
+    auto runBoth = [](const std::string &c, const std::string &d, const char *otherItem) {
+        auto describe = [&](const std::string &first, const std::string &second) {
+            return std::string("<Workflow>") + otherItem + "<Item wfid='2' mode='persist' persistName='" + first +
+                   "' persistWfid='3'/><Item wfid='3'/><Item wfid='4' mode='persist' persistName='" + second +
+                   "' persistWfid='5'/><Item wfid='5'/></Workflow>";
+        };
+        std::atomic<int> builders{0};
+        std::atomic<bool> isOtherWaiting{false};
+        auto run = [&](const char *items, IConstWorkUnit &wu, const std::string &first, const std::string &second,
+                       unsigned version) {
+            Code code{{3, reports(first.c_str(), 1, version)},
+                      {4, [&](auto &) { storePersist(wu, second.c_str(), version); }}};
+            code[2] = [&, version](auto &) {
+                for (++builders; builders < 2;) // each has one that it then reads to its end
+                    sleepMs(1);
+                storePersist(wu, first.c_str(), version);
+            };
+            code[5] = [&, version](IGlobalCodeContext &ctx) {
+                while (version == 2 && !isOtherWaiting)
+                    sleepMs(1);
+                ctx.returnPersistVersion(second.c_str(), 1, version, false);
+            };
+            return WorkflowRun(items, &wu, code).perform();
+        };
+        const std::string forward = describe(c, d), backward = describe(d, c);
+        Owned<IConstWorkUnit> earlier = createWorkUnit(forward.c_str()), later;
+        do // within one second, ids are in any order
+            later = createWorkUnit(backward.c_str());
+        while (strcmp(later->queryId(), earlier->queryId()) < 0);
+        std::thread watcher([&] {
+            StringBuffer notice("RunWaits/");
+            appendLockName(notice, earlier->queryId());
+            while (!connectTo(notice.text(), StoreModeNone))
+                sleepMs(10);
+            isOtherWaiting = true;
+        });
+        std::string ran;
+        std::thread other([&] { ran = run(forward.c_str(), *earlier, c, d, 1); });
+        const std::string outcome = run(backward.c_str(), *later, d, c, 2);
+        other.join();
+        watcher.join();
+        return ran + " / " + outcome;
+    };
+    std::string withOthers;
+    std::thread other([&] { withOthers = runBoth("e", "f", "<Item wfid='1'/>"); });
+    EXPECT_EQ(runBoth("c", "d", ""), "3 2 5 4 / 3 2 5 3 2 5 4") << "the later one starts over";
+    other.join();
+    EXPECT_THAT(withOthers, testing::StartsWith("1 3 2 5 4 / 1413: Cannot build PERSIST('e'): workunit wu-"));
 }
 
 TEST_F(Workflow, APersistWhoseBuilderIsKilledIsBuiltAgain)

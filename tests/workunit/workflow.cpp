@@ -71,12 +71,13 @@ public:
     Owned<Query> query{new Query};
     std::vector<std::string> reports;
     std::vector<std::pair<std::string, std::string>> events; // still to come
-    std::map<unsigned, time_t> persistTimes;
     std::function<void(CWorkflowItem &)> runPersist;
     std::atomic<unsigned> abortAt{0};
     int ends = 0;
+    int waits = 0; // for others that went first
 
-    using WorkflowMachine::isOlderThanInputs;
+    using WorkflowMachine::canStartOver;
+    using WorkflowMachine::listInputPersists;
     using WorkflowMachine::runDependencies;
     using WorkflowMachine::runDependency;
     using WorkflowMachine::runItem;
@@ -115,15 +116,10 @@ protected:
         runDependencies(item);
         runItem(item);
     }
-    bool getPersistTime(time_t &when, CWorkflowItem &item) override
-    {
-        auto found = persistTimes.find(item.wfid);
-        when = found == persistTimes.end() ? 0 : found->second;
-        return found != persistTimes.end();
-    }
     void noteTiming(unsigned, time_t, uint64_t) override {}
     IRemoteConnection *startPersist(const char *) override { return nullptr; }
     void finishPersist(const char *, IRemoteConnection *) override {}
+    void letOthersGoFirst() override { waits++; }
     void deleteLRUPersists(const char *, unsigned) override {}
     void updatePersist(IRemoteConnection *, const char *, unsigned, uint64_t) override {}
     bool checkFreezePersists(const char *, unsigned) override { return false; }
@@ -302,17 +298,15 @@ TEST(Workflow, RefusesLoops)
     EXPECT_THAT(clause.reports, ElementsAre("FAILURE: Workflow item 1 depends on itself"));
 }
 
-TEST(Workflow, PersistsReportTheirVersionAndKnowNewerInputs)
+TEST(Workflow, PersistsReportTheirVersionAndKnowTheirInputs)
 {
     Machine machine("<Workflow><Item wfid='1' mode='persist' persistName='p' persistWfid='2'>"
                     "<Dependency wfid='3'/></Item>"
                     "<Item wfid='2'/><Item wfid='3'><Dependency wfid='4'/></Item><Item wfid='4' mode='persist'/>"
                     "</Workflow>");
-    machine.persistTimes = {{4, 100}};
     machine.runPersist = [&](CWorkflowItem &item) {
         if (item.wfid == 1) {
-            EXPECT_TRUE(machine.isOlderThanInputs(99, item));
-            EXPECT_FALSE(machine.isOlderThanInputs(100, item));
+            EXPECT_THAT(machine.listInputPersists(item), ElementsAre(&machine.items().item(4)));
             machine.runDependencies(item);
             machine.runDependency(item, item.persistWfid);
         }
@@ -320,6 +314,32 @@ TEST(Workflow, PersistsReportTheirVersionAndKnowNewerInputs)
     };
     machine.run();
     EXPECT_THAT(machine.query->ran, ElementsAre(4, 3, 2, 1));
+}
+
+TEST(Workflow, StartsOverWhileItHasOnlyBuiltPersists)
+{
+    // Item 6 needs the persist 3. Item 5 runs before them, item 9 after them
+    for (const char *first : {"5", "9"}) {
+        const std::string items =
+            std::string("<Workflow><Item wfid='6'><Dependency wfid='3'/></Item>"
+                        "<Item wfid='3' mode='persist' persistName='p' persistWfid='4'/><Item wfid='4'/><Item wfid='") +
+            first + "'/></Workflow>";
+        Machine machine(items.c_str());
+        int builds = 0;
+        machine.runPersist = [&](CWorkflowItem &item) {
+            machine.runDependency(item, item.persistWfid);
+            machine.runItem(item);
+            if (++builds == 1)
+                throw new WorkflowException(7, "in the way", 0, WorkflowException::GIVE_WAY, MSGAUD_user);
+        };
+        const bool canStartOver = *first == '9';
+        EXPECT_EQ(machine.runAndFail(), canStartOver ? "" : "7: in the way");
+        EXPECT_EQ(machine.waits, canStartOver);
+        if (canStartOver)
+            EXPECT_THAT(machine.query->ran, ElementsAre(4, 3, 4, 3, 6, 9));
+        else
+            EXPECT_THAT(machine.query->ran, ElementsAre(5, 4, 3));
+    }
 }
 
 TEST(Workflow, EventsRunTheirItemsAgain)
