@@ -59,7 +59,10 @@ public:
     virtual IFinalQuirnInput *selectOutput(unsigned id) = 0;
     virtual void setInputResult(unsigned id, IGraphResult *result) = 0;                                // links
     virtual bool querySetInputResult(unsigned id, unsigned sourceIdx, IFinalQuirnInput *borrowed) = 0; // true: taken
-    virtual void stopUnusedOutputs() = 0;
+    /// Appends the sinks that never run when the graph's owner reads these outputs. It has to stop them, or a splitter
+    /// keeps all rows for them.
+    virtual void listUnusedSinks(const UnownedArrayOf<IFinalQuirnInput> &readOutputs,
+                                 UnownedArrayOf<IEngineRowStream> &unused) = 0;
     [[nodiscard]] virtual IQuirnGraphResults *execute(unsigned parentExtractSize,
                                                       const byte *parentExtract) = 0; // new or null
     virtual void afterExecute() = 0;

@@ -8,21 +8,12 @@ constexpr const char *libraryGraphName = "graph1";
 /// One call of a query library, as the calling graph describes it.
 struct LibraryCallFactoryExtra
 {
-    UnsignedArray outputs;       // the library's outputs that are read, in the order of the call's own outputs
-    UnsignedArray unusedOutputs; // all others, ascending
-    unsigned maxOutputs = 0;
+    UnsignedArray outputs; // the library's outputs that are read, in the order of the call's own outputs
     unsigned graphid = 0;
     StringAttr libraryName;
     StringAttr embeddedGraphName;
     unsigned interfaceHash = 0;
     bool embedded = false; // a graph of the calling query itself
-
-    void calcUnused()
-    {
-        for (unsigned output = 0; output < maxOutputs; ++output)
-            if (!outputs.contains(output))
-                unusedOutputs.append(output);
-    }
 };
 
 /// What the factories of library calls are besides.

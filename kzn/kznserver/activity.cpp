@@ -13,6 +13,12 @@
 #include "platform/threads/semaphore.h"
 
 #include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+
+#ifdef QUIRN_DEBUG
+bool endAtLateStops = true;
+#endif
 
 namespace {
 
@@ -266,9 +272,17 @@ void CQuirnServerActivity::reset()
     aborted = false;
 }
 
-/// Somebody started the activity and forgot about it: a mistake in the engine or the query, which is reported.
+/// The activity was started, and nobody stopped it. Until now, a splitter before it kept all rows for it. That is a
+/// mistake in the engine: a debug build ends here, other builds report it and go on.
 void CQuirnServerActivity::stopLate()
 {
+#ifdef QUIRN_DEBUG
+    if (endAtLateStops) {
+        fprintf(stderr, "Activity %u (%s) is reset, but nobody has stopped it since its start\n", activityId,
+                getActivityText(getKind()));
+        ::abort();
+    }
+#endif
     if (mayLogStartStopError(ctx)) {
         if (ICodeContext *codeContext = ctx->queryCodeContext()) {
             StringBuffer text;

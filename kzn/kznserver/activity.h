@@ -12,6 +12,11 @@
 #include "platform/runtime/meta.h"
 #include "platform/threads/lock.h"
 
+#ifdef QUIRN_DEBUG
+/// Whether a debug build ends when an activity is reset without a stop. Tests of what other builds do clear it.
+extern bool endAtLateStops;
+#endif
+
 /// Base of the server's activities: the states of a run, one input, dependencies, helper, allocator, statistics.
 ///
 /// An activity is its own single output, and the logger of its own code. Under it stands, for most kinds:

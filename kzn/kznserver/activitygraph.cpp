@@ -387,6 +387,24 @@ IFinalQuirnInput *CActivityGraph::selectOutput(unsigned outputId)
     throwInternalError();
 }
 
+/// Those that other activities of the graph depend on are run by them.
+void CActivityGraph::listUnusedSinks(const UnownedArrayOf<IFinalQuirnInput> &readOutputs,
+                                     UnownedArrayOf<IEngineRowStream> &unused)
+{
+    std::vector<bool> isRunByOthers(activities.length());
+    for (unsigned i = 0; i < activities.length(); ++i) {
+        const IntArray &sources = graphDefinition.serverItem(i).queryDependencies();
+        for (unsigned j = 0; j < sources.length(); ++j)
+            isRunByOthers[unsigned(sources.item(j))] = true;
+    }
+    for (unsigned i = 0; i < activities.length(); ++i) {
+        IQuirnServerActivity *activity = activities.item(i);
+        if (graphDefinition.serverItem(i).isSink() && !isRunByOthers[i] &&
+            !readOutputs.contains(dynamic_cast<IFinalQuirnInput *>(activity)))
+            unused.append(&dynamic_cast<IEngineRowStream &>(*activity));
+    }
+}
+
 IFinalQuirnInput *CActivityGraph::startOutput(unsigned outputId, unsigned parentExtractSize, const byte *parentExtract,
                                               bool paused)
 {

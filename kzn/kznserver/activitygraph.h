@@ -95,7 +95,8 @@ public:
     IFinalQuirnInput *selectOutput(unsigned outputId) override;
     void setInputResult(unsigned resultId, IGraphResult *result) override { setResult(resultId, result); }
     bool querySetInputResult(unsigned resultId, unsigned sourceIdx, IFinalQuirnInput *borrowed) override;
-    void stopUnusedOutputs() override {}
+    void listUnusedSinks(const UnownedArrayOf<IFinalQuirnInput> &readOutputs,
+                         UnownedArrayOf<IEngineRowStream> &unused) override;
     IQuirnGraphResults *execute(unsigned parentExtractSize, const byte *parentExtract) override;
     void afterExecute() override;
     void clearGraphLoopResults() override;

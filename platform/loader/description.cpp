@@ -346,7 +346,7 @@ private:
             return;
         for (int output = 0; output <= *outputs.rbegin(); ++output)
             addAtt(node, "_outputUsed", output);
-        if (!node.exists("att[@name='_maxOutputs']"))
+        if (!node.exists("att[@name='_maxOutputs']")) // only nodes of earlier versions read it
             addAtt(node, "_maxOutputs", *outputs.rbegin() + 1);
     }
     static IPropertyTree &addEdge(IPropertyTree &to, const End &from)

@@ -108,6 +108,8 @@ TEST(Activity, ThatIsResetWhileItRunsIsStoppedOrAFailure)
     Fixture f;
     Owned<Activity> activity = f.create();
     activity->start(0, nullptr, false);
+    EXPECT_DEATH(activity->reset(), "Activity 12 \\(sort\\) is reset, but nobody has stopped it since its start");
+    endAtLateStops = false;
     activity->reset();
     EXPECT_EQ(activity->state, STATEreset);
 
@@ -115,6 +117,7 @@ TEST(Activity, ThatIsResetWhileItRunsIsStoppedOrAFailure)
     activity->start(0, nullptr, false);
     EXPECT_EQ(errorOf([&] { activity->reset(); }), "1413: STATE: activity 12 reset without stop");
     EXPECT_EQ(activity->state, STATEstarted);
+    endAtLateStops = true;
     activity->stop();
     activity->reset();
 }

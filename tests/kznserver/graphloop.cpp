@@ -1,5 +1,8 @@
 #include "kzn/kzn/settings.h"
+#include "platform/runtime/activities/control.h"
+#include "platform/runtime/activities/relational.h"
 #include "platform/runtime/codecontext.h"
+#include "platform/runtime/order.h"
 #include "tests/kznserver/loopgraphs.h"
 
 #include <gmock/gmock.h>
@@ -218,6 +221,43 @@ TEST_F(GraphLoopTest, OffersSeveralResultsAsInputs)
     for (const char *kind : kinds) {
         EXPECT_EQ(runNWay(kind, 0), "1; 2; 1; 2; 1; 2") << kind;
         EXPECT_THAT(runNWay(kind, -1), HasSubstr("ERROR 1436: Error reading graph result 4294967295")) << kind;
+    }
+}
+
+/// An `if` chooses between a reader of the result and one of several; the other one never starts. The loop's input has
+/// a splitter then, which would keep all rows for it.
+TEST_F(GraphLoopTest, KeepsNoRowsForReadersThatNeverStart)
+{
+    struct If : CVundArgOf<IHVundIfArg>
+    {
+        explicit If(bool isFirst) : CVundArgOf(idMeta()), isFirst(isFirst) {}
+        bool isTrue() override { return isFirst; }
+        const bool isFirst;
+    };
+    struct Merge : CVundArgOf<IHVundNWayMergeArg>
+    {
+        Merge() : CVundArgOf(idMeta()) {}
+        ICompare *queryRowCompare() override { return &order; }
+        ISteppingMeta *queryStepping() override { return &stepping; }
+        RtlFieldOrder order{*idMeta()->queryTypeInfo(), "id"};
+        RtlSteppingMeta stepping{*idMeta()->queryTypeInfo(), "id"};
+    };
+    const std::string rows = listIds(1, 1000);
+    for (bool isFirst : {true, false}) {
+        TestGraph graph("<Activity id='1' kind='inlinetable'/>"
+                        "<Activity id='2' in='1' _loopid='20' kind='parallelgraphloop'/><ChildQuery id='20' of='2' "
+                        "delayed='1'><Activity id='21' kind='graphloopresultread' _graphId='20'/>"
+                        "<Activity id='22' kind='nwaygraphloopresultread' _graphId='20'/>"
+                        "<Activity id='23' kind='nwaymerge' in='22'/><Activity id='25' kind='if' in='21,23'/>"
+                        "<Activity id='24' kind='graphloopresultwrite' in='25' _graphId='20'/></ChildQuery>"
+                        "<Activity id='8' kind='workunitwrite' in='2'/>");
+        graph.rows(1, idLayout, rows.c_str()).helper(2, [] { return new GraphLoop(1); });
+        graph.helper(21, [] { return new ReadIteration(before); }).helper(22, [] { return new ReadSeveral(0); });
+        graph.helper(23, [] { return new Merge; }).helper(24, [] {
+            return new CVundArgOf<IHVundGraphLoopResultWriteArg>(idMeta());
+        });
+        graph.helper(25, [=] { return new If(isFirst); });
+        EXPECT_EQ(graph.run(), rows) << isFirst;
     }
 }
 

@@ -22,7 +22,7 @@ constexpr const char *description = R"(
     <Activity id="1" kind="inlinetable"/>
     <Activity id="2" kind="inlinetable"/>
     <Activity id="3" kind="split" in="2"/>
-    <Activity id="4" kind="librarycall" in="1,3:0,3:1" libname="other" _maxOutputs="3">
+    <Activity id="4" kind="librarycall" in="1,3:0,3:1" libname="other">
         <att name="_outputUsed" value="2"/>
         <att name="_outputUsed" value="0"/>
     </Activity>

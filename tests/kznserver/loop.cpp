@@ -1,9 +1,13 @@
 #include "kzn/kzn/settings.h"
 #include "platform/core/clock.h"
 #include "platform/runtime/activities/control.h"
+#include "platform/runtime/activities/project.h"
 #include "tests/kznserver/loopgraphs.h"
 
+#include <algorithm>
 #include <gmock/gmock.h>
+#include <random>
+#include <sstream>
 #include <thread>
 
 using testing::HasSubstr;
@@ -178,6 +182,217 @@ TEST_F(LoopTest, LetsRowsLeaveEarly)
         EXPECT_EQ(rows.length(), strlen("9; 1; 2; 0; 8")) << rows;
         for (const char *id : {"9", "1", "2", "0", "8"})
             EXPECT_THAT(rows, HasSubstr(id));
+    }
+}
+
+// ---- Random bodies beside a plain model --------------------------------------------------------------------------
+
+using Ids = std::vector<unsigned>;
+
+std::string listAll(const Ids &ids)
+{
+    std::string text;
+    for (unsigned id : ids)
+        text += (text.empty() ? "" : "; ") + std::to_string(id);
+    return text;
+}
+
+Ids sorted(Ids ids)
+{
+    std::sort(ids.begin(), ids.end());
+    return ids;
+}
+
+struct BodyStep
+{
+    enum Kind
+    {
+        firstRows,
+        filter,
+        twice,
+        nothing, // an `if` that is false: its input never starts
+        both,    // all rows, and behind them the first ones
+        numKinds
+    } kind;
+    unsigned number;
+
+    Ids apply(const Ids &in) const
+    {
+        const Ids first(in.begin(), in.begin() + std::min<size_t>(number, in.size()));
+        Ids out;
+        switch (kind) {
+        case firstRows:
+            return first;
+        case filter:
+            std::copy_if(in.begin(), in.end(), std::back_inserter(out), [this](unsigned id) { return accepts(id); });
+            return out;
+        case twice:
+            for (unsigned id : in)
+                out.insert(out.end(), {id + number, id + 2 * number});
+            return out;
+        case both:
+            out = in;
+            out.insert(out.end(), first.begin(), first.end());
+            return out;
+        default:
+            return out;
+        }
+    }
+    bool accepts(unsigned id) const { return id % (number + 2); }
+};
+
+struct StepHelpers
+{
+    struct First : CVundArgOf<IHVundFirstNArg>
+    {
+        explicit First(unsigned limit) : CVundArgOf(idMeta()), limit(limit) {}
+        uint64_t getLimit() override { return limit; }
+        const unsigned limit;
+    };
+    struct Filter : CVundArgOf<IHVundFilterArg>
+    {
+        explicit Filter(BodyStep step) : CVundArgOf(idMeta()), step(step) {}
+        bool accepts(const void *row) override { return step.accepts(idOf(row)); }
+        const BodyStep step;
+    };
+    struct Twice : CVundArgOf<IHVundNormalizeArg>
+    {
+        explicit Twice(unsigned number) : CVundArgOf(idMeta()), number(number) {}
+        unsigned getRowCount(const void *) override { return 2; }
+        size32_t transform(ARowBuilder &out, const void *row, unsigned counter) override
+        {
+            return writeId(out, idOf(row) + counter * number);
+        }
+        const unsigned number;
+    };
+    struct Never : CVundArgOf<IHVundIfArg>
+    {
+        Never() : CVundArgOf(idMeta()) {}
+        bool isTrue() override { return false; }
+    };
+};
+
+class RandomLoop
+{
+public:
+    explicit RandomLoop(std::mt19937 &random)
+    {
+        auto below = [&](unsigned end) { return unsigned(random() % end); };
+        count = int(below(5));
+        isFiltered = below(2);
+        for (unsigned i = below(4); i--;)
+            steps.push_back({BodyStep::Kind(below(BodyStep::numKinds)), below(5)});
+        for (unsigned i = below(12); i--;)
+            rows.push_back(below(40));
+    }
+
+    bool enters(unsigned counter, unsigned id) const { return !isFiltered || (id + counter) % 3; }
+
+    Ids predict() const
+    {
+        Ids inside = rows, left;
+        for (unsigned counter = 1; counter <= unsigned(count); ++counter) {
+            Ids entering;
+            for (unsigned id : inside)
+                (enters(counter, id) ? entering : left).push_back(id);
+            for (const BodyStep &step : steps)
+                entering = step.apply(entering);
+            inside = entering;
+        }
+        left.insert(left.end(), inside.begin(), inside.end());
+        return left;
+    }
+
+    std::string run(unsigned numParallel) const // 0: in sequence
+    {
+        LoopSettings settings{.flags = numParallel ? LFparallel : 0u, .count = count, .numParallel = numParallel};
+        if (isFiltered)
+            settings.enters = [this](unsigned counter, unsigned id) { return enters(counter, id); };
+        std::string body, last = "21";
+        auto add = [&](unsigned id, const char *kind, std::string in) {
+            last = std::to_string(id);
+            body += "<Activity id='" + last + "' kind='" + kind + "' in='" + in + "'/>";
+        };
+        for (unsigned i = 0; i < steps.size(); ++i) {
+            const unsigned id = 100 + 10 * i;
+            switch (steps[i].kind) {
+            case BodyStep::firstRows:
+                add(id, "firstn", last);
+                break;
+            case BodyStep::filter:
+                add(id, "filter", last);
+                break;
+            case BodyStep::twice:
+                add(id, "normalize", last);
+                break;
+            case BodyStep::both:
+                add(id + 1, "split", last);
+                add(id, "firstn", last + ":1");
+                add(id + 2, "funnel", std::to_string(id + 1) + ":0," + std::to_string(id));
+                break;
+            default:
+                add(id, "if", last);
+            }
+        }
+        TestGraph graph(
+            (describeLoop("loopcount", settings,
+                          body + "<Activity id='29' kind='localresultwrite' in='" + last + "' _graphId='20'/>") +
+             "<Activity id='9' kind='workunitwrite' in='2'/>")
+                .c_str());
+        const std::string text = listAll(rows);
+        setLoop(graph, settings, text.c_str());
+        for (unsigned i = 0; i < steps.size(); ++i) {
+            const BodyStep step = steps[i];
+            graph.helper(100 + 10 * i, [step]() -> IHVundArg * {
+                switch (step.kind) {
+                case BodyStep::filter:
+                    return new StepHelpers::Filter(step);
+                case BodyStep::twice:
+                    return new StepHelpers::Twice(step.number);
+                case BodyStep::nothing:
+                    return new StepHelpers::Never;
+                default:
+                    return new StepHelpers::First(step.number);
+                }
+            });
+            graph.helper(101 + 10 * i, [] { return new TwoWays; }).helper(102 + 10 * i, [] { return new Append; });
+        }
+        return withoutSecondRun(graph.run());
+    }
+
+    /// Iterations of one pass send rows out of the loop at the same time.
+    bool isInOrder(unsigned numParallel) const { return !isFiltered || numParallel < 2; }
+
+private:
+    int count;
+    bool isFiltered;
+    std::vector<BodyStep> steps;
+    Ids rows;
+};
+
+Ids parseIds(const std::string &text)
+{
+    Ids ids;
+    std::istringstream in(text);
+    for (unsigned id; in >> id; in.ignore(1))
+        ids.push_back(id);
+    return ids;
+}
+
+TEST_F(LoopTest, GivesTheRowsOfAPlainModel)
+{
+    std::mt19937 random(5);
+    for (unsigned i = 0; i < 100; ++i) {
+        const RandomLoop loop(random);
+        const Ids expected = loop.predict();
+        for (unsigned numParallel : {0, 1, 2, 5}) {
+            const std::string rows = loop.run(numParallel);
+            if (loop.isInOrder(numParallel))
+                ASSERT_EQ(rows, listAll(expected)) << "loop " << i << ", " << numParallel << " at once";
+            else
+                ASSERT_EQ(sorted(parseIds(rows)), sorted(expected))
+                    << "loop " << i << ", " << numParallel << " at once";
+        }
     }
 }
 

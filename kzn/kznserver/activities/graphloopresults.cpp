@@ -116,6 +116,14 @@ public:
         : CQuirnServerNWayInputBaseActivity(ctx, factory, probeManager, 0), readerFactory(factory)
     {
     }
+    /// Whoever has started this reader stops the results. When nobody did, a splitter must not keep rows for them.
+    void stop() override
+    {
+        if (state == STATEreset)
+            for (const Selected &result : selected)
+                safeStop(result.stream);
+        CQuirnServerNWayInputBaseActivity::stop();
+    }
     void reset() override
     {
         CQuirnServerNWayInputBaseActivity::reset();

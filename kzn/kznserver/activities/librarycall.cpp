@@ -209,8 +209,8 @@ private:
     Owned<IActivityGraph> libraryGraph;
     std::vector<Owned<InputAdaptor>> inputAdaptors;
     std::vector<Owned<OutputAdaptor>> outputAdaptors;
-    UnownedArrayOf<InputAdaptor> unusedInputs;      // that the library does not read
-    UnownedArrayOf<IFinalQuirnInput> unusedOutputs; // of the library, that the call does not have
+    UnownedArrayOf<InputAdaptor> unusedInputs;    // that the library does not read
+    UnownedArrayOf<IEngineRowStream> unusedSinks; // of the library: outputs that the call does not read, and others
     rtlRowBuilder libraryExtract;
 
     Mutex crit;                                     // starts and stops, which may come from different threads
@@ -249,11 +249,14 @@ void CQuirnServerLibraryCallActivity::onCreate(IHVundArg *newColocalParent)
     for (unsigned i = 0; i < numInputs; ++i)
         if (!library.querySetInputResult(i, 0, inputAdaptors[i].get()))
             unusedInputs.append(inputAdaptors[i].get());
-    for (unsigned i = 0; i < outputAdaptors.size(); ++i)
-        outputAdaptors[i]->bind(ctx, library.selectOutput(numInputs + extra.outputs.item(i)));
-    unusedOutputs.clear();
-    for (unsigned number : extra.unusedOutputs)
-        unusedOutputs.append(library.selectOutput(numInputs + number));
+    UnownedArrayOf<IFinalQuirnInput> readOutputs;
+    for (unsigned i = 0; i < outputAdaptors.size(); ++i) {
+        IFinalQuirnInput *output = library.selectOutput(numInputs + extra.outputs.item(i));
+        outputAdaptors[i]->bind(ctx, output);
+        readOutputs.append(output);
+    }
+    unusedSinks.clear();
+    library.listUnusedSinks(readOutputs, unusedSinks);
 }
 
 // ---- A run -------------------------------------------------------------------------------------------------------
@@ -326,8 +329,8 @@ void CQuirnServerLibraryCallActivity::stopUnused()
 {
     for (InputAdaptor *unread : unusedInputs)
         safeStop(unread);
-    for (IFinalQuirnInput *unread : unusedOutputs)
-        safeStop(unread->queryConcreteOutputStream(0));
+    for (IEngineRowStream *unread : unusedSinks)
+        safeStop(unread);
     for (const auto &adaptor : outputAdaptors)
         if (!adaptor->used)
             adaptor->stopLibrary();
@@ -354,8 +357,6 @@ void CQuirnServerLibraryCallActivity::reset()
     libraryGraph->reset();
     for (InputAdaptor *unread : unusedInputs)
         unread->reset();
-    for (IFinalQuirnInput *unread : unusedOutputs)
-        unread->reset();
 }
 
 // ---- The factory -------------------------------------------------------------------------------------------------
@@ -366,7 +367,6 @@ LibraryCallFactoryExtra describeCall(const IPropertyTree &node)
     LibraryCallFactoryExtra extra;
     for (const IPropertyTree &output : eachMatch(node, "att[@name='_outputUsed']"))
         extra.outputs.append(unsigned(output.readInt("@value")));
-    extra.maxOutputs = number("att[@name='_maxOutputs']/@value");
     extra.graphid = number("att[@name='_libraryGraphId']/@value");
     extra.libraryName.set(node.queryText("att[@name='libname']/@value"));
     extra.interfaceHash = number("att[@name='_interfaceHash']/@value");
@@ -375,7 +375,6 @@ LibraryCallFactoryExtra describeCall(const IPropertyTree &node)
         const char *graph = node.queryText("att[@name='graph']/@value");
         extra.embeddedGraphName.set(graph ? graph : extra.libraryName.get());
     }
-    extra.calcUnused();
     return extra;
 }
 

@@ -194,8 +194,15 @@ protected:
     {
         CQuirnServerNWayBaseActivity::doStart(parentExtractSize, parentExtract, paused);
         unsigned number = helperOf<IHVundNWaySelectArg>().getInputNumber(); // from 1
-        for (unsigned i = 0; i < numInputs() && expanded.size() < number; ++i)
-            expand(inputs[i], parentExtractSize, parentExtract, paused);
+        unsigned numExpanded = 0;
+        for (; numExpanded < numInputs() && expanded.size() < number; ++numExpanded)
+            expand(inputs[numExpanded], parentExtractSize, parentExtract, paused);
+        // A splitter would keep all rows for the others
+        for (unsigned i = 0; i < expanded.size(); ++i)
+            if (i + 1 != number)
+                safeStop(expanded[i].stream);
+        for (unsigned i = numExpanded; i < numInputs(); ++i)
+            safeStop(inputs[i].stream);
         bool isThere = number && number <= expanded.size();
         expanded = isThere ? std::vector<ExpandedInput>{expanded[number - 1]} : std::vector<ExpandedInput>{};
         startExpanded(parentExtractSize, parentExtract, paused);

@@ -14,6 +14,9 @@
 // and no iteration waits for the end of another. The rows of a pass are carried to the next one; those of the last pass
 // go to the consumer, as do the rows that the filter sends out of the loop. The thread waits while too many of them
 // have not been taken.
+//
+// A body may leave some of its input unread. With a filter, those rows are read when the pass ends, because some of
+// them leave the loop; without one they are released.
 
 namespace {
 
@@ -26,14 +29,15 @@ public:
     void append(const void *taken) { rows.enqueue(taken); }
     void clear() { rows.clear(); }
     const void *nextRow() override { return rows.ordinality() ? rows.dequeue() : nullptr; }
-    void stop() override {}
+    void stop() override { clear(); } // else they would come with those of the pass after the next one
     void resetEOF() override {}
 
 private:
     quirnmem::RowQueue rows;
 };
 
-/// What an iteration reads: without groups, and without the rows that leave the loop before it.
+/// What an iteration reads: without groups, and without the rows that leave the loop before it. If there is a filter, a
+/// stop of the reader does not stop what comes before: see readRest.
 class IterationInput : public CPseudoQuirnInput
 {
 public:
@@ -43,14 +47,29 @@ public:
     {
     }
     void filterFor(unsigned iteration) { counter = iteration; }
+    bool isFiltered() const { return counter != 0; }
 
     const void *nextRow() override;
-    void stop() override { stream.stop(); }
+    void stop() override
+    {
+        if (!isFiltered())
+            close();
+    }
     void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
+        isStarted = true;
         if (previous)
             previous->start(parentExtractSize, parentExtract, paused);
     }
+    /// Sends the rows that the iteration has not read through the filter.
+    void readRest(const rtlRowBuilder &extract)
+    {
+        if (!isStarted)
+            start(extract.size(), extract.bytes(), false);
+        while (const quirnmem::OwnedRow row{nextRow()}) {
+        }
+    }
+    void close() { stream.stop(); }
     uint64_t queryTotalCycles() const override { return previous ? previous->queryTotalCycles() : 0; }
     IOutputMetaData *queryOutputMeta() const override;
 
@@ -59,6 +78,7 @@ private:
     IFinalQuirnInput *const previous;
     IEngineRowStream &stream;
     unsigned counter = 0; // 0: no filter
+    bool isStarted = false;
     bool eof = false;
 };
 
@@ -248,11 +268,15 @@ void CQuirnServerParallelLoopActivity::executeLoop()
         ctx->checkAbort();
         unsigned num = std::min(numParallel, maxIterations - done);
         bool isLast = done + num == maxIterations;
+        // Rows that leave the loop come before those that went through a single iteration, as in a sequential loop
+        bool isCarried = !isLast || ((flags & LFfiltered) && num == 1);
         CarriedRows &target = carried[passes++ % 2];
-        executePass(*source, done, num, isLast ? nullptr : &target);
+        executePass(*source, done, num, isCarried ? &target : nullptr);
         source = &target;
         done += num;
     } while (done < maxIterations && !isStopping());
+    while (const void *row = isStopping() ? nullptr : carried[(passes - 1) % 2].nextRow())
+        enqueueResult(row);
     recordsReady.signal();
 }
 
@@ -266,11 +290,17 @@ void CQuirnServerParallelLoopActivity::executePass(IEngineRowStream &source, uns
     attempt(failure, [&] {
         chainBodies(inputs, done, num);
         forwardRows(*inputs.item(num), target);
+        for (unsigned i = num; i--;) {
+            inputs.item(i + 1)->close(); // ends the threads of the body that reads input i
+            if (inputs.item(i)->isFiltered())
+                inputs.item(i)->readRest(loopExtract);
+        }
     });
 
     // Also after a failure, which reaches the consumer. From the last body on: each one's threads read from the body
     // before it.
-    attempt(failure, [&] { inputs.item(inputs.length() - 1)->stop(); });
+    for (unsigned i = inputs.length(); i--;)
+        attempt(failure, [&] { inputs.item(i)->close(); });
     for (unsigned i = std::min({num, inputs.length(), bodies.length()}); i--;) {
         IQuirnServerChildGraph &body = *bodies.item(i)->queryLoopGraph();
         attempt(failure, [&] { body.afterExecute(); });
