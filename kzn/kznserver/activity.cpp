@@ -140,11 +140,13 @@ void CQuirnServerActivity::start(unsigned parentExtractSize, const byte *parentE
         doStart(parentExtractSize, parentExtract, paused);
         return;
     }
-    const uint64_t begun = cycleCount();
+    const uint64_t begun = cycleCount(), ofRows = activityStats.totalCycles;
     if (!firstStart)
         firstStart = begun;
     doStart(parentExtractSize, parentExtract, paused);
-    startCycles += cycleCount() - begun;
+    const uint64_t taken = cycleCount() - begun;
+    startCycles += taken;
+    startCyclesWithoutRows += taken - (activityStats.totalCycles - ofRows);
 }
 
 void CQuirnServerActivity::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)

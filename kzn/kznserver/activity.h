@@ -50,7 +50,7 @@ public:
     bool isSink() const override { return factory && factory->isSink(); }
     VundActivityKind getKind() const override { return factory ? factory->getKind() : VAKnone; }
     bool isPassThrough() const override { return false; }
-    uint64_t queryTotalCycles() const override { return activityStats.totalCycles; }
+    uint64_t queryTotalCycles() const override { return activityStats.totalCycles + startCyclesWithoutRows; }
     uint64_t queryLocalCycles() const override;
     void setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed) override;
     IFinalQuirnInput *queryOutput(unsigned idx) override { return idx == 0 || idx == NotFound ? this : nullptr; }
@@ -229,7 +229,8 @@ protected:
     mutable CRuntimeStatisticCollection stats;
     SectionTimers functionTimers;
     ActivityTimeAccumulator activityStats;
-    OwnCount firstStart, startCycles;  // when, 0 = not yet; how long all starts took
+    OwnCount firstStart, startCycles;  // when, 0 = not yet; how long all starts took, with those of the inputs
+    OwnCount startCyclesWithoutRows;   // what activityStats lacks of them
     IProbeManager *const probeManager; // null unless debugged
     unsigned processed = 0;            // rows since onCreate
     unsigned numStarts = 0;

@@ -34,7 +34,10 @@ ActivityFigures CQuirnServerActivity::getFigures() const
 {
     ActivityFigures run;
     addTimes(run);
+    run.total += startCyclesWithoutRows;
     run.local = queryLocalCycles();
+    if (!dependencies.empty()) // those have figures of their own
+        run.local -= std::min(run.local, stats.get(StCycleDependenciesCycles));
     run.started = firstStart;
     run.starting = startCycles;
     run.rows = getTotalRowsProcessed();

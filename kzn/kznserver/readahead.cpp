@@ -52,6 +52,7 @@ IStrandJunction *CQuirnServerReadAheadInput::getOutputStreams(IQuirnAgentContext
 
 void CQuirnServerReadAheadInput::start(unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
+    CycleScope timer(totalCycles, timeActivities);
     eof = false;
     if (disabled) {
         puller.startInput(parentExtractSize, parentExtract, paused);

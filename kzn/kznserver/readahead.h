@@ -64,6 +64,6 @@ private:
     IQuirnAgentContext *const ctx;
     RecordPullerThread puller{true};
     const unsigned preload;
-    OwnCount totalCycles; // inside nextRow
+    OwnCount totalCycles; // inside start and nextRow
     const bool timeActivities;
 };

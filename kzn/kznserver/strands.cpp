@@ -204,7 +204,7 @@ const void *CQuirnServerStrandedActivity::nextRow() { throwInternalError(); }
 
 uint64_t CQuirnServerStrandedActivity::queryTotalCycles() const
 {
-    uint64_t total = 0;
+    uint64_t total = startCyclesWithoutRows;
     for (const StrandProcessor *strand : strands)
         total += strand->queryTimings().totalCycles;
     return total;

@@ -447,4 +447,36 @@ TEST(Graph, ReportsRowsAndStartsOfEachActivity)
     EXPECT_NE(slow.statistics().find("a1:EnumActivityCharacteristics=2\n"), std::string::npos) << slow.statistics();
 }
 
+TEST(Graph, TellsWhichActivityTookTheTimeOfAStart)
+{
+    class SlowStart : public Through
+    {
+    public:
+        using Through::Through;
+
+    protected:
+        void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+        {
+            Through::doStart(parentExtractSize, parentExtract, paused);
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        }
+    };
+    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='sort' in='1'/>"
+                    "<Activity id='3' kind='split' in='2'/><Activity id='4' kind='funnel' in='3:0,3:1'/>"
+                    "<Activity id='5' kind='workunitwrite' in='4'/>");
+    const auto next = [](Through &, IEngineRowStream &input) { return input.nextRow(); };
+    graph.rows(1, idLayout, "1; 2").activity(2, [=](auto... with) { return new SlowStart(with..., next); });
+    graph.helper(3, [] { return new TwoWays; }).helper(4, [] { return new Append; });
+    graph.options().timeActivities = true;
+    EXPECT_EQ(graph.run(), "1; 2; 1; 2");
+    auto timeOf = [&](unsigned id) {
+        const std::string name = ":a" + std::to_string(id) + ":TimeLocalExecute=";
+        const size_t at = graph.statistics().find(name);
+        return at == std::string::npos ? 0 : std::stoull(graph.statistics().substr(at + name.size()));
+    };
+    EXPECT_GE(timeOf(2), 50000000u) << graph.statistics();
+    for (unsigned other : {1, 3, 4, 5})
+        EXPECT_LT(timeOf(other), timeOf(2)) << other << graph.statistics();
+}
+
 } // namespace

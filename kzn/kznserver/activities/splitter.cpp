@@ -370,8 +370,12 @@ void CQuirnServerThroughSpillActivity::startOutput(unsigned oid, unsigned parent
             takeCaught(errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::start"));
         throw startError.getLink();
     }
-    if (timeActivities)
-        stats.add(StCycleStartCycles, cycleCount() - begun);
+    if (timeActivities) {
+        const uint64_t taken = cycleCount() - begun;
+        stats.add(StCycleStartCycles, taken);
+        startCyclesWithoutRows += taken;
+        adaptors[oid]->totalCycles += taken;
+    }
 }
 
 void CQuirnServerThroughSpillActivity::stopOutput(OutputAdaptor &output)
