@@ -612,9 +612,10 @@ public:
     int errorCode() const override { return errorOutOfMemory; }
     StringBuffer &errorMessage(StringBuffer &out) const override
     {
-        return out.appendFormat("Row memory is full: %llu bytes requested (activity %u). The option totalMemoryLimit "
-                                "says how much there is",
-                                (unsigned long long)bytes, activityId);
+        out.appendFormat("Row memory is full: %llu bytes requested", (unsigned long long)bytes);
+        if (activityId) // else the rows are those of a result, or of several activities
+            out.appendFormat(" (activity %u)", activityId);
+        return out.append(". The option totalMemoryLimit says how much there is");
     }
     MessageAudience errorAudience() const override { return MSGAUD_operator; }
 

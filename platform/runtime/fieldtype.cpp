@@ -395,10 +395,16 @@ static std::string_view withoutPadding(std::string_view text, RtlTypeKind kind)
     return text.substr(0, length);
 }
 
+[[noreturn, gnu::cold]] static void failAsText(const RtlFieldType &type)
+{
+    throwErrorf(errorInternal, "getText wants a text, and the field is of type %s. Use getInt or getReal",
+                type.queryText());
+}
+
 std::string_view RtlFieldType::getText(const byte *value) const
 {
     if (kind != RtlTypeKind::text && kind != RtlTypeKind::data)
-        throwUnexpected("text wanted from a field that holds none");
+        failAsText(*this);
     const char *text = reinterpret_cast<const char *>(value) + headerSize;
     return size ? withoutPadding({text, size}, kind) : std::string_view(text, valueSize(value) - headerSize);
 }

@@ -18,9 +18,10 @@
 
 namespace {
 
-[[noreturn]] void failFilter(const char *reason, const char *near)
+/// Values mostly come from a request: such failures are for users, and their HTTP status is 400.
+[[noreturn]] void failFilter(const char *reason, const char *near, MessageAudience audience = MSGAUD_user)
 {
-    throwErrorf(RtlErrBadFilter, "Field filter: %s near '%.40s'", reason, near);
+    throwErrorf(audience, RtlErrBadFilter, "Field filter: %s near '%.40s'", reason, near);
 }
 
 struct End // of a range
@@ -223,7 +224,7 @@ public:
         if (type().isText() && type().size > size)
             value.resize(type().size, ' ');
         if (type().measure(stored(), size32_t(value.size())) != value.size())
-            failFilter("value of another size", field.name.c_str());
+            failFilter("value of another size", field.name.c_str(), MSGAUD_programmer);
     }
 
     unsigned getField() const override { return number; }
@@ -371,7 +372,7 @@ public:
             return createWildFilter(record, field);
         }
         if (type->hasRows() || type->kind == RtlTypeKind::set)
-            failFilter("field without single values", name.c_str());
+            failFilter("field without single values", name.c_str(), MSGAUD_programmer);
         std::vector<Range> ranges;
         while (*at) {
             parseRange(ranges);
@@ -512,7 +513,8 @@ private:
         double parsed;
         const char *begin = text.c_str() + (text[0] == '+'), *end = text.c_str() + text.size();
         if (std::from_chars(begin, end, parsed).ptr != end)
-            throwErrorf(RtlErrBadFilter, "Field filter: %s is a number, and '%.40s' is none", fieldName, text.c_str());
+            throwErrorf(MSGAUD_user, RtlErrBadFilter, "Field filter: %s is a number, and '%.40s' is none", fieldName,
+                        text.c_str());
         if (type->kind == RtlTypeKind::real && holds(*type)) // stands for the numbers that it rounds
             return scalar;
         if (text.find_first_of(".eE") == text.npos)
@@ -610,7 +612,7 @@ IFieldFilter *createValueFilter(const RtlRecord &record, unsigned field, size32_
     REQUIRE(field < record.countFields());
     const RtlFieldType &type = record.typeOf(field);
     if (type.hasRows() || type.kind == RtlTypeKind::set)
-        failFilter("field without single values", record.nameOf(field));
+        failFilter("field without single values", record.nameOf(field), MSGAUD_programmer);
     return new ValueFilter(record, field, len, value);
 }
 

@@ -55,6 +55,8 @@ static const char *statusOf(const IException *e)
     case 5312:
     case 5313:
         return "400 Bad Request";
+    case 3105: // a condition whose text the request has chosen, or one that the query itself has wrong
+        return e->errorAudience() == MSGAUD_user ? "400 Bad Request" : "500 Internal Server Error";
     case 1418:
         return "403 Forbidden";
     case 1403: // of agents that lack a query which is served

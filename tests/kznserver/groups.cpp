@@ -321,7 +321,7 @@ TEST(HashAggregate, GivesTopNTheGroupsThatComeFirst)
     EXPECT_EQ(top(1, "11; 21; 31 | 12 | 52; 41; 53; 61; 42", true), "3,31 | 1,12 | 5,105 of 7");
     EXPECT_EQ(top(2, "11; 21; 22 | 12 | 31 | 11 | 91", true, true), "9,91; 2,43 of 6");
     EXPECT_EQ(top(2, listIds(0, 9999)), "999,99945; 998,99845 of 1000");
-    EXPECT_EQ(top(2, listIds(0, 99) + "; 666660; 666666"), "ERROR 77: cannot");
+    EXPECT_EQ(top(2, listIds(0, 99) + "; 666660; 666666"), "ERROR 77: cannot (in hashaggregate 2)");
 }
 
 TEST(Aggregate, GivesOneRowOrOneForEachGroup)
@@ -370,7 +370,7 @@ TEST(Aggregate, CombinesStrands)
         EXPECT_EQ(sum(1001, ofTable), "0,500500");
         EXPECT_EQ(sum(3, ofTable), "0,3") << "some strands have no rows";
         EXPECT_EQ(sum(0, ofTable), "0,0");
-        EXPECT_EQ(sum(1000000, ofTable), "ERROR 77: cannot");
+        EXPECT_EQ(sum(1000000, ofTable), "ERROR 77: cannot (in aggregate 2)");
         EXPECT_EQ(sum(1000000, ofTable, false), "");
     }
 }

@@ -1,4 +1,6 @@
 #include "platform/web/safesocket.h"
+#include "platform/runtime/filter.h"
+#include "platform/runtime/recordmeta.h"
 #include "platform/web/replybuffer.h"
 #include "tests/kit/httpdate.h"
 #include "tests/streams/support.h"
@@ -460,6 +462,21 @@ TEST_F(HttpTest, AQueryThatAgentsLackIsNotUnknown)
     server->sendHttpException(http, error.get(), "bar");
     server->flush();
     EXPECT_THAT(reply(), testing::StartsWith("HTTP/1.1 503 "));
+}
+
+TEST_F(HttpTest, AWordInAListOfNumbersIsTheClientsFault)
+{
+    say("GET /any/bar/json HTTP/1.1\r\nHost: h\r\n\r\n");
+    ASSERT_TRUE(read(&http));
+    const Owned<IOutputMetaData> format(createRecordMeta("unsigned4 n"));
+    try {
+        Owned<IFieldFilter>(createFieldFilter(*format->queryTypeInfo(), "n=1,x"));
+    } catch (IException *e) {
+        Owned<IException> error(e);
+        server->sendHttpException(http, e, "bar");
+    }
+    server->flush();
+    EXPECT_THAT(reply(), testing::StartsWith("HTTP/1.1 400 "));
 }
 
 TEST_F(HttpTest, RepliesHaveALimit)

@@ -73,14 +73,23 @@ private:
         RtlDynamicRowBuilder builder(rowAllocator.get());
         size32_t size = helper.clearAggregate(builder);
         if (row)
-            size = helper.processFirst(builder, row);
+            size = wrapped([&] { return helper.processFirst(builder, row); });
         while (row && !abortEarly && !isAborting()) {
             row = nextRowOf(rows);
             if (row)
-                size = helper.processNext(builder, row);
+                size = wrapped([&] { return helper.processNext(builder, row); });
         }
         ++processed;
         return builder.finish(size);
+    }
+    /// A call of the helper, whose failures name the activity.
+    template <class Call> size32_t wrapped(Call call) const
+    {
+        try {
+            return call();
+        } catch (IException *e) {
+            throwWrapped(e);
+        }
     }
     /// Null at the end of a group, or of all rows when nobody told of groups.
     const void *nextRowOf(BatchReader &rows) const

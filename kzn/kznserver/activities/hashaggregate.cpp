@@ -53,7 +53,7 @@ private:
                 row = rows.lookAtNext(allRows);
             if (!row)
                 return;
-            groups.addRow(row);
+            wrapped([&] { groups.addRow(row); });
         }
     }
 
