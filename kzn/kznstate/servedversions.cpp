@@ -11,6 +11,7 @@
 #include "platform/observe/log.h"
 #include "platform/store/backend.h"
 #include "platform/udp/topology.h"
+#include "platform/workunit/queryregistry.h"
 
 #include <algorithm>
 
@@ -41,10 +42,11 @@ bool isStoreExpected() { return !fileNameServicePilk.isEmpty() && !isPilkLocked(
 
 } // namespace
 
-uint64_t findLastPublished()
+uint64_t findLastPublished(const char *querySet)
 {
     uint64_t last = 0;
-    for (const char *place : {"QuerySets", "PackageSets", "PackageMaps"}) {
+    const std::string queries = querySet ? registryEntry(querySet) : "QuerySets";
+    for (const char *place : {queries.c_str(), "PackageSets", "PackageMaps"}) {
         std::vector<StoreEntry> entries;
         getStoreBackend()->readAll({place}, entries);
         for (const StoreEntry &entry : entries)
@@ -336,8 +338,8 @@ void ServedVersions::compareVersions(const NodeRecords &records) const
 {
     static constexpr char text[] = "This node cannot load what others serve: ";
     static HealthReason isLeftBehind(text);
-    const uint64_t published = behind.empty() ? 0 : findLastPublished();
     auto isServedByMost = [&](const NodeRecord::Behind &here) {
+        const uint64_t published = findLastPublished(here.querySet.c_str());
         size_t numThere = 0, numServing = 0;
         for (const auto &[address, node] : records) {
             if (!node.isConnected || !node.querySets.count(here.querySet))

@@ -9,7 +9,8 @@
 #include <map>
 #include <string>
 
-uint64_t findLastPublished(); ///< the store's last change of what nodes serve
+/// The store's last change of what nodes serve: from all query sets, or from one.
+uint64_t findLastPublished(const char *querySet = nullptr);
 
 /// A version of a query is its library, its entry and its package map, with the files that this names. A run asks
 /// agents for the version that it began with, so
