@@ -62,7 +62,10 @@ IQuirnWriteHandler *CQuirnServerContext::createWriteHandler(const char *filename
                                                             const StringArray &clusters, bool isPrivilegedUser)
 {
     StringBuffer expanded;
-    if (!overwrite && Owned<IDistributedFile>(findNewFile(expandName(expanded, filename, workUnit.get()).text())))
+    const Owned<IDistributedFile> written(findNewFile(expandName(expanded, filename, workUnit.get()).text()));
+    if (written && extend)
+        throwUnimplemented("Writing to the end of a file");
+    if (written && !overwrite)
         throwErrorf(MSGAUD_user, errorFileExists, "Cannot write %s, file already exists (missing OVERWRITE attribute?)",
                     expanded.text());
     Owned<IQuirnWriteHandler> handler(factory->queryPackage().createWriteHandler(filename, overwrite, extend, clusters,

@@ -179,13 +179,13 @@ IQuirnWriteHandler *CQuirnPackageNode::createWriteHandler(const char *fileName, 
                     "Cannot write %s: published files have names like folder::file, and a path on this machine needs "
                     "--resolveLocally=true",
                     name.text());
+    if (replaces && extend)
+        throwUnimplemented("Writing to the end of a file");
     if (replaces && !overwrite)
         throwErrorf(MSGAUD_user, errorFileExists, "Cannot write %s, file already exists (missing OVERWRITE attribute?)",
                     present->queryFileName());
     if (replaces && present->isSuperFile())
         throwUnimplemented("Writing in the place of a superfile");
-    if (replaces && extend)
-        throwUnimplemented("Writing to the end of a file");
     const char *physicalName = present->queryPhysicalName();
     if (physicalName && *physicalName)
         name = StringBuffer(physicalName);

@@ -130,7 +130,7 @@ public:
     {
         bool hasRoot = !(pipeFlags & VPFreadnoroot);
         path = iteratorPath ? iteratorPath : hasRoot ? "/Dataset/Row" : "Row";
-        options = ptr_ignoreWhiteSpace | (hasRoot ? ptr_none : ptr_noRoot);
+        options = hasRoot ? ptr_none : ptr_noRoot; // as of files: blanks around a text are part of it
     }
 
 private:

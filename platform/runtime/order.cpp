@@ -59,7 +59,7 @@ constinit thread_local const KeptPlans *KeptPlans::known = nullptr;
 
 const RtlFieldOrder *KeptPlans::find(const Texts &texts)
 {
-    if (known)
+    if (known && texts.leftFields && texts.rightFields)
         for (const Kept &kept : known->orders)
             if (kept.left == &texts.left && kept.right == &texts.right && kept.leftFields == texts.leftFields &&
                 kept.rightFields == texts.rightFields)

@@ -163,4 +163,18 @@ TEST_F(TextsTest, RowsGoThroughPrograms)
     EXPECT_EQ(errorOf([&] { reader->eos(); }), "3221: Incomplete row in pipe input");
 }
 
+TEST_F(TextsTest, XmlOfProgramsKeepsTheBlanksAroundTexts)
+{
+    const Owned<IOutputMetaData> lines(createRecordMeta("string line"));
+    Owned<IPipeProcess> program(createPipeProcess("printf"));
+    ASSERT_TRUE(
+        program->run(nullptr, R"(printf <Dataset><Row><line>\\040\\040a\\n</line></Row></Dataset>)", ".", false, true));
+    Owned<IReadRowStream> reader(createReadRowStream(
+        &allocatorOf(lines.get()), nullptr, queryXmlTransformer(lines.get()), nullptr, nullptr, VPFreadxmlfrompipe));
+    Owned<ISimpleReadStream> output(program->getOutput());
+    reader->attach(output.get());
+    const OwnedRow row(reader->nextRow());
+    EXPECT_EQ(RtlDynRow(*lines->queryTypeInfo(), row.get()).getText(0), "  a\n");
+}
+
 } // namespace

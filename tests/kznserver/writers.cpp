@@ -398,6 +398,7 @@ TEST_F(Writers, FailingQueriesLeaveTheOldFile)
     EXPECT_EQ(write<FlatWriter>(VAKdiskwrite, "2,new", {}, "no more"), "ERROR 77: no more");
     EXPECT_EQ(write<IndexWriter>(VAKindexwrite, "2,new", {VIWoverwrite}, "no more"), "ERROR 77: no more");
     EXPECT_THAT(write<FlatWriter>(VAKdiskwrite, "2,new", {0}), HasSubstr("ERROR 99: "));
+    EXPECT_THAT(write<FlatWriter>(VAKdiskwrite, "2,new", {VDWextend}), HasSubstr("Writing to the end of a file"));
     EXPECT_EQ(write<FlatWriter>(VAKdiskwrite, "2,new", {VDWoverwrite | VDWextend, "", true}),
               "ERROR 0: Cannot combine EXTEND and CLUSTER flags on disk write of file ~s::f");
     EXPECT_EQ(readText(), stored(1, "old"));

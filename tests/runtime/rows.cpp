@@ -548,6 +548,10 @@ TEST_F(RowTest, HeadsOfKeysHaveTheirOrder)
         for (const auto &each : orders)
             RtlFieldOrder(record, each.fields);
     }
+    {
+        const KeptPlans::Use use(known);
+        EXPECT_EQ(RtlFieldOrder(record, nullptr).docompare(rows.front().get(), rows.back().get()), 0); // of no fields
+    }
     for (const auto &[fields, hasHeads, areWhole] : orders) {
         const RtlFieldOrder order(record, fields);
         const KeptPlans::Use use(known);
