@@ -8,7 +8,9 @@
 #include "kzn/kznplan/graph.h"
 #include "kzn/kznplan/partialcounts.h"
 #include "kzn/kznplan/sentextract.h"
+#include "kzn/kznplan/silenthelper.h"
 #include "platform/io/stream.h"
+#include "platform/rowmem/row.h"
 #include "platform/runtime/allocator.h"
 #include "platform/runtime/serialize.h"
 #include "platform/streams/aggregator.h"
@@ -17,9 +19,10 @@
 
 CQuirnAgentActivity::CQuirnAgentActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet,
                                          const CAgentActivityFactory &factory)
-    : logctx(logctx), packet(packet), basefactory(factory), basehelper(factory.getHelper()),
+    : logctx(logctx), packet(packet), basefactory(factory), basehelper(silentUntilStart(factory.getHelper())),
       codeContext(logctx, basehelper.get()), meta(basehelper->queryOutputMeta()),
-      resent(packet->getContinuationLength() != 0)
+      resent(packet->getContinuationLength() != 0), isOpt(factory.isFileOptional()),
+      variableFileName(factory.isFileVariable())
 {
     const PacketSection context = splitContext(*packet).context;
     serializedCreate.wrap(context.length, context.data);

@@ -101,10 +101,9 @@ protected:
     Owned<IEngineRowAllocator> rowAllocator; // null unless needed
     Owned<const IResolvedFile> varFileInfo;  // with variableFileName
     PartNoType lastPartNo{0xFFFF, 0xFFFF};
-    bool resent = false; // goes on where another reply ended
-    // Set by the constructors of families that read files
-    bool isOpt = false;            // a missing file has no rows
-    bool variableFileName = false; // only the run knows it
+    bool resent = false;         // goes on where another reply ended
+    const bool isOpt;            // a missing file has no rows
+    const bool variableFileName; // only the run knows it
 
 private:
     void startHelper();

@@ -14,27 +14,26 @@ CQuirnDiskBaseActivityFactory::CQuirnDiskBaseActivityFactory(const ActivityNode 
 {
     Owned<IHVundArg> made(getHelper());
     auto &helper = static_cast<IHVundDiskReadBaseArg &>(*made);
-    if (!isVariable(helper))
+    const unsigned flags = helper.getFlags();
+    fileIsOptional = flags & VDRoptional;
+    fileIsVariable = areFilesDynamic() || flags & (VDXvarfilename | VDXdynamicfilename);
+    IOutputMetaData *format = helper.queryProjectedDiskRecordSize();
+    isGrouped = format && format->querySerializedDiskMeta()->isGrouped();
+    if (!fileIsVariable)
         openDataFile(helper, node);
-}
-
-bool CQuirnDiskBaseActivityFactory::isVariable(IHVundDiskReadBaseArg &helper) const
-{
-    return areFilesDynamic() || helper.getFlags() & (VDXvarfilename | VDXdynamicfilename);
 }
 
 void CQuirnDiskBaseActivityFactory::openDataFile(IHVundDiskReadBaseArg &helper, const ActivityNode &node)
 {
-    const bool isOpt = helper.getFlags() & VDRoptional;
     const RtlText fileName(helper.getFileName());
-    datafile = findFile(fileName.get(), isOpt, node);
+    datafile = findFile(fileName.get(), fileIsOptional, node);
     if (datafile) {
         rows =
             openRows(*datafile, helper, queryFactory.queryChannel(), node.tree.readBool("att[@name='preload']/@value"));
         return addIndexes(node.tree);
     }
     const RtlRecord &layout = helper.queryProjectedDiskRecordSize()->queryRecordAccessor(true);
-    rows.manager.take(createInMemoryIndexManager(layout, isOpt, fileName.get()));
+    rows.manager.take(createInMemoryIndexManager(layout, fileIsOptional, fileName.get()));
 }
 
 ChannelRows CQuirnDiskBaseActivityFactory::openRows(const IResolvedFile &file, IHVundDiskReadBaseArg &helper,
@@ -44,8 +43,8 @@ ChannelRows CQuirnDiskBaseActivityFactory::openRows(const IResolvedFile &file, I
     opened.translators.take(file.getTranslators(
         int(helper.getProjectedFormatCrc()), helper.queryProjectedDiskRecordSize(), int(helper.getDiskFormatCrc()),
         helper.queryDiskRecordSize(), getEnableFieldTranslation(), expectedFileMode(), queryQueryName()));
-    opened.manager.take(file.getIndexManager(helper.getFlags() & VDRoptional, channel,
-                                             opened.translators->queryActualLayout(0), preload));
+    opened.manager.take(
+        file.getIndexManager(fileIsOptional, channel, opened.translators->queryActualLayout(0), preload));
     return opened;
 }
 
@@ -70,12 +69,9 @@ CQuirnDiskReadBaseActivity::CQuirnDiskReadBaseActivity(AgentContextLogger &logct
                                                        const CQuirnDiskBaseActivityFactory &factory, Order order,
                                                        Stripe stripe)
     : CQuirnAgentActivity(logctx, packet, factory), factory(factory),
-      helper(static_cast<IHVundDiskReadBaseArg &>(*basehelper)),
-      isGrouped(order != asText && helper.queryProjectedDiskRecordSize()->querySerializedDiskMeta()->isGrouped()),
+      helper(static_cast<IHVundDiskReadBaseArg &>(*basehelper)), isGrouped(order != asText && factory.isGrouped),
       order(order), stripe(stripe), rows(factory.queryRows()), chunkSize(indexReadChunkSize)
 {
-    variableFileName = factory.isVariable(helper);
-    isOpt = helper.getFlags() & VDRoptional;
 }
 
 void CQuirnDiskReadBaseActivity::onCreate()

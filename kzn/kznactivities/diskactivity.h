@@ -23,7 +23,8 @@ public:
     /// The same of a file that a request names.
     ChannelRows openRows(const IResolvedFile &file, IHVundDiskReadBaseArg &helper, unsigned channel,
                          bool preload) const;
-    bool isVariable(IHVundDiskReadBaseArg &helper) const;
+
+    bool isGrouped;
 
 private:
     void openDataFile(IHVundDiskReadBaseArg &helper, const ActivityNode &node);

@@ -32,6 +32,8 @@ public:
     /// Files become known by each request, whatever the helper says.
     bool areFilesDynamic() const;
     const IResolvedFile *queryDataFile() const { return datafile.get(); }
+    bool isFileVariable() const { return fileIsVariable; }
+    bool isFileOptional() const { return fileIsOptional; }
 
 protected:
     /// Null when an optional file does not exist.
@@ -43,7 +45,10 @@ protected:
         return activity.detach();
     }
 
-    Owned<const IResolvedFile> datafile; // known since the query was loaded; null: none
+    // Of kinds that read a file, known since the query was loaded
+    bool fileIsVariable = false;         // only each request knows it
+    bool fileIsOptional = false;         // a missing file has no rows
+    Owned<const IResolvedFile> datafile; // null: none
 
 private:
     const char *const name;

@@ -8,16 +8,14 @@
 FetchActivityFactory::FetchActivityFactory(const ActivityNode &node, const char *name, IHVundFetchContext &context)
     : CAgentActivityFactory(node, diskAgentStatistics, name)
 {
-    if (isVariable(context))
+    const unsigned flags = context.getFetchFlags();
+    fileIsOptional = flags & FFdatafileoptional;
+    fileIsVariable = areFilesDynamic() || flags & (FFvarfilename | FFdynamicfilename);
+    if (fileIsVariable)
         return;
-    datafile = findFile(RtlText(context.getFileName()).get(), context.getFetchFlags() & FFdatafileoptional, node);
+    datafile = findFile(RtlText(context.getFileName()).get(), fileIsOptional, node);
     if (datafile)
         file = openFile(*datafile, context, queryFactory.queryChannel());
-}
-
-bool FetchActivityFactory::isVariable(IHVundFetchContext &context) const
-{
-    return areFilesDynamic() || context.getFetchFlags() & (FFvarfilename | FFdynamicfilename);
 }
 
 FetchedFile FetchActivityFactory::openFile(const IResolvedFile &resolved, IHVundFetchContext &context,
@@ -27,18 +25,11 @@ FetchedFile FetchActivityFactory::openFile(const IResolvedFile &resolved, IHVund
     opened.translators.take(resolved.getTranslators(
         int(context.getProjectedFormatCrc()), context.queryProjectedDiskRecordSize(), int(context.getDiskFormatCrc()),
         context.queryDiskRecordSize(), getEnableFieldTranslation(), expectedFileMode(), queryQueryName()));
-    opened.parts.take(resolved.getIFileIOArray(context.getFetchFlags() & FFdatafileoptional, channel));
+    opened.parts.take(resolved.getIFileIOArray(fileIsOptional, channel));
     return opened;
 }
 
 // ---- Activity ------------------------------------------------------------------------------------------------------
-
-void FetchActivity::onCreate()
-{
-    variableFileName = factory.isVariable(queryFetchContext());
-    isOpt = queryFetchContext().getFetchFlags() & FFdatafileoptional;
-    CQuirnAgentActivity::onCreate();
-}
 
 bool FetchActivity::nextEntry()
 {

@@ -19,7 +19,6 @@ class FetchActivityFactory : public CAgentActivityFactory
 public:
     FetchActivityFactory(const ActivityNode &node, const char *name, IHVundFetchContext &context);
 
-    bool isVariable(IHVundFetchContext &context) const;
     FetchedFile openFile(const IResolvedFile &file, IHVundFetchContext &context, unsigned channel) const;
     const FetchedFile &queryFile() const { return file; }
 
@@ -36,7 +35,6 @@ public:
         : CQuirnAgentActivity(logctx, packet, factory), factory(factory), file(factory.queryFile())
     {
     }
-    void onCreate() override;
 
 protected:
     virtual IHVundFetchContext &queryFetchContext() const = 0; // the helper's

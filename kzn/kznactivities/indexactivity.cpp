@@ -6,13 +6,11 @@ CQuirnIndexActivityFactory::CQuirnIndexActivityFactory(const ActivityNode &node,
                                                        IHVundIndexReadBaseArg &helper)
     : CQuirnKeyedActivityFactory(node, name, IndexFormat(helper))
 {
-    if (!isVariable(helper))
-        openDataFile(RtlText(helper.getFileName()).get(), helper.getFlags() & VIRoptional, node);
-}
-
-bool CQuirnIndexActivityFactory::isVariable(IHVundIndexReadBaseArg &helper) const
-{
-    return areFilesDynamic() || helper.getFlags() & (VIRvarfilename | VIRdynamicfilename);
+    const unsigned flags = helper.getFlags();
+    fileIsOptional = flags & VIRoptional;
+    fileIsVariable = areFilesDynamic() || flags & (VIRvarfilename | VIRdynamicfilename);
+    if (!fileIsVariable)
+        openDataFile(RtlText(helper.getFileName()).get(), node);
 }
 
 CQuirnIndexActivity::CQuirnIndexActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet,
@@ -20,8 +18,6 @@ CQuirnIndexActivity::CQuirnIndexActivity(AgentContextLogger &logctx, IQuirnQuery
     : CQuirnKeyedActivity(logctx, packet, factory), indexHelper(static_cast<IHVundIndexReadBaseArg &>(*basehelper)),
       steppingOffset(steppingOffset)
 {
-    variableFileName = factory.isVariable(indexHelper);
-    isOpt = indexHelper.getFlags() & VIRoptional;
 }
 
 void CQuirnIndexActivity::onCreate()

@@ -10,7 +10,6 @@ class CQuirnIndexActivityFactory : public CQuirnKeyedActivityFactory
 {
 public:
     CQuirnIndexActivityFactory(const ActivityNode &node, const char *name, IHVundIndexReadBaseArg &helper);
-    bool isVariable(IHVundIndexReadBaseArg &helper) const;
 };
 
 /// Base of the activities that read an index. A request lists the parts that it wants: they stand behind the helper's

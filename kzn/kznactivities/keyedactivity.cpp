@@ -4,11 +4,11 @@
 #include "platform/io/compress.h"
 #include "platform/udp/messagepacker.h"
 
-void CQuirnKeyedActivityFactory::openDataFile(const char *fileName, bool isOpt, const ActivityNode &node)
+void CQuirnKeyedActivityFactory::openDataFile(const char *fileName, const ActivityNode &node)
 {
-    datafile = findFile(fileName, isOpt, node);
+    datafile = findFile(fileName, fileIsOptional, node);
     if (datafile)
-        index = openIndex(*datafile, isOpt, queryFactory.queryChannel());
+        index = openIndex(*datafile, fileIsOptional, queryFactory.queryChannel());
 }
 
 IKeyIndex *CQuirnKeyedActivity::queryKey(unsigned part, unsigned file) const

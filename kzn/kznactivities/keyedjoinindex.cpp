@@ -27,10 +27,6 @@ public:
     {
     }
     IQuirnAgentActivity *createActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet) const override;
-    bool isVariable(IHVundKeyedJoinArg &helper) const
-    {
-        return areFilesDynamic() || helper.getJoinFlags() & varIndexFlags;
-    }
 
 private:
     CQuirnKeyedJoinIndexActivityFactory(const ActivityNode &node, const Owned<IHVundArg> &made)
@@ -42,8 +38,11 @@ private:
                                      {helper.queryProjectedIndexRecordSize(), helper.getProjectedIndexFormatCrc(),
                                       helper.queryIndexRecordSize(), helper.getIndexFormatCrc()})
     {
-        if (!isVariable(helper))
-            openDataFile(RtlText(helper.getIndexFileName()).get(), helper.getJoinFlags() & JFindexoptional, node);
+        const unsigned flags = helper.getJoinFlags();
+        fileIsOptional = flags & JFindexoptional;
+        fileIsVariable = areFilesDynamic() || flags & varIndexFlags;
+        if (!fileIsVariable)
+            openDataFile(RtlText(helper.getIndexFileName()).get(), node);
     }
 };
 
@@ -54,8 +53,6 @@ public:
                                  const CQuirnKeyedJoinIndexActivityFactory &factory)
         : CQuirnKeyedActivity(logctx, packet, factory)
     {
-        variableFileName = factory.isVariable(helper);
-        isOpt = helper.getJoinFlags() & JFindexoptional;
     }
     void onCreate() override
     {

@@ -37,6 +37,8 @@ public:
     /// Of an output that is not the only one of its graph for a result: see IZorvProtocolResultsWriter::createRows.
     virtual void setResultPlace(unsigned) {}
     virtual IHVundArg &getHelper() const = 0; // new reference
+    /// Fails when a helper, which a run has started, has other flags than those that the factory relies on.
+    virtual void checkFixedFlags(IHVundArg &started) const = 0;
     virtual IQuirnServerActivity *createFunction(IHVundArg &takenHelper, IProbeManager *probeManager) const = 0;
     /// What an instance has measured and counted by its end.
     virtual void addRun(const ActivityFigures &run, const CRuntimeStatisticCollection &others) const = 0;

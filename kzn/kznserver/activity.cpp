@@ -3,6 +3,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontext/servercontext.h"
 #include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznplan/silenthelper.h"
 #include "kzn/kznserver/parallelactivities.h"
 #include "kzn/kznserver/sinkusers.h"
 #include "platform/core/process.h"
@@ -78,7 +79,7 @@ const char *queryStateText(activityState state)
 
 CQuirnServerActivity::CQuirnServerActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                                            IProbeManager *probeManager)
-    : basehelper(&factory->getHelper()), ctx(ctx), factory(factory), meta(factory->queryOutputMeta()),
+    : basehelper(silentUntilStart(&factory->getHelper())), ctx(ctx), factory(factory), meta(factory->queryOutputMeta()),
       stats(factory->queryStatsMapping()), probeManager(probeManager), activityId(factory->queryId()),
       debugging(probeManager != nullptr)
 {
@@ -169,6 +170,8 @@ void CQuirnServerActivity::doStart(unsigned parentExtractSize, const byte *paren
         ActivityTimer running(activityStats, isTimed);
         ensureCreated();
         basehelper->onStart(parentExtract, nullptr);
+        if (factory)
+            factory->checkFixedFlags(*basehelper);
     }
     startInputs(parentExtractSize, parentExtract, paused);
 }

@@ -57,6 +57,14 @@ IQuirnServerActivity *CQuirnServerActivityFactoryBase::createFunction(IHVundArg 
     throwInternalError();
 }
 
+void CQuirnServerActivityFactoryBase::throwChangedFlags(const FixedFlags &fixed, unsigned found) const
+{
+    throwErrorf(errorWrongActivity,
+                "The flags of the helper of %s %u are 0x%x, but were 0x%x when the query was loaded. A request cannot "
+                "choose these flags: use two activities",
+                getActivityText(kind), id, found & fixed.relevant, fixed.flags);
+}
+
 bool CQuirnServerActivityFactoryBase::isInputOrdered(bool consumerOrdered, unsigned) const
 {
     if (optStableInput)

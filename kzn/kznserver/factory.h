@@ -28,6 +28,12 @@ public:
     void setOutputMeta(IOutputMetaData *linked) override { meta.set(linked); }
     bool makesGroups() const override { return kind == VAKgroup; }
     IHVundArg &getHelper() const override { return *createHelper(); }
+    void checkFixedFlags(IHVundArg &started) const override
+    {
+        for (const FixedFlags &each : fixedFlags)
+            if ((each.ask(started) & each.relevant) != each.flags)
+                throwChangedFlags(each, each.ask(started));
+    }
     IQuirnServerActivity *createFunction(IHVundArg &takenHelper, IProbeManager *probeManager) const override;
     void addRun(const ActivityFigures &run, const CRuntimeStatisticCollection &others) const override
     {
@@ -58,6 +64,19 @@ public:
     StringBuffer &describe(StringBuffer &out) const override;
 
 protected:
+    /// For flags that are needed before a run starts, as they choose how the activity works: asks a helper when the
+    /// query is loaded. No request can change the relevant ones: runs look whether their helpers answer the same.
+    ///
+    ///     isParallel = askFixedFlags<&IHVundLoopArg::getFlags>(LFparallel);
+    template <auto question> unsigned askFixedFlags(unsigned relevant = ~0u)
+    {
+        using Helper = typename HelperOf<decltype(question)>::type;
+        Owned<IHVundArg> helper(&getHelper());
+        const unsigned flags = (helperAs<Helper>(*helper, id, kind).*question)() & relevant;
+        fixedFlags.push_back(
+            {[](IHVundArg &asked) { return unsigned((static_cast<Helper &>(asked).*question)()); }, relevant, flags});
+        return flags;
+    }
     virtual void gatherEdgeStats(IStatisticGatherer &builder, int channel, bool reset) const;
 
     IntArray dependencies;
@@ -75,6 +94,21 @@ protected:
     bool forceStartInputsSequentially;
     QuirnSourceCharacteristics defaultActivityCharacteristics;
     unsigned heapFlags;
+
+private:
+    template <class Question> struct HelperOf;
+    template <class Answer, class Helper> struct HelperOf<Answer (Helper::*)()>
+    {
+        using type = Helper;
+    };
+    struct FixedFlags
+    {
+        unsigned (*ask)(IHVundArg &helper);
+        unsigned relevant, flags;
+    };
+    [[noreturn]] void throwChangedFlags(const FixedFlags &fixed, unsigned found) const;
+
+    std::vector<FixedFlags> fixedFlags;
 };
 
 /// One input.

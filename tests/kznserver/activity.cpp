@@ -1,10 +1,12 @@
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/activitygraph.h"
 #include "kzn/kznserver/inputadaptors.h"
+#include "platform/runtime/activities/result.h"
 #include "platform/runtime/kinds.h"
 #include "platform/tree/xml.h"
 #include "tests/kit/context.h"
 #include "tests/kit/errors.h"
+#include "tests/kznserver/choices.h"
 
 #include <gtest/gtest.h>
 
@@ -243,3 +245,22 @@ TEST(GraphContext, AbortsAloneWithTheFirstReason)
 }
 
 } // namespace
+
+// QUIRN_TEST_CHOICES=N runs N graphs
+TEST(Choices, OfARequestTakeEffectInAllActivities)
+{
+    const char *wanted = getenv("QUIRN_TEST_CHOICES");
+    choices::Random random;
+    unsigned numSame = 0;
+    const unsigned number = wanted ? unsigned(atoi(wanted)) : 400;
+    for (unsigned i = 0; i < number; ++i) {
+        const choices::ChoosingGraph graph(random);
+        const std::string found = graph.run(true);
+        if (found.find("A request cannot choose these flags") != found.npos || found.starts_with("ERROR 1405"))
+            continue; // or the query could not even be loaded with the others
+        const std::string expected = graph.run(false);
+        ASSERT_EQ(found, expected) << graph.describe();
+        ++numSame;
+    }
+    EXPECT_GT(numSame, number / 2);
+}

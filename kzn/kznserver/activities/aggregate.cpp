@@ -239,8 +239,7 @@ public:
     explicit CQuirnServerAggregateActivityFactory(const ActivityNode &node)
         : CQuirnServerActivityFactory(node), strandOptions(node.tree)
     {
-        Owned<IHVundArg> helper(&getHelper());
-        optStableInput = helperAs<IHVundAggregateArg>(*helper, id, kind).getAggregateFlags() & TAForderedmerge;
+        optStableInput = askFixedFlags<&IHVundAggregateArg::getAggregateFlags>(TAForderedmerge);
     }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {

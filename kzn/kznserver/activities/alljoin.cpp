@@ -45,6 +45,7 @@ protected:
         leftRows.start();
         forgetRight();
         JoinActivity::doStart(parentExtractSize, parentExtract, paused);
+        readFlags();
         startJoin(input->queryOutputMeta(), input1->queryOutputMeta());
         leftIsGrouped = input->queryOutputMeta()->isGrouped();
     }

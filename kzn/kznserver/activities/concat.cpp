@@ -324,8 +324,7 @@ class CQuirnServerConcatActivityFactory : public CQuirnServerMultiInputFactory
 public:
     explicit CQuirnServerConcatActivityFactory(const ActivityNode &node) : CQuirnServerMultiInputFactory(node)
     {
-        Owned<IHVundArg> helper(&getHelper());
-        ordered = helperAs<IHVundFunnelArg>(*helper, id, kind).isOrdered();
+        ordered = askFixedFlags<&IHVundFunnelArg::isOrdered>();
         grouped = meta.isGrouped();
     }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override

@@ -169,6 +169,7 @@ protected:
     {
         eof = anyThisGroup = false;
         CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        primaryCompare = helper.queryPrimaryCompare();
     }
 
 private:
@@ -210,7 +211,7 @@ private:
     }
 
     IHVundDedupArg &helper = kindHelper<IHVundDedupArg>();
-    const ICompare *const primaryCompare = helper.queryPrimaryCompare(); // may be null
+    const ICompare *primaryCompare = nullptr; // null: there is none
     const bool keepLeft;
     quirnmem::RowArray group{&ctx->queryRowManager(), activityId};
     bool eof = false;
@@ -222,11 +223,10 @@ class CQuirnServerDedupActivityFactory : public CQuirnServerActivityFactory
 public:
     explicit CQuirnServerDedupActivityFactory(const ActivityNode &node) : CQuirnServerActivityFactory(node)
     {
-        Owned<IHVundArg> basehelper(&getHelper());
-        auto &helper = helperAs<IHVundDedupArg>(*basehelper, id, kind);
-        compareAll = helper.compareAll();
-        keepLeft = helper.keepLeft();
-        keepBest = helper.keepBest();
+        const unsigned flags = askFixedFlags<&IHVundDedupArg::getFlags>(HDFcompareall | HDFkeepleft | HDFkeepbest);
+        compareAll = flags & HDFcompareall;
+        keepLeft = flags & HDFkeepleft;
+        keepBest = flags & HDFkeepbest;
     }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {

@@ -44,9 +44,11 @@ DiskReadFactory::DiskReadFactory(const ActivityNode &node)
 {
     const Owned<IHVundArg> helperInstance(helperFactory());
     auto &helper = helperAs<IHVundDiskReadBaseArg>(*helperInstance, id, kind);
-    const unsigned flags = helper.getFlags();
-    isNamedAtRunTime = allFilesDynamic || queryFactory.isDynamic() || (flags & (VDXvarfilename | VDXdynamicfilename));
-    maySkip = flags & (VDRkeyedlimitskips | VDRkeyedlimitcreates | VDRlimitskips | VDRlimitcreates);
+    constexpr unsigned nameFlags = VDXvarfilename | VDXdynamicfilename;
+    constexpr unsigned limitFlags = VDRkeyedlimitskips | VDRkeyedlimitcreates | VDRlimitskips | VDRlimitcreates;
+    const unsigned flags = askFixedFlags<&IHVundDiskReadBaseArg::getFlags>(nameFlags | limitFlags | VDRoptional);
+    isNamedAtRunTime = allFilesDynamic || queryFactory.isDynamic() || (flags & nameFlags);
+    maySkip = flags & limitFlags;
     if (isNamedAtRunTime)
         return;
     const RtlText fileName(helper.getFileName());

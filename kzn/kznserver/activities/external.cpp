@@ -1,4 +1,5 @@
 #include "kzn/kzn/errors.h"
+#include "kzn/kznplan/silenthelper.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/multiinput.h"
 #include "kzn/kznserver/wholerun.h"
@@ -22,6 +23,7 @@ public:
     void connectInputStreams(bool consumerOrdered) override
     {
         CQuirnServerMultiInputActivity::connectInputStreams(consumerOrdered);
+        const EarlyUse use(helper); // which is only told its inputs
         for (unsigned i = 0; i < inputs.size(); ++i)
             helper.setInput(i, inputs[i].stream);
     }

@@ -24,7 +24,8 @@ public:
         auto &helper = helperAs<IHVundFetchBaseArg>(*made, id, kind);
         isNamedAtRunTime = allFilesDynamic || queryFactory.isDynamic() ||
                            (helper.getFetchFlags() & (FFvarfilename | FFdynamicfilename));
-        SentFormat::check(helper.queryExtractedMeta());
+        extractedMeta.set(helper.queryExtractedMeta());
+        SentFormat::check(extractedMeta.get());
         if (isNamedAtRunTime)
             return;
         datafile = findFile(helper, helper.getFetchFlags() & FFdatafileoptional, true);
@@ -44,6 +45,7 @@ public:
     }
 
     const RemoteActivityId remoteId;
+    Linked<IOutputMetaData> extractedMeta; // what the agents need of the input's rows; null: nothing
     bool isNamedAtRunTime;
     Linked<IFilePartMap> map; // null: there is no file, or each run finds it
 
@@ -98,7 +100,7 @@ public:
             return;
         const uint64_t position = helper.getFilePosition(row.get());
         const unsigned part = findPart(*map, position);
-        if (!needsRHS) {
+        if (!factory.extractedMeta) {
             remote.ask(part, 0, {position});
             return;
         }
@@ -126,9 +128,8 @@ private:
     const CQuirnServerFetchActivityFactory &factory;
     CRemoteResultAdaptor remote;
     Linked<IFilePartMap> map;
-    Owned<const IResolvedFile> varFileInfo;            // of this run
-    const bool needsRHS = helper.queryExtractedMeta(); // the agents need something of the input's rows
-    SentRow extracted{helper.queryExtractedMeta()};
+    Owned<const IResolvedFile> varFileInfo; // of this run
+    SentRow extracted{factory.extractedMeta.get()};
 };
 
 IQuirnServerActivity *CQuirnServerFetchActivityFactory::createActivity(IQuirnAgentContext *ctx,

@@ -16,13 +16,15 @@ class CQuirnServerGraphLoopActivityFactory : public CQuirnServerActivityFactory
 {
 public:
     explicit CQuirnServerGraphLoopActivityFactory(const ActivityNode &node)
-        : CQuirnServerActivityFactory(node), loopGraphId(node.loopGraphId()), counterMeta(new CCounterRowMetaData)
+        : CQuirnServerActivityFactory(node), loopGraphId(node.loopGraphId()),
+          hasCounter(askFixedFlags<&IHVundGraphLoopArg::getFlags>(GLFcounter)), counterMeta(new CCounterRowMetaData)
     {
     }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override;
     unsigned queryGraphId() const override { return loopGraphId; }
 
     const unsigned loopGraphId;
+    const bool hasCounter; // the body reads the number of the iteration
     const Owned<IOutputMetaData> counterMeta;
 };
 
@@ -124,7 +126,7 @@ private:
         body().setGraphLoopResult(0, result.get());
     }
 
-    const bool hasCounter = helper.getFlags() & GLFcounter;
+    const bool hasCounter = static_cast<const CQuirnServerGraphLoopActivityFactory *>(factory)->hasCounter;
     Owned<IEngineRowAllocator> counterAllocator;
     Owned<IEngineRowStream> resultStream; // null until all iterations have run
 };

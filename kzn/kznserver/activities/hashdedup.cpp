@@ -18,11 +18,10 @@ public:
         unsigned hash;
     };
 
-    HashDedupTable(quirnmem::IRowManager &manager, unsigned activityId, const ICompare &compare)
-        : manager(manager), activityId(activityId), compare(compare)
-    {
-    }
+    HashDedupTable(quirnmem::IRowManager &manager, unsigned activityId) : manager(manager), activityId(activityId) {}
     ~HashDedupTable() { clear(); }
+    /// Before the first row: the keys of this run.
+    void start(const ICompare *borrowed) { compare = borrowed; }
 
     /// The element with that key, or the free place where it belongs.
     Element &find(unsigned hash, const void *key)
@@ -31,7 +30,7 @@ public:
             widen();
         for (size_t at = placeOf(hash);; at = next(at)) {
             Element &element = elements()[at];
-            if (!element.row || (element.hash == hash && compare.docompare(element.row, key) == 0))
+            if (!element.row || (element.hash == hash && compare->docompare(element.row, key) == 0))
                 return element;
             checkStep();
         }
@@ -83,7 +82,7 @@ private:
 
     quirnmem::IRowManager &manager;
     const unsigned activityId;
-    const ICompare &compare;
+    const ICompare *compare = nullptr;
     quirnmem::OwnedRow storage;
     size_t capacity = 0; // a power of two
     size_t count = 0;
@@ -106,11 +105,13 @@ protected:
     {
         eof = false;
         CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        hasher = helper.queryHash();
+        table.start(helper.queryKeyCompare());
     }
 
     IHVundHashDedupArg &helper = kindHelper<IHVundHashDedupArg>();
-    const IHash &hasher = *helper.queryHash();
-    HashDedupTable table{ctx->queryRowManager(), activityId, *helper.queryKeyCompare()};
+    const IHash *hasher = nullptr;
+    HashDedupTable table{ctx->queryRowManager(), activityId};
     bool eof = false;
 };
 
@@ -120,11 +121,6 @@ class CQuirnServerHashDedupActivity : public HashDedupBase
 public:
     using HashDedupBase::HashDedupBase;
 
-    void onCreate(IHVundArg *newColocalParent) override
-    {
-        HashDedupBase::onCreate(newColocalParent);
-        keyRowAllocator.take(createRowAllocator(helper.queryKeyMeta()));
-    }
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
@@ -141,11 +137,21 @@ public:
         return nullptr;
     }
 
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        HashDedupBase::doStart(parentExtractSize, parentExtract, paused);
+        if (IOutputMetaData *wanted = helper.queryKeyMeta(); !keyRowAllocator || wanted != keyMeta) {
+            keyMeta = wanted;
+            keyRowAllocator.take(createRowAllocator(wanted));
+        }
+    }
+
 private:
     /// False: a row before had the same.
     bool addKey(const void *row)
     {
-        unsigned hash = hasher.hash(row);
+        unsigned hash = hasher->hash(row);
         RtlDynamicRowBuilder builder(keyRowAllocator.get());
         quirnmem::OwnedRow key(builder.finish(helper.createKey(builder, row)));
         HashDedupTable::Element &element = table.find(hash, key.get());
@@ -155,6 +161,7 @@ private:
         return true;
     }
 
+    IOutputMetaData *keyMeta = nullptr; // the helper's: a request can choose keys of another format
     Owned<IEngineRowAllocator> keyRowAllocator;
 };
 
@@ -192,7 +199,7 @@ protected:
 private:
     void offer(quirnmem::OwnedRow row)
     {
-        unsigned hash = hasher.hash(row.get());
+        unsigned hash = hasher->hash(row.get());
         HashDedupTable::Element &element = table.find(hash, row.get());
         if (!element.row)
             table.add(element, hash, row.detach());
@@ -209,8 +216,7 @@ class CQuirnServerHashDedupActivityFactory : public CQuirnServerActivityFactory
 public:
     explicit CQuirnServerHashDedupActivityFactory(const ActivityNode &node) : CQuirnServerActivityFactory(node)
     {
-        Owned<IHVundArg> helper(&getHelper());
-        keepBest = helperAs<IHVundHashDedupArg>(*helper, id, kind).keepBest();
+        keepBest = askFixedFlags<&IHVundHashDedupArg::getFlags>(HDFkeepbest);
     }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {

@@ -2,6 +2,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznplan/queryoptions.h"
+#include "kzn/kznplan/silenthelper.h"
 #include "kzn/kznstate/package.h"
 #include "platform/debugger/debugger.h"
 #include "platform/runtime/conversions.h"
@@ -18,7 +19,7 @@ CQuirnServerBaseIndexActivityFactory::CQuirnServerBaseIndexActivityFactory(const
       format(helperAs<IHVundIndexReadBaseArg>(*helper, id, kind))
 {
     auto &indexHelper = helperAs<IHVundIndexReadBaseArg>(*helper, id, kind);
-    flags = indexHelper.getFlags();
+    flags = askFixedFlags<&IHVundIndexReadBaseArg::getFlags>();
     maySkip = flags & skippedLimitFlags;
     variableFileName = allFilesDynamic || queryFactory.isDynamic() || (flags & dynamicNameFlags);
     if (!variableFileName) {
@@ -64,6 +65,7 @@ void IndexSourceActivity::doStart(unsigned parentExtractSize, const byte *parent
 {
     accepted = rejected = 0;
     SourceActivity::doStart(parentExtractSize, parentExtract, paused);
+    indexHelper.setCallback(&callback);
     variableInfoPending = indexFactory.variableFileName;
     conditions.reset();
 }
@@ -116,6 +118,7 @@ void IndexSourceActivity::setVariableFileInfo()
 
 IndexStepping::IndexStepping(IHVundIndexReadArg &helper, unsigned flags) : helper(helper)
 {
+    const EarlyUse use(helper);
     ISteppingMeta *raw = helper.queryRawSteppingMeta();
     if (!raw || !raw->countFields() || !raw->queryFields()[0].offset)
         return;

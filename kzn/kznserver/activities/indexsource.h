@@ -57,7 +57,6 @@ public:
           ownIndex(factory->index.allKeys ? ReadIndex() : factory->index),
           index(factory->index.allKeys ? factory->index : ownIndex), hasChildren(factory->hasChildQueries())
     {
-        indexHelper.setCallback(&callback);
     }
     void reset() override;
     const IResolvedFile *queryVarFileInfo() const override { return varFileInfo.get(); }

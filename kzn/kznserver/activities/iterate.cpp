@@ -1,3 +1,4 @@
+#include "kzn/kznplan/silenthelper.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/groups.h"
@@ -70,6 +71,7 @@ public:
     void onCreate(IHVundArg *newColocalParent) override
     {
         CQuirnServerActivity::onCreate(newColocalParent);
+        const EarlyUse use(helper);
         rightMeta = helper.queryRightMeta();
         rightRowAllocator.take(createRowAllocator(rightMeta));
     }

@@ -18,7 +18,6 @@ public:
                              IProbeManager *probeManager, bool forceSpill)
         : LimitedJoinActivity(ctx, factory, probeManager), forceSpill(forceSpill)
     {
-        REQUIRE(!(joinFlags & (JFfirst | JFfirstleft | JFfirstright)));
     }
 
     const void *nextRow() override
@@ -63,6 +62,8 @@ protected:
         forgetRows();
         LimitedJoinActivity::doStart(parentExtractSize, parentExtract, paused);
         startLimitedJoin(input->queryOutputMeta(), input1->queryOutputMeta());
+        betweenjoin = joinFlags & JFslidingmatch;
+        REQUIRE(!(joinFlags & (JFfirst | JFfirstleft | JFfirstright)));
         REQUIRE(atmostLimit == UINT32_MAX || !(rightOuterJoin || betweenjoin));
         collate = betweenjoin ? helper.queryLowerCompare() : helper.queryLeftRightCompare();
         collateupper = betweenjoin ? helper.queryUpperCompare() : collate;
@@ -216,7 +217,7 @@ private:
         JSright,  // the window is moving to it
         JScompare // its candidates are being compared
     } state = JSleft;
-    const bool betweenjoin = joinFlags & JFslidingmatch;
+    bool betweenjoin = false;
     const bool forceSpill;
     // Left against right row. Before the reach of the left row: collateupper > 0; beyond it: collate < 0.
     ICompare *collate = nullptr, *collateupper = nullptr;

@@ -3,7 +3,7 @@
 
 void JoinInputs::setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed)
 {
-    if (idx == 0 && helperOf<IHVundJoinCommon>().getJoinFlags() & JFparallel) {
+    if (idx == 0 && static_cast<const CQuirnServerJoinActivityFactory *>(factory)->isLeftReadAhead()) {
         puller.take(new CQuirnServerReadAheadInput(ctx, unsigned(ctx->queryOptions().parallelJoinPreload)));
         puller->setInput(newSourceIdx, borrowed);
         CQuirnServerTwoInputActivity::setInput(0, 0, puller.get());
@@ -13,6 +13,7 @@ void JoinInputs::setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput 
 
 CQuirnServerJoinActivityFactory::CQuirnServerJoinActivityFactory(const ActivityNode &node)
     : CQuirnServerActivityFactory(node, joinStatistics),
+      readsAhead(helperAs<IHVundJoinCommon>(*Owned<IHVundArg>(&getHelper()), id, kind).getJoinFlags() & JFparallel),
       forceSpill(node.tree.readBool("hint[@name='spill']/@value", node.queryFactory.queryOptions().allSortsMaySpill))
 {
 }
@@ -34,10 +35,9 @@ unsigned CQuirnServerJoinActivityFactory::getInput(unsigned idx, unsigned &sourc
     return input2;
 }
 
-void CQuirnServerJoinActivityFactory::refuseFlags(unsigned refused, const char *message) const
+void CQuirnServerJoinActivityFactory::refuseFlags(unsigned refused, const char *message)
 {
-    Owned<IHVundArg> basehelper(&getHelper());
-    if (helperAs<IHVundJoinCommon>(*basehelper, id, kind).getJoinFlags() & refused)
+    if (askFixedFlags<&IHVundJoinCommon::getJoinFlags>(refused))
         throwError(errorJoinFlags, message);
 }
 

@@ -179,7 +179,15 @@ protected:
         ChosenRows rows;
     };
 
-    /// At each start, after the base's.
+    /// At each start, after the base's and before startJoin.
+    void readFlags()
+    {
+        joinFlags = helper.getJoinFlags();
+        leftOuterJoin = joinFlags & JFleftouter;
+        rightOuterJoin = joinFlags & JFrightouter;
+        exclude = joinFlags & JFexclude;
+        cloneLeft = joinFlags & JFtransformmatchesleft;
+    }
     void startJoin(IOutputMetaData *leftMeta, IOutputMetaData *rightMeta, bool failureNeedsRight = false)
     {
         keepLimit = limitOrNone(helper.getKeepLimit());
@@ -271,12 +279,12 @@ protected:
     }
 
     Helper &helper = this->template kindHelper<Helper>();
-    const unsigned joinFlags = helper.getJoinFlags();
-    const bool leftOuterJoin = joinFlags & JFleftouter;
-    const bool rightOuterJoin = joinFlags & JFrightouter;
-    const bool exclude = joinFlags & JFexclude;
-    const bool cloneLeft = joinFlags & JFtransformmatchesleft;
     const JoinForm form;
+    unsigned joinFlags = 0; // of the run, as these
+    bool leftOuterJoin = false;
+    bool rightOuterJoin = false;
+    bool exclude = false;
+    bool cloneLeft = false;
     bool keepCountsMatches = false; // DENORMALIZE: also matches whose transform gives no row
     unsigned keepLimit = 0;
     unsigned joinLimit = 0;   // what is left of it for the left row
@@ -402,7 +410,7 @@ private:
         return size ? builder.finish(size) : nullptr;
     }
 
-    ChosenRows *chosen = nullptr;            // borrowed; null: all rows are wanted
+    ChosenRows *chosen = nullptr;              // borrowed; null: all rows are wanted
     std::vector<const void *> filteredRight; // borrowed
     Owned<IEngineRowAllocator> defaultLeftAllocator, defaultRightAllocator;
 };
@@ -416,6 +424,10 @@ public:
 protected:
     void startLimitedJoin(IOutputMetaData *leftMeta, IOutputMetaData *rightMeta)
     {
+        this->readFlags();
+        const unsigned onLimit = this->joinFlags & (JFonfail | JFmatchAbortLimitSkips);
+        limitOnFail = onLimit == JFonfail;
+        limitFail = !onLimit;
         atmostLimit = limitOrNone(this->helper.getAtMostLimit());
         abortLimit = limitOrNone(this->helper.getMatchLimit());
         this->startJoin(leftMeta, rightMeta, limitOnFail);
@@ -458,8 +470,8 @@ protected:
         return size ? builder.finish(size) : nullptr;
     }
 
-    const bool limitOnFail = (this->joinFlags & (JFonfail | JFmatchAbortLimitSkips)) == JFonfail;
-    const bool limitFail = !(this->joinFlags & (JFonfail | JFmatchAbortLimitSkips));
+    bool limitOnFail = false;
+    bool limitFail = true;
     unsigned atmostLimit = 0;
     unsigned abortLimit = 0;
 };
@@ -479,12 +491,14 @@ public:
     void setInput(unsigned idx, unsigned source, unsigned sourceidx) override;
     unsigned getInput(unsigned idx, unsigned &sourceidx) const override;
     unsigned numInputs() const override { return 2; }
+    bool isLeftReadAhead() const { return readsAhead; }
 
 protected:
-    void refuseFlags(unsigned refused, const char *message) const;
+    void refuseFlags(unsigned refused, const char *message);
 
     unsigned input2 = 0;
     unsigned input2idx = 0;
+    const bool readsAhead; // of the left input: only the speed depends on it
     const bool forceSpill;
 };
 

@@ -3,6 +3,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznplan/indexreadinfo.h"
 #include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznplan/silenthelper.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/joins.h"
 #include "kzn/kznserver/pieces.h"
@@ -24,8 +25,10 @@ CQuirnServerKeyedJoinActivityFactory::CQuirnServerKeyedJoinActivityFactory(const
       isLocal(node.tree.readBool("att[@name='local']/@value") && node.queryFactory.queryChannel()),
       format(helper.queryProjectedIndexRecordSize(), helper.getProjectedIndexFormatCrc(), helper.queryIndexRecordSize(),
              helper.getIndexFormatCrc()),
-      joinFlags(helper.getJoinFlags()), isHalfKeyed(!helper.diskAccessRequired()),
-      variableIndexFileName(allFilesDynamic || queryFactory.isDynamic() || (joinFlags & varIndexFlags)),
+      fetchInputMeta(helper.diskAccessRequired() ? helper.queryFetchInputMeta() : nullptr),
+      isHalfKeyed(!helper.diskAccessRequired()),
+      variableIndexFileName(allFilesDynamic || queryFactory.isDynamic() ||
+                            askFixedFlags<&IHVundKeyedJoinArg::getJoinFlags>(varIndexFlags)),
       variableFetchFileName(allFilesDynamic || queryFactory.isDynamic() ||
                             (helper.getFetchFlags() & (FFvarfilename | FFdynamicfilename)))
 {
@@ -33,13 +36,13 @@ CQuirnServerKeyedJoinActivityFactory::CQuirnServerKeyedJoinActivityFactory(const
     REQUIRE_AS(helper.queryIndexLayout(indexLayoutSize) || !indexLayoutSize, "indexLayoutSize== 0");
     SentFormat::check(helper.queryIndexReadInputMeta());
     if (!variableIndexFileName) {
-        const bool isOpt = joinFlags & JFindexoptional;
+        const bool isOpt = askFixedFlags<&IHVundKeyedJoinArg::getJoinFlags>(JFindexoptional);
         indexfile = findFile(RtlText(helper.getIndexFileName()).get(), isOpt);
         if (indexfile)
             index = openIndex(*indexfile, isOpt);
     }
     if (!isHalfKeyed) {
-        SentFormat::check(helper.queryFetchInputMeta());
+        SentFormat::check(fetchInputMeta.get());
         if (!variableFetchFileName)
             datafile = findFile(RtlText(helper.getFileName()).get(), helper.getFetchFlags() & FFdatafileoptional);
         if (datafile)
@@ -87,9 +90,10 @@ IQuirnServerActivityFactory *createQuirnServerKeyedJoinActivityFactory(const Act
 CQuirnServerKeyedJoinBase::CQuirnServerKeyedJoinBase(IQuirnAgentContext *ctx,
                                                      const CQuirnServerKeyedJoinActivityFactory &factory,
                                                      IProbeManager *probeManager)
-    : PullingActivity(ctx, &factory, probeManager), factory(factory), lookup(helper, factory.format.record, *this),
-      matchMeta(new CPrefixedOutputMeta(sizeof(KeyedJoinHeader), &rtlNeedMeta(helper.queryJoinFieldsMeta())))
+    : PullingActivity(ctx, &factory, probeManager), factory(factory), lookup(helper, factory.format.record, *this)
 {
+    const EarlyUse use(helper);
+    matchMeta.take(new CPrefixedOutputMeta(sizeof(KeyedJoinHeader), &rtlNeedMeta(helper.queryJoinFieldsMeta())));
 }
 
 void CQuirnServerKeyedJoinBase::onCreate(IHVundArg *newColocalParent)
@@ -153,6 +157,7 @@ void CQuirnServerKeyedJoinBase::setLimits()
 void CQuirnServerKeyedJoinBase::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
     PullingActivity::doStart(parentExtractSize, parentExtract, paused);
+    joinFlags = helper.getJoinFlags();
     startIndexRead(parentExtractSize, parentExtract);
     setLimits();
     if (!defaultRight && has(JFleftouter | JFonfail)) {

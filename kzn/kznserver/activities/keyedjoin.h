@@ -25,8 +25,8 @@ public:
     const RemoteActivityId remoteId, recordsId; // of the halves on agents: one finds keys, the other one records
     const bool isLocal;                         // the graph runs on an agent, for the parts of its channel
     const IndexFormat format;
-    const unsigned joinFlags;
-    const bool isHalfKeyed; // the index has all that the join needs
+    const Linked<IOutputMetaData> fetchInputMeta; // what is sent to find a record; null: nothing
+    const bool isHalfKeyed;                       // the index has all that the join needs
     const bool variableIndexFileName;
     const bool variableFetchFileName;
     ReadIndex index;          // of a fixed name
@@ -78,17 +78,18 @@ protected:
     /// The current row has matches that were not joined yet.
     bool hasMatches() const { return current && nextRight < current->numMatches && kept < keepLimit; }
     uint64_t countJoined() const { return rowsOfRun; } // rows of the output so far
-    bool has(unsigned flag) const { return factory.joinFlags & flag; }
+    bool has(unsigned flag) const { return joinFlags & flag; }
     /// Left rows can be rows of the output, or what denormalizing begins with.
     bool passesLeft() const { return has(JFtransformmatchesleft) || factory.getKind() == VAKkeyeddenormalize; }
 
     IHVundKeyedJoinArg &helper = kindHelper<IHVundKeyedJoinArg>();
     const CQuirnServerKeyedJoinActivityFactory &factory;
     KeyedLookup lookup;
-    const Owned<CPrefixedOutputMeta> matchMeta; // a header and the join's fields; its allocators outlive the activity
+    Owned<CPrefixedOutputMeta> matchMeta; // a header and the join's fields; its allocators outlive the activity
     Owned<IEngineRowAllocator> matchAllocator;
 
     // Of a run
+    unsigned joinFlags = 0;                      // JF..., of the helper
     IIndexReadActivityInfo *rootIndex = nullptr; // a read that brings the index, and conditions of its own
     Owned<const IResolvedFile> varIndexFile;
     LookedUpRow *current = nullptr; // that is being joined

@@ -12,13 +12,16 @@ KeyedLookup::Search::Search(const KeyedLookup &lookup)
 }
 
 KeyedLookup::KeyedLookup(IHVundKeyedJoinArg &helper, const RtlRecord &record, const CQuirnServerActivity &activity)
-    : helper(helper), record(record), activity(activity), copies(helper.getCopies()),
-      sizeOfPlace(record.hasTrailingFileposition() ? 0 : sizeof(offset_t)), now(new Search(*this))
+    : helper(helper), record(record), activity(activity),
+      sizeOfPlace(record.hasTrailingFileposition() ? 0 : sizeof(offset_t))
 {
 }
 
 void KeyedLookup::start(const ReadIndex &searched, const IIndexReadActivityInfo *filtering)
 {
+    copies = helper.getCopies();
+    if (!now)
+        now = std::make_unique<Search>(*this);
     index = searched;
     onlyKey = index.queryOnlyKey();
     noteKeys();
@@ -30,7 +33,8 @@ void KeyedLookup::start(const ReadIndex &searched, const IIndexReadActivityInfo 
 void KeyedLookup::reset()
 {
     next.reset();
-    now->leaveKey();
+    if (now)
+        now->leaveKey();
     for (const std::unique_ptr<Search> &search : ofKeys)
         search->leaveKey();
     onlyKey = nullptr;

@@ -87,11 +87,11 @@ private:
     const RtlRecord &record;
     KeyedJoinLimits limits; // of each row
     const CQuirnServerActivity &activity;
-    const unsigned copies;      // KJ..., of the helper: they are left out
+    unsigned copies = 0;        // KJ..., of the helper: they are left out
     const size32_t sizeOfPlace; // what rows of keys have behind their fields
     IEngineRowAllocator *matchAllocator = nullptr;
     MatchRows *kept = nullptr;
-    std::unique_ptr<Search> now, next; // the second once a following row was given
+    std::unique_ptr<Search> now, next; // from the first start on; the second once a following row was given
     bool isNextPrepared = false;       // and not aimed yet
     struct OneOfSeveral
     {

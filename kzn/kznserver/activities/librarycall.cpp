@@ -5,6 +5,7 @@
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/nodefiles.h"
 #include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznplan/silenthelper.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/groups.h"
@@ -230,6 +231,7 @@ CQuirnServerLibraryCallActivity::CQuirnServerLibraryCallActivity(IQuirnAgentCont
 {
     for (unsigned i = 0; i < factory->numInputs(); ++i)
         inputAdaptors.push_back(Owned<InputAdaptor>(new InputAdaptor));
+    const EarlyUse use(helper);
     for (unsigned i = 0; i < extra.outputs.length(); ++i)
         outputAdaptors.push_back(
             Owned<OutputAdaptor>(new OutputAdaptor(*this, i, helper.queryOutputMeta(extra.outputs.item(i)))));

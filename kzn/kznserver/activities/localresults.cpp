@@ -1,4 +1,5 @@
 #include "kzn/kzn/errors.h"
+#include "kzn/kznplan/silenthelper.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/graphresults.h"
 #include "kzn/kznserver/groups.h"
@@ -36,6 +37,7 @@ public:
     void onCreate(IHVundArg *newColocalParent) override
     {
         CQuirnServerActivity::onCreate(newColocalParent);
+        const EarlyUse use(*basehelper);
         sequence = helperOf<IHVundLocalResultReadArg>().querySequence();
     }
     bool querySetStreamInput(unsigned id, unsigned newSourceIdx, IFinalQuirnInput *borrowed) override
@@ -77,6 +79,7 @@ public:
     // As an output of its graph it passes its input's rows on, and stores nothing in that run
     IFinalQuirnInput *querySelectOutput(unsigned id) override
     {
+        const EarlyUse use(helper);
         if (id != helper.querySequence())
             return nullptr;
         LockScope block(ecrit);

@@ -89,7 +89,6 @@ public:
                                    IProbeManager *probeManager, bool useFewTable)
         : LimitedJoinActivity(ctx, factory, probeManager), useFewTable(useFewTable)
     {
-        REQUIRE(!rightOuterJoin);
         keepCountsMatches = true;
     }
 

@@ -22,7 +22,7 @@ Owned<IGraphResult> createCounterResult(IEngineRowAllocator &counterAllocator, u
 CQuirnServerLoopActivity::CQuirnServerLoopActivity(IQuirnAgentContext *ctx,
                                                    const CQuirnServerLoopActivityFactory *factory,
                                                    IProbeManager *probeManager)
-    : CQuirnServerActivity(ctx, factory, probeManager), loopGraphId(factory->loopGraphId),
+    : CQuirnServerActivity(ctx, factory, probeManager), loopGraphId(factory->loopGraphId), flags(factory->flags),
       counterMeta(factory->counterMeta.get())
 {
 }
@@ -207,10 +207,9 @@ private:
 // ---- The factory -------------------------------------------------------------------------------------------------
 
 CQuirnServerLoopActivityFactory::CQuirnServerLoopActivityFactory(const ActivityNode &node)
-    : CQuirnServerActivityFactory(node), loopGraphId(node.loopGraphId()), counterMeta(new CCounterRowMetaData)
+    : CQuirnServerActivityFactory(node), loopGraphId(node.loopGraphId()),
+      flags(askFixedFlags<&IHVundLoopArg::getFlags>()), counterMeta(new CCounterRowMetaData)
 {
-    Owned<IHVundArg> helper(&getHelper());
-    unsigned flags = helperAs<IHVundLoopArg>(*helper, id, kind).getFlags();
     // To chain iterations, their number has to be known
     isParallel = (flags & LFparallel) && kind == VAKloopcount && !(flags & LFnewloopagain);
 }

@@ -41,6 +41,7 @@ public:
     unsigned queryGraphId() const override { return loopGraphId; }
 
     const unsigned loopGraphId;
+    const unsigned flags; // LF..., of the helper
     const Owned<IOutputMetaData> counterMeta;
 
 private:
@@ -64,7 +65,7 @@ protected:
 
     IHVundLoopArg &helper = helperOf<IHVundLoopArg>();
     const unsigned loopGraphId;
-    const unsigned flags = helper.getFlags();
+    const unsigned flags;       // LF..., of the helper
     unsigned maxIterations = 0; // of a counted loop
     bool eof = false;
     rtlRowBuilder loopExtract; // what the body sees of the graph around it

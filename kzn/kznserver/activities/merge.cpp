@@ -44,6 +44,7 @@ protected:
         pending.resize(numInputs());
         CQuirnServerMultiInputActivity::doStart(parentExtractSize, parentExtract, paused);
         compare = helper.queryRowCompare();
+        dedup = helper.dedup();
     }
 
 private:
@@ -94,7 +95,7 @@ private:
 
     IHVundMergeArg &helper = helperOf<IHVundMergeArg>();
     const ICompare *compare = nullptr;
-    const bool dedup = helper.dedup();
+    bool dedup = false;
     std::vector<unsigned> mergeheap; // inputs that have not ended
     std::vector<quirnmem::OwnedRow> pending;
     bool first = true;

@@ -1,4 +1,5 @@
 #include "kzn/kzn/errors.h"
+#include "kzn/kznplan/silenthelper.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/groups.h"
 #include "kzn/kznserver/multiinput.h"
@@ -237,7 +238,7 @@ private:
     IEngineRowStream *const inputStream;
 };
 
-template <class Processor> class CQuirnServerNWayMergeJoinActivity : public CQuirnServerNaryActivity
+class CQuirnServerNWayMergeJoinActivity : public CQuirnServerNaryActivity
 {
 public:
     using CQuirnServerNaryActivity::CQuirnServerNaryActivity;
@@ -245,26 +246,30 @@ public:
     void onCreate(IHVundArg *newColocalParent) override
     {
         CQuirnServerNaryActivity::onCreate(newColocalParent);
+        const EarlyUse use(helper);
         inputAllocator.take(createRowAllocator(helper.queryInputMeta()));
         outputAllocator.take(createRowAllocator(helper.queryOutputMeta()));
     }
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        return counted(processor.nextRow());
+        return counted(processor->nextRow());
     }
     const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
                           const SmartStepExtra &stepExtra) override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        return counted(processor.nextGE(seek, numFields, wasCompleteMatch, stepExtra));
+        return counted(processor->nextGE(seek, numFields, wasCompleteMatch, stepExtra));
     }
-    IInputSteppingMeta *querySteppingMeta() override { return processor.queryInputSteppingMeta(); }
+    IInputSteppingMeta *querySteppingMeta() override
+    {
+        return processor ? processor->queryInputSteppingMeta() : nullptr;
+    }
     bool gatherConjunctions(ISteppedConjunctionCollector &collector) override
     {
-        return processor.gatherConjunctions(collector);
+        return processor && processor->gatherConjunctions(collector);
     }
-    void resetEOF() override { processor.queryResetEOF(); }
+    void resetEOF() override { processor->queryResetEOF(); }
     void gatherStats(CRuntimeStatisticCollection &merged) const override
     {
         CQuirnServerNaryActivity::gatherStats(merged);
@@ -275,7 +280,8 @@ public:
     }
     void stop() override
     {
-        processor.afterProcessing();
+        if (processor)
+            processor->afterProcessing();
         CQuirnServerNaryActivity::stop();
     }
 
@@ -283,57 +289,40 @@ protected:
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        processor.nextBatch(batch, wanted);
+        processor->nextBatch(batch, wanted);
         processed += batch.countRows();
     }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         CQuirnServerNaryActivity::doStart(parentExtractSize, parentExtract, paused);
+        processor = createProcessor();
         for (const ExpandedInput &each : expanded)
-            processor.addInput(Owned<ISteppedInput>(new QuirnSteppedInput(each)).get());
-        processor.beforeProcessing(inputAllocator.get(), outputAllocator.get());
+            processor->addInput(Owned<ISteppedInput>(new QuirnSteppedInput(each)).get());
+        processor->beforeProcessing(inputAllocator.get(), outputAllocator.get());
     }
 
 private:
-    IHVundNWayMergeJoinArg &helper = helperOf<IHVundNWayMergeJoinArg>();
-    Processor processor{helper};
-    Owned<IEngineRowAllocator> inputAllocator, outputAllocator;
-};
-
-// ---- Factories ---------------------------------------------------------------------------------------------------
-
-class CQuirnServerNWayMergeJoinActivityFactory : public CQuirnServerMultiInputFactory
-{
-public:
-    explicit CQuirnServerNWayMergeJoinActivityFactory(const ActivityNode &node) : CQuirnServerMultiInputFactory(node)
+    std::unique_ptr<CMergeJoinProcessor> createProcessor()
     {
-        Owned<IHVundArg> helper(&getHelper());
-        flags = helperAs<IHVundNWayMergeJoinArg>(*helper, id, kind).getJoinFlags();
-    }
-    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
-    {
+        const unsigned flags = helper.getJoinFlags();
         if (flags & MJFhasrange)
-            return create<CProximityJoinProcessor>(ctx, probeManager);
+            return std::make_unique<CProximityJoinProcessor>(helper);
         switch (flags & MJFkindmask) {
         case MJFinner:
-            return create<CAndMergeJoinProcessor>(ctx, probeManager);
+            return std::make_unique<CAndMergeJoinProcessor>(helper);
         case MJFleftonly:
         case MJFleftouter:
-            return create<CAndLeftMergeJoinProcessor>(ctx, probeManager);
+            return std::make_unique<CAndLeftMergeJoinProcessor>(helper);
         case MJFmofn:
-            return create<CMofNMergeJoinProcessor>(ctx, probeManager);
+            return std::make_unique<CMofNMergeJoinProcessor>(helper);
         default:
             throwInternalError();
         }
     }
 
-private:
-    template <class Processor> IQuirnServerActivity *create(IQuirnAgentContext *ctx, IProbeManager *probeManager) const
-    {
-        return new CQuirnServerNWayMergeJoinActivity<Processor>(ctx, this, probeManager, numInputs());
-    }
-
-    unsigned flags;
+    IHVundNWayMergeJoinArg &helper = helperOf<IHVundNWayMergeJoinArg>();
+    std::unique_ptr<CMergeJoinProcessor> processor; // of the present run, or the last one
+    Owned<IEngineRowAllocator> inputAllocator, outputAllocator;
 };
 
 } // namespace
@@ -350,5 +339,5 @@ IQuirnServerActivityFactory *createQuirnServerNWaySelectActivityFactory(const Ac
 
 IQuirnServerActivityFactory *createQuirnServerNWayMergeJoinActivityFactory(const ActivityNode &node)
 {
-    return new CQuirnServerNWayMergeJoinActivityFactory(node);
+    return new SimpleMultiInputFactory<CQuirnServerNWayMergeJoinActivity>(node);
 }

@@ -1,4 +1,5 @@
 #include "kzn/kzn/errors.h"
+#include "kzn/kznplan/silenthelper.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/groups.h"
 #include "kzn/kznserver/strands.h"
@@ -91,6 +92,7 @@ public:
 
     StrandProcessor *createStrandProcessor(IEngineRowStream *instream) override
     {
+        const EarlyUse use(*basehelper);
         auto &helper = helperOf<IHVundParseArg>();
         return new ParseProcessor(
             *this, instream, helper,

@@ -267,14 +267,14 @@ public:
 protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
-        isForEachRow = helper.recreateEachRow();
-        isGroupEach = helper.getPipeFlags() & VPFgroupeachrow;
         hasRows = false;
         hasEnded = false;
         inputFailure.clear();
         ready.reinitialise(0);
         drained.reinitialise(0);
         PipeReader::doStart(parentExtractSize, parentExtract, paused);
+        isForEachRow = helper.recreateEachRow();
+        isGroupEach = helper.getPipeFlags() & VPFgroupeachrow;
         createReader();
         feeder.create(helper, helper.getPipeFlags(), input->queryOutputMeta(), queryCodeContext(), activityId);
         if (!isForEachRow) {

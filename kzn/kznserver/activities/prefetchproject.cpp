@@ -93,6 +93,9 @@ protected:
     {
         eof = anyThisGroup = false;
         recordCount = 0;
+        const unsigned flags = helper.getFlags();
+        isThreaded = !(flags & PPFsequential);
+        returnRowsUnchanged = flags & PPFnulltransform;
         unsigned preload = helper.getLookahead();
         if (!preload)
             preload = unsigned(ctx->queryOptions().prefetchProjectPreload);
@@ -185,9 +188,8 @@ private:
     }
 
     IHVundPrefetchProjectArg &helper = helperOf<IHVundPrefetchProjectArg>();
-    const unsigned flags = helper.getFlags();
-    const bool isThreaded = !(flags & PPFsequential); // the puller has a thread
-    const bool returnRowsUnchanged = flags & PPFnulltransform;
+    bool isThreaded = false; // the puller has a thread
+    bool returnRowsUnchanged = false;
 
     InterruptableSemaphore ready;
     InterruptableSemaphore space; // items that the puller may still queue before it waits

@@ -33,11 +33,7 @@ struct QuantileRange
 class CQuirnServerQuantileActivity : public CQuirnServerActivity
 {
 public:
-    CQuirnServerQuantileActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
-                                 IProbeManager *probeManager, unsigned flags)
-        : CQuirnServerActivity(ctx, factory, probeManager), flags(flags)
-    {
-    }
+    using CQuirnServerActivity::CQuirnServerActivity;
 
     const void *nextRow() override
     {
@@ -76,6 +72,7 @@ protected:
     {
         CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         sorter.take(createMergeSortAlgorithm(helper.queryRowCompare()));
+        flags = helper.getFlags();
         uint64_t wanted = helper.getNumDivisions();
         numDivisions = int64_t(wanted) > 0 ? wanted : 1;
         if (flags & TQFhasrange)
@@ -161,7 +158,7 @@ private:
     static constexpr uint64_t noIndex = ~uint64_t(0);
 
     IHVundQuantileArg &helper = helperOf<IHVundQuantileArg>();
-    const unsigned flags;
+    unsigned flags = 0; // TQF..., of the run
     Owned<ISortAlgorithm> sorter;
     Owned<IEngineRowAllocator> inputAllocator; // of the row for an empty input
     QuantileRange range;
@@ -176,26 +173,9 @@ private:
     bool eof = false;
 };
 
-class CQuirnServerQuantileActivityFactory : public CQuirnServerActivityFactory
-{
-public:
-    explicit CQuirnServerQuantileActivityFactory(const ActivityNode &node) : CQuirnServerActivityFactory(node)
-    {
-        Owned<IHVundArg> helper(&getHelper());
-        flags = helperAs<IHVundQuantileArg>(*helper, id, kind).getFlags();
-    }
-    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
-    {
-        return new CQuirnServerQuantileActivity(ctx, this, probeManager, flags);
-    }
-
-private:
-    unsigned flags;
-};
-
 } // namespace
 
 IQuirnServerActivityFactory *createQuirnServerQuantileActivityFactory(const ActivityNode &node)
 {
-    return new CQuirnServerQuantileActivityFactory(node);
+    return new SimpleServerFactory<CQuirnServerQuantileActivity>(node);
 }

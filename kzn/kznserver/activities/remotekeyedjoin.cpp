@@ -123,7 +123,7 @@ private:
 RemoteKeyedJoin::RemoteKeyedJoin(IQuirnAgentContext *ctx, const CQuirnServerKeyedJoinActivityFactory &factory,
                                  IProbeManager *probeManager)
     : RemoteLookups(keys, ctx, factory, probeManager), keys(ctx, *this, factory.remoteId, helper, nullptr),
-      fetchInput(factory.isHalfKeyed ? nullptr : helper.queryFetchInputMeta())
+      fetchInput(factory.fetchInputMeta.get())
 {
     if (!factory.isHalfKeyed)
         records = std::make_unique<KeyedJoinRemoteAdaptor>(ctx, *this, factory.recordsId, helper, &varDataFile);

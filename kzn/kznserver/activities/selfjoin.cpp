@@ -16,9 +16,6 @@ public:
                                  IProbeManager *probeManager, bool forceSpill)
         : LimitedJoinActivity(ctx, factory, probeManager), forceSpill(forceSpill)
     {
-        REQUIRE(!(joinFlags & (JFfirst | JFfirstleft | JFfirstright)));
-        if (joinFlags & JFslidingmatch)
-            throwError(errorKeepRight, "Internal Error: Sliding self join not supported");
     }
 
     const void *nextRow() override
@@ -59,6 +56,9 @@ protected:
         LimitedJoinActivity::doStart(parentExtractSize, parentExtract, paused);
         IOutputMetaData *inputMeta = input->queryOutputMeta();
         startLimitedJoin(inputMeta, inputMeta);
+        REQUIRE(!(joinFlags & (JFfirst | JFfirstleft | JFfirstright)));
+        if (joinFlags & JFslidingmatch)
+            throwError(errorKeepRight, "Internal Error: Sliding self join not supported");
         const bool hasAtmost = atmostLimit != UINT32_MAX;
         REQUIRE(!(hasAtmost && rightOuterJoin));
 

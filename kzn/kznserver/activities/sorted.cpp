@@ -32,12 +32,19 @@ public:
         numRows = 0;
     }
 
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        SeeksThrough::doStart(parentExtractSize, parentExtract, paused);
+        compare = helper.queryRowCompare();
+    }
+
 private:
     const void *checked(const void *taken)
     {
         quirnmem::OwnedRow row(taken);
         if (row) {
-            if (prev && compare.docompare(prev.get(), row.get()) > 0)
+            if (prev && compare->docompare(prev.get(), row.get()) > 0)
                 throwErrorf(errorNotSorted, "SORTED(%u) detected incorrectly sorted rows  (row %u,  %u))", activityId,
                             numRows, numRows + 1);
             ++numRows;
@@ -47,7 +54,8 @@ private:
         return row.detach();
     }
 
-    const ICompare &compare = *helperOf<IHVundSortedArg>().queryRowCompare();
+    IHVundSortedArg &helper = helperOf<IHVundSortedArg>();
+    const ICompare *compare = nullptr;
     quirnmem::OwnedRow prev; // in the present group
     unsigned numRows = 0;    // of this run
 };

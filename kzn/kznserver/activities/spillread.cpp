@@ -38,6 +38,7 @@ protected:
         CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         numRows = 0;
         eof = !helper.canMatchAny();
+        needTransform = helper.needTransform();
         groups.start();
         chooseLimit = helper.getChooseNLimit();
         rowLimit = helper.getRowLimit();
@@ -60,7 +61,7 @@ private:
     }
 
     IHVundDiskReadArg &helper = helperOf<IHVundDiskReadArg>();
-    const bool needTransform = helper.needTransform();
+    bool needTransform = false;
     KeptGroups groups;
     bool eof = false;
     uint64_t numRows = 0; // since the start, as both limits

@@ -1,6 +1,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/servercontext.h"
 #include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznplan/silenthelper.h"
 #include "kzn/kznprotocol/response.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/batches.h"
@@ -227,10 +228,10 @@ class CQuirnServerWorkUnitWriteActivity : public CQuirnServerInternalSinkActivit
 {
 public:
     CQuirnServerWorkUnitWriteActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
-                                      IProbeManager *probeManager, unsigned usageCount, unsigned place,
+                                      IProbeManager *probeManager, unsigned usageCount, int sequence, unsigned place,
                                       const char *xmlns)
         : CQuirnServerInternalSinkActivity(ctx, factory, probeManager, usageCount), isReread(usageCount != 0),
-          serverContext(ctx->queryServerContext()), sequence(helper.getSequence()), place(place), xmlns(xmlns)
+          serverContext(ctx->queryServerContext()), sequence(sequence), place(place), xmlns(xmlns)
     {
         if (!serverContext)
             throwError(errorPipeProgram, "Workunit output activity cannot be executed in agent context");
@@ -291,6 +292,7 @@ private:
     void useCallersResult()
     {
         place = 0; // the order of the library's graph is not that of the caller's
+        const EarlyUse use(helper);
         const char *name = helper.queryName();
         IConstWorkUnit *caller = serverContext->queryQueryFactory()->queryWorkUnit();
         REQUIRE(caller);
@@ -326,7 +328,7 @@ class CQuirnServerWorkUnitWriteActivityFactory : public CQuirnServerInternalSink
 public:
     CQuirnServerWorkUnitWriteActivityFactory(const ActivityNode &node, int sequence)
         : CQuirnServerInternalSinkFactory(node, node.usageCount(), sequence == ResultSequenceInternal, node.isRoot()),
-          isUnused(isInternal && !usageCount)
+          sequence(sequence), isUnused(isInternal && !usageCount)
     {
         const IConstWorkUnit *wu = sequence >= 0 ? node.queryFactory.queryWorkUnit() : nullptr;
         if (Owned<IWorkUnitResult> result{wu ? getWorkUnitResult(wu, nullptr, sequence) : nullptr})
@@ -338,10 +340,11 @@ public:
     {
         if (isUnused && !CQuirnServerInternalSinkFactory::isSink())
             return createQuirnServerNullSinkActivity(ctx, this, probeManager);
-        return new CQuirnServerWorkUnitWriteActivity(ctx, this, probeManager, usageCount, place, xmlns);
+        return new CQuirnServerWorkUnitWriteActivity(ctx, this, probeManager, usageCount, sequence, place, xmlns);
     }
 
 private:
+    const int sequence;
     const bool isUnused; // nothing reads it: its input need not run
     unsigned place = 0;
     const char *xmlns = nullptr;

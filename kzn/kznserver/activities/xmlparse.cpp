@@ -43,6 +43,7 @@ protected:
     {
         groups.start();
         CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        mustFreeText = helper.mustFreeSearchText();
     }
 
 private:
@@ -78,7 +79,7 @@ private:
     }
 
     IHVundXmlParseArg &helper = helperOf<IHVundXmlParseArg>();
-    const bool mustFreeText = helper.mustFreeSearchText();
+    bool mustFreeText = false;
     KeptGroups groups;
     quirnmem::OwnedRow in;
     char *searchText = nullptr; // of `in`

@@ -1,0 +1,30 @@
+#pragma once
+
+struct IHVundArg;
+
+/// Takes the new helper of an activity and returns it. A helper knows what the request has chosen only after its
+/// onStart. An activity that asks earlier works for a request that has chosen nothing: rows are missing, and nothing
+/// fails. Therefore, in the debug build, the process ends when such a helper is asked before its onStart, whoever asks
+/// it. Its output format is always known.
+///
+/// Flags that are needed earlier belong to the factory: see CQuirnServerActivityFactoryBase::askFixedFlags.
+[[nodiscard]] IHVundArg *silentUntilStart(IHVundArg *made);
+
+/// While this lives, the helper can be used before its onStart: for what no request can choose, such as formats.
+class EarlyUse
+{
+public:
+    explicit EarlyUse(IHVundArg &borrowed);
+    ~EarlyUse();
+    EarlyUse(const EarlyUse &) = delete;
+    EarlyUse &operator=(const EarlyUse &) = delete;
+
+private:
+    IHVundArg *const helper; // null: it was not silent
+};
+
+#ifndef QUIRN_DEBUG
+inline IHVundArg *silentUntilStart(IHVundArg *made) { return made; }
+inline EarlyUse::EarlyUse(IHVundArg &) : helper(nullptr) {}
+inline EarlyUse::~EarlyUse() = default;
+#endif
