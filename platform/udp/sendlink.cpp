@@ -110,10 +110,11 @@ void SendLink::append(std::deque<OutgoingPart> &queue, std::vector<OutgoingPart>
 void SendLink::waitForRoom(unsigned queue)
 {
     auto hasRoom = [&]() NEEDS_LOCK(lock) { return closed || queues[queue].size() < context->queueSize; };
-    if (!room.wait(lock, udpDataSendTimeout, hasRoom) || closed) {
+    const unsigned patience = receiverLost ? 0 : udpDataSendTimeout; // workers have others to serve
+    if (!room.wait(lock, patience, hasRoom) || closed) {
         StringBuffer text;
         throwErrorf(MSGAUD_operator, 3041, "Reply to %s could not be sent within %u ms", to.getText(text).text(),
-                    udpDataSendTimeout);
+                    patience);
     }
 }
 
