@@ -191,13 +191,15 @@ protected:
         }
         changed << "</Package></PackageMap>";
     }
-    void run(Node &node, unsigned faults = 0)
+    /// `unreachable`: what the node sends to that address is lost, but not what comes from there.
+    void run(Node &node, unsigned faults = 0, const std::string &unreachable = "")
     {
         std::vector<std::string> environment{"QUIRN_HOST=" + node.host, "QUIRN_SECRETS=" + directory + "/secrets"};
-        if (faults) {
+        if (faults || !unreachable.empty()) {
             environment.push_back("LD_PRELOAD=" + builtFile("lib/libfaultynet.so"));
             environment.push_back("ASAN_OPTIONS=verify_asan_link_order=0"); // that library is first
             environment.push_back("FAULTY_DATAGRAMS=" + std::to_string(faults));
+            environment.push_back("UNREACHABLE=" + (unreachable.empty() ? "0.0.0.0" : unreachable));
         }
         node.process =
             startProgram(node.directory, "quirn", {"--config=" + directory + "/node.yaml"}, "log", environment);
@@ -498,6 +500,19 @@ TEST_F(Cluster, DebugsGraphsOnAllNodes)
         EXPECT_THAT(answer, HasSubstr(row));
     EXPECT_THAT(answer, Not(HasSubstr("<n>5</n>")));
     client.waitForEndOfSession();
+}
+
+/// The first node serves requests of the second one, and cannot answer them.
+TEST_F(Cluster, LosesNoAnswerWhereALinkWorksInOneDirection)
+{
+    start(4, 2);
+    end(nodes[0], SIGTERM);
+    run(nodes[0], 0, nodes[1].host);
+    waitFor(nodes[0]);
+    Load load(*this, {0, 1}, 2);
+    load.waitFor(100);
+    load.end();
+    EXPECT_LT(load.longestMs, patienceMs());
 }
 
 struct BadNetworkCase

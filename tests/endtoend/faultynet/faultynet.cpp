@@ -1,6 +1,8 @@
 // Loaded into a program before its libraries, this is a bad network: of a hundred datagrams that the program sends,
-// $FAULTY_DATAGRAMS are lost, repeated, delayed or swapped with the next.
+// $FAULTY_DATAGRAMS are lost, repeated, delayed or swapped with the next. Those to the address $UNREACHABLE are all
+// lost.
 
+#include <arpa/inet.h>
 #include <cerrno>
 #include <chrono>
 #include <cstdlib>
@@ -76,6 +78,12 @@ bool isDatagram(int socket, const msghdr &message)
     return message.msg_name && getsockopt(socket, SOL_SOCKET, SO_TYPE, &type, &length) == 0 && type == SOCK_DGRAM;
 }
 
+bool isUnreachable(const msghdr &message)
+{
+    static const char *const unreachable = getenv("UNREACHABLE");
+    return unreachable && static_cast<const sockaddr_in *>(message.msg_name)->sin_addr.s_addr == inet_addr(unreachable);
+}
+
 } // namespace
 
 extern "C" ssize_t sendmsg(int socket, const msghdr *message, int flags)
@@ -90,6 +98,10 @@ extern "C" ssize_t sendmsg(int socket, const msghdr *message, int flags)
     }
     Datagram last, now = copyOf(socket, *message);
     const auto size = ssize_t(now.bytes.size());
+    if (isUnreachable(*message)) {
+        now.drop();
+        return size;
+    }
     {
         std::lock_guard<std::mutex> block(lock);
         std::swap(last, swapped);
