@@ -493,7 +493,7 @@ TEST_F(ListenerTest, ClientsThatReadNothingKeepNoMemoryFromOthers)
     }
     sleepMs(1200);
     Owned<ISocket> reader = std::move(silent.back()); // the last to come, and the only one to go on
-    const std::string begun = "H" + hear(*reader, answer.size() / 3);
+    const std::string begun = withoutDates("H" + hear(*reader, answer.size() / 3));
     EXPECT_TRUE(ask(request) == answer);
     EXPECT_TRUE(begun + hearAll(*reader) == answer);
     replyMemory.set(1 << 30);
