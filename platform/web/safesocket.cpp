@@ -515,20 +515,24 @@ void CSafeSocket::sendLong(StringBuffer &first)
     const uint64_t begun = nsTick();
     beginUnsent();
     const uint64_t before = unsent->size();
-    MemoryBuffer head;
-    const unsigned headLength = first.length();
-    head.takeOver(headLength, first.detach());
-    unsent->add(std::move(head));
-    for (MemoryBuffer &part : parts)
-        unsent->add(std::move(part));
-    const uint64_t length = unsent->size() - before;
+    uint64_t length = 0;
     try {
+        MemoryBuffer head;
+        const unsigned headLength = first.length();
+        head.takeOver(headLength, first.detach());
+        unsent->add(std::move(head));
+        for (MemoryBuffer &part : parts)
+            unsent->add(std::move(part));
+        length = unsent->size() - before;
         if (!isRunNeeded)
             waitForReader();
         else if (unsent->send(0))
             endUnsent();
     } catch (...) {
-        broken = true;
+        if (length || before)
+            broken = true;
+        else
+            endUnsent(); // nothing has gone: there can be another answer
         throw;
     }
     writeNs += nsTick() - begun;

@@ -484,9 +484,9 @@ TEST_F(ListenerTest, ClientsThatReadNothingKeepNoMemoryFromOthers)
     serve();
     const std::string request = post("/any", "text/xml", "<foo><rows>100000</rows><x>1</x></foo>"),
                       answer = ask(request);
-    replyMemory.set(answer.size() * 5);
+    replyMemory.set(answer.size() * 10);
     std::vector<Owned<ISocket>> silent;
-    for (int i = 0; i < 20; i++) {
+    for (int i = 0; i < 30; i++) {
         silent.emplace_back(connect());
         say(*silent.back(), request);
         hear(*silent.back(), 1);
@@ -495,7 +495,7 @@ TEST_F(ListenerTest, ClientsThatReadNothingKeepNoMemoryFromOthers)
     Owned<ISocket> reader = std::move(silent.back()); // the last to come, and the only one to go on
     const std::string begun = withoutDates("H" + hear(*reader, answer.size() / 3));
     EXPECT_TRUE(ask(request) == answer);
-    EXPECT_TRUE(begun + hearAll(*reader) == answer);
+    EXPECT_TRUE(withoutDates(begun + hearAll(*reader)) == answer);
     replyMemory.set(1 << 30);
 }
 
