@@ -229,6 +229,12 @@ private:
     }
 };
 
+/// Each reply has these, so their lengths are not counted again.
+template <size_t size> static StringBuffer &appendLiteral(StringBuffer &out, const char (&text)[size])
+{
+    return out.append(size - 1, text);
+}
+
 void CZorvJsonResponse::finalize(unsigned seqNo)
 {
     if (!isHTTP) {
@@ -240,7 +246,8 @@ void CZorvJsonResponse::finalize(unsigned seqNo)
     bool needDelimiter = false;
     if (hasEnvelope()) {
         encodeJSON(queryName.length(), queryName.get(), member.text.append('"'));
-        member.text.append("Response\":  {\"sequence\": ").append(seqNo).append(",\"Results\":  {");
+        appendLiteral(member.text, "Response\":  {\"sequence\": ").append(seqNo);
+        appendLiteral(member.text, ",\"Results\":  {");
     }
     results.finalize(",", &needDelimiter);
     if (isResultAlone())
@@ -248,7 +255,7 @@ void CZorvJsonResponse::finalize(unsigned seqNo)
     for (FlushingStringBuffer *buffer : contentsMap)
         writePayload(*client, *buffer, ",", &needDelimiter);
     if (hasEnvelope())
-        member.text.append("}}");
+        appendLiteral(member.text, "}}");
 }
 
 } // namespace

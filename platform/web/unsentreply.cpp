@@ -128,6 +128,7 @@ bool UnsentReply::end(const char *reason)
     SocketEndpoint peer;
     StringBuffer client;
     socket->getPeer(peer);
+    const LogContextScope noContext(nullptr); // which would be that of somebody else's request
     DBGLOG("The reply to %s ends here: %s", peer.getEndpointText(client).text(), reason);
     socket->shutdown();
     return true;
