@@ -623,13 +623,20 @@ IFieldFilter *createWildFilter(const RtlRecord &record, unsigned field)
 }
 
 // ---- Conditions as bytes -----------------------------------------------------------------------------------------
-// u32 field, u32 number of ranges, and for each range its two ends: whether it is included, u32 size, the value. An
-// open end has the size 0.
+// u32 field, u32 number of ranges, and for each range a byte of RangeFlags and its two ends, or its only value. An end
+// is its u32 size and its value; the size of an open end is 0.
 
-static void serializeEnd(const RtlFieldType &type, const byte *value, bool included, MemoryBuffer &out)
+enum RangeFlags : byte
+{
+    lowIncluded = 1,
+    highIncluded = 2,
+    oneValue = 4 // as in lists of many keys
+};
+
+static void serializeEnd(const RtlFieldType &type, const byte *value, MemoryBuffer &out)
 {
     const size32_t size = value ? type.valueSize(value) : 0;
-    out.append(included).append(size).append(size, value);
+    out.append(size).append(size, value);
 }
 
 void serializeFilter(const RtlRecord &record, const IFieldFilter &filter, MemoryBuffer &out)
@@ -637,24 +644,24 @@ void serializeFilter(const RtlRecord &record, const IFieldFilter &filter, Memory
     const RtlFieldType &type = record.typeOf(filter.getField());
     out.append(filter.getField()).append(filter.getNumRanges());
     for (unsigned i = 0; i < filter.getNumRanges(); ++i) {
-        bool included;
-        const byte *low = filter.queryLow(i, included);
-        serializeEnd(type, low, included, out);
-        const byte *high = filter.queryHigh(i, included);
-        serializeEnd(type, high, included, out);
+        bool hasLow, hasHigh;
+        const byte *low = filter.queryLow(i, hasLow), *high = filter.queryHigh(i, hasHigh);
+        const bool isOne = low && high && hasLow && hasHigh && !type.compare(low, high);
+        out.append(byte((hasLow ? lowIncluded : 0) | (hasHigh ? highIncluded : 0) | (isOne ? oneValue : 0)));
+        serializeEnd(type, low, out);
+        if (!isOne)
+            serializeEnd(type, high, out);
     }
 }
 
-static End deserializeEnd(const RtlFieldType &type, MemoryBuffer &in)
+static std::vector<byte> deserializeEnd(const RtlFieldType &type, MemoryBuffer &in)
 {
-    End end;
     size32_t size;
-    in.read(end.included).read(size);
+    in.read(size);
     const auto *value = static_cast<const byte *>(in.take(size));
     if (size && type.measure(value, size) != size)
         failFilter("value of another size", type.text.c_str());
-    end.value.assign(value, value + size);
-    return end;
+    return {value, value + size};
 }
 
 IFieldFilter *deserializeFilter(const RtlRecord &record, MemoryBuffer &in)
@@ -665,9 +672,11 @@ IFieldFilter *deserializeFilter(const RtlRecord &record, MemoryBuffer &in)
     const RtlFieldType &type = record.typeOf(field);
     std::vector<Range> ranges;
     for (; numRanges; --numRanges) {
+        byte flags;
+        in.read(flags);
         Range &range = ranges.emplace_back();
-        range.low = deserializeEnd(type, in);
-        range.high = deserializeEnd(type, in);
+        range.low = {deserializeEnd(type, in), bool(flags & lowIncluded)};
+        range.high = {flags & oneValue ? range.low.value : deserializeEnd(type, in), bool(flags & highIncluded)};
         if ((type.hasRows() || type.kind == RtlTypeKind::set) && (range.low.data() || range.high.data()))
             failFilter("field without single values", record.nameOf(field));
     }
