@@ -37,12 +37,8 @@ inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
         return;
     StringBuffer place;
     const bool isMissing = access(getStorePlace(place).append("/store.db").text(), F_OK) != 0 && errno == ENOENT;
-    StringBuffer reason;
-    if (mayCreate && mustExist && isMissing)
-        reason.append(" (if there is none yet, --createStore makes one)");
-    else if (!getStoreFailure(reason).isEmpty())
-        reason.insert(0, ": ");
-    throwErrorf(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached%s", reason.text());
+    throwErrorf(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached%s", // the log has told why
+                mayCreate && mustExist && isMissing ? " (if there is none yet, --createStore makes one)" : "");
 }
 
 /// The name of an option that is neither one of the program's `own` nor one of the node, with what was probably meant;
