@@ -37,9 +37,10 @@ public:
     /// `run(program)` returns the reason if the program has failed.
     template <class Run> void make(Run run)
     {
-        while (Step *next = findNext())
-            next->state = make(*next, run) ? State::Done : State::Failed;
-        refuseCircles();
+        do
+            while (Step *next = findNext())
+                next->state = make(*next, run) ? State::Done : State::Failed;
+        while (refuseCircle());
     }
     void publish()
     {
@@ -72,10 +73,9 @@ private:
 
         DataProgram program;
         State state = State::Waiting;
-        std::set<const Step *> sources; // whose files it reads
-        std::set<const Step *>
-            together;            // whose data refers to rows of its files by their places, or the other way round
-        bool isHeldBack = false; // its data of an earlier run stays
+        std::set<Step *> sources;        // whose files it reads
+        std::set<const Step *> together; // whose data refers to its rows by their places, or the other way round
+        bool isHeldBack = false;         // its data of an earlier run stays
     };
 
     void load(const std::string &library)
@@ -130,15 +130,33 @@ private:
             fail(step, reason);
         return reason.empty();
     }
-    void refuseCircles()
+    /// When each program that is left waits for another one. False: none is left.
+    bool refuseCircle()
     {
-        std::string names;
-        for (const Step &step : steps)
-            if (step.state == State::Waiting)
-                names += (names.empty() ? "" : ", ") + step.program.getName();
+        const auto isWaiting = [](const Step *step) { return step->state == State::Waiting; };
+        std::vector<Step *> circle;
         for (Step &step : steps)
-            if (step.state == State::Waiting)
-                fail(step, "has not run, as these programs wait for each other's files: " + names);
+            if (circle.empty() && isWaiting(&step))
+                circle.push_back(&step);
+        if (circle.empty())
+            return false;
+        for (;;) { // from each to one that it waits for, until the way meets itself
+            const std::set<Step *> &sources = circle.back()->sources;
+            Step *next = *std::find_if(sources.begin(), sources.end(), isWaiting);
+            const auto seen = std::find(circle.begin(), circle.end(), next);
+            if (seen != circle.end()) {
+                circle.erase(circle.begin(), seen);
+                break;
+            }
+            circle.push_back(next);
+        }
+        std::string names;
+        for (Step *step : circle) {
+            step->state = State::Failed;
+            names += (names.empty() ? "" : ", ") + step->program.getName();
+        }
+        mistakes.push_back(names + ": none of these programs can run first, as each reads what another one writes");
+        return true;
     }
 
     /// If a program has failed, its data of an earlier run stays, and so does the data that this refers to.

@@ -202,7 +202,11 @@ TEST_F(ChainTest, DataOfYesterdayStaysWhenAProgramFails)
 
     fs::copy_file(libraryPath("chain_e_data"), libraryPath("copied_data"));
     libraries.push_back(libraryPath("copied_data"));
+    for (const char *name : {"circle_a_data", "circle_b_data"})
+        libraries.push_back(copyLibrary(name));
     EXPECT_EQ(serve(&says), 1);
-    EXPECT_NE(says.find("copied_data: chain_e_data writes chain::lines, too"), says.npos) << says;
+    for (const char *part : {"copied_data: chain_e_data writes chain::lines, too",
+                             "circle_a_data, circle_b_data: none of these programs can run first"})
+        EXPECT_NE(says.find(part), says.npos) << part << " in " << says;
     expect(present());
 }
