@@ -38,19 +38,24 @@ public:
         return row;
     }
     /// The same for several rows at once. `choose` finds the input's next ones in `rows` and leaves in `out`, which may
-    /// be the same batch, what it keeps or makes of them.
+    /// be the same batch, what it keeps or makes of them. When `out` is full, it may leave others in `rows` for the
+    /// next call.
     template <class Choose>
     void nextBatch(RowBatch &out, RowBatch &rows, IEngineRowStream &input, const RowDemand &wanted, Choose choose)
     {
         for (bool atStart = false; !ended;) { // of a group, whose end before was not passed on
-            rows.fill(input, wanted);
+            if (&rows == &out || rows.isEmpty())
+                rows.fill(input, wanted);
             const bool anyRows = rows.countRows(), hasEnd = rows.hasEnd();
             rows.dropEnd();
             if (anyRows)
                 choose();
             const bool anyKept = out.countRows();
             kept |= anyKept;
-            if (!hasEnd) {
+            const bool areLeft = &rows != &out && !rows.isEmpty();
+            if (areLeft && hasEnd)
+                rows.addEnd();
+            if (areLeft || !hasEnd) {
                 if (anyKept)
                     return;
                 atStart = false;

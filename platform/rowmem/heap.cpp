@@ -41,6 +41,7 @@ uint32_t placeSizeOf(unsigned sizeClass)
 // ---- Hands -----------------------------------------------------------------------------------------------------
 
 constinit thread_local Hands *myHands = nullptr;
+constinit thread_local uint64_t heap::pagesBegun = 0;
 
 static RowHead *lastOf(char *pageStart, RowHead *first)
 {
@@ -217,6 +218,7 @@ SizeHeap::SizeHeap(RunHeap &run, uint32_t placeSize) : run(run), placeSize(place
 RowHead *SizeHeap::allocateSlowly(uint32_t owner, std::atomic<uint64_t> &scans)
 {
     scans.fetch_add(1, std::memory_order_relaxed);
+    ++pagesBegun;
     run.checkTime();
     Hands *mine = needMyHands();
     if (!mine)
@@ -438,6 +440,7 @@ RowHead *HeapSet::allocateLarge(uint64_t placeSize, uint32_t owner)
     if (count > UINT16_MAX)
         throwOutOfMemory(placeSize);
     run.checkTime();
+    pagesBegun += count;
     Page *page = run.takePages(count, owner);
     page->placeSize = uint32_t(count << pageShift);
     page->places = 1;
@@ -448,6 +451,18 @@ RowHead *HeapSet::allocateLarge(uint64_t placeSize, uint32_t owner)
     head->count.store(1, std::memory_order_relaxed);
     large.add(*page);
     return head;
+}
+
+void *allocateForOwnerOf(const void *row, size_t bytes)
+{
+    REQUIRE(bytes >= maxPlaceSize);
+    if ((reinterpret_cast<uintptr_t>(row) - region.start) >> pageShift >= region.numPages)
+        return nullptr;
+    Page &page = pageOf(row);
+    if (page.use.load(std::memory_order_relaxed) == PageUse::blocks || page.heap->run.isClosed())
+        return nullptr;
+    const uint32_t owner = (static_cast<const RowHead *>(row) - 1)->owner.load(std::memory_order_relaxed) & ~endArmed;
+    return page.heap->run.common.allocateLarge(bytes + sizeof(RowHead), owner) + 1;
 }
 
 static void freeLarge(RowHead *head, Page &page)

@@ -70,6 +70,11 @@ struct Region
 };
 extern Region region;
 
+/// How many pages the calling thread has begun to take places from. Who makes many rows sees by it, without a look at
+/// each, how much memory they take with all that they own. The library is loaded with the program, so the fast kind of
+/// thread-local variable fits.
+extern constinit thread_local uint64_t pagesBegun __attribute__((tls_model("initial-exec")));
+
 [[noreturn]] void refuseForeignRow(const void *row);
 [[noreturn]] void refuseRowCount(const void *row, uint32_t count);
 
@@ -173,7 +178,12 @@ private:
     const void *row = nullptr;
 };
 
-/// Rows in order, one reference each. Made with a manager, its storage counts against the query's memory.
+/// Memory of at least 32 KiB that counts for the owner of the row: for what grows with rows. One reference. Null when
+/// the row is null, or counts for no run that still goes on.
+[[nodiscard]] void *allocateForOwnerOf(const void *row, size_t bytes);
+
+/// Rows in order, one reference each. Its storage counts against the query's memory: all of it when it is made with a
+/// manager, and else as soon as it is large.
 class RowArray
 {
 public:
@@ -255,7 +265,7 @@ private:
     }
     void grow(size_t more);
     void releaseAll();
-    void freeStorage(const void **storage) const;
+    const void **allocateStorage(size_t bytes);
 
     static constexpr size_t keptRoom = 8192; // that an empty array may keep
 

@@ -1,5 +1,5 @@
 #include "platform/core/error.h"
-#include "platform/rowmem/rowmem.h"
+#include "platform/rowmem/heap.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -7,18 +7,38 @@
 
 namespace quirnmem {
 
+static bool isRowMemory(const void *storage)
+{
+    return (reinterpret_cast<uintptr_t>(storage) - region.start) >> pageShift < region.numPages;
+}
+
+static void freeStorage(const void **storage)
+{
+    if (isRowMemory(storage))
+        releaseRow(storage);
+    else
+        free(storage);
+}
+
 RowArray::~RowArray()
 {
     releaseRows(length(), begin());
     freeStorage(rows);
 }
 
-void RowArray::freeStorage(const void **storage) const
+const void **RowArray::allocateStorage(size_t bytes)
 {
+    void *storage = nullptr;
     if (manager)
-        releaseRow(storage);
-    else
-        free(storage);
+        storage = manager->allocate(bytes, activityId);
+    else if (bytes >= maxPlaceSize)
+        if (const void **row = std::find_if(begin(), end(), [](const void *each) { return each; }); row != end())
+            storage = allocateForOwnerOf(*row, bytes);
+    if (!storage)
+        storage = malloc(bytes);
+    if (!storage)
+        throwOutOfMemory(bytes);
+    return static_cast<const void **>(storage);
 }
 
 void RowArray::grow(size_t more)
@@ -31,14 +51,12 @@ void RowArray::grow(size_t more)
             throwOutOfMemory(SIZE_MAX);
         size_t wider = std::max({held + more, room * 2, size_t(16)});
         size_t bytes = wider * sizeof(*rows);
-        auto storage = static_cast<const void **>(manager ? manager->allocate(bytes, activityId) : malloc(bytes));
-        if (!storage)
-            throwOutOfMemory(bytes);
+        const void **storage = allocateStorage(bytes);
         if (held)
             memcpy(storage, begin(), held * sizeof(*rows));
         freeStorage(rows);
         rows = storage;
-        room = manager ? HeapletBase::capacity(storage) / sizeof(*rows) : wider;
+        room = isRowMemory(storage) ? HeapletBase::capacity(storage) / sizeof(*rows) : wider;
     }
     first = 0;
     last = held;

@@ -62,6 +62,11 @@ void RowAggregator::start(IEngineRowAllocator *allocator, ICodeContext *, unsign
     if (mostAreDropped && format.getFixedSize() && !(format.getMetaFlags() & MDFneeddestruct))
         places.emplace(*allocator, format.getFixedSize());
     builder.emplace(allocator, places ? &*places : nullptr);
+    if (const CountedMemory<uint32_t> counted(allocator); hashes.get_allocator() != counted) {
+        groups = decltype(groups)(decltype(groups)::allocator_type(allocator));
+        hashes = decltype(hashes)(counted);
+        slots = decltype(slots)(decltype(slots)::allocator_type(allocator));
+    }
     widen(64);
     rowHash = keys.queryHash();
     rowCompare = keys.queryRowGroupCompare();
@@ -75,9 +80,10 @@ void RowAggregator::reset()
     }
     builder.reset();
     places.reset();
-    groups.clear();
-    hashes.clear();
-    slots.reset();
+    clearCounted(groups);
+    clearCounted(hashes);
+    clearCounted(slots);
+    numSlots = 0;
     open = none;
     next = 0;
 }
@@ -108,7 +114,7 @@ void RowAggregator::closeGroup()
 /// The slot of the group, or the free one where it belongs.
 template <class Matches> RowAggregator::Slot &RowAggregator::findSlot(unsigned hash, Matches matches)
 {
-    REQUIRE(slots);
+    REQUIRE(numSlots);
     const size_t mask = numSlots - 1;
     for (size_t at = hash & mask;; at = (at + 1) & mask) {
         Slot &slot = slots[at];
@@ -120,8 +126,9 @@ template <class Matches> RowAggregator::Slot &RowAggregator::findSlot(unsigned h
 
 void RowAggregator::widen(size_t number)
 {
-    slots.reset(new Slot[number]);
-    memset(slots.get(), 0, number * sizeof(Slot));
+    numSlots = 0;
+    clearCounted(slots); // the old ones go first
+    slots.resize(number);
     numSlots = number;
     for (uint32_t group = 0; group < hashes.size(); ++group)
         findSlot(hashes[group], [](size_t) { return false; }) = {group + 1, hashes[group]};

@@ -4,6 +4,7 @@
 #include "platform/core/sort.h"
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowbuilder.h"
+#include "platform/streams/countedmemory.h"
 
 #include <algorithm>
 #include <memory>
@@ -125,13 +126,13 @@ private:
     IHVundRowAggregator &helper;
     IHash *rowHash = nullptr; // from the start on
     ICompare *rowCompare = nullptr;
-    std::vector<AggregateRowBuilder::Parked> groups; // without the row of the open one and those that were returned
+    CountedVector<AggregateRowBuilder::Parked> groups; // without the row of the open one and those that were returned
     std::optional<TotalPlaces> places;
     std::optional<AggregateRowBuilder> builder; // of the open group
     size_t open = none, next = 0;
     bool isRepeated = false; // the open group had two rows one behind the other: so will others where keys are sorted
-    std::vector<uint32_t> hashes; // of all groups
-    std::unique_ptr<Slot[]> slots;
+    CountedVector<uint32_t> hashes; // of all groups
+    CountedVector<Slot> slots;
     size_t numSlots = 0; // a power of two, at most half of them taken
 };
 

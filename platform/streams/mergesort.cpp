@@ -1,5 +1,6 @@
 #include "platform/core/runscope.h"
 #include "platform/runtime/order.h"
+#include "platform/streams/countedmemory.h"
 #include "platform/streams/sortalgorithm.h"
 #include "platform/threads/parallel.h"
 
@@ -65,14 +66,17 @@ private:
 template <class Order> class ParallelSort : private CAsyncFor
 {
 public:
-    ParallelSort(void **rows, size_t n, Order order, unsigned threads)
-        : rows(rows), n(n), order(order), threads(threads)
+    ParallelSort(void **rows, size_t n, Order order, unsigned threads, bool isCounted)
+        : rows(rows), n(n), order(order), threads(threads), isCounted(isCounted)
     {
     }
 
     void sort()
     {
-        const std::unique_ptr<Row[]> one(new Row[n]), other(threads > 1 ? new Row[n] : nullptr);
+        const void *const owned = isCounted ? rows[0] : nullptr;
+        CountedScratch<Row> one(n, owned), other;
+        if (threads > 1)
+            other = CountedScratch<Row>(n, owned);
         from = one.get();
         to = other.get();
         while (parts * 2 <= threads)
@@ -161,21 +165,22 @@ private:
     const size_t n;
     const Order order;
     const unsigned threads;
+    const bool isCounted;
     Row *from = nullptr, *to = nullptr;
     size_t parts = 1, numSorted = 0; // numSorted: 0 while the parts are sorted
 };
 
 } // namespace
 
-void sortInParallel(void **rows, size_t n, const ICompare &compare, unsigned maxThreads)
+void sortInParallel(void **rows, size_t n, const ICompare &compare, unsigned maxThreads, bool isCounted)
 {
     constexpr size_t fewRows = 100; // not worth arrays of their own
     const unsigned threads = std::max(maxThreads, 1u);
     const auto *fields = n > fewRows ? dynamic_cast<const RtlFieldOrder *>(&compare) : nullptr;
     if (fields && fields->hasHeads())
-        ParallelSort(rows, n, HeadOrder(*fields), threads).sort();
+        ParallelSort(rows, n, HeadOrder(*fields), threads, isCounted).sort();
     else if (threads > 1)
-        ParallelSort(rows, n, RowOrder(compare), threads).sort();
+        ParallelSort(rows, n, RowOrder(compare), threads, isCounted).sort();
     else
         qsortvec(rows, n, compare);
 }

@@ -65,6 +65,7 @@ public:
     {
         failure.throwIfAny();
         clearRows();
+        pagesWhenFull = quirnmem::heap::pagesBegun + mostBytes / quirnmem::heap::pageSize;
         wanted.most = std::min(wanted.most, wanted.areKept ? mostKept : mostWritten);
         if (wanted.areKept)
             rows.ensure(wanted.most);
@@ -116,14 +117,18 @@ public:
         (void)row.detach();
     }
     void addEnd() { isEnded = true; }
+    /// The rows since the last `fill` are large, or own many others. Whoever adds rows asks behind each, and returns
+    /// then, however many are wanted.
+    bool isFull() const { return quirnmem::heap::pagesBegun >= pagesWhenFull || written.countBytes() >= mostBytes; }
     /// What `nextRow` returns, up to a null.
     template <class NextRow> void addFrom(unsigned most, NextRow nextRow)
     {
-        for (; most && !isEnded; --most)
+        do
             if (const void *row = nextRow())
                 add(row);
             else
                 isEnded = true;
+        while (--most && !isEnded && !isFull());
     }
     /// `write` puts a row into a builder and returns its size. Without an allocator that row stands here, which is for
     /// readers who do not keep it, and for rows that own no others. False: the size was 0, there is no row.
@@ -167,6 +172,7 @@ private:
     // Readers may ask for any number. Rows that are written here should still be in the processor's cache when they are
     // looked at, and no limit of memory counts them.
     static constexpr unsigned mostKept = 256, mostWritten = 32;
+    static constexpr uint64_t mostBytes = 512 * 1024;
 
     void clearRows()
     {
@@ -177,7 +183,8 @@ private:
 
     WrittenRows written; // or
     quirnmem::RowArray rows;
-    bool isEnded = false; // a null comes behind them
+    bool isEnded = false;       // a null comes behind them
+    uint64_t pagesWhenFull = 0; // as pagesBegun counts them
     KeptFailure failure;
     quirnmem::OwnedRow seen;
 };

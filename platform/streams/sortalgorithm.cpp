@@ -26,11 +26,11 @@ namespace {
 
 constexpr size_t fewRows = 10000; // not worth further threads
 
-void sortRows(RowArray &rows, const ICompare &compare, bool inParallel)
+void sortRows(RowArray &rows, const ICompare &compare, bool inParallel, bool isCounted = false)
 {
     const bool isLarge = rows.length() >= fewRows;
     sortInParallel(const_cast<void **>(rows.begin()), rows.length(), compare,
-                   inParallel && isLarge ? getAffinityCpus() : 1);
+                   inParallel && isLarge ? getAffinityCpus() : 1, isCounted);
 }
 
 /// Gathers the rows, then sorts all of them.
@@ -100,7 +100,7 @@ public:
 
 protected:
     virtual void add(const void *row) { rows.append(row); }
-    virtual void finishGroup() { sortRows(rows, compare, inParallel); }
+    virtual void finishGroup() { sortRows(rows, compare, inParallel, true); }
 
     const ICompare &compare;
     RowArray rows;

@@ -35,7 +35,7 @@ enum QuirnSortAlgorithm
 class ISortAlgorithm : public IInterface
 {
 public:
-    virtual void takeGroup(IEngineRowStream *input) = 0;  // reads up to its next null and sorts
+    virtual void takeGroup(IEngineRowStream *input) = 0; // reads up to its next null and sorts
     /// The same where only the first `most` rows in order are wanted, at least one: it may leave out the others.
     virtual void takeFirst(IEngineRowStream *input, uint64_t most) = 0;
     virtual const void *nextSorted() = 0;                 // null at the end
@@ -50,5 +50,6 @@ ISortAlgorithm *createSortAlgorithm(QuirnSortAlgorithm algorithm, ICompare *comp
                                     unsigned activityId);
 ISortAlgorithm *createMergeSortAlgorithm(ICompare *compare); // in memory
 
-/// As qsortvec, on up to so many threads.
-void sortInParallel(void **rows, size_t n, const ICompare &compare, unsigned maxThreads);
+/// As qsortvec, on up to so many threads. `isCounted`: the memory that it works in counts as that of the rows, which
+/// may ask others to give some up.
+void sortInParallel(void **rows, size_t n, const ICompare &compare, unsigned maxThreads, bool isCounted = false);

@@ -16,6 +16,7 @@ class WrittenRows final : private ARowBuilder
 public:
     bool isEmpty() const { return readTo == end; }
     unsigned countRows() const { return count; } // also those that were read
+    uint64_t countBytes() const { return end; }  // of these
     void clear()
     {
         forget(0, end);

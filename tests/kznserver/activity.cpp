@@ -8,6 +8,7 @@
 #include "tests/kit/errors.h"
 #include "tests/kznserver/choices.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 namespace {
@@ -255,12 +256,94 @@ TEST(Choices, OfARequestTakeEffectInAllActivities)
     const unsigned number = wanted ? unsigned(atoi(wanted)) : 400;
     for (unsigned i = 0; i < number; ++i) {
         const choices::ChoosingGraph graph(random);
-        const std::string found = graph.run(true);
-        if (found.find("A request cannot choose these flags") != found.npos || found.starts_with("ERROR 1405"))
-            continue; // or the query could not even be loaded with the others
-        const std::string expected = graph.run(false);
+        const std::string found = graph.run(true), expected = graph.run(false);
+        const auto isRefused = [](const std::string &outcome) { return outcome.starts_with("ERROR 1405"); };
+        if (found.find("A request cannot choose these flags") != found.npos || isRefused(found) || isRefused(expected))
+            continue; // some flags are refused when the query is loaded
         ASSERT_EQ(found, expected) << graph.describe();
         ++numSame;
     }
     EXPECT_GT(numSame, number / 2);
+}
+
+// ---- Memory ------------------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr memsize_t megabyte = 1 << 20;
+
+/// Texts of a megabyte.
+struct LargeRows : CVundArgOf<IHVundInlineTableArg>
+{
+    LargeRows() : CVundArgOf(format()) {}
+    static IOutputMetaData *format()
+    {
+        static const Owned<IOutputMetaData> meta(createTestMeta("string text", ""));
+        return meta.get();
+    }
+    uint64_t getRowCount() override { return 100; }
+    size32_t buildRow(ARowBuilder &out, uint64_t i) override
+    {
+        constexpr unsigned length = megabyte;
+        byte *row = out.ensureCapacity(4 + length, "text");
+        memcpy(row, &length, 4);
+        memset(row + 4, int('a' + i % 26), length);
+        return 4 + length;
+    }
+};
+struct CopyLarge : CVundArgOf<IHVundProjectArg>
+{
+    CopyLarge() : CVundArgOf(LargeRows::format()) {}
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        const size32_t size = queryOutputMeta()->getRecordSize(row);
+        memcpy(out.ensureCapacity(size, "text"), row, size);
+        return size;
+    }
+};
+struct FirstText : CVundArgOf<IHVundTopNArg>, ICompare
+{
+    FirstText() : CVundArgOf(LargeRows::format()) {}
+    int docompare(const void *left, const void *right) const override { return memcmp(left, right, 5); }
+    ICompare *queryRowCompare() override { return this; }
+    int64_t getLimit() override { return 1; }
+};
+
+struct ManyRows : CVundArgOf<IHVundInlineTableArg>
+{
+    ManyRows() : CVundArgOf(idMeta()) {}
+    uint64_t getRowCount() override { return 200000; }
+    size32_t buildRow(ARowBuilder &out, uint64_t i) override { return writeId(out, unsigned(i)); }
+};
+
+} // namespace
+
+TEST(Memory, HoldsFewOfManyLargeRows)
+{
+    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='project' in='1'/>"
+                    "<Activity id='3' kind='topn' in='2'/><Activity id='4' kind='workunitwrite' in='3'/>");
+    graph.options().memoryLimit = 16 * megabyte;
+    graph.helper(1, [] { return new LargeRows; }).helper(2, [] { return new CopyLarge; });
+    graph.helper(3, [] { return new FirstText; });
+    EXPECT_EQ(graph.run(), std::string(megabyte, 'a'));
+}
+
+TEST(Memory, OfTablesCounts)
+{
+    // Rows of 16 bytes, and as much and more for the places where they are found
+    for (const char *kind : {"hashaggregate", "lookupjoin"}) {
+        const bool isJoin = !strcmp(kind, "lookupjoin");
+        TestGraph graph((std::string("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>") +
+                         "<Activity id='3' kind='" + kind + (isJoin ? "' in='1,2'/>" : "' in='1'/>") +
+                         "<Activity id='4' kind='workunitwrite' in='3'/>")
+                            .c_str());
+        graph.options().memoryLimit = 5 * megabyte;
+        graph.helper(1, [] { return new ManyRows; }).helper(2, [] { return new ManyRows; });
+        graph.helper(3, [&]() -> IHVundArg * {
+            const choices::Chosen byId{.flags = isJoin ? unsigned(JFmanylookup) : 0};
+            return isJoin ? choices::makeChoosing<choices::Join>(byId, byId)
+                          : choices::makeChoosing<choices::Groups>(byId, byId);
+        });
+        EXPECT_THAT(graph.run(), testing::HasSubstr("emory")) << kind;
+    }
 }

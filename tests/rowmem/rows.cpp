@@ -295,6 +295,11 @@ TEST(RowArray, OwnsItsRowsAndCountsItsStorage)
         other.clear();
         EXPECT_FALSE(manager->hasLiveRows());
         other.append(manager->allocate(8, 1));
+
+        RowArray alone; // counts for the owner of its first row
+        while (alone.length() < 100000)
+            alone.append(manager->allocate(8, 1));
+        EXPECT_GT(manager->getMemoryUsage(), 100000u * (16 + 8));
     }
     EXPECT_FALSE(manager->hasLiveRows());
 }

@@ -9,6 +9,7 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/xmlwriter.h"
+#include "platform/streams/countedmemory.h"
 #include "platform/streams/rowbatch.h"
 #include "platform/streams/sortalgorithm.h"
 
@@ -190,6 +191,7 @@ protected:
     }
     void startJoin(IOutputMetaData *leftMeta, IOutputMetaData *rightMeta, bool failureNeedsRight = false)
     {
+        filteredRight = CountedVector<const void *>(CountedMemory<const void *>(this->rowAllocator.get()));
         keepLimit = limitOrNone(helper.getKeepLimit());
         left.clear();
         if (rightOuterJoin)
@@ -411,7 +413,7 @@ private:
     }
 
     ChosenRows *chosen = nullptr;              // borrowed; null: all rows are wanted
-    std::vector<const void *> filteredRight; // borrowed
+    CountedVector<const void *> filteredRight; // borrowed
     Owned<IEngineRowAllocator> defaultLeftAllocator, defaultRightAllocator;
 };
 

@@ -63,7 +63,7 @@ protected:
         isLittleWanted = wanted.most < littleWanted;
         do
             putNext(rows, wanted.areKept, stillWanted);
-        while (!rows.hasEnd() && stillWanted && (hasMatches() || batch->hasNext()));
+        while (!rows.hasEnd() && !rows.isFull() && stillWanted && (hasMatches() || batch->hasNext()));
         isLittleWanted = false;
     }
     void doStart(unsigned parentExtractSize, const byte *newParentExtract, bool paused) override

@@ -161,18 +161,18 @@ private:
         quirnmem::RowArray rows;
         readDegrouped(*inputStream1, [&](const void *row) { rows.append(row); });
         if (!(joinFlags & (JFmatchrequired | JFmanylookup | JFtransformMaySkip)))
-            candidates.load(createDedupLookupTable(rows, helper));
+            candidates.load(createDedupLookupTable(rows, helper, *rowAllocator));
         else if (useFewTable)
-            candidates.load(createFewLookupTable(rows, helper));
+            candidates.load(createFewLookupTable(rows, helper, *rowAllocator));
         else {
             if (!helper.isRightAlreadySorted())
                 sortRight(rows);
-            candidates.load(createManyLookupTable(rows, helper));
+            candidates.load(createManyLookupTable(rows, helper, *rowAllocator));
         }
     }
     void sortRight(quirnmem::RowArray &rows)
     {
-        sortInParallel(const_cast<void **>(rows.begin()), rows.length(), *helper.queryRightCompare(), 1); // stable
+        sortInParallel(const_cast<void **>(rows.begin()), rows.length(), *helper.queryRightCompare(), 1, true);
     }
 
     /// Returns the ONFAIL row when there are too many.

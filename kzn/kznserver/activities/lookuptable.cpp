@@ -1,6 +1,7 @@
 #include "kzn/kznserver/activities/lookuptable.h"
 #include "kzn/kzn/errors.h"
 #include "platform/runtime/activities/relational.h"
+#include "platform/streams/countedmemory.h"
 
 LookupTable::LookupTable(IHVundHashJoinArg &helper)
     : leftRightCompare(helper.queryLeftRightCompare()), rightCompare(helper.queryRightCompare()),
@@ -19,7 +20,8 @@ namespace {
 class RowTable : public LookupTable
 {
 public:
-    RowTable(quirnmem::RowArray &taken, IHVundHashJoinArg &helper) : LookupTable(helper)
+    RowTable(quirnmem::RowArray &taken, IHVundHashJoinArg &helper, IEngineRowAllocator &allocator)
+        : LookupTable(helper), table(CountedMemory<const void *>(&allocator))
     {
         rows.swap(taken);
         setSize(rows.length());
@@ -27,24 +29,17 @@ public:
     }
 
 protected:
-    quirnmem::RowArray rows;         // owns them
-    std::vector<const void *> table; // null = free
+    quirnmem::RowArray rows;           // owns them
+    CountedVector<const void *> table; // null = free
 };
 
 class DedupLookupTable : public RowTable
 {
 public:
-    DedupLookupTable(quirnmem::RowArray &taken, IHVundHashJoinArg &helper) : RowTable(taken, helper)
+    DedupLookupTable(quirnmem::RowArray &taken, IHVundHashJoinArg &helper, IEngineRowAllocator &allocator)
+        : RowTable(taken, helper, allocator)
     {
-        quirnmem::RowArray all;
-        all.swap(rows);
-        while (all.length()) {
-            quirnmem::OwnedRow row(all.takeFirst());
-            if (add(row.get())) {
-                rows.append(row.get());
-                (void)row.detach();
-            }
-        }
+        rows.keepOnly([this](const void *row) { return add(row); });
     }
     FoundRows find(const void *left) override
     {
@@ -83,7 +78,8 @@ private:
 class FewLookupTable : public RowTable
 {
 public:
-    FewLookupTable(quirnmem::RowArray &taken, IHVundHashJoinArg &helper) : RowTable(taken, helper)
+    FewLookupTable(quirnmem::RowArray &taken, IHVundHashJoinArg &helper, IEngineRowAllocator &allocator)
+        : RowTable(taken, helper, allocator)
     {
         for (const void *row : rows) {
             uint64_t slot = rightHash->hash(row) % size;
@@ -128,10 +124,11 @@ private:
 class ManyLookupTable : public LookupTable
 {
 public:
-    ManyLookupTable(quirnmem::RowArray &taken, IHVundHashJoinArg &helper) : LookupTable(helper)
+    ManyLookupTable(quirnmem::RowArray &taken, IHVundHashJoinArg &helper, IEngineRowAllocator &allocator)
+        : LookupTable(helper), table(CountedMemory<Partners>(&allocator))
     {
         rowtable.swap(taken);
-        std::vector<Partners> keys;
+        CountedVector<Partners> keys(table.get_allocator());
         for (size_t i = 0; i < rowtable.length(); ++i) {
             if (keys.empty() || !sameRight(rowtable.item(keys.back().first), rowtable.item(i)))
                 keys.push_back({i, 0});
@@ -168,22 +165,25 @@ private:
         size_t first = 0, count = 0;
     };
     quirnmem::RowArray rowtable;
-    std::vector<Partners> table; // count 0 = free
+    CountedVector<Partners> table; // count 0 = free
 };
 
 } // namespace
 
-std::unique_ptr<LookupTable> createDedupLookupTable(quirnmem::RowArray &rows, IHVundHashJoinArg &helper)
+std::unique_ptr<LookupTable> createDedupLookupTable(quirnmem::RowArray &rows, IHVundHashJoinArg &helper,
+                                                    IEngineRowAllocator &allocator)
 {
-    return std::make_unique<DedupLookupTable>(rows, helper);
+    return std::make_unique<DedupLookupTable>(rows, helper, allocator);
 }
 
-std::unique_ptr<LookupTable> createFewLookupTable(quirnmem::RowArray &rows, IHVundHashJoinArg &helper)
+std::unique_ptr<LookupTable> createFewLookupTable(quirnmem::RowArray &rows, IHVundHashJoinArg &helper,
+                                                  IEngineRowAllocator &allocator)
 {
-    return std::make_unique<FewLookupTable>(rows, helper);
+    return std::make_unique<FewLookupTable>(rows, helper, allocator);
 }
 
-std::unique_ptr<LookupTable> createManyLookupTable(quirnmem::RowArray &rows, IHVundHashJoinArg &helper)
+std::unique_ptr<LookupTable> createManyLookupTable(quirnmem::RowArray &rows, IHVundHashJoinArg &helper,
+                                                   IEngineRowAllocator &allocator)
 {
-    return std::make_unique<ManyLookupTable>(rows, helper);
+    return std::make_unique<ManyLookupTable>(rows, helper, allocator);
 }

@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+struct IEngineRowAllocator;
 struct IHVundHashJoinArg;
 
 /// Rows of a lookup table that stand side by side. They stay the table's.
@@ -41,9 +42,12 @@ protected:
     uint64_t size = 0; // slots
 };
 
-/// The first row of each key. These take the rows over.
-std::unique_ptr<LookupTable> createDedupLookupTable(quirnmem::RowArray &rows, IHVundHashJoinArg &helper);
+/// The first row of each key. These take the rows over, and the allocator counts their memory.
+std::unique_ptr<LookupTable> createDedupLookupTable(quirnmem::RowArray &rows, IHVundHashJoinArg &helper,
+                                                    IEngineRowAllocator &allocator);
 /// Every row in a slot of its own.
-std::unique_ptr<LookupTable> createFewLookupTable(quirnmem::RowArray &rows, IHVundHashJoinArg &helper);
+std::unique_ptr<LookupTable> createFewLookupTable(quirnmem::RowArray &rows, IHVundHashJoinArg &helper,
+                                                  IEngineRowAllocator &allocator);
 /// Every row, from an array in the order of the right compare; a slot for each key.
-std::unique_ptr<LookupTable> createManyLookupTable(quirnmem::RowArray &rows, IHVundHashJoinArg &helper);
+std::unique_ptr<LookupTable> createManyLookupTable(quirnmem::RowArray &rows, IHVundHashJoinArg &helper,
+                                                   IEngineRowAllocator &allocator);

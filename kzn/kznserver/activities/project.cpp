@@ -49,6 +49,11 @@ public:
     }
     const void *nextRow() override
     {
+        if (!inputRows.isEmpty()) { // left by a batch
+            RowBatch next;
+            next.fill(*this, {.most = 1});
+            return next.take();
+        }
         ActivityTimer timer(activityStats, timeActivities);
         return nextTransformed(
             groups, *inputStream, rowAllocator.get(), processed,
@@ -63,7 +68,11 @@ protected:
         const bool mayChoose = wanted.allowsChoice(meta.getMetaFlags());
         ChosenRows chosen(allocator, wanted);
         groups.nextBatch(batch, inputRows, *inputStream, {.most = wanted.most, .areKept = false}, [&] {
-            while (const void *row = inputRows.look()) {
+            unsigned left = wanted.most;
+            do {
+                const void *row = inputRows.look();
+                if (!row)
+                    break;
                 checkStep();
                 const auto write = [&](ARowBuilder &out) { return transform(out, row); };
                 if (!mayChoose) {
@@ -74,7 +83,7 @@ protected:
                 processed += chosen.make(write, made);
                 if (made)
                     batch.add(made.detach());
-            }
+            } while (--left && !batch.isFull());
         });
     }
 
@@ -91,7 +100,7 @@ private:
     IHVundProjectArg &helper;
     const BorrowedOutputMetaData &meta; // the activity's
     KeptGroups groups;
-    RowBatch inputRows; // of a batch that is being made
+    RowBatch inputRows; // of a batch that is being made, or still to be used
 };
 
 class CQuirnServerStrandedProjectActivity : public CQuirnServerStrandedActivity

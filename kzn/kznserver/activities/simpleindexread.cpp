@@ -104,13 +104,15 @@ protected:
             rejected += !isMade;
             return isMade;
         };
-        do
-            for (unsigned left = wanted.most; left;)
+        do {
+            unsigned left = wanted.most;
+            do
                 if (!readSome(left, take)) {
                     endOfData();
                     return batch.addEnd();
                 }
-        while (batch.isEmpty());
+            while (left && !batch.isFull());
+        } while (batch.isEmpty());
     }
     const void *makeNext() override
     {

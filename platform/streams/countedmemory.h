@@ -1,0 +1,78 @@
+#pragma once
+
+#include "platform/rowmem/row.h"
+#include "platform/runtime/allocator.h"
+
+#include <memory>
+#include <new>
+#include <type_traits>
+#include <vector>
+
+/// For containers of the standard library that grow with the rows of a request: they count against its memory, and fail
+/// when that is full. Small pieces come from the heap of the process, which is faster.
+template <class T> class CountedMemory
+{
+public:
+    using value_type = T;
+    using propagate_on_container_move_assignment = std::true_type;
+    using propagate_on_container_swap = std::true_type;
+
+    /// Null: nothing counts.
+    explicit CountedMemory(IEngineRowAllocator *borrowed = nullptr) : counting(borrowed) {}
+
+    T *allocate(size_t count)
+    {
+        if (!isCounted(count))
+            return static_cast<T *>(::operator new(count * sizeof(T)));
+        const size_t places = (count * sizeof(T) + sizeof(void *) - 1) / sizeof(void *);
+        if (places > UINT32_MAX)
+            throwOutOfMemory(places * sizeof(void *));
+        return reinterpret_cast<T *>(counting->allocateRowset(size32_t(places)));
+    }
+    void deallocate(T *memory, size_t count)
+    {
+        if (isCounted(count))
+            quirnmem::releaseRow(memory);
+        else
+            ::operator delete(memory);
+    }
+    bool operator==(const CountedMemory &other) const { return counting == other.counting; }
+
+    static constexpr size_t mostUncounted = 16384 / sizeof(T);
+
+private:
+    bool isCounted(size_t count) const { return counting && count > mostUncounted; }
+
+    IEngineRowAllocator *counting;
+};
+
+template <class T> using CountedVector = std::vector<T, CountedMemory<T>>;
+
+/// Keeps memory for further elements only where that does not count.
+template <class T> void clearCounted(CountedVector<T> &vector)
+{
+    if (vector.capacity() > CountedMemory<T>::mostUncounted)
+        CountedVector<T>(vector.get_allocator()).swap(vector);
+    else
+        vector.clear();
+}
+
+/// An array for work on rows. When it is large, it counts for the owner of the first of them.
+template <class T> class CountedScratch
+{
+public:
+    CountedScratch() = default;
+    CountedScratch(size_t count, const void *row)
+    {
+        constexpr size_t largeBytes = 65536;
+        if (row && count >= largeBytes / sizeof(T))
+            counted.take(quirnmem::allocateForOwnerOf(row, count * sizeof(T)));
+        if (!counted)
+            plain.reset(new T[count]);
+    }
+    T *get() { return counted ? static_cast<T *>(const_cast<void *>(counted.get())) : plain.get(); }
+
+private:
+    quirnmem::OwnedRow counted; // or
+    std::unique_ptr<T[]> plain;
+};
