@@ -65,7 +65,6 @@ void RowAggregator::start(IEngineRowAllocator *allocator, ICodeContext *, unsign
     if (const CountedMemory<uint32_t> counted(allocator); hashes.get_allocator() != counted) {
         groups = decltype(groups)(decltype(groups)::allocator_type(allocator));
         hashes = decltype(hashes)(counted);
-        slots = decltype(slots)(decltype(slots)::allocator_type(allocator));
     }
     widen(64);
     rowHash = keys.queryHash();
@@ -82,8 +81,7 @@ void RowAggregator::reset()
     places.reset();
     clearCounted(groups);
     clearCounted(hashes);
-    clearCounted(slots);
-    numSlots = 0;
+    slots.clear();
     open = none;
     next = 0;
 }
@@ -114,8 +112,8 @@ void RowAggregator::closeGroup()
 /// The slot of the group, or the free one where it belongs.
 template <class Matches> RowAggregator::Slot &RowAggregator::findSlot(unsigned hash, Matches matches)
 {
-    REQUIRE(numSlots);
-    const size_t mask = numSlots - 1;
+    REQUIRE(slots.size());
+    const size_t mask = slots.size() - 1;
     for (size_t at = hash & mask;; at = (at + 1) & mask) {
         Slot &slot = slots[at];
         if (!slot.group || (slot.hash == hash && matches(slot.group - 1)))
@@ -126,10 +124,7 @@ template <class Matches> RowAggregator::Slot &RowAggregator::findSlot(unsigned h
 
 void RowAggregator::widen(size_t number)
 {
-    numSlots = 0;
-    clearCounted(slots); // the old ones go first
-    slots.resize(number);
-    numSlots = number;
+    slots.make(builder->queryAllocator(), number);
     for (uint32_t group = 0; group < hashes.size(); ++group)
         findSlot(hashes[group], [](size_t) { return false; }) = {group + 1, hashes[group]};
 }
@@ -152,8 +147,8 @@ template <class Fill> AggregateRowBuilder &RowAggregator::addGroup(Slot &slot, u
     open = groups.size() - 1;
     slot = {uint32_t(groups.size()), hash};
     constexpr size_t many = 2048; // a larger table has to be worth its place in the cache
-    if (groups.size() * 2 > numSlots)
-        widen(numSlots * (numSlots < many ? 8 : 2));
+    if (groups.size() * 2 > slots.size())
+        widen(slots.size() * (slots.size() < many ? 8 : 2));
     return *builder;
 }
 

@@ -132,8 +132,7 @@ private:
     size_t open = none, next = 0;
     bool isRepeated = false; // the open group had two rows one behind the other: so will others where keys are sorted
     CountedVector<uint32_t> hashes; // of all groups
-    CountedVector<Slot> slots;
-    size_t numSlots = 0; // a power of two, at most half of them taken
+    CountedTable<Slot> slots;       // a power of two, at most half of them taken
 };
 
 /// Copies a row; its child rows are linked. Answers the size.

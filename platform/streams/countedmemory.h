@@ -3,9 +3,11 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/allocator.h"
 
+#include <cstring>
 #include <memory>
 #include <new>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 /// For containers of the standard library that grow with the rows of a request: they count against its memory, and fail
@@ -56,6 +58,38 @@ template <class T> void clearCounted(CountedVector<T> &vector)
     else
         vector.clear();
 }
+
+/// A table of elements that begin as zeros.
+template <class T> class CountedTable
+{
+public:
+    CountedTable() = default;
+    ~CountedTable() { clear(); }
+    CountedTable(const CountedTable &) = delete;
+    CountedTable &operator=(const CountedTable &) = delete;
+
+    /// In place of the old ones, which go first.
+    void make(IEngineRowAllocator *allocator, size_t number)
+    {
+        clear();
+        memory = CountedMemory<T>(allocator);
+        elements = memory.allocate(number);
+        memset(static_cast<void *>(elements), 0, number * sizeof(T));
+        count = number;
+    }
+    void clear()
+    {
+        if (T *old = std::exchange(elements, nullptr))
+            memory.deallocate(old, std::exchange(count, 0));
+    }
+    size_t size() const { return count; }
+    T &operator[](size_t place) { return elements[place]; }
+
+private:
+    CountedMemory<T> memory;
+    T *elements = nullptr;
+    size_t count = 0;
+};
 
 /// An array for work on rows. When it is large, it counts for the owner of the first of them.
 template <class T> class CountedScratch
