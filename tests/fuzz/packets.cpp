@@ -21,7 +21,7 @@ void readPacket(const IQuirnQueryPacket &packet)
     touch(packet.queryTraceInfo(), packet.getTraceLength());
     touch(packet.queryContextData(), packet.getContextLength());
     const PacketContext parts = splitContext(packet);
-    touch(parts.once.data, parts.once.length);
+    touch(parts.values.data, parts.values.length);
     touch(parts.context.data, parts.context.length);
     StringBuffer text = packet.queryHeader().toString();
     if (packet.getTraceLength())

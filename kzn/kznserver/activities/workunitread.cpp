@@ -1,5 +1,6 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/rowreader.h"
+#include "kzn/kznplan/silenthelper.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/storedrows.h"
 #include "platform/runtime/activities/result.h"
@@ -16,6 +17,7 @@ public:
     void onCreate(IHVundArg *newColocalParent) override
     {
         StoredRowsReader::onCreate(newColocalParent);
+        const EarlyUse always(helper); // no request can choose which result it reads
         const int sequence = helper.querySequence();
         const bool isKnownToAgents = sequence == ResultSequenceStored || sequence == ResultSequenceOnce;
         if (!ctx->queryServerContext() && !isKnownToAgents)
