@@ -379,7 +379,11 @@ TEST_F(Network, ARequestOfAnotherLayoutIsRefused)
         MemoryBuffer packet = makeRequest(request, 0, 0, 12); // the other agent has failed
         packet.writeAt(offsetof(QuirnPacketHeader, layout), layout);
         send(packet);
-        EXPECT_EQ(request.receive().activityId, layout > getClusterLayout() ? unsigned(QUIRN_EXCEPTION) : 7u);
+        unsigned answer;
+        do // on a busy machine it is acknowledged first
+            answer = request.receive().activityId;
+        while (answer == QUIRN_ALIVE);
+        EXPECT_EQ(answer, layout > getClusterLayout() ? unsigned(QUIRN_EXCEPTION) : 7u);
     }
 }
 
