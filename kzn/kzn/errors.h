@@ -5,59 +5,59 @@
 // The engine's own codes. Those of the platform's libraries stand in their headers. A code may have several texts.
 // clang-format off
 #define QUIRN_ERRORS(ERROR) \
-    ERROR(errorNone, -1, "No code of its own: the text says what failed") \
-    ERROR(errorFileExists, 99, "A file that is to be written exists already") \
-    ERROR(errorSettings, 1401, "Settings that contradict each other, or a topology that cannot be") \
-    ERROR(errorSuspended, 1402, "The query is suspended") \
-    ERROR(errorUnknownQuery, 1403, "No such query, or none was named") \
-    ERROR(errorJoinFlags, 1405, "Flags that a join cannot have") \
-    ERROR(errorNoReply, 1406, "No agent of a channel answered, or a socket for the agents failed") \
-    ERROR(errorTimeLimit, 1407, "The query ran longer than it may, or a control command waited too long for its turn") \
-    ERROR(errorMatchLimit, 1408, "A join found more match candidates than it may") \
-    ERROR(errorDataValue, 1409, "A value or result cannot be had, or a request or position makes no sense") \
-    ERROR(errorFile, 1410, "A file, directory or workunit cannot be resolved or opened") \
-    ERROR(errorVersion, 1411, "Parts that do not fit each other: a query library and this engine, a file and its copy") \
-    ERROR(errorPipeProgram, 1414, "A program failed, or an activity has no place in an agent") \
-    ERROR(errorLock, 1415, "Not all servers could be locked") \
-    ERROR(errorKeepRight, 1417, "An operation that the engine does not offer, such as a DEDUP that keeps more than one of the last rows") \
-    ERROR(errorAccessDenied, 1418, "Not permitted here") \
-    ERROR(errorTooManyActiveQueries, 1419, "Too many queries are running") \
-    ERROR(errorFileOpen, 1420, "A part of a file could not be opened anywhere") \
-    ERROR(errorEmptyLoop, 1421, "A LOOP went on without rows") \
-    ERROR(errorIterations, 1422, "More iterations than are allowed") \
-    ERROR(errorNotSorted, 1423, "Rows were expected in order and are not") \
-    ERROR(errorPilk, 1424, "The cluster store cannot be reached, or lacks what is asked for") \
-    ERROR(errorSortAlgorithm, 1426, "An unknown sort algorithm") \
-    ERROR(errorDiskSpace, 1429, "Too little disk space") \
-    ERROR(errorFetchedText, 1430, "Fetched text is not what it should be") \
-    ERROR(errorMismatchedGroups, 1431, "Inputs have groups that do not fit") \
-    ERROR(errorMissingGroup, 1432, "An input lacks a row or a group") \
-    ERROR(errorSelection, 1433, "A selection of inputs that cannot be") \
-    ERROR(errorKeyedMatchLimit, 1434, "A keyed join found more match candidates than it may, or the table of a lookup join is full") \
-    ERROR(errorBestValue, 1435, "A row beyond the best value that was promised") \
-    ERROR(errorGraphResult, 1436, "A result of a graph is read that is not there") \
-    ERROR(errorStoredOnAgent, 1438, "An agent cannot read this value") \
-    ERROR(errorInvalidRule, 1439, "An access rule that makes no sense") \
-    ERROR(errorEdge, 1440, "An edge or dependency that leads nowhere") \
-    ERROR(errorUnsupportedFormat, 1442, "A format or control request that is not known") \
-    ERROR(errorQuerySet, 1443, "A damaged entry of a query set") \
-    ERROR(errorStatsWorkUnit, 1444, "Statistics or the store are not to be had as asked") \
-    ERROR(errorPacketTooLarge, 1446, "A request to agents is longer than 16 MB") \
-    ERROR(errorInput, 1447, "An input that an activity does not have") \
-    ERROR(errorWrongActivity, 1448, "An activity cannot be used in this way") \
-    ERROR(errorArgumentMissing, 1449, "A control command lacks an argument") \
-    ERROR(errorNoPackages, 1450, "No packages are active") \
-    ERROR(errorNoFileReply, 1454, "The server did not answer about a file") \
-    ERROR(errorAddress, 1455, "An address that cannot be resolved, or is there twice") \
-    ERROR(errorLibrary, 1456, "No library fits") \
-    ERROR(errorDebugRequest, 1458, "A debugger asks for what there is not, or not now") \
-    ERROR(errorClientClosed, 1461, "The client has left") \
-    ERROR(errorServerAborted, 1462, "The server ended the request") \
-    ERROR(errorMissingOptFile, 1463, "An optional file is missing") \
-    ERROR(errorNoLibrary, 1464, "A workunit has no library") \
-    ERROR(errorNoTarget, 1465, "No such target") \
-    ERROR(errorSecure, 1467, "No secure connection to another node") \
-    ERROR(errorMalformedRequest, 5302, "A request that cannot be read")
+    ERROR(errorNone, -1, "This error has no code of its own. The message says what failed.") \
+    ERROR(errorFileExists, 99, "The file to write already exists, or a row is too long for an index.") \
+    ERROR(errorSettings, 1401, "The configuration is not valid: options contradict each other, or the list of nodes is wrong. The message names the option.") \
+    ERROR(errorSuspended, 1402, "The query is suspended: the node knows the query but cannot run it. The message gives the reason. If data is missing, publish the data and call `control/reload`. If the query was built for another version of Quirn, build and publish it again.") \
+    ERROR(errorUnknownQuery, 1403, "The query does not exist, or the request names no query. Check the URL. `control/queries` lists the queries that are served.") \
+    ERROR(errorJoinFlags, 1405, "A join has flags that cannot be combined.") \
+    ERROR(errorNoReply, 1406, "No node that has the data answered, or the socket between the nodes failed. On a cluster, check with `control/state` that all nodes are running and connected.") \
+    ERROR(errorTimeLimit, 1407, "The query reached its time limit, or a control command waited too long for another one. If a query is often too slow, look at `control/queryStats`, or raise its `timeLimit`.") \
+    ERROR(errorMatchLimit, 1408, "A join found more matches for one row than its limit allows.") \
+    ERROR(errorDataValue, 1409, "The request has a value that does not fit, or a value, result or file position cannot be read.") \
+    ERROR(errorFile, 1410, "A file, folder or workunit was not found or cannot be opened. Check that the name in the message is published. A path of this machine needs `--resolveLocally=true`.") \
+    ERROR(errorVersion, 1411, "Two parts have different versions, such as a query and the engine, or a file and its copy. Build and publish the query again, or publish the data again.") \
+    ERROR(errorPipeProgram, 1414, "An external program failed, or an activity cannot run on an agent.") \
+    ERROR(errorLock, 1415, "A control command with `@lock` could not lock all nodes. Check that all nodes are running.") \
+    ERROR(errorKeepRight, 1417, "The engine does not support this operation, such as a `dedup` that keeps more than one of the last rows.") \
+    ERROR(errorAccessDenied, 1418, "This request is not allowed here. An access list denies it, or it is a command on the port for clients. Send commands to the port for operators.") \
+    ERROR(errorTooManyActiveQueries, 1419, "Too many requests are running. Send the request again later. If this happens often, raise `numThreads` of the listener or add nodes.") \
+    ERROR(errorFileOpen, 1420, "A part of a file could not be opened on any machine.") \
+    ERROR(errorEmptyLoop, 1421, "A loop repeated too often without any rows.") \
+    ERROR(errorIterations, 1422, "A loop reached its largest number of iterations, or the activities of a graph read from each other too deeply.") \
+    ERROR(errorNotSorted, 1423, "The rows of a `sorted` activity are not in the order that it promises.") \
+    ERROR(errorPilk, 1424, "The cluster store cannot be reached, or does not have the entry.") \
+    ERROR(errorSortAlgorithm, 1426, "The sort algorithm is unknown. The default is used.") \
+    ERROR(errorDiskSpace, 1429, "There is not enough disk space.") \
+    ERROR(errorFetchedText, 1430, "A file does not have valid XML or JSON at the position of a fetched row.") \
+    ERROR(errorMismatchedGroups, 1431, "The inputs of an activity have different groups.") \
+    ERROR(errorMissingGroup, 1432, "An input of `combinegroup` has no row or group to combine.") \
+    ERROR(errorSelection, 1433, "An activity selects inputs that do not exist, or selects an input twice.") \
+    ERROR(errorKeyedMatchLimit, 1434, "A keyed join found more matches for one row than its limit allows, or the table of a lookup join is full.") \
+    ERROR(errorBestValue, 1435, "A `topn` found a row that is better than the best possible value of its helper.") \
+    ERROR(errorGraphResult, 1436, "A result of a graph was read before it was written, or does not have exactly one row.") \
+    ERROR(errorStoredOnAgent, 1438, "An agent cannot read this stored value.") \
+    ERROR(errorInvalidRule, 1439, "An access list has a rule that is not valid.") \
+    ERROR(errorEdge, 1440, "A graph is not valid: the message names the activity and the mistake.") \
+    ERROR(errorUnsupportedFormat, 1442, "The format of the reply, or the control command, is unknown.") \
+    ERROR(errorQuerySet, 1443, "An entry of the query set is damaged or incomplete. Publish the query again.") \
+    ERROR(errorStatsWorkUnit, 1444, "Statistics are not available, or cannot be stored.") \
+    ERROR(errorPacketTooLarge, 1446, "A request to agents is longer than 16 MB.") \
+    ERROR(errorInput, 1447, "An activity was connected to an input that it does not have.") \
+    ERROR(errorWrongActivity, 1448, "An activity cannot be used in this way.") \
+    ERROR(errorArgumentMissing, 1449, "A control command needs another argument.") \
+    ERROR(errorNoPackages, 1450, "The node serves no queries.") \
+    ERROR(errorNoFileReply, 1454, "The node that runs the query did not tell an agent where a file is.") \
+    ERROR(errorAddress, 1455, "The address of a node cannot be resolved, or is listed twice.") \
+    ERROR(errorLibrary, 1456, "No library with the expected name and interface is published.") \
+    ERROR(errorDebugRequest, 1458, "A debugger command names something that does not exist, or cannot be used in the present state.") \
+    ERROR(errorClientClosed, 1461, "The client closed the connection.") \
+    ERROR(errorServerAborted, 1462, "The node stopped the request, for example because the node is stopping.") \
+    ERROR(errorMissingOptFile, 1463, "An optional file is missing.") \
+    ERROR(errorNoLibrary, 1464, "The workunit has no compiled library.") \
+    ERROR(errorNoTarget, 1465, "The query set in the URL does not exist. Check the URL.") \
+    ERROR(errorSecure, 1467, "No TLS connection to another node could be made.") \
+    ERROR(errorMalformedRequest, 5302, "The request cannot be read. The message says what is wrong with it.")
 // clang-format on
 
 #define DECLARE_ERROR(name, code, meaning) constexpr int name = code;

@@ -1,9 +1,11 @@
 // The examples of everyday work: a search by several words with pages, many codes at once, rows within rows, a ranking;
-// and those of the README.
+// and those of README.md and docs/requests.md.
 
 #include "tests/endtoend/node.h"
 
+#include <filesystem>
 #include <fstream>
+#include <sstream>
 
 using namespace std::string_literals;
 
@@ -112,18 +114,20 @@ TEST_F(DataTest, SalesComeFromXmlAndGoIntoCsv)
     expect("sales/json?from=2025&to=2024", total(R"("price": 0.00,"pieces": 0,"sales": 0)"));
 }
 
-TEST_F(DataTest, TheReadmePrintsWhatIsAnswered)
+namespace {
+
+struct Example
 {
-    serve("characters_data", {"characters", "spell"});
-    serve("places_data", {"places"});
-    struct Example
-    {
-        std::string command, output;
-    };
+    std::string command, output;
+};
+
+/// The requests of a page, "    $ curl ...", each with the lines that the page prints below it.
+std::vector<Example> readExamples(const std::string &page)
+{
     std::vector<Example> examples;
-    std::ifstream page(projectRoot() / "README.md");
+    std::ifstream lines(projectRoot() / page);
     bool isBlock = false;
-    for (std::string line; std::getline(page, line);) {
+    for (std::string line; std::getline(lines, line);) {
         const std::string text = line.substr(std::min<size_t>(line.size(), 4));
         if (line.starts_with("    $ curl"))
             examples.push_back({text.substr(2), ""});
@@ -135,17 +139,54 @@ TEST_F(DataTest, TheReadmePrintsWhatIsAnswered)
             isBlock = false;
         isBlock |= line.starts_with("    $ curl");
     }
-    std::erase_if(examples, [](auto &one) { // whose order or address differs from node to node
-        return one.command.find("/control/") != one.command.npos || one.command.find("Array") != one.command.npos;
+    std::erase_if(examples, [](auto &one) { // the replies to the requests of an array come in any order
+        return one.command.find("Array") != one.command.npos;
     });
-    EXPECT_GT(examples.size(), 5u);
-    for (Example &example : examples) {
-        const std::string address = "localhost:9876";
-        example.command.replace(example.command.find(address), address.size(), "127.0.0.1:" + std::to_string(port));
-        const std::string output = directory + "/output";
-        EXPECT_EQ(system(("{ " + example.command + "\n} 2>/dev/null >" + output + "; echo >>" + output).c_str()), 0);
-        std::string found = readFile(output);
-        found.resize(found.find_last_not_of('\n') + 1);
-        EXPECT_EQ(found + "\n", example.output) << example.command;
+    return examples;
+}
+
+} // namespace
+
+TEST_F(DataTest, PagesPrintWhatIsAnswered)
+{
+    const std::filesystem::path books = std::filesystem::path(directory) / "queries/books";
+    std::filesystem::create_directories(books);
+    std::filesystem::copy(projectRoot() / "docs/queries/books.csv", books);
+    serve("books_data", {"books"});
+    serve("characters_data", {"characters"});
+    serve("places_data", {"places", "regions"});
+
+    for (const char *page : {"README.md", "docs/requests.md"}) {
+        const std::vector<Example> examples = readExamples(page);
+        EXPECT_GT(examples.size(), 3u) << page;
+        for (const Example &example : examples) {
+            std::string command = example.command;
+            const std::string address = "localhost:9876", output = directory + "/output";
+            command.replace(command.find(address), address.size(), "127.0.0.1:" + std::to_string(port));
+            EXPECT_EQ(system(("{ " + command + "\n} 2>/dev/null >" + output + "; echo >>" + output).c_str()), 0);
+            std::string found = readFile(output);
+            found.resize(found.find_last_not_of('\n') + 1);
+            EXPECT_EQ(found + "\n", example.output) << page << ": " << example.command;
+        }
     }
+}
+
+/// The README shows a part of each file of its example.
+TEST(Readme, ShowsTheExampleAsItIsBuilt)
+{
+    std::string files;
+    for (const char *file : {"books.csv", "books.h", "books_data.cpp", "books_data.xml", "books.cpp"})
+        files += readFile(projectRoot() / "docs/queries" / file);
+    std::istringstream page(readFile(projectRoot() / "README.md"));
+    unsigned shown = 0;
+    bool isCode = false;
+    for (std::string line; std::getline(page, line);) {
+        if (line.starts_with("```"))
+            isCode = !isCode;
+        else if (isCode) {
+            EXPECT_NE(files.find(line + "\n"), files.npos) << line;
+            ++shown;
+        }
+    }
+    EXPECT_GT(shown, 10u);
 }

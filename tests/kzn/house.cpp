@@ -44,25 +44,28 @@ TEST(House, ComponentsIncludeOnlyThoseBelow)
 TEST(House, ErrorsAreDocumented)
 {
     StringBuffer current(
-        "# Error codes\n\nMade from the table in `kzn/kzn/errors.h`; a test tells when it is out of "
-        "date. The text that comes with a code says what happened in the case at hand. A code below "
-        "1000 that is not listed is one of the operating system.\n\n"
-        "Over HTTP the status tells who can help: 400, the request cannot be read or has values that do "
-        "not fit; 403, not permitted; 404, no such query; 413, the request is too large; 503, the node "
-        "is busy, leaving, or cannot run the query at present. What a query throws with a code of "
-        "its own comes with 500, and so does each fault of SOAP.\n\n| Code | Meaning |\n|---|---|\n");
+        "# Error codes\n\n"
+        "An error has a code and a message. The message describes the case at hand; this page explains the code. "
+        "[Calling queries](requests.md#errors-and-http-statuses) shows how clients receive errors, and lists the HTTP "
+        "statuses.\n\n"
+        "Codes below 1000 that are not listed are error numbers of the operating system (`errno`). A query can also "
+        "use codes of its own.\n\n"
+        "| Code | Meaning |\n|---|---|\n");
 #define DESCRIBE_ERROR(name, code, meaning) current.appendFormat("| %d | %s |\n", code, meaning);
     QUIRN_ERRORS(DESCRIBE_ERROR)
 #undef DESCRIBE_ERROR
-    current.append("\nThese come from the libraries below the engine:\n\n| Code | Meaning |\n|---|---|\n"
-                   "| 1413 | An exception of C++ in a helper, or a fault of the engine itself |\n"
-                   "| 3010, 3011 | Text that is no XML, no JSON |\n"
-                   "| 3014 | A configuration that cannot be read |\n"
-                   "| 3021 | A secret that is missing, or that others may read |\n"
-                   "| 3103 | A row format that cannot be read, or that lacks a field |\n"
-                   "| 3105 | A filter that cannot be read |\n"
-                   "| 3109 | A number that its field cannot hold |\n"
-                   "| 4121 | The cluster store cannot be reached |\n");
+    current.append(
+        "\nThese codes come from the libraries that the engine is built on:\n\n| Code | Meaning |\n|---|---|\n"
+        "| 1412 | There is not enough memory. |\n"
+        "| 1413 | The code of a query threw a C++ exception, or the engine itself has a fault. |\n"
+        "| 3010, 3011 | A text is not valid XML (3010) or JSON (3011). |\n"
+        "| 3014 | The configuration file cannot be read. |\n"
+        "| 3021 | A secret is missing, or other users can read its file. |\n"
+        "| 3103 | A row format is not valid, or does not have the named field. |\n"
+        "| 3105 | A condition on a field is not valid. |\n"
+        "| 3109 | A number is too large for its field. |\n"
+        "| 3213 | Requests use too much memory. Send the request again later. |\n"
+        "| 4121 | The cluster store cannot be reached. |\n");
     expectPage("docs/errors.md", current.text());
 }
 

@@ -1,0 +1,13 @@
+// Returns the books whose author begins with the parameter `author`.
+#include "books.h"
+
+struct ByAuthor : IndexRead
+{
+    ByAuthor() : IndexRead("books::by_author", byAuthor, book) { fromRequest("author", author); }
+    void choose(Conditions &conditions) override { conditions.beginsWith("author", author); }
+    std::string author;
+};
+
+QUIRN_HELPER(2, ByAuthor)
+QUIRN_RESULT(3, 0, "Books", book)
+QUIRN_PROCESS("graph1")
