@@ -7,15 +7,15 @@
 #define QUIRN_ERRORS(ERROR) \
     ERROR(errorNone, -1, "This error has no code of its own. The message says what failed.") \
     ERROR(errorFileExists, 99, "The file to write already exists, or a row is too long for an index.") \
-    ERROR(errorSettings, 1401, "The configuration is not valid: options contradict each other, or the list of nodes is wrong. The message names the option.") \
+    ERROR(errorSettings, 1401, "The configuration is not valid: options contradict each other, or the list of nodes is wrong. The message names the mistake.") \
     ERROR(errorSuspended, 1402, "The query is suspended: the node knows the query but cannot run it. The message gives the reason. If data is missing, publish the data and call `control/reload`. If the query was built for another version of Quirn, build and publish it again.") \
     ERROR(errorUnknownQuery, 1403, "The query does not exist, or the request names no query. Check the URL. `control/queries` lists the queries that are served.") \
     ERROR(errorJoinFlags, 1405, "A join has flags that cannot be combined.") \
-    ERROR(errorNoReply, 1406, "No node that has the data answered, or the socket between the nodes failed. On a cluster, check with `control/state` that all nodes are running and connected.") \
+    ERROR(errorNoReply, 1406, "No node that has the data answered, or the socket between the nodes failed. Check that all nodes are running and can reach each other.") \
     ERROR(errorTimeLimit, 1407, "The query reached its time limit, or a control command waited too long for another one. If a query is often too slow, look at `control/queryStats`, or raise its `timeLimit`.") \
     ERROR(errorMatchLimit, 1408, "A join found more matches for one row than its limit allows.") \
     ERROR(errorDataValue, 1409, "The request has a value that does not fit, or a value, result or file position cannot be read.") \
-    ERROR(errorFile, 1410, "A file, folder or workunit was not found or cannot be opened. Check that the name in the message is published. A path of this machine needs `--resolveLocally=true`.") \
+    ERROR(errorFile, 1410, "A file, folder or workunit was not found or cannot be opened. Check that the name in the message is published. To read a file by its path on this machine, use `--resolveLocally=true`.") \
     ERROR(errorVersion, 1411, "Two parts have different versions, such as a query and the engine, or a file and its copy. Build and publish the query again, or publish the data again.") \
     ERROR(errorPipeProgram, 1414, "An external program failed, or an activity cannot run on an agent.") \
     ERROR(errorLock, 1415, "A control command with `@lock` could not lock all nodes. Check that all nodes are running.") \
