@@ -749,43 +749,132 @@ static void describeDefault(const Option &option, StringBuffer &out)
         out.append(option.target.initial);
 }
 
+std::string getShownName(const char *option)
+{
+    std::string name;
+    for (const char *letter = option; *letter; ++letter)
+        if (*letter != '@')
+            name += *letter == '/' ? '.' : *letter;
+    return name;
+}
+
 static void describeOption(const Option &option, StringBuffer &out)
 {
-    out.append("| `").append(option.name).append("`");
+    out.append("| `").append(getShownName(option.name).c_str()).append("`");
     if (option.legacy)
-        out.append(" (or `").append(option.legacy).append("`)");
+        out.append(" (or `").append(getShownName(option.legacy).c_str()).append("`)");
     out.append(" | ").append(describeType(option.type)).append(" | ");
     describeDefault(option, out);
     out.append(" | ").append(option.help).append(" |\n");
+}
+
+template <class F> static void forEachDescribed(F visit)
+{
+    for (const OptionGroup &group : optionTable)
+        for (const Option &option : group.options)
+            visit(group, option);
+}
+
+static void describeUsualOptions(StringBuffer &out)
+{
+    out.append(
+        "\n## Options that most installations set\n\n"
+        "The examples are lines of the configuration file. `port` and `numThreads` belong to an entry of the list "
+        "`QuirnFarmProcess`, as in `etc/quirn.yaml`.\n\n"
+        "| Option | Example | Meaning |\n|---|---|---|\n");
+    forEachDescribed([&](const OptionGroup &, const Option &option) {
+        if (option.example)
+            out.appendFormat("| `%s` | `%s` | %s |\n", getShownName(option.name).c_str(), option.example, option.help);
+    });
+}
+
+/// Of a heading, as the usual viewers of Markdown name it.
+static std::string getAnchor(const char *title)
+{
+    std::string anchor;
+    for (const char *letter = title; *letter; ++letter)
+        anchor += *letter == ' ' ? '-' : char(tolower(*letter));
+    return anchor;
+}
+
+static void describeContents(StringBuffer &out)
+{
+    out.append("\n## All options\n\n");
+    auto add = [&](const char *title) { out.appendFormat("- [%s](#%s)\n", title, getAnchor(title).c_str()); };
+    for (const OptionGroup &group : optionTable)
+        if (group.section.title)
+            add(group.section.title);
+    for (const char *title : {"Trace flags", "Environment variables", "Options without effect"})
+        add(title);
+}
+
+static void describeTable(StringBuffer &out)
+{
+    for (const OptionGroup &group : optionTable) {
+        if (group.section.title)
+            out.appendFormat("\n### %s\n\n%s\n\n| Option | Type | Default | Meaning |\n|---|---|---|---|\n",
+                             group.section.title, group.section.text);
+        for (const Option &option : group.options)
+            if (*option.help)
+                describeOption(option, out);
+    }
+}
+
+static void describeTraceFlags(StringBuffer &out)
+{
+    out.append("\n### Trace flags\n\n"
+               "A trace flag makes the node log more about one subject, for example `traceHttp: true`. The first four "
+               "flags set the level of detail for all subjects.\n\n");
+    const char *separator = "";
+    for (const TraceOption &option : quirnTraceOptions) {
+        out.append(separator).append("`").append(option.name).append("`");
+        separator = ", ";
+    }
+    out.append(".\n");
+}
+
+static void describeOptionsWithoutEffect(StringBuffer &out)
+{
+    out.append("\n### Options without effect\n\nThe node accepts these options, but ignores them: ");
+    const char *separator = "";
+    forEachDescribed([&](const OptionGroup &, const Option &option) {
+        if (*option.help)
+            return;
+        out.append(separator).append("`").append(getShownName(option.name).c_str()).append("`");
+        separator = ", ";
+    });
+    out.append(".\n");
 }
 
 StringBuffer &describeOptions(StringBuffer &out)
 {
     out.append(
         "# Options\n\n"
-        "Made from the table in `kzn/kznmain/optiontable.cpp`; a test tells when it is out of date.\n\n"
-        "An option `@name` stands below `quirn:` in the configuration file as `name: value`, on the command line "
-        "as `--name=value` and in the environment as `QUIRN_name=value`. Those written `element/@name` are "
-        "`--element.name=value` and `QUIRN_element__name=value`. The command line wins, then the environment. "
-        "Times are in milliseconds unless something else is said.\n");
-    for (const OptionGroup &group : optionTable) {
-        out.append("\n## ")
-            .append(group.title)
-            .append("\n\n| Option | Type | Default | Meaning |\n|---|---|---|---|\n");
-        for (const Option &option : group.options)
-            describeOption(option, out);
-    }
-    out.append("\n## Trace flags\n\nEach is a bool; the first four set the level of detail.\n\n");
-    for (const TraceOption &option : quirnTraceOptions)
-        out.append("- `@").append(option.name).append("`\n");
+        "You can set an option in three places. If an option is set in several places, the command line wins, then the "
+        "environment, then the configuration file.\n\n"
+        "| Place | `traceLevel` | `expert.storeBackend` |\n|---|---|---|\n"
+        "| Command line | `--traceLevel=2` | `--expert.storeBackend=postgres` |\n"
+        "| Environment | `QUIRN_traceLevel=2` | `QUIRN_expert__storeBackend=postgres` |\n"
+        "| Configuration file, below `quirn:` | `traceLevel: 2` | `expert:`, and below it `storeBackend: postgres` "
+        "|\n\n"
+        "The node reads options when it starts. Some can be changed while it runs: see "
+        "[control.md](control.md#settings).\n");
+    describeUsualOptions(out);
+    describeContents(out);
+    out.append("\nThe types are `bool` (`true` or `false`), `int` (a whole number), `real` (a number), `size` (such as "
+               "`500M` or `4G`) and `text`.\n");
+    describeTable(out);
+    describeTraceFlags(out);
     out.append(
-        "\n## Environment\n\n"
+        "\n### Environment variables\n\n"
         "| Variable | Meaning |\n|---|---|\n"
-        "| `QUIRN_HOST` | Address of this machine, where it has several |\n"
-        "| `QUIRN_SECRETS` | Directory of the secret store, `/run/secrets/quirn` without it |\n"
-        "| `QUIRN_SENTINEL` | File that exists while the node serves, `quirn.sentinel` in the working directory "
-        "without it |\n"
-        "| `ZORV_DLLSERVER_PATH` | Directory in which a node keeps what its page cache holds, to read that ahead "
-        "at its next start. Without it nothing is kept |\n");
-    return out;
+        "| `QUIRN_HOST` | Address of this machine. Set it if the machine has several addresses |\n"
+        "| `QUIRN_SECRETS` | Directory of the secret store. Default: `/run/secrets/quirn` |\n"
+        "| `QUIRN_SENTINEL` | File that exists while the node serves. Default: `quirn.sentinel` in the working "
+        "directory |\n"
+        "| `ZORV_DLLSERVER_PATH` | Directory where the node saves the list of pages in the page cache. At the next "
+        "start, it reads these pages ahead. Without this variable, nothing is saved |\n");
+    describeOptionsWithoutEffect(out);
+    return out.append("\nThis page is made from the table in `kzn/kznmain/optiontable.cpp`. Change the table, not the "
+                      "page: a test compares them.\n");
 }

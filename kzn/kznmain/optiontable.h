@@ -4,6 +4,7 @@
 #include "platform/core/text.h"
 #include <atomic>
 #include <cstdint>
+#include <string>
 #include <type_traits>
 #include <vector>
 
@@ -136,7 +137,8 @@ struct Option
     OptionDefault missing;
     OptionCheck check;
     OptionTarget target;
-    const char *help;
+    const char *help;              // understood without the rows around it. Empty: the option has no effect
+    const char *example = nullptr; // for options that most installations set, as in the configuration file
 };
 
 /// The step of start-up, or the element, to which options belong.
@@ -152,10 +154,16 @@ enum class OptionStep
     Elsewhere
 };
 
+/// A heading of the reference and the text below it. Without a title, the section of the group before continues.
+struct OptionSection
+{
+    const char *title, *text;
+};
+
 struct OptionGroup
 {
     OptionStep step;
-    const char *title;
+    OptionSection section;
     std::vector<Option> options;
 };
 extern const std::vector<OptionGroup> optionTable;
@@ -204,6 +212,9 @@ OptionValue setOption(const Option &option, OptionValue value);
 
 /// Reads every option of the step from that element, in the order of the table.
 void readOptionStep(OptionStep step, const IPropertyTree &from);
+
+/// As users write it: "expert.perftrace" for "expert/@perftrace".
+std::string getShownName(const char *option);
 
 /// Gives all settings their defaults, but for those that need an action. Runs when the library is loaded.
 void applyOptionDefaults();
