@@ -35,7 +35,7 @@ struct SettingChange
     ShownAs shown = ShownAs::itself;
 };
 void changeSetting(const SettingChange &change, const IPropertyTree &request);
-void describeSetting(const SettingChange &change, StringBuffer &out); // arguments | effect
+void describeSetting(const SettingChange &change, StringBuffer &out); // argument | option | needs a reload
 
 struct ControlCommand
 {
@@ -44,19 +44,22 @@ struct ControlCommand
         : name(name), arguments(arguments), handler(handler), help(help), changesWith(changesWith)
     {
     }
-    ControlCommand(const char *name, SettingChange change) : name(name), change(change) {}
+    ControlCommand(const char *name, SettingChange change, ControlHandler handler = nullptr)
+        : name(name), handler(handler), change(change)
+    {
+    }
 
     const char *name; // without "control:"; in any case
     const char *arguments = "";
-    ControlHandler handler = nullptr; // null: a setting changes
-    SettingChange change;
-    const char *help = "";
+    ControlHandler handler = nullptr;  // null: `changeSetting` does it
+    SettingChange change;              // has no option if the command does not set one
+    const char *help = "";             // empty for settings
     const char *changesWith = nullptr; // the argument without which it only tells something; "": it always does
 };
 
 struct ControlGroup
 {
-    const char *title;
+    const char *title; // null: these commands always fail
     std::vector<ControlCommand> commands;
 };
 extern const std::vector<ControlGroup> controlTable;

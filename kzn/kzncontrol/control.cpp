@@ -144,36 +144,102 @@ void answerControlRequest(CascadeManager &cascade, IZorvProtocolMsgSink &sink, c
 
 // ---- The reference ---------------------------------------------------------------------------------------------
 
+static constexpr char introduction[] =
+    "# Control commands\n"
+    "\n"
+    "With control commands, you look into a running node and change its settings. Send them to the operators' port. In "
+    "the shipped configuration, this is port 9886, and only the node's own machine can connect to it "
+    "([security.md](security.md) describes the ports). For example, log more:\n"
+    "\n"
+    "    $ curl 'http://localhost:9886/control/trace/json?@level=2'\n"
+    "    {\"Control\": {\"Endpoint\": {\"@ep\": \"192.0.2.2:9886\",\"Status\": \"ok\"}}}\n"
+    "\n"
+    "## The most useful commands\n"
+    "\n"
+    "| Command | Use it to |\n"
+    "|---|---|\n"
+    "| `alive` | check that the node answers |\n"
+    "| `queries` | list the queries, and see which are suspended |\n"
+    "| `queryAggregates` | see how often each query ran, how often it failed, and how long it took |\n"
+    "| `queryStats` | see what each activity of a query did |\n"
+    "| `metrics` | read the counters of the whole node for monitoring |\n"
+    "| `topology` | see the configuration in use |\n"
+    "| `state` | check the connection to the cluster store, and compare what the nodes serve |\n"
+    "| `reload` | load the published queries again, and see which queries cannot run |\n"
+    "| `trace` | log more or less, from `@level=0` to `@level=100` |\n"
+    "| `closedown` | stop the node after its current requests have finished |\n"
+    "\n"
+    "## Send a command\n"
+    "\n"
+    "**As a URL.** The path is `/control/` and the name of the command. Arguments follow the `?`, with their `@`. Put "
+    "`/json` after the name if you want JSON instead of XML. Upper and lower case make no difference in the name of a "
+    "command.\n"
+    "\n"
+    "**As XML.** Arguments such as `Query/@id` belong to an element inside the command. A URL cannot carry them, so "
+    "send the command as XML:\n"
+    "\n"
+    "    curl -H 'Content-Type: text/xml' http://localhost:9886 -d '<control:queryStats><Query "
+    "id=\"hello\"/></control:queryStats>'\n"
+    "\n"
+    "**To all nodes of a cluster.** Add the argument `@lock=1`. The answer has an `Endpoint` element for each node. "
+    "Only one such command can run at a time. If some nodes could not be locked, the answer says how many were locked. "
+    "If no node could be locked, the command has not run.\n"
+    "\n"
+    "**Errors.** The HTTP status is 200 even if a command fails. Let scripts search the answer for `Exception` and "
+    "`Failed`.\n"
+    "\n"
+    "## All commands\n"
+    "\n"
+    "If you leave an argument out, the value in brackets is used. Times in answers are in nanoseconds unless the table "
+    "or the name of the value gives another unit.\n";
+
+static void describeCommands(const ControlGroup &group, StringBuffer &out)
+{
+    const bool areSettings = group.commands.front().change.option;
+    out.append("\n### ").append(group.title).append("\n\n");
+    if (areSettings)
+        out.append("Each of these commands sets an [option](options.md) until the node stops. If the last column says "
+                   "\"yes\", loaded queries use the new value after `control/reload?@forceRetry=1`.\n\n"
+                   "| Command | Argument | Option | Needs a reload |\n|---|---|---|---|\n");
+    else
+        out.append("| Command | Arguments | Effect |\n|---|---|---|\n");
+    for (const ControlCommand &command : group.commands) {
+        out.append("| `").append(command.name).append("` | ");
+        if (areSettings)
+            describeSetting(command.change, out);
+        else
+            out.append(command.arguments).append(" | ").append(command.help);
+        out.append(" |\n");
+    }
+}
+
+static void describeFailingCommands(const ControlGroup &group, StringBuffer &out)
+{
+    const char *separator = "\nThe node accepts these commands, but they always fail: ";
+    for (const ControlCommand &command : group.commands) {
+        out.append(separator).append("`").append(command.name).append("`");
+        separator = ", ";
+    }
+    out.append(".\n");
+}
+
 StringBuffer &describeControlCommands(StringBuffer &out)
 {
+    out.append(introduction);
+    for (const ControlGroup &group : controlTable)
+        if (group.title)
+            describeCommands(group, out);
     out.append(
-        "# Control commands\n\n"
-        "Made from the table in `kzn/kzncontrol/commandtable.cpp`; a test tells when it is out of date.\n\n"
-        "Send commands to the operators' port: `curl 'http://localhost:9886/control/trace?@level=2'`. The port of "
-        "the clients accepts none ([docs/security.md](security.md)). A command is a request whose element is "
-        "`control:` and the name, such as `<control:trace level='2'/>`, or the address `/control/trace?@level=2`. "
-        "Letter case does not matter. "
-        "An argument such as `Query/@id` stands in an element of its own, which a URL cannot say: "
-        "`<control:queryStats><Query id='hello'/></control:queryStats>`. "
-        "With `@lock` true it runs on all servers of the cluster, at most one such command at a time, and "
-        "answers with an element for each. When not all could be locked for it, the answer says how many were. "
-        "When none could, the command has not run.\n\n"
-        "Commands that fail have the HTTP status 200, too: scripts look for `Exception` and `Failed` in the "
-        "answer. Times in statistics are in nanoseconds.\n\n"
-        "In brackets: what an argument is worth when it is left out.\n");
-    for (const ControlGroup &group : controlTable) {
-        out.append("\n## ").append(group.title).append("\n\n| Command | Arguments | Effect |\n|---|---|---|\n");
-        for (const ControlCommand &command : group.commands) {
-            out.append("| `").append(command.name).append("` | ");
-            if (command.handler)
-                out.append(command.arguments).append(" | ").append(command.help);
-            else
-                describeSetting(command.change, out);
-            out.append(" |\n");
-        }
-    }
+        "\n### Commands of the listener\n\n"
+        "| Command | Arguments | Effect |\n|---|---|---|\n"
+        "| `lock` |  | Locks all nodes of the cluster for the next command on the same connection. This command "
+        "has to follow within 30 seconds |\n"
+        "| `queryaclinfo` |  | Shows the access rules of the clients' port. If the node has only one port, it shows "
+        "the rules of this port |\n");
+    for (const ControlGroup &group : controlTable)
+        if (!group.title)
+            describeFailingCommands(group, out);
     return out.append(
-        "\n## Commands of the listener\n\n| Command | Arguments | Effect |\n|---|---|---|\n"
-        "| `lock` |  | Locks all servers for the next command on this connection, which has 30 seconds to come |\n"
-        "| `queryaclinfo` |  | The access rules of the clients' port, or of the only port that there is |\n");
+        "\nThis page is made from the table in `kzn/kzncontrol/commandtable.cpp`. Change the table, not the "
+        "page: a test compares them.\n");
 }

@@ -35,7 +35,7 @@ static int64_t readArgument(const IPropertyTree &request, const SettingChange &c
 static bool isCopiedByQueries(const char *option)
 {
     return !strncmp(option, "@default", strlen("@default")) || !strcmp(option, "@checkingHeap") ||
-           !strcmp(option, "@timeActivities");
+           !strcmp(option, "@timeActivities") || !strcmp(option, "@fieldTranslationEnabled");
 }
 
 void changeSetting(const SettingChange &change, const IPropertyTree &request)
@@ -57,13 +57,15 @@ void changeSetting(const SettingChange &change, const IPropertyTree &request)
 
 void describeSetting(const SettingChange &change, StringBuffer &out)
 {
-    if (findOption(change.option).type == OptionType::Bool)
-        out.appendFormat("`%s` bool (%s)", change.argument, change.missing ? "true" : "false");
+    const Option &option = findOption(change.option);
+    out.appendFormat("`%s` ", change.argument);
+    if (option.type == OptionType::Bool)
+        out.appendFormat("bool (%s)", change.missing ? "true" : "false");
+    else if (option.type == OptionType::Text)
+        out.appendFormat("text (%s)", option.missing.says.get());
     else
-        out.appendFormat("`%s` number (%lld)", change.argument, (long long)change.missing);
-    out.appendFormat(" | Sets the option `%s`", change.option);
-    if (isCopiedByQueries(change.option))
-        out.append(", which loaded queries take over with the next `reload` with `@forceRetry`");
+        out.appendFormat("number (%lld)", (long long)change.missing);
+    out.appendFormat(" | `%s` | %s", getShownName(option.name).c_str(), isCopiedByQueries(option.name) ? "yes" : "no");
 }
 
 void setAffinity(const ControlCall &call)
