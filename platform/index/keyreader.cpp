@@ -56,6 +56,7 @@ void KeyReader::parseLeaf()
     if (!leaf.count())
         file->throwDamaged(leafNumber());
     parsed = true;
+    numVisits++;
     packed.row = NotFound;
 }
 
@@ -153,7 +154,7 @@ void KeyReader::advance(const byte *key, bool behind)
 
 unsigned KeyReader::advanceOnStretch(const byte *key, const byte *last)
 {
-    if (++row == leaf.count())
+    if (++row >= leaf.count())
         nextLeaf();
     if (ended)
         return 0;
@@ -173,6 +174,8 @@ bool KeyReader::nextChild()
     if (++child < BranchView(branch, file->tail).count())
         return true;
     const uint32_t next = branchNumber + load<NodeHeader>(branch).span;
+    if (next <= branchNumber) // the file was changed since the node was checked
+        file->throwDamaged(branchNumber);
     if (file->offsetOf(next) > file->tail.root)
         return false;
     branch = openBranch(next, 1);
@@ -209,8 +212,13 @@ void KeyReader::goTo(const Place &place)
     branch = place.branch ? openBranch(place.branch, 1) : nullptr;
     branchNumber = place.branch;
     child = place.child;
+    // The file may have been changed since the reader was there.
+    if (branch && child >= BranchView(branch, file->tail).count())
+        file->throwDamaged(branchNumber);
     openLeaf(leafNumber());
     parseLeaf();
+    if (place.row >= leaf.count())
+        file->throwDamaged(leafNumber());
     row = place.row;
 }
 

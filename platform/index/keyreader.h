@@ -79,7 +79,7 @@ public:
     }
     void pass() // as `next`, where rows are not read one behind the other
     {
-        if (++row == leaf.count())
+        if (++row >= leaf.count())
             nextLeaf();
     }
     void skip(unsigned rows) { row += rows; } // of this leaf
@@ -99,7 +99,8 @@ public:
         return leaf.keys.findPassing(tests, row, row + most) - row;
     }
     const Table &keysOfLeaf() const { return leaf.keys; }
-    uint64_t firstOfLeaf() const { return leaf.firstRow; }
+    // Another number each time that a leaf is opened, even if it is the same one: its bytes may have changed since.
+    uint64_t leafVisit() const { return numVisits; }
     // Rows of this leaf from the current one on that are not above `key`.
     unsigned countUpTo(const byte *key) const { return leaf.keys.find(key, true, row) - row; }
 
@@ -239,6 +240,7 @@ private:
     const byte *branch = nullptr; // of the first level; null: the directory
     uint32_t branchNumber = 0, child = 0, row = 0;
     LeafView leaf;
+    uint64_t numVisits = 0;
     bool parsed = false, ended = false;
     bool wasRead = false; // one of the rows of this leaf
     bool readsOn = false, expectsMore = false;

@@ -110,9 +110,9 @@ bool KeyWalker::passForbidden()
 bool KeyWalker::findTests()
 {
     const uint64_t row = reader.rowNumber();
-    if (testedVersion != filter.version() || testedLeaf != reader.firstOfLeaf() || row < testedFrom) {
+    if (testedVersion != filter.version() || testedVisit != reader.leafVisit() || row < testedFrom) {
         testedVersion = filter.version();
-        testedLeaf = reader.firstOfLeaf();
+        testedVisit = reader.leafVisit();
         testedFrom = row;
         possibleEnd = row + reader.countUpTo(filter.lastKey());
         hasTests = filter.makeTests(reader.keysOfLeaf(), tests) && !filter.isBefore(reader.readKey());
@@ -128,7 +128,9 @@ KeyRows KeyWalker::read(unsigned most)
         return rows;
     }
     const uint64_t first = reader.rowNumber();
-    const KeyRows rows = reader.readPassing(tests, possibleRows(), most, rowsToTest, forbiddenRows);
+    // The reader's row is allowed. Where keys are out of order, that may be so even behind the last possible row.
+    const unsigned among = std::max(possibleRows(), 1u);
+    const KeyRows rows = reader.readPassing(tests, among, most, rowsToTest, forbiddenRows);
     stats.scans += rows.count - 1;
     stats.preFiltered += reader.rowNumber() - first + 1 - rows.count + forbiddenRows;
     knowsStretch = false;

@@ -151,9 +151,9 @@ private:
     byte *wanted = nullptr;           // a key in its room
     const byte *stretchEnd = nullptr; // behind that, or the filter's
     Room keyRoom;
-    std::vector<Table::Test> tests; // of the filter of this version, in the leaf that begins with that row
+    std::vector<Table::Test> tests; // of the filter of this version, for this visit to a leaf
     unsigned testedVersion = 0;     // 0: of none
-    uint64_t testedLeaf = 0;
+    uint64_t testedVisit = 0;
     uint64_t testedFrom = 0;  // the first row that they are for
     uint64_t possibleEnd = 0; // the first one of that leaf that is behind all allowed keys
     bool hasTests = false;    // else each key is compared

@@ -8,7 +8,7 @@
 
 namespace keyfile {
 
-TopLevelRanges::TopLevelRanges(KeyFile &file) : keySize(file.tail.keyedSize), numEntries(unsigned(file.tail.rows))
+TopLevelRanges::TopLevelRanges(KeyFile &file) : keySize(file.tail.keyedSize)
 {
     const bool hasRanges = file.tail.rows != 0; // not of an index without keys
     if (!file.tail.isTopLevel || file.tail.rows > UINT32_MAX || (hasRanges && file.tail.fixedRow != keySize))
@@ -23,6 +23,7 @@ TopLevelRanges::TopLevelRanges(KeyFile &file) : keySize(file.tail.keyedSize), nu
         rows.insert(rows.end(), row, row + size);
     }
     file.checkWhole();
+    numEntries = unsigned(rows.size() / rowSize()); // not what the file says: a damaged one may have fewer
 }
 
 // The range of an entry reaches up to the next one's key, both ends included.

@@ -21,7 +21,7 @@ public:
 
 private:
     size32_t keySize;
-    unsigned numEntries;
+    unsigned numEntries = 0;
     std::vector<byte> rows;
 };
 

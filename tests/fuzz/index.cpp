@@ -171,10 +171,12 @@ void compareWays(const RtlRecord &record, IKeyIndex *key)
 void readAll(const RtlRecord &record, IKeyIndex *key, unsigned stepOffset, uint64_t build, MemoryBuffer &cursorEnd)
 {
     uint64_t sum = 0;
-    auto create = [&](const char *condition) {
+    auto create = [&](const char *condition, const char *other = nullptr) {
         IKeyManager *manager = stepOffset ? createSingleKeyMerger(record, key, stepOffset, nullptr, true, true)
                                           : createLocalKeyManager(record, key, nullptr, true, true);
         manager->append(FFnone, createFieldFilter(record, condition));
+        if (other)
+            manager->append(FFnone, createFieldFilter(record, other));
         manager->sealFilter();
         return manager;
     };
@@ -206,6 +208,13 @@ void readAll(const RtlRecord &record, IKeyIndex *key, unsigned stepOffset, uint6
         manager->rewind(false);
         while (manager->nextMatch() && manager->skipMatches(5))
             sum += *manager->queryKey();
+    });
+    reads([&] {
+        Owned<IKeyManager> manager(create("a=2..20", "b=abb..abc"));
+        manager->rewind(false);
+        for (KeyRows rows = manager->nextRows(15); rows.count; rows = manager->nextRows(15))
+            for (unsigned i = 0; i < rows.count; i++)
+                sum += useRow(record, rows[i]);
     });
     reads([&] {
         MemoryBuffer cursor;

@@ -135,4 +135,45 @@ TEST_F(ChangedInPlace, GivesItsRowsOrErrors)
         }
 }
 
+// Until a change is noticed, a reader may meet keys in any order. It may return wrong rows then, but each read has to
+// end. The builder is told to take the rows as they come, so this is the same in each run.
+TEST(KeysOutOfOrder, EndEachRead)
+{
+    std::mt19937 random(3);
+    const auto below = [&](unsigned number) { return unsigned(random() % number); };
+    TestDirectory directory;
+    TestRows data("bigunsigned2 a; bigunsigned2 b; payload: string30 t; bigunsigned8 p @fileposition");
+    for (unsigned file = 0; file < 20; file++) {
+        data.rows.clear();
+        for (unsigned i = 0; i < 1000; i++) {
+            std::string row(42, char(random()));
+            row.replace(0, 4, {0, char(below(30) ? i / 8 : below(200)), 0, char(below(8))});
+            data.rows.push_back(row);
+        }
+        data.build(directory / "index", {.checkOrder = false});
+        Owned<IKeyIndex> key(openKey(directory / "index"));
+        for (unsigned round = 0; round < 200; round++) {
+            const auto range = [&](const char *field, unsigned values, unsigned most) {
+                const unsigned first = below(values);
+                const std::string text = field + std::to_string(first) + ".." + std::to_string(first + below(most));
+                return createFieldFilter(data.record, text.c_str());
+            };
+            size_t found = 0;
+            errorOf([&] { // some reads notice it
+                Owned<IKeyManager> manager(below(4)
+                                               ? createLocalKeyManager(data.record, key.get(), nullptr, true, true)
+                                               : createSingleKeyMerger(data.record, key.get(), 2, nullptr, true, true));
+                manager->append(FFnone, range("a=", 130, 70));
+                manager->append(FFnone, range("b=", 8, 4));
+                manager->sealFilter();
+                manager->rewind(false);
+                for (KeyRows rows{nullptr, 1, 0}; rows.count; found += rows.count) {
+                    ASSERT_LE(found, data.rows.size());
+                    rows = manager->nextRows(1 + below(40));
+                }
+            });
+        }
+    }
+}
+
 } // namespace
