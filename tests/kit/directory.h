@@ -1,8 +1,10 @@
 #pragma once
 
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <gtest/gtest.h>
 #include <iterator>
 #include <string>
 #include <system_error>
@@ -18,7 +20,7 @@ inline void removeDirectory(const std::filesystem::path &path)
         throw std::filesystem::filesystem_error("cannot remove", path, error);
 }
 
-/// A directory of its own, gone with this.
+/// A directory of its own. It is removed with this object, unless the test has failed: then it may tell why.
 class TestDirectory
 {
 public:
@@ -28,7 +30,13 @@ public:
         if (!mkdtemp(path.data()))
             abort();
     }
-    ~TestDirectory() { removeDirectory(path); }
+    ~TestDirectory()
+    {
+        if (testing::Test::HasFailure())
+            printf("The files of this failed test, with the logs of its nodes, are in %s\n", path.c_str());
+        else
+            removeDirectory(path);
+    }
     TestDirectory(const TestDirectory &) = delete;
     TestDirectory &operator=(const TestDirectory &) = delete;
     std::string operator/(const std::string &name) const { return path + "/" + name; }
