@@ -1,11 +1,27 @@
-// A place among the rows of one index file, and the way from there to others. One thread at a time.
+// Reads the rows of one index file. A reader is at one row of one leaf, and moves on from there. It is for one thread.
+//
+// A key is read from the table of its leaf. The rest of the row, its payload, is packed together with those of its
+// neighbours in a block, which is unpacked when the first of them is needed. What reads several rows returns rows of
+// the current block only, so it may return fewer than it was asked for.
+//
+//     to                                              call          and then the reader is
+//     read the key of this row                        readKey       at the same row
+//     read this row                                   readRow       at the same row
+//     read this row and those after it, which all
+//       have one size                                 readRows      at the same row
+//       have payloads that a test accepts             readWhile     at the same row
+//       have one size, and keys that pass tests       readPassing   at the last row that was read
+//     skip rows whose payload fails a test            passFailing   at the first row that does not fail
+//
+// KeyWalker and KeyManager choose among these. All of them check what the file says, because somebody may change the
+// file while it is read.
 #pragma once
 
 #include "platform/index/keyfile.h"
 
 namespace keyfile {
 
-// Bytes that are written before they are read. They are lost when it grows.
+// A buffer that is only ever written before it is read: it loses its bytes when it grows.
 class Room
 {
 public:
@@ -14,7 +30,7 @@ public:
     ~Room() { release(); }
 
     byte *get() const { return bytes; }
-    bool grow(size_t wanted) // false: it is that large
+    bool grow(size_t wanted) // false if it was large enough
     {
         if (wanted <= size)
             return false;
@@ -27,7 +43,7 @@ public:
     }
 
 private:
-    void release() // by its size, which the heap need not look for
+    void release() // tells the heap the size, which saves it a search
     {
         if (bytes)
             std::allocator<byte>().deallocate(bytes, size);
@@ -40,25 +56,26 @@ private:
 class KeyReader
 {
 public:
-    // Enough to come back; unknown behind the last row.
+    // What a reader needs to come back to a row. There is none after the last row.
     struct Place
     {
-        uint32_t branch; // of the first level; 0 = the directory of all leaves
-        uint32_t child;  // in there: the leaf
-        uint32_t row;    // in that
+        uint32_t branch; // the node of the leaf's parent; 0: the leaf was found in the directory of all leaves
+        uint32_t child;  // the leaf's number in there
+        uint32_t row;    // the row's number in the leaf
     };
 
     explicit KeyReader(IndexStats &stats) : stats(stats) {}
     void attach(KeyFile *newFile); // borrowed; null detaches
 
-    // To the first row that is not below `key`, or with `behind` to the first one above it.
+    // Moves to the first row whose key is not below `key`, or with `behind` to the first one above `key`.
     void seek(const byte *key, bool behind = false)
     {
         aim(key, behind);
         land(key, behind);
     }
-    void seekLast(); // to the last row
-    // `seek` in steps, so that the memory reads of several readers can overlap. The first one may be left out.
+    void seekLast(); // moves to the last row
+    // `prepare`, `aim` and `land` are `seek` in three steps. Each one prefetches what the next one reads, so that the
+    // memory reads of several readers can overlap. `prepare` may be left out.
     void prepare(const byte *key) const
     {
         if (branches)
@@ -66,25 +83,25 @@ public:
     }
     void aim(const byte *key, bool behind = false);
     void land(const byte *key, bool behind = false);
-    // As `land`; answers how many rows, from there on and in that leaf, are not above `last`.
+    // Does the same as `land`. Returns how many rows, from there to the end of the leaf, are not above `last`.
     unsigned landOnStretch(const byte *key, const byte *last);
-    // As `seek`, from here on: the current row is below.
+    // Does the same as `seek` for a key above that of the current row, but looks nearby first.
     void advance(const byte *key, bool behind = false);
-    // The same, and to the next row at least; answers as `landOnStretch`.
+    // Moves on by at least one row, to the first one that is not below `key`. Returns the same as `landOnStretch`.
     unsigned advanceOnStretch(const byte *key, const byte *last);
     void next()
     {
         readsOn = true;
         pass();
     }
-    void pass() // as `next`, where rows are not read one behind the other
+    void pass() // does the same as `next`, but does not expect that the rows after this one are read, too
     {
         if (++row >= leaf.count())
             nextLeaf();
     }
-    void skip(unsigned rows) { row += rows; } // of this leaf
-    // To the first of the next rows, `most` of this leaf, that is not below `key`. Returns how far that was; 0: there
-    // is none, and the reader stays.
+    void skip(unsigned rows) { row += rows; } // the leaf has to have them
+    // Moves to the first row that is not below `key`, if it is one of the next `most` rows of this leaf. Returns by how
+    // many rows it moved: 0 if there is no such row.
     unsigned nextFrom(const byte *key, unsigned most)
     {
         const unsigned passed = leaf.keys.find(key, false, row + 1) - row;
@@ -93,38 +110,41 @@ public:
         row += passed;
         return passed;
     }
-    // The next rows of this leaf, from the current one on, that fail one of the tests; looks at `most`.
+    // Returns how many rows, from the current one on, fail a test before the first one passes. Looks at `most` rows,
+    // which the leaf has to have.
     unsigned countFailing(const std::vector<Table::Test> &tests, unsigned most) const
     {
         return leaf.keys.findPassing(tests, row, row + most) - row;
     }
     const Table &keysOfLeaf() const { return leaf.keys; }
-    // Another number each time that a leaf is opened, even if it is the same one: its bytes may have changed since.
+    // Changes each time that the reader comes to a leaf. A leaf may have changed before the reader returns to it, so
+    // whoever keeps something about a leaf has to compare this number.
     uint64_t leafVisit() const { return numVisits; }
-    // Rows of this leaf from the current one on that are not above `key`.
+    // Returns how many rows, from the current one to the end of the leaf, are not above `key`.
     unsigned countUpTo(const byte *key) const { return leaf.keys.find(key, true, row) - row; }
 
-    void expectMore(bool are = true) { expectsMore = are; } // rows behind this one will be read too
+    void expectMore(bool are = true) { expectsMore = are; } // the rows after this one will be read, too
 
     bool atEnd() const { return ended; }
-    unsigned rowsOfLeaf() const { return leaf.count() - row; } // from this one on
+    unsigned rowsOfLeaf() const { return leaf.count() - row; } // including this one
     uint64_t rowNumber() const { return ended ? file->tail.rows : leaf.firstRow + row; }
     uint32_t leafNumber() const;
     Place place() const { return {branchNumber, child, row}; }
     void goTo(const Place &place);
-    // To a row by its number, which may be the one behind that leaf. False when there is no such leaf, or it does not
-    // hold that row; may also fail as damaged.
+    // Moves to a row of the file by its number. The leaf has to hold it, or the row before it. Returns false if it does
+    // not, or if that node is no leaf: the two may come from a stored cursor. May also throw that the file is damaged.
     bool goTo(uint32_t leafNode, uint64_t rowNumber);
 
     void getKey(byte *out) const { leaf.keys.get(row, out); }
     uint64_t filePosition() const;
-    void bringRowNear(); // it will be read soon
-    // Valid until this reader reads another key or row.
+    void bringRowNear(); // prefetches the payload of the current row
+
+    // What these return is valid until the reader reads another key or row.
+
     const byte *readKey() { return startRow(file->tail.keyedSize + positionSize); }
-    // What stands behind the key, but for the position; as valid. 8 bytes more may be read.
-    const byte *readPayload(size32_t &size);
-    // To the first row, from the current one on, that does not fail. Looks at `most` of this leaf and stays at the last
-    // of these if all do. Returns how many it went over. `fails` gets their payloads.
+    // Moves to the first row, from the current one on, whose payload does not fail. Looks at `most` rows, which the
+    // leaf has to have; if all fail, it stays at the last of them. Returns by how many rows it moved. `fails` may read
+    // 8 bytes after a payload.
     template <class Fails> unsigned passFailing(unsigned most, const Fails &fails)
     {
         const unsigned first = row, last = row + most - 1;
@@ -146,11 +166,10 @@ public:
             }
         }
     }
-    // The whole row with its position; as valid.
+    // Rows end with their file position.
     const byte *readRow(size32_t &size);
-    // The same of this row and some behind it, `most` at most, where all have one size.
     KeyRows readRows(unsigned most);
-    // The same of rows of any size: up to the first that `accepts` refuses, which gets the payloads behind this one's.
+    // The current row is accepted already: `accepts` gets the payloads of the rows after it.
     template <class Accepts> KeyRows readWhile(unsigned most, const Accepts &accepts)
     {
         if (row - unpackedFirst >= unpackedRows)
@@ -164,7 +183,7 @@ public:
         if (rowRoom.grow(last - start + size_t(most) * (keyed + positionSize)))
             places = 0;
         byte *const first = makePlaces(1, keyed + positionSize);
-        places = 1; // what follows it are rows of other sizes
+        places = 1; // the rows after the first one have other sizes
         KeyRows rows{first, 0, 0, false, starts.data()};
         for (byte *out = first;; out += keyed + positionSize) {
             starts[rows.count] = size32_t(out - first);
@@ -185,12 +204,15 @@ public:
             ++rows.count;
         }
     }
-    // The same of this row and some behind it that pass the tests, out of `among` rows. Goes to the last one, and tells
-    // how many behind that fail: it ends with `mostFailing` side by side.
+    // Reads the current row, which passes, and those of the following ones that do. Looks at `among` rows, which the
+    // leaf has to have, and stops after `mostFailing` failures in a row. `failing`: how many rows after the last one
+    // that was read are known to fail. All rows of the file have one size.
     KeyRows readPassing(const std::vector<Table::Test> &tests, unsigned among, unsigned most, unsigned mostFailing,
                         unsigned &failing);
 
 private:
+    // The payload does not include the file position.
+    const byte *readPayload(size32_t &size);
     const byte *openBranch(uint32_t node, unsigned level);
     void openLeaf(uint32_t node);
     void prefetchAround(double place) const;
@@ -198,8 +220,8 @@ private:
     void descend(const byte *key, bool behind);
     bool nextChild();
     void nextLeaf();
-    // For that many rows of one size, with what all keys of this leaf share. A value may reach 7 bytes behind its key
-    // until the rest of the row is written.
+    // Makes room for rows of one size, with the bytes that all keys of this leaf share already in place. Writing the
+    // rest of a key may change 7 bytes after it, so the payload has to be written after the key.
     byte *makePlaces(unsigned count, size32_t size)
     {
         if (rowRoom.grow(size_t(count) * size))
@@ -209,7 +231,8 @@ private:
         return rowRoom.get();
     }
     void addPlaces(unsigned count, size32_t size);
-    // The key of the current row, with room for the rest. A lookup reads one of each leaf, which needs no places.
+    // Writes the key of the current row, and leaves room for the rest. The first row of a leaf is written without
+    // places, because a lookup often reads no other one.
     byte *startRow(size32_t size)
     {
         if (!std::exchange(wasRead, true)) {
@@ -222,7 +245,7 @@ private:
         leaf.keys.replace(row, keyPieces, out);
         return out;
     }
-    // What is behind its key.
+    // Writes the payload and the file position after the key.
     void finishRow(byte *out, unsigned number, const byte *rest, size32_t length) const
     {
         const uint64_t position = leaf.positions.getShort(number);
@@ -234,34 +257,34 @@ private:
 
     KeyFile *file = nullptr;
     Owned<BranchUse> branchUse;
-    const BranchBlock *branches = nullptr; // of that; null: they are opened one by one
+    const BranchBlock *branches = nullptr; // what `branchUse` holds; null: branches are opened one by one
     IndexStats &stats;
     NodeRef branchRef, leafRef;
-    const byte *branch = nullptr; // of the first level; null: the directory
+    const byte *branch = nullptr; // the leaf's parent; null: the leaf was found in the directory of all leaves
     uint32_t branchNumber = 0, child = 0, row = 0;
     LeafView leaf;
     uint64_t numVisits = 0;
     bool parsed = false, ended = false;
-    bool wasRead = false; // one of the rows of this leaf
+    bool wasRead = false; // whether any row of this leaf was read
     bool readsOn = false, expectsMore = false;
 
-    struct Packed // the block of a row
+    struct Packed // where the packed block of a row is
     {
-        unsigned row = NotFound; // of this leaf; NotFound: none
+        unsigned row = NotFound; // its number in this leaf, or NotFound
         unsigned block = 0;
         const byte *bytes = nullptr;
         size32_t size = 0;
     };
     const Packed &findPacked();
 
-    Packed packed;                                // the last one that was looked for
-    unsigned unpackedFirst = 0, unpackedRows = 0; // of the current block
+    Packed packed;                                // the result of the last `findPacked`
+    unsigned unpackedFirst = 0, unpackedRows = 0; // the rows of this leaf whose payloads are unpacked
     size32_t unpackedSize = 0;
     const byte *payload = nullptr;
     Room blockRoom, rowRoom;
-    std::vector<Table::Piece> keyPieces; // of this leaf, once one of its keys was read
-    std::vector<size32_t> starts;        // of rows of any size that were read together
-    unsigned places = 0;                 // for rows in their room, that have what all keys of this leaf share
+    std::vector<Table::Piece> keyPieces; // the parts in which the keys of this leaf differ; set if there are places
+    std::vector<size32_t> starts;        // where the rows begin that `readWhile` has returned
+    unsigned places = 0;                 // how many rows in `rowRoom` have the bytes that all keys of this leaf share
 };
 
 } // namespace keyfile
