@@ -7,7 +7,7 @@ namespace keyfile {
 
 constexpr unsigned maxBitsPerValue = 32;
 
-// The bits of a value: an arithmetic series in two halves of its hash.
+// The bits of a value are an arithmetic series. Its start and its step come from the hash of the value.
 template <class F> static bool forEachBit(uint64_t hash, unsigned bitsPerValue, uint64_t numBits, F visit)
 {
     const uint64_t step = hash >> 32 | 1;

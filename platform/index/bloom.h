@@ -1,4 +1,5 @@
-// Bloom filters of an index: tell without a look at the leaves that no row has certain values in some keyed fields.
+// A Bloom filter tells, without a look at the leaves, that no row has certain values in some keyed fields. The writer
+// of an index chooses the fields, and there can be several filters.
 #pragma once
 
 #include "platform/index/keyfile.h"
@@ -6,22 +7,23 @@
 
 namespace keyfile {
 
-struct KeyPiece // of one field
+struct KeyPiece // where one field is in a key
 {
     uint16_t offset, size;
 };
 
-// Stored as u16 number of pieces; their offsets and sizes; u16 number of bits that a value sets; the bits.
+// A filter is stored as the u16 number of its pieces, their offsets and sizes, the u16 number of bits that each value
+// sets, and the bits.
 class BloomBuilder
 {
 public:
-    // Without more different values than the limit.
+    // There is no filter if the fields have more than `limit` different values.
     BloomBuilder(std::vector<KeyPiece> pieces, uint64_t limit, double probability)
         : pieces(std::move(pieces)), limit(limit), probability(probability)
     {
     }
     void add(const byte *key);
-    // False: too many values, or none.
+    // Returns false, and writes nothing, if there were too many values, or none.
     bool write(std::vector<byte> &out);
 
 private:
@@ -38,8 +40,8 @@ private:
 class BloomFilters
 {
 public:
-    explicit BloomFilters(const KeyFile &file); // reads them
-    // False: no row has the values that the filter wants.
+    explicit BloomFilters(const KeyFile &file);
+    // Returns false if no row has the values that `filter` wants.
     bool mayHold(const KeyFilter &filter, IndexStats &stats) const;
 
 private:

@@ -1,4 +1,4 @@
-// The builder of index files, for those that say more about one than createKeyBuilder takes.
+// Creates the builder of an index file from more details than createKeyBuilder takes.
 #pragma once
 
 #include "platform/index/format.h"
@@ -6,7 +6,7 @@
 
 namespace keyfile {
 
-// Of the layout: keyed size, whether it is a top-level key, and partitions.
+// Uses these members of `layout`: the keyed size, the partitions, and whether this is a top-level key.
 IKeyBuilder *createBuilder(IFileIOStream *out, unsigned flags, unsigned nodeSize, const FileTail &layout,
                            unsigned maxRecordSize, IHVundIndexWriteArg *helper, const char *compression,
                            bool checkOrder);

@@ -48,7 +48,7 @@ LeafView::LeafView(const byte *node, const FileTail &tail, const byte *end)
     const unsigned entries = header.entries;
     if (entries > tail.head.nodeSize || !entries || !header.blockRows)
         return;
-    // A table's first bytes lie before `end` when what is in front of them does: the file's tail is behind all leaves.
+    // The first bytes of a table can be read if everything before them ends before `end`: the file's tail follows.
     const Table ofKeys(bodyOf(node), tail.keyedSize, entries);
     if (ofKeys.end() > end)
         return;
@@ -69,7 +69,7 @@ LeafView::LeafView(const byte *node, const FileTail &tail, const byte *end)
     keys = ofKeys;
 }
 
-// Moves `at` behind a table; false when there is none.
+// Moves `at` to the end of a table. Returns false if there is no valid one.
 static bool passTable(const byte *&at, const byte *end, unsigned width, unsigned rows)
 {
     if (!Table::isValid(at, end, width, rows))
@@ -139,7 +139,7 @@ bool BranchView::isValid(const byte *node, uint32_t number, const FileTail &tail
     BranchView branch(node, tail);
     if (uint64_t(end - branch.keys.end()) < 4 * uint64_t(header.entries))
         return false;
-    // Children stand before their parent: below the first level they are branches too.
+    // Children come before their parent. Those of the first level are leaves, all others are branches.
     const uint64_t firstBranch = tail.firstBranch / tail.head.nodeSize;
     uint32_t last = header.level == 1 ? 0 : uint32_t(firstBranch - 1);
     const uint64_t behind = header.level == 1 ? firstBranch : number;
@@ -162,7 +162,7 @@ bool BlobView::isValid(const byte *node)
     BlobView blobs(node);
     uint32_t last = 0;
     for (unsigned i = 0; i < header.entries; i++) {
-        constexpr uint64_t mostLZ4 = 255; // bytes out of one; nobody makes room for more
+        constexpr uint64_t mostLZ4 = 255; // LZ4 makes no more bytes of one, so a larger size must be wrong
         if (blobs.endOf(i) < last || blobs.endOf(i) > room || blobs.sizeOf(i) > maxBlobSize ||
             blobs.sizeOf(i) > mostLZ4 * (blobs.endOf(i) - last))
             return false;

@@ -1,11 +1,12 @@
-// What stands in an index file.
+// The format of index files.
 //
-// Nodes lie at multiples of the node size, are written front to back and never change: the head, leaves with blob nodes
-// between them, branches level by level, bloom filters, metadata, and the tail in the last of them. A node covers
-// several when a row or a key is wider than one. All numbers are little-endian unless a comment says otherwise.
+// A file consists of nodes, which begin at multiples of the node size. They are written from front to back and never
+// change: the head; the leaves, with blob nodes between them; the branches, level by level; Bloom filters; metadata;
+// and the tail in the last node. A node is several times as large if a row or a key needs it. All numbers are
+// little-endian unless a comment says otherwise.
 //
-// Every build has a number of its own. It is part of each node's checksum, so that nodes of different files never mix,
-// and tells whether a stored cursor belongs to a file. Copies share it.
+// Each file gets a number when it is built. This number is part of each node's checksum, so that nodes of different
+// files never mix, and it tells whether a stored cursor belongs to a file. Copies of a file have the same number.
 #pragma once
 
 #include "platform/index/keyindex.h"
@@ -13,10 +14,10 @@
 
 namespace keyfile {
 
-constexpr uint32_t formatVersion = 1;      // with another one, ./run writes its data again
-constexpr size32_t positionSize = 8;       // behind each row, big-endian
-constexpr size32_t maxRowSize = 32767;     // without the position
-constexpr size32_t maxBlockSize = 0x10000; // expanded; a single row may be all of a block
+constexpr uint32_t formatVersion = 1;      // if it changes, ./run writes its data again
+constexpr size32_t positionSize = 8;       // the file position after each row, big-endian
+constexpr size32_t maxRowSize = 32767;     // without the file position
+constexpr size32_t maxBlockSize = 0x10000; // unpacked; a block may have a single row
 constexpr size32_t maxBlobSize = 0x40000000;
 constexpr unsigned minNodeSize = 4096, maxNodeSize = 65536;
 
@@ -24,21 +25,21 @@ struct FileHead
 {
     char magic[8];
     uint32_t version, nodeSize, flags;
-    uint32_t hash; // of the rest
+    uint32_t hash; // of the other members
     uint64_t build;
 };
 static_assert(sizeof(FileHead) == 32);
 
 struct FileTail
 {
-    FileHead head; // as at the start
+    FileHead head; // the same as at the start
     uint64_t rows;
-    uint64_t root, firstBranch, metadata, bloom; // offsets; 0 = none
-    uint32_t keyedSize, largestRow;              // without the position
-    uint32_t fixedRow;                           // 0 = rows of different sizes
-    uint8_t depth;                               // levels of branches
+    uint64_t root, firstBranch, metadata, bloom; // offsets; 0: there is none
+    uint32_t keyedSize, largestRow;              // without the file position
+    uint32_t fixedRow;                           // the size of each row; 0: they differ
+    uint8_t depth;                               // how many levels of branches there are
     uint8_t isTopLevel;
-    uint16_t partitionBytes; // of the key, which chose the part of a row
+    uint16_t partitionBytes; // the leading bytes of a key that decide in which part a row is
     uint32_t partitions;
     uint32_t hash; // of the tail up to here
 };
@@ -49,11 +50,11 @@ struct NodeHeader
     uint8_t type, level; // leaves have level 0
     uint16_t zero;
     uint32_t entries;
-    uint64_t firstRow;  // leaf: the number of its first row
-    uint32_t blockRows; // leaf: rows in each block but the last
+    uint64_t firstRow;  // of a leaf: the number of its first row in the file
+    uint32_t blockRows; // of a leaf: how many rows each block has; the last one may have fewer
     uint32_t used;      // bytes
-    uint32_t span;      // nodes that it covers
-    uint32_t hash;      // of all else, and of where it stands in which build
+    uint32_t span;      // its size, in multiples of the node size
+    uint32_t hash;      // of everything else, the number of the node and that of the build
 };
 static_assert(sizeof(NodeHeader) == 32);
 
@@ -64,14 +65,15 @@ bool isHead(const FileHead &head);
 uint32_t hashOf(const FileTail &tail);
 uint32_t hashOf(const byte *node, unsigned nodeSize, uint32_t number, uint64_t build);
 
-// A leaf: table of keyed bytes; table of file positions; only with rows of different sizes a table of where each row
-// ends in its expanded block (4 bytes, big-endian); u16 end of each block; the blocks. A block is what stands behind
-// the keyed bytes of some rows, LZ4, or plain when that would hardly be smaller.
+// A leaf has a table of its keys, a table of the file positions, the u16 end of each block, and the blocks. If the rows
+// have different sizes, a third table follows the first two and tells where each row ends in its unpacked block (4
+// bytes, big-endian). A block holds the payloads of some rows, which are their bytes after the key. It is packed with
+// LZ4, unless that would save little.
 class LeafView
 {
 public:
     LeafView() = default;
-    // Without rows when it would not end before `end`, as the file was changed since the node was checked.
+    // Has no rows if the leaf would not end before `end`. Then the file was changed after the node was checked.
     LeafView(const byte *node, const FileTail &tail, const byte *end);
     static bool isValid(const byte *node, const FileTail &tail);
 
@@ -79,7 +81,7 @@ public:
     unsigned blockOf(unsigned row) const { return row / blockRows; }
     unsigned firstOf(unsigned block) const { return block * blockRows; }
     unsigned endOf(unsigned block) const { return std::min(firstOf(block) + blockRows, count()); }
-    // Expanded bytes of a block's rows from its first one up to `row`, without that.
+    // Returns the size of a block's unpacked rows from its first one up to `row`, which is not included.
     size32_t sizeBetween(unsigned first, unsigned row) const
     {
         return isFixed ? (row - first) * payload : row == first ? 0 : endOfRow(row - 1);
@@ -94,14 +96,14 @@ private:
     size32_t endOfRow(unsigned row) const { return __builtin_bswap32(uint32_t(rowEnds.getShort(row))); }
 
     Table rowEnds;
-    size32_t payload = 0; // of each row; unused when they differ
+    size32_t payload = 0; // the size of each payload; unused if they differ
     bool isFixed = true;
     unsigned blockRows = 1;
     const byte *blockEnds = nullptr, *blocks = nullptr;
 };
 
-// A branch: table of the children's lowest keys, then their u32 node numbers, ascending. A lowest key is above the last
-// key of the leaf before, and not above the first of its own; equal keys may begin in the leaf before.
+// A branch has a table of its children's lowest keys, and their u32 node numbers, which ascend. A lowest key is not
+// above the first key of its leaf. It is above the last key of the leaf before, unless that one ends with the same key.
 class BranchView
 {
 public:
@@ -110,7 +112,7 @@ public:
     {
     }
     static bool isValid(const byte *node, uint32_t number, const FileTail &tail);
-    // Else the file was changed since the node was checked.
+    // If this is false, the file was changed after the node was checked.
     bool endsBefore(const byte *end) const
     {
         return count() && count() <= maxNodeSize && keys.end() <= end &&
@@ -120,21 +122,22 @@ public:
     unsigned count() const { return keys.count(); }
     void getKey(unsigned i, byte *out) const { keys.get(i, out); }
     uint32_t child(unsigned i) const { return load<uint32_t>(keys.end() + 4 * i); }
-    // The last child that can hold the first row that is not below `key`, or with `behind` the first one above it.
+    // Returns the last child that can hold the first row whose key is not below `key`, or with `behind` the first row
+    // whose key is above it.
     unsigned find(const byte *key, bool behind) const
     {
         unsigned next = keys.find(key, behind);
         return next ? next - 1 : 0;
     }
-    // Where in that child: from 0 to 1, and only a guess.
+    // Guesses how far into that child the key is, from 0 to 1.
     double placeWithin(unsigned i, const byte *key) const { return keys.partOfWay(key, i); }
 
 private:
     Table keys;
 };
 
-// Blobs: for each u32 where its packed bytes end, and its expanded size; then those bytes, plain when both sizes are
-// equal. The id of a blob is the offset of its node and its place in there.
+// A blob node has for each blob the u32 end of its packed bytes and its u32 unpacked size, and then the packed bytes of
+// all. A blob is not packed if both sizes are equal. Its id is the offset of its node plus its number in the node.
 class BlobView
 {
 public:
@@ -142,7 +145,7 @@ public:
     static bool isValid(const byte *node);
 
     unsigned count() const { return entries; }
-    bool endsBefore(const byte *end, unsigned slot) const // as for branches
+    bool endsBefore(const byte *end, unsigned slot) const // as BranchView::endsBefore
     {
         return slot < entries && bodyOf(node) + 8 * (size_t(slot) + 1) <= end && bytes() + endOf(slot) <= end &&
                (!slot || endOf(slot - 1) <= endOf(slot)) && sizeOf(slot) <= maxBlobSize;

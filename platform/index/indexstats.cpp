@@ -13,7 +13,7 @@ void IndexStats::flush(const IContextLogger *logger)
         if (caches[i].fetches)
             nodeCaches[i].misses += caches[i].fetches;
     }
-    // In the order of the members.
+    // These are in the order of the members.
     static constexpr StatisticKind kinds[] = {StNumIndexSeeks, StNumIndexScans, StNumIndexWildSeeks, StNumIndexSkips,
                                               StNumIndexNullSkips, StNumIndexMerges, StNumIndexMergeCompares,
                                               StNumPreFiltered, StNumPostFiltered, StNumBloomAccepts, StNumBloomRejects,
@@ -30,10 +30,10 @@ void IndexStats::flush(const IContextLogger *logger)
     std::array<uint64_t, std::size(kinds)> noted;
     static_assert(sizeof(noted) == sizeof(*this));
     memcpy(noted.data(), this, sizeof(noted));
-    static constexpr IndexStats nothing; // copied, as processors are slow to begin the loop that would clear so much
+    static constexpr IndexStats nothing; // copied, because processors are slow to start the loop that would clear it
     memcpy(static_cast<void *>(this), &nothing, sizeof(nothing));
 
-    constexpr unsigned together = 6; // which are mostly all zero, as those of each cache
+    constexpr unsigned together = 6; // these are usually all 0, such as those of a cache
     static_assert(std::size(kinds) % together == 0);
     for (unsigned i = 0; logger && i < std::size(kinds); i += together)
         if (noted[i] | noted[i + 1] | noted[i + 2] | noted[i + 3] | noted[i + 4] | noted[i + 5])

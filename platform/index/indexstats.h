@@ -1,4 +1,4 @@
-// What a reader counts between two notes to its logger.
+// What a reader has counted since it last reported to its logger.
 #pragma once
 
 #include "platform/core/types.h"
@@ -15,9 +15,9 @@ struct IndexStats
     struct Cache
     {
         uint64_t hits = 0, adds = 0, fetches = 0;
-        uint64_t loadCycles = 0, readCycles = 0, fetchCycles = 0; // all of it, with checks, the file's call
+        uint64_t loadCycles = 0, readCycles = 0, fetchCycles = 0; // `loadCycles` includes the checks of the node
     } caches[NumNodeCaches];
 
-    // To the logger, which may be null and may throw, and to the caches; zero again afterwards.
+    // Adds all counts to the logger, which may be null and may throw, and to the caches, and sets them to 0.
     void flush(const IContextLogger *logger);
 };

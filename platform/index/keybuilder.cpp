@@ -22,13 +22,13 @@ public:
 
     uint32_t nextNode() const { return nodes; }
     unsigned nodesFor(uint64_t size) const { return unsigned((size + head.nodeSize - 1) / head.nodeSize); }
-    void writeEnd(const void *bytes, size_t size) // the head or the tail
+    void writeEnd(const void *bytes, size_t size) // writes the head or the tail
     {
         std::vector<byte> node(head.nodeSize);
         memcpy(node.data(), bytes, size);
         write(node);
     }
-    // Completes its header; the number of the node.
+    // Completes the header of the node, and returns the node's number.
     uint32_t writeNode(std::vector<byte> &node)
     {
         const uint32_t number = nodes;
@@ -64,7 +64,7 @@ private:
 
 // ---- Blobs ---------------------------------------------------------------------------------------------------------
 
-// Gathers the values of one blob node, or of one that is built like it.
+// Collects the values of a blob node. Nodes of Bloom filters and of metadata are built in the same way.
 class BlobNode
 {
 public:
@@ -89,13 +89,13 @@ public:
     }
 
 private:
-    std::vector<uint32_t> entries; // of each: end, expanded size
+    std::vector<uint32_t> entries; // for each value its end and its unpacked size
     std::vector<byte> bytes;
 };
 
 // ---- Branches ------------------------------------------------------------------------------------------------------
 
-// The branches of one level. They are written when all leaves are, and wait here in their packed form.
+// Collects the branches of one level, which are written after all leaves.
 class BranchLevel
 {
 public:
@@ -137,7 +137,7 @@ public:
     std::vector<Branch> done;
 
 private:
-    static constexpr size_t leastChildren = 4; // wide keys may make it span nodes
+    static constexpr size_t leastChildren = 4; // so a branch with wide keys may need a larger node
 
     unsigned level, nodeSize;
     size32_t keySize;
@@ -203,10 +203,11 @@ private:
     LeafBuilder leaves;
     std::vector<byte> lastKey;
     std::vector<BloomBuilder> blooms;
-    // The ids of blobs tell where their node will stand: while one is open, leaves wait for it.
+    // The id of a blob tells where its node will be in the file. So while a blob node is being filled, the leaves have
+    // to wait.
     BlobNode blobs;
     std::vector<LeafBuilder::Leaf> waiting;
-    std::vector<BranchLevel> levels; // the first one only, until the leaves are written
+    std::vector<BranchLevel> levels; // there is only the first one until all leaves are written
     uint64_t duplicates = 0, numLeaves = 0, numBranches = 0, numBlobNodes = 0, leafBytes = 0;
 };
 
@@ -395,7 +396,7 @@ static std::vector<KeyPiece> findPieces(const RtlRecord &record, uint64_t fieldM
         if (!(fieldMask >> i & 1))
             continue;
         if (i >= record.countFields() || !isKeyedField(record.queryField(i), keySize))
-            return {}; // only keyed fields are known before a row is read
+            return {}; // a filter is asked before rows are read, so it can only be on keyed fields
         const RtlField &field = record.queryField(i);
         pieces.push_back({uint16_t(field.delta), uint16_t(field.type.size)});
     }

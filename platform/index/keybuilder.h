@@ -1,4 +1,4 @@
-// Writes index files, front to back: the target need not be able to seek.
+// Writes index files from front to back, so the target does not have to be able to seek.
 #pragma once
 
 #include "platform/core/refcount.h"
@@ -10,7 +10,7 @@ class IPropertyTree;
 enum StatisticKind : uint16_t;
 struct IHVundIndexWriteArg;
 
-enum KeyBuildFlags : unsigned // recorded in the file; 0x04 and 0x20 are always given and mean nothing
+enum KeyBuildFlags : unsigned // stored in the file; 0x04 and 0x20 are always set and have no meaning
 {
     KBFnoseek = 0x01,
     KBFrowcompress = 0x08,
@@ -19,28 +19,31 @@ enum KeyBuildFlags : unsigned // recorded in the file; 0x04 and 0x20 are always 
     KBFtrailer = 0x80
 };
 
-class IKeyBuilder : public IInterface // released without `finish`, it leaves no usable file
+class IKeyBuilder : public IInterface // leaves no usable file if it is released before `finish`
 {
 public:
-    // In key order; equal keys keep their order. The size does not count the file position.
+    // Add the rows in the order of their keys. Rows with equal keys stay in the order in which they are added. The size
+    // does not include the file position.
     virtual void addRow(const void *row, uint64_t filePosition, size32_t size) = 0;
-    virtual uint64_t createBlob(size32_t size, const void *data) = 0; // its id; 0 for size 0
-    // Once. Flushes the stream and does not close it. The metadata may be null; fileCrc is the CRC-32 of the file.
+    virtual uint64_t createBlob(size32_t size, const void *data) = 0; // returns its id, or 0 if it is empty
+    // Call this once. It flushes the stream, but does not close it. The metadata may be null. `fileCrc` gets the CRC-32
+    // of the file.
     virtual void finish(IPropertyTree *metadata, unsigned *fileCrc, size32_t largestRow, unsigned reserved) = 0;
-    // StNumDuplicateKeys; nodes written: StNumLeafCacheAdds, StNumNodeCacheAdds, StNumBlobCacheAdds;
-    // StSizeOffsetBranches, StSizeBranchMemory, StSizeLeafMemory. Else 0.
+    // Knows StNumDuplicateKeys, StSizeOffsetBranches, StSizeBranchMemory, StSizeLeafMemory, and as numbers of nodes
+    // that were written StNumLeafCacheAdds, StNumNodeCacheAdds and StNumBlobCacheAdds. Returns 0 for all others.
     virtual uint64_t queryStatistic(StatisticKind kind) const = 0;
 };
 
-// keyedSize NotFound: the whole record, which then has a fixed size. nodeSize: 4096 to 65536, a power of two.
-// compression: null, "", "lz4", "lz4hc" or "none". The helper, which may be null, gives the layout and the bloom
-// filters.
+// `keyedSize` is NotFound if the key is the whole record, which has to have a fixed size then. `nodeSize` is a power of
+// two from 4096 to 65536. `compression` is null, "", "lz4", "lz4hc" or "none". The helper tells the layout and the
+// Bloom filters; it may be null.
 IKeyBuilder *createKeyBuilder(IFileIOStream *out, unsigned flags, unsigned maxRecordSize, unsigned nodeSize,
                               unsigned keyedSize, unsigned reserved, IHVundIndexWriteArg *helper,
                               const char *compression, bool checkOrder, bool isTopLevelKey);
 
-// The last file of a distributed index: tells which of the parts, numbered from 1, can hold a key. partitionFields 0:
-// the parts hold ascending ranges. Else keyPartition chose the part of each row by that many leading fields.
+// Writes the last file of a distributed index. It tells which of the parts, numbered from 1, can hold a key. If
+// `partitionFields` is 0, the parts hold ascending ranges of keys. Otherwise keyPartition has chosen the part of each
+// row by that many leading fields.
 void buildTopLevelKey(IFileIOStream *out, IKeyIndexSet *parts, unsigned partitionFields);
-// From 1 to numParts, by the leading keyed bytes.
+// Returns the part of a row, from 1 to `numParts`, which depends on its leading `length` bytes.
 unsigned keyPartition(const void *row, size32_t length, unsigned numParts);

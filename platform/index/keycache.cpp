@@ -59,7 +59,7 @@ void getNodeCacheInfo(ICacheInfoRecorder &recorder)
     });
 }
 
-// Nobody ever waits for a node that another thread reads.
+// "blocked" is always 0, because no thread waits for a node that another one reads.
 StringBuffer &getIndexMetrics(StringBuffer &out)
 {
     for (const NodeCache &cache : nodeCaches)

@@ -1,5 +1,5 @@
-// The caches of index nodes and of open index files: sizes, reports, and what to drop. All may be called from any
-// thread, and take effect at once.
+// Sets the sizes of the caches of index nodes and of open index files, reports on them, and empties them. Any thread
+// can call these functions, and they take effect at once.
 #pragma once
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
@@ -10,39 +10,39 @@
 class IPropertyTree;
 enum NodeType : byte;
 
-// Bytes of nodes; 0 turns that cache off.
+// These limit the bytes of nodes that a cache holds; 0 turns it off.
 void setNodeCacheMem(uint64_t bytes);
 void setLeafCacheMem(uint64_t bytes);
 void setBlobCacheMem(uint64_t bytes);
-// Open index files that are kept for later users.
+// Limits how many index files are kept open for later users.
 void setKeyIndexCacheSize(unsigned keys);
-// A node read that takes longer is logged. Never, when not set.
+// Reads of a node that take longer are logged. Until this is called, none are.
 void setNodeFetchThresholdNs(int64_t ns);
-// Reads "expert/@maxSeeksPerMatch": more seeks for each match are logged; 0 = never.
+// Reads "expert/@maxSeeksPerMatch". A search that needs more seeks for each match is logged; 0: none is.
 void setIndexWarningThresholds(const IPropertyTree *config);
-// Accepted for older configurations: payloads always stay packed in the cache.
+// Has no effect, because rows always stay packed in the cache. Older configurations set it.
 void setCompressPayloadInMemory(bool on);
 
 extern std::atomic<bool> linuxYield;
 extern std::atomic<bool> useMemoryMappedIndexes;
-extern std::atomic<bool> flushKeyvexCacheOnOOM; // drop the node caches when an allocation fails
+extern std::atomic<bool> flushKeyvexCacheOnOOM; // empty the node caches when an allocation fails
 
-// True when anything went.
+// Returns true if anything was in them.
 bool releaseNodeCaches();
-// False: files that nobody uses. True: all of them; their present readers go on.
+// Closes the index files that nobody uses. With `all`, closes the others as soon as their readers are done.
 void clearKeyStoreCache(bool all);
-// Every version of that file.
+// Closes every version of that file as soon as its readers are done.
 void clearKeyStoreCacheEntry(const char *fileName);
 
-// Looks whether mapped index files were changed in place. For one thread, every now and then.
+// Checks whether mapped index files were changed in place. One thread has to call this from time to time.
 void noticeChangedIndexes();
 
-extern std::atomic<uint64_t> nodesLoaded; // nodes read from files since the start
-// One element a cache.
+extern std::atomic<uint64_t> nodesLoaded; // how many were read from files since the start
+// Appends an XML element for each cache.
 StringBuffer &getIndexMetrics(StringBuffer &out);
 void resetIndexMetrics();
 void logCacheState();
-// Names every open index file to the event recorder.
+// Tells the event recorder the name and number of every open index file.
 void recordEventIndexInformation();
 
 class ICacheInfoRecorder : public IInterface
@@ -50,5 +50,5 @@ class ICacheInfoRecorder : public IInterface
 public:
     virtual void noteWarm(unsigned fileIdx, offset_t pos, unsigned len, NodeType type) = 0;
 };
-// Every cached node of the files that have an index, in any order.
+// Reports every cached node of the files that have a `fileIdx`, in any order.
 void getNodeCacheInfo(ICacheInfoRecorder &recorder);

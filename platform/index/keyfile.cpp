@@ -40,7 +40,8 @@ KeyFile::KeyFile(const char *name, unsigned fileIdx, IMappedFile *mapping, IFile
         nodesEnd = mapped + offsetOf(numNodes - 1);
         presentBuild = reinterpret_cast<const uint64_t *>(nodesEnd + offsetof(FileHead, build));
         checked = std::make_unique<std::atomic<uint64_t>[]>(numNodes / 64 + 1);
-        madvise(const_cast<byte *>(mapped), mapping->querySize(), MADV_RANDOM); // else a fault reads far around it
+        // Without this, each page fault also reads the pages around it.
+        madvise(const_cast<byte *>(mapped), mapping->querySize(), MADV_RANDOM);
     } else {
         places = std::make_unique<std::atomic<uint32_t>[]>(numNodes);
     }
@@ -159,7 +160,7 @@ unsigned KeyFile::spanOf(const byte *node, uint32_t number) const
     return span;
 }
 
-// The span is given by whoever made room for it: the file may have changed since.
+// `span` tells how much room there is for the node. The file may have changed since, and name another span now.
 void KeyFile::check(const byte *node, uint32_t number, unsigned span) const
 {
     const NodeHeader header = load<NodeHeader>(node);
@@ -189,9 +190,9 @@ void KeyFile::open(NodeRef &ref, NodeType type, uint32_t node, IndexStats &stats
         openCached(ref, kind, node, stats.caches[kind]);
     ref.number = node;
 #pragma GCC unroll 16
-    for (unsigned line = 0; line < 16; line++) // of a leaf: its keys and positions, mostly
+    for (unsigned line = 0; line < 16; line++) // in a leaf these are usually its keys and positions
         __builtin_prefetch(ref.node + line * 64);
-    __builtin_prefetch(ref.node + minNodeSize); // its rows, mostly, are on a page of their own
+    __builtin_prefetch(ref.node + minNodeSize); // the rows usually begin on another page
     if (type != NodeLeaf)
         checkType(ref, type);
 }
@@ -216,7 +217,7 @@ const byte *KeyFile::openMapped(uint32_t node, IndexStats::Cache &stats)
         return at;
     }
     const uint64_t start = cycleCount();
-    bringNear(node, 1); // one read, not one for each page
+    bringNear(node, 1); // reads the whole node at once, not page by page
     const unsigned span = spanOf(at, node);
     const uint64_t fetched = cycleCount();
     check(at, node, span);
@@ -246,7 +247,7 @@ void KeyFile::openCached(NodeRef &ref, NodeCacheKind kind, uint32_t node, IndexS
         return;
     }
 
-    struct Claim // stays empty unless it is opened
+    struct Claim // gives the slot back if the node cannot be loaded
     {
         ~Claim()
         {
@@ -271,7 +272,8 @@ void KeyFile::openCached(NodeRef &ref, NodeCacheKind kind, uint32_t node, IndexS
     if (isKept) {
         ref.pinned = std::exchange(claim.slot, nullptr);
         NodeCache::open(*ref.pinned, cacheId, fileIdx);
-        places[node].store(place * NumNodeCaches + kind, std::memory_order_release); // after the slot was made
+        // Other threads find the slot by its place, so the slot has to be complete before.
+        places[node].store(place * NumNodeCaches + kind, std::memory_order_release);
         stats.adds++;
     }
     ref.node = into;
@@ -312,7 +314,7 @@ BranchUse *KeyFile::getBranches(IndexStats &stats)
         if (mine.use)
             return mine.use.getLink();
     }
-    LockScope holdAll(branchLock); // until their use is noted: `dropBranches` finds both or neither
+    LockScope holdAll(branchLock); // until `mine.use` is set: `dropBranches` has to find both or neither
     if (!branches)
         loadBranches(stats);
     if (!branches)
@@ -335,7 +337,7 @@ void KeyFile::loadBranches(IndexStats &stats)
     refusedBranches.store(fits ? 0 : size, std::memory_order_relaxed);
     if (!fits)
         return;
-    Owned<BranchBlock> block(new BranchBlock(size)); // gives the reserve back if this fails
+    Owned<BranchBlock> block(new BranchBlock(size)); // gives the reserved size back if this fails
     block->nodes = allocateNodes(size);
     read(tail.firstBranch, size, block->nodes.get());
     const uint64_t fetched = cycleCount();
@@ -345,7 +347,7 @@ void KeyFile::loadBranches(IndexStats &stats)
     branches = std::move(block);
 }
 
-// Who follows a child finds a node there, one level below.
+// Makes sure that the children of each branch are branches of the next lower level. Readers rely on it.
 void KeyFile::checkBranches(const byte *block, uint64_t size) const
 {
     const uint32_t first = nodeAt(tail.firstBranch);
@@ -370,14 +372,14 @@ void KeyFile::checkBranches(const byte *block, uint64_t size) const
         throwDamaged(nodeAt(tail.root));
 }
 
-// Called where memory ran out, maybe by a reader of branches: waits for no other.
+// Called when memory has run out, maybe by a thread that loads branches. So it must not wait for a lock.
 bool KeyFile::dropBranches()
 {
     if (!branchLock.tryEnter())
         return false;
     const Owned<BranchBlock> dropped(branches.detach());
     for (CoreBranches &core : coreBranches) {
-        Owned<BranchUse> use; // released behind the lock
+        Owned<BranchUse> use; // declared before the lock, so that it is released after it
         LockScope hold(core.lock);
         use = std::move(core.use);
     }

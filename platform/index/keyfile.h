@@ -1,4 +1,4 @@
-// One open index file: its nodes, checked before anyone sees them. Safe from any thread.
+// An open index file. It checks each node before anyone reads it. Any thread can use it.
 #pragma once
 
 #include "platform/index/format.h"
@@ -13,7 +13,7 @@ class ICacheInfoRecorder;
 
 namespace keyfile {
 
-// The node that a reader looks at: in the mapped file, pinned in a cache, or in a buffer of the reader's own.
+// Refers to the node that a reader is looking at: in the mapped file, pinned in a cache, or in the reader's own buffer.
 class NodeRef
 {
 public:
@@ -43,7 +43,7 @@ private:
     size_t ownSize = 0;
 };
 
-// All branches of a file. Counts in the branch cache while anyone holds it.
+// Holds all branches of a file in memory. They count against the branch cache as long as anyone holds them.
 class BranchBlock final : public CInterface
 {
 public:
@@ -65,7 +65,7 @@ class KeyFilter;
 class KeyFile
 {
 public:
-    // Either of them.
+    // Takes either a mapping or a file; the other one is null.
     KeyFile(const char *name, unsigned fileIdx, IMappedFile *mapping, IFileIO *file, size32_t blockedReadSize);
     ~KeyFile();
 
@@ -77,39 +77,41 @@ public:
     offset_t offsetOf(uint32_t node) const { return offset_t(node) << nodeShift; }
     uint64_t size() const { return offsetOf(numNodes); }
 
-    // Fails when that node is of another type. Only for a leaf is that left to checkType, so that nobody waits for its
-    // memory before he reads it.
+    // Throws if the node has another type. If a leaf is wanted, the caller has to check that with `checkType` when it
+    // begins to read the leaf: looking earlier would mean waiting for its memory.
     void open(NodeRef &ref, NodeType type, uint32_t node, IndexStats &stats);
     void checkType(NodeRef &ref, NodeType type) const;
-    // Null: they do not fit into the cache and are opened one by one.
+    // Returns null if they do not fit into the cache. Then they are opened one by one.
     BranchUse *getBranches(IndexStats &stats);
-    bool dropBranches(); // true when there were any
-    // The following nodes, of a mapped file, before they are needed.
+    bool dropBranches(); // returns true if there were any
+    // Has the system read nodes of a mapped file before they are needed.
     void bringNear(uint32_t node, unsigned count);
     bool isMapped() const { return mapped != nullptr; }
-    // A mapped file is read as it is: what was read of it counts only if it is still whole after that.
+    // Throws if a mapped file was overwritten. Its bytes are read where they are and may change at any time, so call
+    // this after reading them and before using the result.
     void checkWhole() const
     {
         std::atomic_thread_fence(std::memory_order_acquire);
         if (__atomic_load_n(presentBuild, __ATOMIC_RELAXED) != tail.head.build)
             throwDamaged(numNodes - 1);
     }
-    // Where a node of a mapped file ends at the latest; one that was copied never leaves its bounds.
+    // Nodes of a mapped file may not be read beyond this address, whatever they say. A copied node was checked and
+    // cannot change, so there is no such limit for it.
     const byte *endOfNodes() const { return nodesEnd; }
-    // Whether a mapped file was changed in place. If so, its nodes are checked again before they are read. Called by
-    // one thread at a time.
+    // If a mapped file was changed in place, its nodes are checked again before they are read. One thread at a time may
+    // call this.
     void noticeChange();
 
-    // Of a blob node, or one that is built like it.
+    // Unpacks a value of a blob node. Nodes of Bloom filters and of metadata are built in the same way.
     void expand(const BlobView &blobs, unsigned slot, uint32_t node, size32_t &size, NodeBuffer &out) const;
-    // Of those that no cache keeps.
+    // Reads a node that no cache keeps.
     void readAside(NodeRef &ref, NodeType type, offset_t offset) const;
     IPropertyTree *getMetadata();
-    // False: a bloom filter knows that no row has the wanted values.
+    // Returns false if a Bloom filter knows that no row has the wanted values.
     bool mayHold(const KeyFilter &filter, IndexStats &stats) { return !tail.bloom || askBlooms(filter, stats); }
 
     bool preload(offset_t offset, NodeType type);
-    void reportWarm(ICacheInfoRecorder &recorder); // what is not in the slots of a cache
+    void reportWarm(ICacheInfoRecorder &recorder); // reports nodes that are in memory, but not in a cache
 
     [[noreturn]] void throwDamaged(uint32_t node) const;
     [[noreturn]] void throwInvalid(const char *reason) const;
@@ -132,26 +134,27 @@ private:
     const byte *openMapped(uint32_t node, IndexStats::Cache &stats);
     void openCached(NodeRef &ref, NodeCacheKind kind, uint32_t node, IndexStats::Cache &stats);
     void noteLoad(uint32_t node, uint64_t start, uint64_t fetched, IndexStats::Cache &stats) const;
-    void loadBranches(IndexStats &stats) NEEDS_LOCK(branchLock); // unless they do not fit into the cache
+    // Leaves `branches` null if they do not fit into the cache.
+    void loadBranches(IndexStats &stats) NEEDS_LOCK(branchLock);
     void checkBranches(const byte *block, uint64_t size) const;
 
     const std::string name;
     const unsigned fileIdx;
-    const uint32_t id; // of this open file, never used again
+    const uint32_t id; // of this open file; no later one gets the same number
     const Linked<IMappedFile> mapping;
     const Linked<IFileIO> file;
     const size32_t blockSize;
     const byte *mapped = nullptr;
-    const uint64_t *presentBuild = &tail.head.build; // as it stands at the end of a mapped file now
+    const uint64_t *presentBuild = &tail.head.build; // the number that is at the end of a mapped file now
     const byte *nodesEnd = reinterpret_cast<const byte *>(UINTPTR_MAX);
     unsigned nodeShift = 0;
     uint32_t numNodes = 0;
-    std::unique_ptr<std::atomic<uint32_t>[]> places;  // of each node: the cache and slot that held it last
-    std::unique_ptr<std::atomic<uint64_t>[]> checked; // of a mapped file: a bit for each node
+    std::unique_ptr<std::atomic<uint32_t>[]> places;  // for each node the cache and the slot that held it last
+    std::unique_ptr<std::atomic<uint64_t>[]> checked; // a bit for each node of a mapped file
 
     Singleton<BloomFilters> blooms;
-    std::atomic<uint64_t> refusedBranches{0}; // their size, when they did not fit into the cache
-    Mutex branchLock;                         // held while they are loaded; taken before those of cores
+    std::atomic<uint64_t> refusedBranches{0}; // their size, if they did not fit into the cache
+    Mutex branchLock;                         // held while branches are loaded; taken before the lock of a core
     Owned<BranchBlock> branches GUARDED_BY(branchLock);
     struct CoreBranches
     {

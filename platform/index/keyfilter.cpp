@@ -28,7 +28,7 @@ static bool decrement(byte *value, size32_t size)
     return true;
 }
 
-/// Values of up to 8 bytes in their order. Reads 8 bytes.
+/// Returns a value of up to 8 bytes as a number, so that greater values are greater numbers. Reads 8 bytes.
 static uint64_t numberOf(const byte *value, size32_t size)
 {
     return __builtin_bswap64(load<uint64_t>(value)) >> (64 - 8 * size);
@@ -54,7 +54,8 @@ void KeyFilter::start(size32_t keySize)
     stretch.resize(2 * size_t(keySize));
 }
 
-// Behind the last condition, and as bytes that sort like its values. Null: it is not.
+// Returns null unless the field is in the key, after the field of the last condition, and its bytes sort like its
+// values.
 const RtlField *KeyFilter::findWithinKey(const RtlRecord &record, unsigned number) const
 {
     const RtlField &field = record.queryField(number);
@@ -93,7 +94,7 @@ void KeyFilter::findEnds()
 {
     if (allowsNothing)
         return;
-    if (!oneStretch) { // there are fields without conditions
+    if (!oneStretch) { // the bytes of fields without conditions are set here
         memset(stretch.data(), 0, keyEnd);
         memset(stretch.data() + keyedSize, 0xFF, keyEnd);
     }
@@ -127,7 +128,7 @@ void KeyFilter::compile(const RtlRecord &record, const FieldRanges &given, size3
     findEnds();
 }
 
-/// False: it is not on the key.
+/// Returns false if the condition is not on the key.
 bool KeyFilter::addRange(const RtlRecord &record, const FieldRanges &given, unsigned i)
 {
     const RtlField *field = findWithinKey(record, given.fieldOf(i));
@@ -141,7 +142,7 @@ bool KeyFilter::addRange(const RtlRecord &record, const FieldRanges &given, unsi
     return true;
 }
 
-// False: those within the key are no stretch.
+// Returns false if the conditions on the key allow more than one stretch.
 bool KeyFilter::compileStretch(const RtlRecord &record, const FieldRanges &given, std::vector<unsigned> &rest)
 {
     for (unsigned i = 0; i < given.count(); i++) {
@@ -161,7 +162,7 @@ bool KeyFilter::compileStretch(const RtlRecord &record, const FieldRanges &given
     return true;
 }
 
-// With room for that many ranges, and none yet.
+// Adds a condition without ranges, and makes room for them.
 KeyFilter::Condition &KeyFilter::add(const RtlField &field, unsigned numRanges)
 {
     const size32_t size = field.type.size, first = usedValues;
@@ -204,7 +205,7 @@ void KeyFilter::noteAdded(Condition &c)
         singleBytes += c.size;
 }
 
-// The first whose highest value is not below; numRanges when there is none.
+// Returns the first range that does not end below the value, or `numRanges` if all do.
 unsigned KeyFilter::findRange(const Condition &c, const byte *value) const
 {
     unsigned from = 0, to = c.numRanges;
@@ -236,7 +237,7 @@ KeyFilter::Lift KeyFilter::lift(byte *key) const
         byte *value = key + c.offset;
         unsigned range = findRange(c, value);
         if (range == c.numRanges) {
-            // Above all: on to the next value before this field, and again from the first condition on.
+            // The value is above all ranges: raise the bytes before this field, and check all conditions again.
             if (!increment(key, c.offset))
                 return none;
             memset(value, 0, keyedSize - c.offset);
@@ -251,7 +252,7 @@ KeyFilter::Lift KeyFilter::lift(byte *key) const
     return result;
 }
 
-/// One of several ranges has it.
+/// Returns true if one of the ranges has the number.
 bool KeyFilter::allowsNumber(const Condition &c, uint64_t number) const
 {
     unsigned from = 0, to = c.numRanges;
@@ -271,7 +272,7 @@ bool KeyFilter::allows(const byte *key) const
 {
     if (oneStretch)
         return memcmp(key, firstKey(), keyedSize) >= 0 && memcmp(key, lastKey(), keyedSize) <= 0;
-    for (size_t i = conditions.size(); i--;) { // the last ones change from row to row
+    for (size_t i = conditions.size(); i--;) { // the last ones differ most from row to row
         const Condition &c = conditions[i];
         const byte *value = key + c.offset;
         if (c.least <= c.most) {
@@ -297,7 +298,7 @@ bool KeyFilter::makeTests(const Table &keys, std::vector<Table::Test> &tests) co
     tests.clear();
     if (oneStretch || allowsNothing)
         return false;
-    for (const Condition &c : conditions) // what the first and the last key share all between them have
+    for (const Condition &c : conditions) // keys between the first and the last one have the same leading bytes as both
         if (c.offset >= singleBytes && (c.least > c.most || !keys.addTest(c.offset, c.size, c.least, c.most, tests)))
             return false;
     return true;

@@ -1,5 +1,7 @@
-// The conditions on the keyed fields of an index, as stored bytes: keyed fields have a fixed width and sort by their
-// bytes, so that a whole key is compared like one text.
+// The conditions on the keyed fields of an index. Keyed fields have a fixed size and sort by their bytes, so the values
+// are kept as they are stored, and a whole key is compared like one text.
+//
+// The keys that a filter allows are one stretch or several: within a stretch, every possible key is allowed.
 #pragma once
 
 #include "platform/index/table.h"
@@ -14,20 +16,21 @@ struct IFieldFilter;
 
 namespace keyfile {
 
-// True when it was below the highest value, which it leaves as it is.
+// Returns false, and changes nothing, if this is the highest value already.
 bool increment(byte *value, size32_t size);
 
 class KeyFilter
 {
 public:
-    // Takes those conditions whose fields lie within the key; `rest` are the numbers of the others. Each call has the
-    // same record.
+    // Takes the conditions on fields of the key. `rest` gets the numbers of the others. Each call has to name the same
+    // record.
     void compile(const RtlRecord &record, const FieldRanges &conditions, size32_t keyedSize,
                  std::vector<unsigned> &rest);
-    // The same where there are some of another kind.
+    // Does the same if some conditions cannot be expressed as FieldRanges.
     void compile(const RtlRecord &record, const FieldRanges &conditions, const RowFilter &others, size32_t keyedSize,
                  std::vector<unsigned> &rest, std::vector<unsigned> &restOfOthers);
-    // One lookup after the other comes with other values of the same fields. False: these are others.
+    // Is quicker than `compile` when only the values differ from those of the last call, as from lookup to lookup.
+    // Returns false if other things differ: then nothing has changed.
     bool replaceValues(const FieldRanges &conditions, size32_t keySize)
     {
         if (!stretchForm || stretchForm != conditions.queryForm() || keySize != keyedSize)
@@ -42,34 +45,36 @@ public:
         raised,
         none
     };
-    // To the lowest key that is allowed and not below this one.
+    // Changes the key to the lowest one that is allowed and not below it. Returns `none` if there is no such key.
     Lift lift(byte *key) const;
-    // Cheaper than `lift`. May read 7 bytes behind the key.
+    // Is cheaper than `lift`. May read 7 bytes after the key.
     bool allows(const byte *key) const;
-    // What `allows` comes to for those keys of one leaf that lie between the first and the last one. False: only that
-    // can tell.
+    // Makes tests that tell the same as `allows` for the keys of one leaf, if these are between `firstKey` and
+    // `lastKey`. Returns false if there are none: then only `allows` can tell.
     bool makeTests(const Table &keys, std::vector<Table::Test> &tests) const;
-    // The key lies before the first one, by the fields that have only one value.
+    // Returns true if the key is below `firstKey` in the leading fields that have only one value.
     bool isBefore(const byte *key) const { return memcmp(key, firstKey(), singleBytes) < 0; }
-    unsigned version() const { return numStarts; } // others when the conditions are others
-    // The last key up to which all are allowed, from an allowed one on. `room` is for one that is made.
+    unsigned version() const { return numStarts; } // changes with the conditions
+    // Returns the last key of the stretch that an allowed key belongs to. It may be written to `room`.
     const byte *findStretchEnd(const byte *key, byte *room) const;
-    // All that it allows lies between two keys, as for the lookup of one value.
+    // True if there is only one stretch, as for the lookup of one value.
     bool isOneStretch() const { return oneStretch; }
-    // These. Else, too, it allows none before the first and behind the last one.
+    // The lowest and the highest allowed key. If there are several stretches, the limits may be wider.
     const byte *firstKey() const { return stretch.data(); }
     const byte *lastKey() const { return stretch.data() + keyedSize; }
-    // The first `length` bytes, when only one value of them is allowed.
+    // If only one value is allowed for the `length` bytes at `offset`, writes it to `out` and returns true.
     bool isSingleValue(size32_t offset, size32_t length, byte *out) const;
     bool isWildAtFirst() const { return oneStretch ? !keyEnd : conditions[0].offset; }
     size32_t keySize() const { return keyedSize; }
 
 private:
-    struct Condition // on the bytes of one field
+    struct Condition // on one field
     {
         size32_t offset, size;
-        size32_t ranges, numRanges; // in `values`: lowest and highest value of each, ascending
-        uint64_t least, most;       // of one range of up to 8 bytes, as numbers; else `least` is above `most`
+        size32_t ranges, numRanges; // where they are in `values`: the lowest and the highest value of each, ascending
+        // The ends of the range as numbers, if there is only one and its values have up to 8 bytes. If not, `least` is
+        // above `most`.
+        uint64_t least, most;
     };
     void start(size32_t keySize);
     void takeValues(const FieldRanges &given)
@@ -93,16 +98,16 @@ private:
 
     unsigned numStarts = 0;
     size32_t keyedSize = 0;
-    size32_t keyEnd = 0;      // of the last condition's field
-    size32_t singleBytes = 0; // at the start of a key, which have only one value
+    size32_t keyEnd = 0;      // where the field of the last condition ends
+    size32_t singleBytes = 0; // how many bytes at the start of a key have only one value
     bool oneStretch = true;
-    std::vector<byte> stretch; // the first key and the last one
-    uint64_t stretchForm = 0;  // of the ranges that it was made of; 0: of others
+    std::vector<byte> stretch; // `firstKey` and `lastKey`
+    uint64_t stretchForm = 0;  // the form of the ranges that it was made from; 0: it was made in another way
 
-    // Else
+    // These are used if there are several stretches.
     bool allowsNothing = false;
     std::vector<Condition> conditions;
-    std::vector<byte> values; // keeps its size from filter to filter; ends with 7 bytes that `numberOf` may read
+    std::vector<byte> values; // does not shrink; ends with 7 bytes that `numberOf` may read
     size32_t usedValues = 0;
 };
 

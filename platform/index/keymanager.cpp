@@ -111,7 +111,7 @@ void KeyManager::noteRowsOf(const KeyFile &file)
 
 static void throwOtherLayout(const KeyFile &file) { file.throwInvalid("its rows have another layout"); }
 
-// Rows come from a file that may be of another layout than the catalogue says.
+// The file may have another layout than the catalogue says.
 void KeyManager::checkLayout(const KeyFile &file, const byte *row, size32_t size)
 {
     const RtlRecord &stored = translator ? translator->queryStored() : record;
@@ -124,7 +124,7 @@ void KeyManager::checkLayout(const KeyFile &file, const byte *row, size32_t size
 
 const byte *KeyManager::fitRow(const KeyReader &reader, const KeyFile &file, const byte *row, Match &match)
 {
-    if (!translator && !file.tail.fixedRow) { // the usual case, of which each row is looked at
+    if (!translator && !file.tail.fixedRow) { // the usual case: each row is measured
         if (record.measure(row, match.size - sizeOfPlace) != match.size - sizeOfPlace)
             throwOtherLayout(file);
         return row;
@@ -180,8 +180,8 @@ bool KeyManager::findPayload(KeyReader &reader, const KeyFile &file, Match &matc
     return accepted;
 }
 
-/// Of the next rows, `most` of this leaf, those on whose payload the conditions hold. It `passed` all that it has
-/// looked at but the last.
+/// Counts the rows that meet the conditions on the payload, out of `most` rows from the reader's row on. May look at
+/// fewer. `passed` gets how many it looked at, without the last one.
 unsigned KeyManager::countAccepted(KeyReader &reader, const KeyFile &file, Match &match, unsigned most,
                                    unsigned &passed)
 {
@@ -230,7 +230,7 @@ uint64_t KeyManager::countFrom(KeyWalker &walker, const KeyFile &file, const byt
 
 // ---- Blobs ---------------------------------------------------------------------------------------------------------
 
-// Ids come from rows: anything is possible.
+// The id comes from a row, so it may be any number.
 const byte *KeyManager::fetchBlobFrom(KeyFile *file, uint64_t id, size32_t &size, const IContextLogger *blobLogger)
 {
     size = 0;
@@ -276,7 +276,7 @@ void KeyManager::noteCounts()
     stats.flush(logger);
 }
 
-// At a release: the logger may refuse, and that must not matter any more.
+// For destructors: a logger that throws must not end the process.
 void KeyManager::flushQuietly(const char *fileName) noexcept
 {
     try {

@@ -1,4 +1,4 @@
-// What both kinds of key managers share: conditions, rows as the query expects them, blobs, statistics.
+// The common part of both key managers: conditions, rows in the layout that the query expects, blobs and statistics.
 #pragma once
 
 #include "platform/core/buffer.h"
@@ -10,8 +10,8 @@
 
 namespace keyfile {
 
-// One thread may make the managers of many. They share no cache line: the heap gives lines of their own to objects as
-// large as these.
+// One thread may create the managers that other threads use. They share no cache line, because the heap aligns objects
+// of this size to cache lines.
 class KeyManager : public CInterfaceOf<IKeyManager>
 {
 public:
@@ -22,10 +22,10 @@ public:
     void sealFilter() override { sealed = true; }
     void clearFilter() override;
     StringBuffer &describeFilter(StringBuffer &out) const override;
-    void aim() override {} // unless it pays
+    void aim() override {} // derived classes have one if it pays
     KeyRows readRows(unsigned) override { return {queryRow(), 1, queryRowSize()}; }
     uint64_t skipMatches(uint64_t count) override;
-    const byte *queryKey() override { return queryRow(); } // unless there is a shorter way
+    const byte *queryKey() override { return queryRow(); } // derived classes may have a quicker way
     void dropBlobs() override { blobs.clear(); }
     void noteCounts() override;
 
@@ -33,9 +33,9 @@ protected:
     KeyManager(const RtlRecord &record, const IContextLogger *logger, bool notBlind);
     ~KeyManager() override;
 
-    struct Match // a row as the query expects it
+    struct Match // a row in the layout that the query expects
     {
-        const byte *row = nullptr; // null: not made yet
+        const byte *row = nullptr; // null until somebody needs the row
         size32_t size = 0;
         MemoryBuffer translated;
     };
@@ -45,24 +45,27 @@ protected:
         file.checkWhole();
         match.row = &file == fittingFile ? row : fitRow(reader, file, row, match);
     }
-    // Its rows are known to be passed on as they are, all of one size.
+    // True if every row matches that the key filter allows, and rows can be passed on as they are in the file, in one
+    // size.
     bool passesRowsOf(const KeyFile *file) const { return file == fittingFile && !filtersPayload(); }
-    // The match and those right behind it, out of `most` rows of its leaf. For rows of which `readsTogether`.
+    // Reads the current match and the matches right after it. Looks at `most` rows, which the leaf has to have. Only
+    // for files for which `readsTogether` is true.
     KeyRows readMatches(KeyReader &reader, const KeyFile &file, unsigned most);
     bool readsTogether(const KeyFile *file) const
     {
         return !translator && !payload.needsRow() && (file == fittingFile || !file->tail.fixedRow);
     }
-    // Some conditions are not on the key.
+    // True if some conditions are not on the key.
     bool filtersPayload() const { return !payload.isEmpty(); }
-    // True when the conditions on its payload hold.
+    // Returns true if the reader's row meets the conditions on the payload.
     bool accepts(KeyReader &reader, const KeyFile &file, Match &match)
     {
         unsigned passed;
         return findAccepted(reader, file, match, 1, passed);
     }
-    // From the reader's row on to the first of which this is true: one of `most` in its leaf. Else it is at the last of
-    // these. In either case it `passed` those before.
+    // Moves the reader to the first row, from the current one on, that meets these conditions. Looks at `most` rows,
+    // which the leaf has to have. If none does, returns false and leaves the reader at the last of them. `passed` gets
+    // by how many rows it moved.
     bool findAccepted(KeyReader &reader, const KeyFile &file, Match &match, unsigned most, unsigned &passed)
     {
         match.row = nullptr;
@@ -72,16 +75,19 @@ protected:
         passed = 0;
         return true;
     }
-    // Matches that begin with these bytes; may stop above the limit. Moves the walker.
+    // Counts the matches whose key begins with these bytes. May stop once there are more than `limit`. Moves the
+    // walker.
     uint64_t countFrom(KeyWalker &walker, const KeyFile &file, const byte *leading, size32_t length, uint64_t limit);
-    // Where the file alone tells that its rows are as expected: else each row is looked at.
+    // Sets `fittingFile` if the sizes that the file names show that its rows have the expected layout. Otherwise each
+    // row is checked.
     void noteRowsOf(const KeyFile &file);
-    void leaveFile() // another one follows
+    void leaveFile() // call this before another file is used
     {
         blobs.clear();
         fittingFile = nullptr;
     }
-    /// Whether a search may leave its statistics to later ones, as nobody judges each.
+    /// Returns true if the statistics of several searches may be reported together. This is not so if each search is
+    /// checked for too many seeks.
     static bool notesTogether();
     void compileFilter(const KeyFile &file)
     {
@@ -102,7 +108,7 @@ protected:
     void flushQuietly(const char *fileName) noexcept;
 
     const RtlRecord &record;
-    const size32_t sizeOfPlace; // what rows have behind the record: 0 where that ends with their position
+    const size32_t sizeOfPlace; // of the file position after the record; 0 if it is the record's last field
     const IContextLogger *const logger;
     const bool notBlind;
     bool sealed = false, compiled = false;
@@ -117,12 +123,12 @@ private:
     const byte *fitRow(const KeyReader &reader, const KeyFile &file, const byte *row, Match &match);
     void checkLayout(const KeyFile &file, const byte *row, size32_t size);
 
-    FieldRanges ranges;                                  // the conditions,
-    RowFilter filters;                                   // and those of another kind
-    Linked<const IDynamicTransform> translator;          // null when rows stay as they are
-    const KeyFile *fittingFile = nullptr;                // whose rows are known to be as expected, all of one size
-    std::vector<unsigned> payloadRanges, payloadFilters; // the numbers of those that are not on the key
-    bool knowsPayload = false;                           // these are in
+    FieldRanges ranges;                         // the conditions
+    RowFilter filters;                          // the conditions that FieldRanges cannot express
+    Linked<const IDynamicTransform> translator; // null if rows are not translated
+    const KeyFile *fittingFile = nullptr; // the file whose rows are known to have the expected layout, in one size
+    std::vector<unsigned> payloadRanges, payloadFilters; // the numbers of the conditions that are not on the key
+    bool knowsPayload = false;                           // whether these are in `payload`
     PayloadFilter payload;
     std::vector<NodeBuffer> blobs;
 };

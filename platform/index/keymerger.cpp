@@ -8,12 +8,12 @@ namespace keyfile {
 
 constexpr size_t maxCursors = 65536;
 
-// Rows of several keys in one order.
+// Merges the rows of several keys into one order.
 //
-// With a stepping offset, the rows of a key are in that order only as long as the bytes before the offset stay the
-// same. Then each value of these that the filter allows is a sorted input of its own, with a cursor of its own; else
-// there is one cursor for each key. The cursors stand in a heap, on their next row. They are small: the way on is made
-// by the walker of their key, which goes where the cursor is.
+// With a stepping offset, the rows of a key are in this order only while the bytes before the offset stay the same. So
+// each value of these bytes that the filter allows is a sorted input with its own cursor. Without an offset, each key
+// has one cursor. The cursors are in a heap, and each is at its next row. They are small, because all cursors of a key
+// share one walker: it goes to the place of a cursor to move this cursor on.
 class KeyMerger : public KeyManager
 {
 public:
@@ -72,7 +72,7 @@ public:
 
     const byte *queryRow() const override { return currentMatch().row; }
     size32_t queryRowSize() const override { return currentMatch().size; }
-    // Not of the row: a translator may have stored it in another way.
+    // Does not look into the row, because a translator may have stored the position differently.
     uint64_t queryFilePosition() const override
     {
         return where == Where::onRow ? const_cast<KeyMerger *>(this)->readPosition() : savedPosition;
@@ -105,7 +105,7 @@ public:
     }
     bool nextGroup(unsigned numFields) override
     {
-        REQUIRE(!stepOffset); // else groups do not lie together
+        REQUIRE(!stepOffset); // otherwise the rows of a group are not together
         std::vector<byte> group = currentGroup(numFields);
         where = Where::between;
         if (!increment(group.data(), size32_t(group.size())))
@@ -133,7 +133,7 @@ private:
         Linked<OpenKey> key;
         KeyFile *file = nullptr;
         KeyWalker walker;
-        uint32_t cursor = none; // where the walker is
+        uint32_t cursor = none; // the cursor at whose place the walker is
     };
     struct Cursor
     {
@@ -145,7 +145,7 @@ private:
     enum class Where
     {
         nowhere,
-        before,  // the heap is not made yet
+        before,  // the heap has to be made first
         between, // the top of the heap comes next
         onRow    // the top of the heap was returned
     };
@@ -199,12 +199,12 @@ private:
     size32_t keySize = 0;
     std::vector<std::unique_ptr<Source>> sources;
     std::vector<Cursor> cursors;
-    std::vector<byte> keys, leading; // of the cursors' rows
+    std::vector<byte> keys, leading; // `keys`: the key of each cursor's row
     std::vector<uint32_t> heap;
     Where where = Where::nowhere;
     uint16_t matchSource = 0;
     Match match;
-    uint64_t savedPosition = 0; // of that row, once its cursor went on
+    uint64_t savedPosition = 0; // of the last row that was returned, after its cursor has moved on
 };
 
 void KeyMerger::openFiles()
@@ -249,7 +249,7 @@ void KeyMerger::start()
         siftDown(i);
 }
 
-// Where its walker is.
+// Adds a cursor at the place of the key's walker.
 void KeyMerger::addCursor(uint16_t source)
 {
     const uint32_t cursor = uint32_t(cursors.size());
@@ -283,7 +283,8 @@ KeyWalker &KeyMerger::walkTo(uint32_t cursor)
     return source.walker;
 }
 
-// A cursor ends where the bytes before the stepping offset change: another one has those rows.
+// Moves the first cursor of the heap. A cursor ends when the bytes before the stepping offset change, because another
+// cursor has the rows that follow.
 template <class F> void KeyMerger::moveTop(F move)
 {
     checkStep();
@@ -371,7 +372,7 @@ uint64_t KeyMerger::identifyFiles() const
     return hashBytes64(builds.size() * sizeof(builds[0]), builds.data(), 0);
 }
 
-// The row that was returned last stays readable, though its cursor goes on.
+// The cursor of the last returned row moves on, but the row has to stay readable.
 void KeyMerger::save(MemoryBuffer &out)
 {
     if (where == Where::onRow) {
@@ -402,7 +403,7 @@ void KeyMerger::restoreCursor(MemoryBuffer &in)
         addCursor(place.key);
     }
     for (const auto &source : sources)
-        source->cursor = none; // its walker knows no stretch yet
+        source->cursor = none; // so that `walkTo` goes to the cursor's place again, and forgets the stretch
     for (size_t i = heap.size() / 2; i--;)
         siftDown(i);
     where = Where::between;

@@ -4,7 +4,7 @@
 
 namespace keyfile {
 
-constexpr unsigned leavesAhead = 32; // brought near at once when a mapped file is read on
+constexpr unsigned leavesAhead = 32; // so many are prefetched together when a mapped file is read in order
 
 void KeyReader::attach(KeyFile *newFile)
 {
@@ -13,7 +13,7 @@ void KeyReader::attach(KeyFile *newFile)
     branchUse.clear();
     branches = nullptr;
     branch = nullptr;
-    static constexpr LeafView noLeaf; // copied, as processors are slow to begin the loop that would clear so much
+    static constexpr LeafView noLeaf; // copied, because processors are slow to start the loop that would clear it
     memcpy(&leaf, &noLeaf, sizeof(leaf));
     file = newFile;
     parsed = wasRead = false;
@@ -91,8 +91,9 @@ void KeyReader::aim(const byte *key, bool behind)
     prefetchAround(BranchView(branch, file->tail).placeWithin(child, key));
 }
 
-// Rows at a place in the leaf, from 0 to 1, while its keys, which tell the exact one, are still on their way. The
-// wanted row's block begins before it.
+// Prefetches the rows around a place in the leaf, from 0 (its start) to 1 (its end). The place is a guess: the keys,
+// which tell the exact one, are not in the processor's cache yet. Most of what is prefetched is before the place,
+// because the row's block begins there.
 void KeyReader::prefetchAround(double place) const
 {
     constexpr unsigned numLines = 10, linesBefore = 7;
@@ -149,7 +150,7 @@ void KeyReader::advance(const byte *key, bool behind)
         return;
     seek(key, behind);
     if (rowNumber() <= before)
-        file->throwDamaged(leafNumber()); // its keys are not in order
+        file->throwDamaged(leafNumber()); // the keys are out of order
 }
 
 unsigned KeyReader::advanceOnStretch(const byte *key, const byte *last)
@@ -166,7 +167,8 @@ unsigned KeyReader::advanceOnStretch(const byte *key, const byte *last)
     return ended ? 0 : countUpTo(last);
 }
 
-// Equal keys may reach over several leaves, and blobs stand between them: the branches know the way.
+// Moves to the next leaf. Only the branches know where it is: blob nodes may be between two leaves, and the same key
+// may be in both. Returns false if there is none.
 bool KeyReader::nextChild()
 {
     if (!branch)
@@ -174,7 +176,7 @@ bool KeyReader::nextChild()
     if (++child < BranchView(branch, file->tail).count())
         return true;
     const uint32_t next = branchNumber + load<NodeHeader>(branch).span;
-    if (next <= branchNumber) // the file was changed since the node was checked
+    if (next <= branchNumber) // the file was changed after the node was checked
         file->throwDamaged(branchNumber);
     if (file->offsetOf(next) > file->tail.root)
         return false;
@@ -212,7 +214,7 @@ void KeyReader::goTo(const Place &place)
     branch = place.branch ? openBranch(place.branch, 1) : nullptr;
     branchNumber = place.branch;
     child = place.child;
-    // The file may have been changed since the reader was there.
+    // The file may have changed since the reader was here.
     if (branch && child >= BranchView(branch, file->tail).count())
         file->throwDamaged(branchNumber);
     openLeaf(leafNumber());
@@ -234,7 +236,7 @@ bool KeyReader::goTo(uint32_t leafNode, uint64_t number)
     if (number < leaf.firstRow || number - leaf.firstRow > leaf.count())
         return false;
     row = uint32_t(number - leaf.firstRow);
-    // That it is no leaf by chance, and what follows it, is known by its branch.
+    // Find the leaf's branch: it proves that this is a leaf of the tree, and leads to the next one.
     std::vector<byte> key(tail.keyedSize);
     leaf.keys.get(0, key.data());
     descend(key.data(), false);
@@ -250,7 +252,7 @@ bool KeyReader::goTo(uint32_t leafNode, uint64_t number)
 
 uint64_t KeyReader::filePosition() const { return __builtin_bswap64(leaf.positions.getShort(row)); }
 
-// Of the current row. Who calls for its memory reads it mostly afterwards.
+// Finds the block of the current row. The result is kept, because `bringRowNear` is usually followed by a read.
 const KeyReader::Packed &KeyReader::findPacked()
 {
     if (packed.row != row) {
@@ -349,7 +351,8 @@ KeyRows KeyReader::readPassing(const std::vector<Table::Test> &tests, unsigned a
     }
 }
 
-// The block of the current row, up to before the row `behind`: a lookup needs no more. Who goes on needs all.
+// Unpacks the block of the current row up to the row `behind`, which is not included. This is enough for a lookup. If
+// more rows are read, the whole block is unpacked.
 void KeyReader::unpack(unsigned behind)
 {
     const Packed &wantedBlock = findPacked();

@@ -77,7 +77,7 @@ bool OpenKey::preloadNode(offset_t pos, NodeType type)
 
 void forEachOpenKey(const std::function<void(OpenKey &)> &visit)
 {
-    std::vector<Owned<OpenKey>> keys; // released outside the lock
+    std::vector<Owned<OpenKey>> keys; // declared before the lock, so that they are released after it
     {
         LockScope hold(livingLock);
         for (OpenKey *key : living())
@@ -99,11 +99,11 @@ struct KeyVersion
     std::string name;
     unsigned crc;
     bool isTopLevelKey;
-    uint64_t file; // its own version
+    uint64_t file; // IDelayedFile::getVersion
     auto operator<=>(const KeyVersion &) const = default;
 };
 
-// Keeps keys for later users. What it lets go is released when its lock is free again: that may close files.
+// Keeps keys for later users. `Dropped` releases keys after the lock is free, because that may close files.
 class KeyStore
 {
 public:
@@ -118,7 +118,7 @@ public:
         found->second.lastUse = ++uses;
         return found->second.key.getLink();
     }
-    // The one that is there, when another thread was first.
+    // Returns the key that is there already if another thread was first.
     OpenKey *add(const KeyVersion &version, OpenKey *key)
     {
         Dropped dropped;
@@ -153,7 +153,7 @@ private:
         dropped.push_back(std::move(at->second.key));
         return keys.erase(at);
     }
-    /// Of those that nobody else uses, if there are any.
+    /// Prefers keys that nobody else uses.
     void dropOldest(Dropped &dropped) NEEDS_LOCK(lock)
     {
         auto rank = [](const Keys::value_type &entry) {

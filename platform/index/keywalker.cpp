@@ -17,7 +17,7 @@ void KeyWalker::attach(KeyFile *newFile)
     wanted = keyRoom.get();
 }
 
-// The lowest key that begins like this.
+// Sets `wanted` to the lowest key that begins with these bytes.
 void KeyWalker::want(const byte *leading, size32_t length)
 {
     std::copy_n(leading, length, wanted);
@@ -34,7 +34,8 @@ bool KeyWalker::aimFrom(const byte *leading, size32_t length)
     return true;
 }
 
-// From the reader's row on. It may be in the stretch: no key between the stretch's first and that row's is forbidden.
+// Moves to the first allowed row from the reader's row on. `isInStretch`: the stretch that ends at `stretchEnd` begins
+// at or below the reader's row, so this row is allowed unless its key is above that end.
 bool KeyWalker::findAllowed(bool isInStretch)
 {
     if (!goToAllowed(isInStretch))
@@ -45,7 +46,7 @@ bool KeyWalker::findAllowed(bool isInStretch)
     return true;
 }
 
-// Of the reader's row, which is allowed.
+// Finds where the stretch ends that the reader's row belongs to. The row has to be allowed.
 void KeyWalker::learnStretch()
 {
     knowsStretch = true;
@@ -64,7 +65,7 @@ bool KeyWalker::goToAllowed(bool isInStretch)
         if (rowsToTest && passForbidden()) {
             if (reader.rowNumber() == first)
                 learnStretch();
-            else // behind forbidden rows one mostly stands alone
+            else // after forbidden rows there is usually only one allowed row
                 knowsStretch = false;
             return true;
         }
@@ -88,7 +89,8 @@ bool KeyWalker::goToAllowed(bool isInStretch)
     return false;
 }
 
-/// True: the reader's row is allowed. False: not known.
+/// Tests the next rows one by one. Returns true if the reader is at an allowed row then, and false if that is not
+/// known.
 bool KeyWalker::passForbidden()
 {
     for (unsigned left = rowsToTest, passed; left && !reader.atEnd(); left -= passed) {
@@ -128,7 +130,7 @@ KeyRows KeyWalker::read(unsigned most)
         return rows;
     }
     const uint64_t first = reader.rowNumber();
-    // The reader's row is allowed. Where keys are out of order, that may be so even behind the last possible row.
+    // The reader's row is allowed. If keys are out of order, it may still be after the last possible row.
     const unsigned among = std::max(possibleRows(), 1u);
     const KeyRows rows = reader.readPassing(tests, among, most, rowsToTest, forbiddenRows);
     stats.scans += rows.count - 1;
@@ -139,7 +141,7 @@ KeyRows KeyWalker::read(unsigned most)
 
 void KeyWalker::noteSkip(uint64_t passed)
 {
-    const unsigned worthASearch = findTests() ? 32 : 8; // rows, which take as long
+    const unsigned worthASearch = findTests() ? 32 : 8; // a search takes as long as this many rows
     stats.nullSkips += passed == 1;
     rowsToTest = passed < worthASearch ? std::min(2 * rowsToTest + worthASearch / 2, 4 * worthASearch) : rowsToTest / 2;
 }
@@ -159,7 +161,8 @@ bool KeyWalker::findNext()
     return true;
 }
 
-// As joins do for each of their keys: whether a row is allowed only depends on the end of the only stretch.
+// Joins call this for each of their keys. With a single stretch, a row is allowed if its key is not above the stretch's
+// end.
 bool KeyWalker::nextInStretchFrom(const byte *leading, size32_t length)
 {
     const byte *least = leading;

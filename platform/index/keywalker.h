@@ -1,9 +1,10 @@
 // Walks over the rows of one index file whose keys a filter allows.
 //
-// Allowed rows come in stretches: all keys from one allowed key up to the end of its stretch are allowed. Within a
-// stretch nothing is compared; behind it the filter tells the next key that it allows, and the reader looks for that:
-// nearby, then in the same leaf, then from the root. Where that leads over few rows only, as for a range behind a
-// range, the next ones are tested one by one before.
+// Allowed rows come in stretches: every key from an allowed key up to the end of its stretch is allowed, so within a
+// stretch no keys are compared. After a stretch, the filter tells the next key that it allows, and the reader looks for
+// this key: nearby, then in the same leaf, then from the root. If these searches skip only a few rows each, as for a
+// range of a second field after a range of the first one, it is quicker to test the next rows one by one before each
+// search.
 #pragma once
 
 #include "platform/index/keyfilter.h"
@@ -16,10 +17,13 @@ class KeyWalker
 public:
     KeyWalker(const KeyFilter &filter, IndexStats &stats) : reader(stats), filter(filter), stats(stats) {}
 
-    // The filter was compiled for this file.
+    // The filter has to be compiled for this file.
     void attach(KeyFile *newFile); // borrowed; null detaches
 
-    // To the first allowed row; false when there is none. Each of its steps calls for memory that the next one needs.
+    // The functions that move return false if there is no such row.
+
+    // Moves to the first allowed row. `prepare`, `aim` and `land` are its steps: each prefetches what the next one
+    // reads.
     bool first()
     {
         prepare();
@@ -56,13 +60,14 @@ public:
             reader.expectMore();
         return true;
     }
-    // To the first allowed row that ...
-    bool firstFrom(const byte *leading, size32_t length) // ... begins with these bytes or higher ones
+    // Moves to the first allowed row whose key begins with these bytes or higher ones.
+    bool firstFrom(const byte *leading, size32_t length)
     {
         aimsAtStretch = false;
         return aimFrom(leading, length) && land();
     }
-    bool next() // ... is behind this one
+    // Moves to the next allowed row.
+    bool next()
     {
         stats.scans++;
         if (!knownRows)
@@ -71,16 +76,17 @@ public:
         reader.next();
         return true;
     }
-    // The reader's row and allowed ones behind it, as `readRows`. Goes to the last one.
+    // Reads the current row and allowed rows after it, and moves to the last of them. The rows have to have one size.
     KeyRows read(unsigned most);
-    // Those that follow in this leaf and are known to be allowed. The reader went over some of them.
+    // Returns how many of the following rows of this leaf are known to be allowed. If the caller moves the reader over
+    // some of them, it has to call `notePassed`.
     unsigned countKnown() const { return knownRows; }
     void notePassed(unsigned rows)
     {
         stats.scans += rows;
         knownRows -= rows;
     }
-    // Over allowed rows that follow, as far as they are known. Returns how many.
+    // Skips up to `most` rows that are known to be allowed. Returns how many it skipped.
     unsigned skipKnown(unsigned most)
     {
         const unsigned skipped = std::min(most, knownRows);
@@ -88,7 +94,7 @@ public:
         reader.skip(skipped);
         return skipped;
     }
-    // ... is behind this one and begins with these or higher ones
+    // Moves to the next allowed row whose key begins with these bytes or higher ones.
     bool nextFrom(const byte *leading, size32_t length)
     {
         if (knowsStretch && filter.isOneStretch())
@@ -96,13 +102,14 @@ public:
         reader.next();
         return settleFrom(leading, length);
     }
-    // ... is the reader's row, wherever that was put, or behind it
+    // Moves to the first allowed row from the reader's row on, after the caller has moved the reader.
     bool settle() { return findAllowed(false); }
-    bool settleFrom(const byte *leading, size32_t length); // ... and begins with these bytes or higher ones
+    // Does the same for rows whose key begins with these bytes or higher ones.
+    bool settleFrom(const byte *leading, size32_t length);
 
-    bool isAtLast() const { return endsBehindThese && !knownRows; } // false: not known
+    bool isAtLast() const { return endsBehindThese && !knownRows; } // if this is false, there may still be no other row
 
-    // Back to an allowed row.
+    // Returns to an allowed row.
     void goTo(const KeyReader::Place &place)
     {
         reader.goTo(place);
@@ -110,16 +117,18 @@ public:
         knownRows = forbiddenRows = 0;
     }
 
-    // The allowed rows that begin with these bytes; may stop above the limit. Moves the reader.
+    // Counts the allowed rows whose key begins with these bytes. May stop once there are more than `limit`. Moves the
+    // reader.
     uint64_t count(const byte *leading, size32_t length, uint64_t limit);
 
     KeyReader reader;
 
 private:
     void want(const byte *leading, size32_t length);
-    void findStretchEnd() { stretchEnd = filter.findStretchEnd(wanted, wanted + keySize); } // of an allowed key
+    void findStretchEnd() { stretchEnd = filter.findStretchEnd(wanted, wanted + keySize); } // `wanted` is allowed
     bool aimFrom(const byte *leading, size32_t length);
-    // The reader's row and those behind it are in the stretch, which may go on in the next leaf.
+    // Notes that the reader's row and those after it, `numRows` together, are in the stretch. It may continue in the
+    // next leaf.
     void noteStretch(unsigned numRows)
     {
         knowsStretch = true;
@@ -134,7 +143,8 @@ private:
     void learnStretch();
     bool passForbidden();
     bool findTests();
-    // Rows of this leaf from the current one on, as far as there can be allowed ones. After `findTests`.
+    // Returns how many rows of this leaf, from the current one on, can be allowed: the keys of all others are above the
+    // last allowed one. Call `findTests` first.
     unsigned possibleRows() const { return unsigned(std::max(possibleEnd, reader.rowNumber()) - reader.rowNumber()); }
     void noteSkip(uint64_t passed);
 
@@ -142,21 +152,22 @@ private:
     IndexStats &stats;
     KeyFile *file = nullptr;
     size32_t keySize = 0;
-    bool knowsStretch = false; // else `stretchEnd` belongs to another place
-    unsigned knownRows = 0;    // right behind the current one, in this leaf, that are in the stretch
+    bool knowsStretch = false; // if not, `stretchEnd` belongs to another place
+    unsigned knownRows = 0;    // how many rows after the current one, in this leaf, are in the stretch
     bool endsBehindThese = false;
-    unsigned rowsToTest = 0;          // before the next search
-    unsigned forbiddenRows = 0;       // right behind the current one, in this leaf, as far as is known
-    bool aimsAtStretch = false;       // at the filter's only one
-    byte *wanted = nullptr;           // a key in its room
-    const byte *stretchEnd = nullptr; // behind that, or the filter's
+    unsigned rowsToTest = 0;          // how many rows to test one by one before the next search
+    unsigned forbiddenRows = 0;       // how many rows after the current one, in this leaf, are known to be forbidden
+    bool aimsAtStretch = false;       // the search begins at the filter's only stretch
+    byte *wanted = nullptr;           // a key, in `keyRoom`
+    const byte *stretchEnd = nullptr; // in `keyRoom`, too, or in the filter
     Room keyRoom;
-    std::vector<Table::Test> tests; // of the filter of this version, for this visit to a leaf
-    unsigned testedVersion = 0;     // 0: of none
+    // The tests are for this version of the filter, this visit to a leaf, and its rows from `testedFrom` on.
+    std::vector<Table::Test> tests;
+    unsigned testedVersion = 0; // 0: there are no tests
     uint64_t testedVisit = 0;
-    uint64_t testedFrom = 0;  // the first row that they are for
-    uint64_t possibleEnd = 0; // the first one of that leaf that is behind all allowed keys
-    bool hasTests = false;    // else each key is compared
+    uint64_t testedFrom = 0;
+    uint64_t possibleEnd = 0; // the first row of that leaf whose key is above all allowed ones
+    bool hasTests = false;    // if not, the filter compares each key
 };
 
 } // namespace keyfile

@@ -4,7 +4,7 @@
 
 namespace keyfile {
 
-static constexpr int haste = 2; // makes an index a hundredth larger, and builds it in a tenth less time
+static constexpr int haste = 2; // LZ4's "acceleration": makes an index 1 % larger, but takes 10 % less time to build it
 
 const byte *Packer::pack(const byte *plain, size32_t size, size32_t &packedSize)
 {
@@ -18,10 +18,10 @@ const byte *Packer::pack(const byte *plain, size32_t size, size32_t &packedSize)
     if (method == Compression::high)
         packed = LZ4_compress_HC(from, room.data(), int(size), int(room.size()), LZ4HC_CLEVEL_DEFAULT);
     else {
-        LZ4_resetStream_fast(stream.get()); // most blocks are smaller than what a fresh state has to clear
+        LZ4_resetStream_fast(stream.get()); // clearing the whole state would take longer than packing most blocks
         packed = LZ4_compress_fast_continue(stream.get(), from, room.data(), int(size), int(room.size()), haste);
     }
-    if (packed <= 0 || packed > int(size - std::max(size / 8, 1u))) // a smaller gain is not worth each reader's work
+    if (packed <= 0 || packed > int(size - std::max(size / 8, 1u))) // it saves too little for the work of unpacking
         return plain;
     packedSize = size32_t(packed);
     return reinterpret_cast<const byte *>(room.data());
@@ -79,7 +79,7 @@ void LeafBuilder::finish()
     endLeaf();
 }
 
-// Rows of different sizes: the first rows of a leaf tell how many make a block.
+// If rows have different sizes, the first rows of each leaf decide how many rows its blocks have.
 bool LeafBuilder::isBlockDue()
 {
     if (!blockRows && (payload.size() >= wantedBlock || numPending() >= wantedBlock)) {
@@ -112,7 +112,8 @@ void LeafBuilder::closeBlock(unsigned count)
     endLeaf();
 }
 
-// False: it does not fit by `over` bytes. A row that no node could hold is forced into one that spans several.
+// Returns false if the block does not fit; `over` is how many bytes are missing. With `isForced` the leaf becomes
+// larger than a node: some rows are too large for one.
 bool LeafBuilder::addBlock(unsigned count, bool isForced, size_t &over)
 {
     for (TableBuilder *table : {&keys, &positions, &rowEnds})
@@ -157,7 +158,8 @@ void LeafBuilder::endLeaf()
     if (!count)
         return;
     Leaf &leaf = done.emplace_back();
-    // The shortest key above the leaf before, filled up with zeros: most of its bytes are the same in all branches.
+    // Any key above the last leaf and not above this one would do. One that ends in zeros takes less room, because a
+    // table stores bytes that all its keys share only once.
     leaf.lowestKey.assign(keys.value(0), keys.value(0) + keySize);
     if (!lastKey.empty()) {
         auto differs = std::mismatch(leaf.lowestKey.begin(), leaf.lowestKey.end(), lastKey.begin()).first;

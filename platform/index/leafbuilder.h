@@ -1,4 +1,4 @@
-// Rows on their way into nodes.
+// Packs rows into the leaves of an index file.
 #pragma once
 
 #include "platform/index/format.h"
@@ -18,7 +18,7 @@ class Packer
 {
 public:
     explicit Packer(Compression method) : method(method) {}
-    // The packed bytes, or the same when they would hardly be fewer; valid until the next call.
+    // Returns the packed bytes, or `plain` if packing saves little. Valid until the next call.
     const byte *pack(const byte *plain, size32_t size, size32_t &packedSize);
 
 private:
@@ -31,12 +31,13 @@ private:
     std::vector<char> room;
 };
 
-// A node grows behind its header, which is completed when it is written.
+// Begins a node with its header, which is completed when the node is written.
 std::vector<byte> startNode(NodeType type, unsigned level, uint32_t entries);
 void addBytes(std::vector<byte> &to, const void *bytes, size_t size);
 void addTable(std::vector<byte> &to, const TableBuilder &table);
 
-// Packs rows into leaves: block after block until one does not fit, then that one with fewer rows.
+// Adds one block after the other to a leaf. If a block does not fit, as many of its rows as do fit become the last
+// block of the leaf.
 class LeafBuilder
 {
 public:
@@ -44,7 +45,7 @@ public:
         : nodeSize(nodeSize), keySize(keySize), packer(method), keys(keySize), positions(positionSize), rowEnds(4)
     {
     }
-    void setFixedSize(size32_t rowSize); // of all rows
+    void setFixedSize(size32_t rowSize); // if all rows have the same size; call it before `add`
     void add(const byte *row, size32_t size, uint64_t position);
     void finish();
 
@@ -52,7 +53,7 @@ public:
     {
         std::vector<byte> lowestKey, node;
     };
-    std::vector<Leaf> done; // for the owner to take
+    std::vector<Leaf> done; // the owner takes them from here
 
 private:
     static constexpr unsigned wantedBlock = 256; // bytes
@@ -68,16 +69,16 @@ private:
     const size32_t keySize;
     Packer packer;
     bool isFixed = false;
-    unsigned blockRows = 0; // of this leaf; 0 = not known yet
-    uint64_t numRows = 0;   // of the leaves before
+    unsigned blockRows = 0; // rows in each block of this leaf; 0: not known yet
+    uint64_t numRows = 0;   // in the leaves before this one
 
-    std::vector<byte> pendingKeys, pendingPositions, payload; // of the rows that are in no block yet
-    std::vector<uint32_t> pendingEnds;                        // in `payload`
+    std::vector<byte> pendingKeys, pendingPositions, payload; // of the rows that are not in a block yet
+    std::vector<uint32_t> pendingEnds;                        // where each of these rows ends in `payload`
 
     TableBuilder keys, positions, rowEnds; // of this leaf
     std::vector<uint16_t> blockEnds;
     std::vector<byte> blocks;
-    std::vector<byte> lastKey; // of the leaf before
+    std::vector<byte> lastKey; // the last key of the leaf before this one
 };
 
 } // namespace keyfile

@@ -6,7 +6,7 @@ namespace keyfile {
 inline uint64_t LeafDirectory::headOf(const byte *key) const
 {
     const size_t end = prefix.size() + headSize;
-    if (end >= 8 && headSize) // what stands before it falls out
+    if (end >= 8 && headSize) // the shifts remove the bytes before the head
         return __builtin_bswap64(load<uint64_t>(key + end - 8)) << (64 - 8 * headSize) >> (64 - 8 * headSize);
     if (end == 4 && headSize == 4)
         return __builtin_bswap32(load<uint32_t>(key));
@@ -16,7 +16,7 @@ inline uint64_t LeafDirectory::headOf(const byte *key) const
     return head;
 }
 
-// The shares of heads ascend as these do.
+// A greater head never has a lower share.
 inline unsigned LeafDirectory::shareOf(uint64_t head) const
 {
     const uint64_t lowest = heads.front();
@@ -28,7 +28,7 @@ void LeafDirectory::build(const byte *branches, const FileTail &tail)
 {
     const size_t nodeSize = tail.head.nodeSize, size = tail.root - tail.firstBranch;
     std::vector<byte> lowest(tail.keyedSize), key(tail.keyedSize);
-    auto forEachBranch = [&](auto visit) { // of the first level
+    auto forEachBranch = [&](auto visit) { // visits those of the first level
         for (size_t at = 0; at <= size && load<NodeHeader>(branches + at).level == 1;) {
             visit(BranchView(branches + at, tail));
             at += load<NodeHeader>(branches + at).span * nodeSize;
@@ -43,7 +43,7 @@ void LeafDirectory::build(const byte *branches, const FileTail &tail)
     });
     if (!numLeaves)
         return;
-    if (tail.keyedSize > 8) // else a head is the whole key
+    if (tail.keyedSize > 8) // otherwise a head is the whole key
         prefix.assign(lowest.begin(), std::mismatch(lowest.begin(), lowest.end(), key.begin()).first);
     headSize = unsigned(std::min<size_t>(tail.keyedSize - prefix.size(), 8));
     isWhole = prefix.size() + headSize == tail.keyedSize;

@@ -1,5 +1,5 @@
-// The leaves of a file by their lowest keys: one wide branch instead of several levels, made of all branches once they
-// are in memory.
+// Finds the leaf of a key in one step. It is made from all branches of a file once they are in memory, and replaces
+// their levels by a single wide one.
 #pragma once
 
 #include "platform/index/format.h"
@@ -11,35 +11,36 @@ namespace keyfile {
 class LeafDirectory
 {
 public:
-    // `branches`: all of them, as they are in the file.
+    // `branches` are all branches, as they are in the file.
     void build(const byte *branches, const FileTail &tail);
 
     unsigned count() const { return unsigned(leaves.size()); }
-    uint32_t leaf(unsigned i) const { return leaves[i]; } // its node
+    uint32_t leaf(unsigned i) const { return leaves[i]; } // the number of its node
 
     struct Found
     {
         unsigned leaf;
-        double place; // in there, from 0 to 1, and only a guess
+        double place; // a guess how far into the leaf the key is, from 0 to 1
     };
-    // The last leaf that can hold the first row that is not below `key`. None: only the branches can tell.
+    // Returns the last leaf that can hold the first row whose key is not below `key`, or nothing if only the branches
+    // can tell.
     std::optional<Found> find(const byte *key) const;
 
-    // Calls for the memory that `find` looks at first.
+    // Prefetches the memory that `find` reads first.
     void bringNear(const byte *key) const;
 
 private:
     unsigned shareOf(uint64_t head) const;
     uint64_t headOf(const byte *key) const;
 
-    std::vector<uint64_t> heads; // of the lowest keys: their first bytes behind those that all have
+    std::vector<uint64_t> heads; // the first bytes of each lowest key after `prefix`, as a number
     std::vector<uint32_t> leaves;
-    // All heads from the lowest to the highest have as many equal shares as there are leaves: where each begins, and
-    // the end.
+    // The numbers from the lowest head to the highest are divided into as many equal shares as there are leaves. This
+    // has the first leaf of each share, and the number of leaves at the end.
     std::vector<uint32_t> firstOfShare;
-    std::vector<byte> prefix; // of all lowest keys
+    std::vector<byte> prefix; // the bytes that all lowest keys begin with
     unsigned headSize = 0;
-    bool isWhole = false; // nothing is behind a head
+    bool isWhole = false; // prefix and head are the whole key
     double leavesPerHead = 0;
 };
 

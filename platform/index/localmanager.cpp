@@ -5,7 +5,7 @@
 
 namespace keyfile {
 
-// Reads one index file, or a top-level key.
+// Reads a single index file, or the entries of a top-level key.
 class LocalKeyManager final : public KeyManager
 {
 public:
@@ -16,7 +16,7 @@ public:
     }
     ~LocalKeyManager() override
     {
-        if (key) // else useKey has done that
+        if (key) // without a key, useKey has flushed the counts
             flushQuietly(fileName());
     }
 
@@ -173,7 +173,7 @@ public:
     uint64_t countGroup(unsigned numFields) override
     {
         const std::vector<byte> group = currentGroup(numFields);
-        KeyWalker others(keyFilter, stats); // what must not move the first
+        KeyWalker others(keyFilter, stats); // `rows` must not move
         others.attach(file);
         return countFrom(others, *file, group.data(), size32_t(group.size()), UINT64_MAX);
     }
@@ -197,9 +197,9 @@ private:
     enum class Where
     {
         nowhere,
-        before, // the first match
-        aimed,  // at it
-        unread, // the reader's row, of a restored cursor, comes next
+        before, // nextMatch finds the first match
+        aimed,  // the same, and the first match is being prefetched
+        unread, // a cursor was restored: the search continues with the reader's row
         onRow,
         end
     };
@@ -249,7 +249,7 @@ private:
         where = Where::onRow;
         return true;
     }
-    /// None: the match has to be read alone.
+    /// Returns no rows if the match has to be read alone.
     KeyRows readSeveral(unsigned most)
     {
         KeyRows read;
@@ -283,7 +283,7 @@ private:
     bool endsHere() const { return !ranges && rows.isAtLast() && isOneOfMany && notesTogether(); }
     bool endSearch()
     {
-        file->checkWhole(); // at a row its reader does
+        file->checkWhole(); // if there is a row, those who read it check this
         where = Where::end;
         if (!(isOneOfMany && notesTogether()))
             flush(fileName());
@@ -315,19 +315,19 @@ private:
     void save(MemoryBuffer &out);
 
     Linked<OpenKey> key;
-    KeyFile *file = nullptr;                // of the key, once it is opened
-    const TopLevelRanges *ranges = nullptr; // of a top-level key
-    KeyWalker rows;                         // not of ranges
+    KeyFile *file = nullptr;                // null until the key is opened
+    const TopLevelRanges *ranges = nullptr; // null unless this is a top-level key
+    KeyWalker rows;                         // unused for a top-level key
     Where where = Where::nowhere;
-    bool isOneOfMany = false; // lookups, as far as is known
+    bool isOneOfMany = false; // `aim` was called, as for one of many lookups
     unsigned part = 0;
-    std::vector<byte> leading;  // the only value of these bytes, and what is sought behind it
-    size32_t orderedOffset = 0; // from which on the rows are known to be in order, with their only value in `leading`
-    bool areDense = false;      // no row failed right before the match: there may be more of them side by side
+    std::vector<byte> leading;  // the only value that the filter allows here, and after it what skipTo looks for
+    size32_t orderedOffset = 0; // not 0: matches are in order from there on, and `leading` has the bytes before
+    bool areDense = false;      // no row failed right before the match, so the next rows may match, too
     Match match;
 };
 
-// Without a leaf: before the first row, or behind the last.
+// A place without a leaf is before the first row or after the last one.
 void LocalKeyManager::save(MemoryBuffer &out)
 {
     REQUIRE(where != Where::nowhere && where != Where::aimed && !ranges);

@@ -26,7 +26,7 @@ bool NodeCache::reserve(uint64_t size)
     return false;
 }
 
-// Slots come in chunks; whoever needs one first makes it.
+// Slots are allocated in chunks, by the thread that needs the first slot of a chunk.
 uint32_t NodeCache::addSlot()
 {
     uint32_t number = live.load();
@@ -41,7 +41,7 @@ uint32_t NodeCache::addSlot()
     return number;
 }
 
-// Only while nobody reads it.
+// Returns false if somebody reads the slot.
 bool NodeCache::close(Slot &slot)
 {
     uint32_t nobody = 0;

@@ -1,4 +1,4 @@
-// Index files as the engine holds them: opened by the first use, and kept by the key store for later users.
+// An index file as the engine holds it. The first use opens it, and the key store keeps it for later users.
 #pragma once
 
 #include "platform/index/keyfile.h"
@@ -26,7 +26,7 @@ public:
     IPropertyTree *getMetadata() const override { return file().getMetadata(); }
     bool preloadNode(offset_t pos, NodeType type) override;
 
-    KeyFile &file() const; // opens it
+    KeyFile &file() const; // opens the file if nobody has
     KeyFile *queryOpenFile() const { return opened.query(); }
     const TopLevelRanges &topLevelRanges() const;
 
@@ -43,9 +43,9 @@ private:
     mutable Singleton<TopLevelRanges> ranges;
 };
 
-// All that are handed out are of this class.
+// Every IKeyIndex is an OpenKey.
 inline OpenKey *openKeyOf(IKeyIndex *key) { return static_cast<OpenKey *>(key); }
-// Every one that lives, while it is visited.
+// Visits every one that exists. It cannot go away while it is visited.
 void forEachOpenKey(const std::function<void(OpenKey &)> &visit);
 
 } // namespace keyfile

@@ -53,7 +53,7 @@ void PayloadFilter::findFields(const RtlRecord *stored, size32_t keyedSize)
     noteValues();
 }
 
-// False: such rows have no key of that size.
+// Returns false if rows of this layout cannot have a key of that size.
 bool PayloadFilter::takeLayout(const RtlRecord &stored, size32_t keyedSize)
 {
     tail = stored.queryTail() - (stored.hasTrailingFileposition() ? positionSize : 0);
@@ -67,7 +67,7 @@ bool PayloadFilter::takeLayout(const RtlRecord &stored, size32_t keyedSize)
     return true;
 }
 
-// False: it is not stored as it is expected, or not behind the key.
+// Returns false if the field is not stored as the query expects it, or is not in the payload.
 bool PayloadFilter::findField(Condition &c, const RtlRecord &stored, size32_t keyedSize) const
 {
     const RtlField &wanted = expected.queryField(c.field);
@@ -98,7 +98,7 @@ void PayloadFilter::noteForm(Condition &c, const RtlFieldType &type)
     case RtlTypeKind::decimal:
         c.form = type.isSigned ? Form::decimal : Form::big;
         if (type.isSigned && type.size <= sizeof(uint64_t))
-            c.unused = byte(c.unused + 4); // its sign
+            c.unused = byte(c.unused + 4); // the sign takes 4 bits
         break;
     case RtlTypeKind::text:
     case RtlTypeKind::data:
@@ -149,9 +149,9 @@ void PayloadFilter::noteValues(Condition &c)
     const bool isExact = c.size && c.size <= sizeof(uint64_t);
     const unsigned unsureHigh = high && !(isExact && highIncluded);
     c.sureFrom = low && !(isExact && lowIncluded);
+    // If all numbers are sure, this overflows to 0. Then each value is compared, which is slower, but right.
     if (numRanges == 1 && c.span >= c.sureFrom + unsureHigh)
-        c.numSure =
-            c.span - c.sureFrom - unsureHigh + 1; // 0 for all numbers that there are, which costs a look at each
+        c.numSure = c.span - c.sureFrom - unsureHigh + 1;
 }
 
 uint64_t PayloadFilter::numberOfEnd(const Condition &c, const byte *value)

@@ -1,6 +1,7 @@
-// Conditions on what stands behind the key, tested where the file has it: nothing is made of a row that fails them.
+// Tests the conditions on the payload of index rows, which is what follows the key. The payload is read where it is
+// unpacked, so no row is made if the conditions are not met.
 //
-// Most values are decided by their first 8 bytes, taken as a number that ascends with them.
+// For most values the first 8 bytes decide. They are compared as a number that is greater for greater values.
 #pragma once
 
 #include "platform/index/table.h"
@@ -15,25 +16,25 @@ class PayloadFilter
 public:
     explicit PayloadFilter(const RtlRecord &expected) : expected(expected), view(expected) {}
 
-    // Conditions on fields of the expected rows. They are read where they are as long as they are used.
+    // The conditions are on fields of the expected rows. They are not copied and have to outlive their use.
     void clear();
     void add(const IFieldFilter &filter) { conditions.push_back({filter.getField(), &filter, nullptr, 0}); }
     void add(const FieldRanges &ranges, unsigned i) { conditions.push_back({ranges.fieldOf(i), nullptr, &ranges, i}); }
     bool isEmpty() const { return conditions.empty(); }
-    // Where files have these fields that have this layout and keys of that size. Null: their rows are to be translated
-    // first, whatever is asked.
+    // Finds the fields in files that have this layout, and keys of that size. Null: all conditions are tested on
+    // translated rows.
     void findFields(const RtlRecord *stored, size32_t keyedSize);
-    // After that, and when the ranges are others of the same form.
+    // Call this when the values of the ranges have changed, but not their form. `findFields` does it, too.
     void noteValues();
 
     enum Answer
     {
         rejected,
         accepted,
-        otherLayout // than the one that was named
+        otherLayout // the payload does not have the layout that `findFields` was told
     };
-    // Of the conditions on fields that are stored as they are expected. May read 8 bytes behind the payload, which may
-    // change meanwhile: then the answer is any.
+    // Tests the conditions on fields that are stored as the query expects them. May read 8 bytes after the payload. If
+    // the payload changes during the test, the answer is undefined.
     Answer test(const byte *payload, size32_t size)
     {
         if (numInPlace && !isMeasured(payload, size))
@@ -43,39 +44,40 @@ public:
                 return rejected;
         return accepted;
     }
-    // There are others, which are tested on an expected row.
+    // True if there are other conditions. `acceptsRow` tests these on a row that was made.
     bool needsRow() const { return numInPlace < conditions.size(); }
     bool acceptsRow(const byte *row);
 
 private:
-    enum class Form : byte // of a value, for its number
+    enum class Form : byte // how the first bytes of a value become a number
     {
         little,
-        big,      // as texts and data of a fixed size
-        decimal,  // the same of its digits, with the sign before them
-        real,     // in the order of numbers: NaN first
-        variable, // behind its length
-        other     // has none
+        big,      // big-endian, also texts and data of a fixed size
+        decimal,  // the digits as `big`, and the sign before them
+        real,     // in the order of the numbers, with NaN first
+        variable, // as `big`, but after the length
+        other     // not at all: the whole value is compared
     };
     struct Condition
     {
         unsigned field;
-        const IFieldFilter *filter; // or
-        const FieldRanges *ranges;  // that one of them
+        const IFieldFilter *filter; // null: the condition is a range
+        const FieldRanges *ranges;
         unsigned range;
 
-        unsigned anchor = 0; // where it is stored: behind that variable field, from 1 on, or behind the key
+        unsigned anchor = 0; // the variable field after which the field is stored, from 1 on; 0: it is after the key
         size32_t delta = 0;
-        size32_t size = 0; // 0: variable
+        size32_t size = 0; // 0: the field has a variable size
         Form form = Form::other;
-        byte unused = 0;      // bits of 8 bytes from there on
-        bool isTruth = false; // any byte but 0 is true
-        uint64_t sign = 0;    // the bit, of those that have one
-        uint64_t padding = 0; // of variable ones
+        byte unused = 0;      // how many bits of 8 bytes do not belong to the number
+        bool isTruth = false; // a boolean, which is true if it is not 0
+        uint64_t sign = 0;    // the sign bit of a signed number
+        uint64_t padding = 0; // what short texts are filled up with
 
-        // A number fails that is not up to `span` above the least one. Next to an end it may fail as well.
+        // Numbers outside of [least, least + span] fail. Those in the sure part pass, which begins at least + sureFrom
+        // and has `numSure` numbers. For the others, the whole value is compared.
         uint64_t least = 0, span = 0;
-        uint64_t sureFrom = 0, numSure = 0; // above the least one
+        uint64_t sureFrom = 0, numSure = 0;
     };
 
     bool takeLayout(const RtlRecord &stored, size32_t keyedSize);
@@ -95,7 +97,7 @@ private:
         }
         return end + tail == size;
     }
-    size32_t lengthOf(const Condition &c) const // of a variable field, as it was measured
+    size32_t lengthOf(const Condition &c) const // of a variable field; call `isMeasured` first
     {
         return ends[c.anchor + 1] - ends[c.anchor] - c.delta - size32_t(sizeof(uint32_t));
     }
@@ -140,16 +142,16 @@ private:
     bool holds(const Condition &c, const byte *value) const;
 
     const RtlRecord &expected;
-    std::vector<Condition> conditions; // those that are tested in place first
+    std::vector<Condition> conditions; // the first `numInPlace` are tested in the payload
     size_t numInPlace = 0;
-    // The stored payload: where the length of each variable field ends, behind the one before; the bytes behind the
-    // last
+    // The layout of the payload: for each variable field, how far its length ends after the variable field before it;
+    // and in `tail`, how many bytes follow the last one.
     std::vector<size32_t> lengthsAt;
     size32_t tail = 0;
-    std::vector<size32_t> ends; // of these fields in the row that is tested, from 1 on
-    unsigned fieldsNeeded = 0;  // of an expected row
+    std::vector<size32_t> ends; // where these fields end in the payload that is tested, from 1 on
+    unsigned fieldsNeeded = 0;  // how many fields of a made row `acceptsRow` looks at
     RtlDynRow view;
-    std::vector<byte> whole; // a variable value that may change where it is stored
+    std::vector<byte> whole; // a copy of a variable value, because the stored one may change
 };
 
 } // namespace keyfile

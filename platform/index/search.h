@@ -2,8 +2,9 @@
 
 namespace keyfile {
 
-// The first of sorted rows, from `low` to before `high`, that is not below something; `high` when all are. Goes away
-// from a guess, which is one of them, in growing steps, then by halves.
+// Returns the first of the sorted rows from `low` up to `high`, which is not included, for which `isBelow` is false;
+// `high` if it is true for all. Looks at growing distances from `guess`, which is one of the rows, and then halves what
+// is left.
 template <class IsBelow> unsigned findFirst(unsigned low, unsigned high, unsigned guess, const IsBelow &isBelow)
 {
     if (isBelow(guess)) {

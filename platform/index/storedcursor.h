@@ -1,5 +1,6 @@
-// Places in index files for another process: u8 form 1, u32 their number, u64 which files; then for each u16 number of
-// the key, u64 number of the next unread row, u32 node of a leaf that holds it or the row before.
+// Places in index files, in a form that another process can read. They are stored as the u8 1, their u32 number, and a
+// u64 that identifies the files; then for each place the u16 number of the key, the u64 number of the next unread row,
+// and the u32 node of a leaf that holds this row or the one before it.
 #pragma once
 
 #include "platform/core/types.h"
@@ -17,7 +18,7 @@ struct StoredPlace
 };
 
 void writeCursors(MemoryBuffer &out, uint64_t files, const std::vector<StoredPlace> &places);
-// Fails as errorIndexCursor when they are none, or of other files.
+// Throws errorIndexCursor if these are no such places, or if they belong to other files.
 std::vector<StoredPlace> readCursors(MemoryBuffer &in, uint64_t files, const char *fileName);
 [[noreturn]] void throwForeignCursor(const char *fileName);
 

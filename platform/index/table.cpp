@@ -29,15 +29,16 @@ void Table::startPlace(byte *out, std::vector<Piece> &pieces) const
     for (unsigned column = 0; column < stride; column += pieces.back().size) {
         const unsigned at = columnAt(column);
         unsigned size = std::min(stride - column, 8u);
-        while (size > 1 && columnAt(column + size - 1) != at + size - 1) // they ascend
+        while (size > 1 && columnAt(column + size - 1) != at + size - 1) // columns ascend: those between are adjacent
             size--;
         const uint64_t mask = ~uint64_t(0) >> (64 - 8 * size);
         pieces.push_back({load<uint64_t>(first + at) & ~mask, mask, at, size});
     }
 }
 
-// Most rows are told apart by the first eight of their columns, in a `head`: what is behind them is only compared where
-// these are equal. A constant byte before them that differs from the key decides between rows that are equal so far.
+// Compares a key with the rows of a table. The first eight columns of a row are its `head`, a number. Most rows differ
+// in it already, and the other columns are compared only if the heads are equal. Where all rows have the same byte and
+// the key has another one, this byte decides about the rows that are equal to the key in all columns before it.
 class Table::Search
 {
 public:
@@ -66,7 +67,7 @@ public:
         hasRest = hasEqual && used < table.stride;
     }
     void goBehindEqual() { equalIsBelow = equalIsBelow || hasEqual; }
-    bool decides() const { return used != 0; } // else all rows are equal for it
+    bool decides() const { return used != 0; } // if not, the result is the same for all rows
     bool needsMoreThanHeads() const { return hasRest; }
     bool isBelow(unsigned row) const
     {
@@ -86,20 +87,21 @@ public:
     const Table &table;
     const byte *const key;
     uint64_t head;
-    unsigned used, shift; // columns in the head
+    unsigned used, shift; // `used`: how many columns are in the head
     bool equalIsBelow;
 
 private:
-    // A key of 4 or 8 bytes, as most have, is one number. False: the file was changed.
+    // Most keys have 4 or 8 bytes, and are compared as one number. Returns false if the table cannot be right: then the
+    // file was changed.
     bool takeNumber()
     {
         const unsigned stride = table.stride, width = table.width, start = table.columnAt(0);
         if (stride > width)
             return false;
         const uint64_t wanted = numberAt(key), first = numberAt(table.first);
-        uint64_t mask = 0; // of the columns
+        uint64_t mask = 0; // the bits of the columns
         head = 0;
-        if (table.columnAt(stride - 1) - start == stride - 1) { // side by side
+        if (table.columnAt(stride - 1) - start == stride - 1) { // the columns are adjacent
             const unsigned behind = 8 * (width - start - stride);
             mask = ~uint64_t(0) >> (64 - 8 * stride) << behind;
             head = (wanted & mask) >> behind;
@@ -112,7 +114,8 @@ private:
         }
         used = stride;
         hasRest = false;
-        if (const uint64_t differs = (wanted ^ first) & ~mask) { // it decides where the columns before are equal
+        // The first byte that differs decides about the rows that are equal to the key in all columns before it.
+        if (const uint64_t differs = (wanted ^ first) & ~mask) {
             const unsigned last = 63 - unsigned(__builtin_clzll(differs));
             equalIsBelow = wanted >> last & 1;
             hasEqual = false;
@@ -127,7 +130,8 @@ private:
     {
         return table.width == 8 ? __builtin_bswap64(load<uint64_t>(at)) : __builtin_bswap32(load<uint32_t>(at));
     }
-    // The first column, from `column` to before `stop`, where the key has not what all rows have; `stop` when none is.
+    // Returns the first column, from `column` on, in which the key differs from what all rows have, or `stop` if none
+    // does.
     unsigned passSame(unsigned column, unsigned stop) const
     {
         while (column + 8 <= stop && load<uint64_t>(key + column) == load<uint64_t>(table.first + column))
@@ -138,7 +142,7 @@ private:
     }
     int compareRest(unsigned row) const;
 
-    unsigned rest;        // the first column that is not compared yet
+    unsigned rest;        // the first column after the head
     bool hasEqual = true; // a row can be equal to the key
     bool hasRest;
 };
@@ -179,7 +183,8 @@ unsigned Table::findStretch(const byte *lowest, const byte *highest, unsigned &c
     return row;
 }
 
-// From that row on, before which all are. Most keys stand there once, or not at all.
+// Counts the rows from `from` on that are below the key; all rows before are. Looks at the next two first, because most
+// keys are there once or not at all.
 unsigned Table::countBelow(const Search &search, unsigned from) const
 {
     for (unsigned number = 0; search.decides() && number < 2; number++)
@@ -197,7 +202,7 @@ unsigned Table::find(const Search &search, unsigned from) const
         uint64_t smallest = search.headOf(0), largest = search.headOf(rows - 1);
         if (search.head < smallest || search.head > largest)
             return search.head < smallest ? 0 : rows;
-        if (smallest < largest) // by proportion
+        if (smallest < largest) // in proportion to the heads
             guess = unsigned(double(search.head - smallest) / double(largest - smallest) * (rows - 1));
     }
     if (search.needsMoreThanHeads())
@@ -218,13 +223,14 @@ bool Table::addTest(size32_t offset, size32_t size, uint64_t least, uint64_t mos
     const uint64_t whole = __builtin_bswap64(load<uint64_t>(first + offset)) >> (64 - 8 * size);
     if (from == to) {
         if (whole < least || whole > most)
-            tests.push_back({0, 63, 2, 0}); // one bit is never 2
+            tests.push_back({0, 63, 2, 0}); // never passes, because one bit is never 2
         return true;
     }
     const unsigned number = to - from, start = columnAt(from), end = start + number;
     if (columnAt(to - 1) + 1 != end || end > offset + size)
         return false;
-    // The first value with zeros there, and behind them what is the same in all
+    // `base` is the number with zeros in the columns that differ. So each row's number is `base` plus what it has in
+    // these columns, shifted by `behind` bits.
     const unsigned behind = 8 * (offset + size - end);
     const uint64_t highest = ~uint64_t(0) >> (64 - 8 * number), base = whole & ~(highest << behind);
     const uint64_t low = least > base ? ((least - base - 1) >> behind) + 1 : 0;

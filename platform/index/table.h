@@ -1,6 +1,8 @@
-// Values of one width, sorted or not, without the bytes that are the same in all of them:
-//   the first value; u16 number of the other columns; their u16 numbers, ascending; those bytes of each value.
-// Sorted ones are searched as they stand.
+// A table stores values of one width, such as the keys of a leaf. A column is the same byte of each value. Columns in
+// which all values are the same are stored only once:
+//   the first value; the u16 number of the other columns; the u16 place of each of these, ascending; their bytes, value
+//   by value.
+// If the values are sorted, they can be searched in this form.
 #pragma once
 
 #include "platform/core/types.h"
@@ -17,10 +19,10 @@ template <class T> T load(const byte *at)
     return value;
 }
 
-// As memcpy, without a call for the sizes of most keys.
+// Does the same as memcpy, but without a call for the sizes that most keys have.
 inline void copyShort(byte *to, const byte *from, size32_t size)
 {
-    const auto copyEnds = [&]<class T>(T first) { // which overlap
+    const auto copyEnds = [&]<class T>(T first) { // the two ends may overlap
         const T last = load<T>(from + size - sizeof(T));
         first = load<T>(from);
         memcpy(to, &first, sizeof(T));
@@ -34,21 +36,24 @@ inline void copyShort(byte *to, const byte *from, size32_t size)
         memcpy(to, from, size);
 }
 
-// Reads up to 8 bytes behind its end: whoever holds a node has them.
+// A table may read up to 8 bytes after its end. All who hold nodes make room for that.
 class Table
 {
 public:
-    // Up to 8 bytes side by side that are not the same in all values.
+    // Up to 8 adjacent columns in which the values differ, and the bytes after them that make 8. `mask` has the bits of
+    // the columns, and `same` the other bytes.
     struct Piece
     {
-        uint64_t same, mask; // what stands behind them, and where they are in these 8
+        uint64_t same, mask;
         unsigned at, size;
     };
 
-    // What a condition on a number of up to 8 bytes asks of the bytes in it that are not the same in all values.
+    // Tells whether a number of up to 8 bytes is within bounds. It looks only at the bytes that differ, as a row stores
+    // them: 8 bytes from `at` on, as a big-endian number, shifted to the right, have to be from `least` to `least +
+    // span`.
     struct Test
     {
-        unsigned at, shift; // where these are, and behind how many other bits of the 8 bytes from there on
+        unsigned at, shift;
         uint64_t least, span;
     };
 
@@ -58,7 +63,7 @@ public:
     {
         values = columns + 2 * stride;
     }
-    // False: it does not lie before `end`, or its columns are not of this width.
+    // Returns false if the table does not end before `end`, or has columns that are outside of the width.
     static bool isValid(const byte *at, const byte *end, unsigned width, unsigned rows);
 
     unsigned count() const { return rows; }
@@ -70,9 +75,10 @@ public:
         for (unsigned i = 0; i < stride; i++)
             out[columnAt(i)] = value[i];
     }
-    // For `replace` in that place: it gets the bytes that are the same in all.
+    // Prepares a place for `replace`: writes the bytes that are the same in all values, and finds the others.
     void startPlace(byte *out, std::vector<Piece> &pieces) const;
-    // As `get`, for that row and those behind it, whose places are so far apart. May change 7 bytes behind a value.
+    // Does the same as `get` for `count` rows, whose places were prepared by `startPlace` and are `apart` bytes apart.
+    // May change 7 bytes after each value.
     void replace(unsigned row, const std::vector<Piece> &pieces, byte *out, unsigned count = 1, size_t apart = 0) const
     {
         const byte *value = values + size_t(row) * stride;
@@ -87,8 +93,8 @@ public:
             value += piece.size;
         }
     }
-    // Of up to 8 bytes, the first one lowest; above them stands anything. A file that is being changed may name any
-    // columns: shifts are held within the number.
+    // Returns a value of up to 8 bytes as a little-endian number, whose higher bytes are undefined. A file that is
+    // being changed may name any columns, so the shifts are kept within the number.
     uint64_t getShort(unsigned row) const
     {
         const byte *value = values + size_t(row) * stride;
@@ -96,7 +102,7 @@ public:
         if (!stride)
             return whole;
         const unsigned start = load<uint16_t>(columns), end = load<uint16_t>(columns + 2 * stride - 2) + 1;
-        if (end - start == stride) { // side by side, as in most numbers
+        if (end - start == stride) { // adjacent columns, as in most numbers
             const uint64_t mask = ~uint64_t(0) >> (64 - 8 * stride) % 64;
             const unsigned shift = 8 * start % 64;
             return (whole & ~(mask << shift)) | (load<uint64_t>(value) & mask) << shift;
@@ -107,15 +113,16 @@ public:
         }
         return whole;
     }
-    // The first row that is not below `key`; with `behind` the first one above it. From `from` on, where all rows
-    // before are known to be below; a `from` above 0 looks nearby first.
+    // Returns the first row that is not below `key`, or with `behind` the first one above it. All rows before `from`
+    // have to be below. If `from` is not 0, this looks nearby first.
     unsigned find(const byte *key, bool behind = false, unsigned from = 0) const;
-    // The same for a row that is not below `lowest`, with the number of those from it on that are not above `highest`.
+    // Returns the first row that is not below `lowest`. `count` gets how many rows, from there on, are not above
+    // `highest`.
     unsigned findStretch(const byte *lowest, const byte *highest, unsigned &count) const;
-    // Adds what is to be tested on each row for a number at `offset` to lie within these bounds: nothing, if they hold
-    // for all. False: it takes the whole number.
+    // Adds the test that tells whether a number at `offset` is within these bounds, unless it is in every row. Returns
+    // false if there is no such test, so that the whole number has to be compared.
     bool addTest(size32_t offset, size32_t size, uint64_t least, uint64_t most, std::vector<Test> &tests) const;
-    // The first row, from `from` to before `to`, that passes the tests; else `to`.
+    // Returns the first row from `from` on that passes the tests, or `to` if none before `to` does.
     unsigned findPassing(const std::vector<Test> &tests, unsigned from, unsigned to) const
     {
         const byte *value = values + size_t(from) * stride;
@@ -128,11 +135,11 @@ public:
         }
         return from;
     }
-    // Of the way from a row to the next one, the part that leads to `key`: from 0 to 1, and only a guess.
+    // Guesses where `key` is between a row (0) and the next one (1).
     double partOfWay(const byte *key, unsigned row) const;
 
 private:
-    // Of a file that is being changed it may be any, so it is held within the row.
+    // A file that is being changed may name any column, so it is kept within the width.
     unsigned columnAt(unsigned i) const { return std::min<unsigned>(load<uint16_t>(columns + 2 * i), width - 1); }
 
     unsigned columnOrEnd(unsigned i) const { return i < stride ? columnAt(i) : width; }
@@ -145,7 +152,7 @@ private:
     unsigned stride = 0, width = 0, rows = 0;
 };
 
-// Finds the columns while values are added.
+// Builds a table. It finds out which columns differ while values are added.
 class TableBuilder
 {
 public:
@@ -153,7 +160,7 @@ public:
 
     void add(const byte *value);
     void clear();
-    // A place to go back to
+    // `dropSinceMark` removes the values that were added after the last `mark`.
     void mark();
     void dropSinceMark();
     unsigned count() const { return rows; }
@@ -164,7 +171,7 @@ public:
 private:
     unsigned width, rows = 0, markedRows = 0;
     std::vector<byte> values;
-    std::vector<byte> varies, markedVaries; // for each column; not 0: its bytes are not all the same
+    std::vector<byte> varies, markedVaries; // not 0 for columns in which the values differ
 };
 
 } // namespace keyfile

@@ -10,7 +10,7 @@ namespace keyfile {
 
 TopLevelRanges::TopLevelRanges(KeyFile &file) : keySize(file.tail.keyedSize)
 {
-    const bool hasRanges = file.tail.rows != 0; // not of an index without keys
+    const bool hasRanges = file.tail.rows != 0; // an index without keys has none
     if (!file.tail.isTopLevel || file.tail.rows > UINT32_MAX || (hasRanges && file.tail.fixedRow != keySize))
         file.throwInvalid("no top-level key");
     IndexStats stats;
@@ -23,10 +23,11 @@ TopLevelRanges::TopLevelRanges(KeyFile &file) : keySize(file.tail.keyedSize)
         rows.insert(rows.end(), row, row + size);
     }
     file.checkWhole();
-    numEntries = unsigned(rows.size() / rowSize()); // not what the file says: a damaged one may have fewer
+    numEntries = unsigned(rows.size() / rowSize()); // a damaged file may have fewer than it says
 }
 
-// The range of an entry reaches up to the next one's key, both ends included.
+// The range of an entry includes its own key and that of the next entry, because a part may end with the key that the
+// next part begins with.
 unsigned TopLevelRanges::find(unsigned from, const KeyFilter &filter) const
 {
     std::vector<byte> wanted(keySize);
@@ -57,7 +58,7 @@ unsigned TopLevelRanges::find(unsigned from, const KeyFilter &filter) const
 
 // ---- Building ------------------------------------------------------------------------------------------------------
 
-// The layout of the parts is in their metadata.
+// Returns how many bytes the leading fields take. The metadata of the parts tells their layout.
 static size32_t sizeOfFields(const IPropertyTree &metadata, unsigned numFields, size32_t keySize)
 {
     const char *layout = metadata.queryText("_record_OXT");
