@@ -3,7 +3,7 @@
 static const RowFormat number("unsigned4 n");
 static const RowFormat divided("unsigned4 n; dataset{unsigned4 n} divisors");
 
-/// 1 to the parent row's number in the child query, 10 to 12 outside of it.
+/// In the child query, returns the numbers from 1 to that of the parent row. Outside, returns 10 to 12.
 struct Numbers : CVundArgOf<IHVundInlineTableArg>
 {
     Numbers() : CVundArgOf(number) {}

@@ -13,7 +13,7 @@ struct Start : CTakesValues<IHVundInlineTableArg>
     std::string name;
 };
 
-/// Only what the last round has found goes through the body again.
+/// Sends only the things that the last round has found through the body again.
 struct IsLatest : CVundArgOf<IHVundLoopArg>
 {
     IsLatest() : CVundArgOf(thing) {}
@@ -21,7 +21,7 @@ struct IsLatest : CVundArgOf<IHVundLoopArg>
     bool entersLoop(unsigned round, const void *row) override { return thing.read(row).getUInt(1) + 1 == round; }
 };
 
-/// A thing that is found again on another way, or in a circle, is left out.
+/// Drops things that were found before, on another way or in a circle.
 struct IsNew : CVundArgOf<IHVundFilterArg>
 {
     IsNew() : CVundArgOf(thing) {}

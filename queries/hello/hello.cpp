@@ -1,16 +1,17 @@
-// Greets whoever asks: `name` comes with the request.
+// Greets the person whose name is in the parameter `name`.
 #include <querylib.h>
 
 static const RowFormat greeting("string text");
 
-struct Greeting : CVundArgOf<IHVundInlineTableArg>
+struct Greeting : CTakesValues<IHVundInlineTableArg>
 {
-    Greeting() : CVundArgOf(greeting) {}
+    Greeting() : CTakesValues(greeting) { fromRequest("name", name); }
     uint64_t getRowCount() override { return 1; }
     size32_t buildRow(ARowBuilder &out, uint64_t) override
     {
-        return greeting.write(out).put("Hello, " + requestText(ctx, "name") + "!").finish();
+        return greeting.write(out).put("Hello, " + name + "!").finish();
     }
+    std::string name;
 };
 
 QUIRN_HELPER(2, Greeting)

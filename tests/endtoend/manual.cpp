@@ -1,4 +1,4 @@
-// The examples of docs/queries.md answer as their readers expect.
+// The examples of docs/queries.md and docs/recipes.md answer as their readers expect.
 
 #include "tests/endtoend/node.h"
 

@@ -1,5 +1,5 @@
 // The examples of everyday work: a search by several words with pages, many codes at once, rows within rows, a ranking;
-// and those of README.md and docs/requests.md.
+// and those of the pages for users.
 
 #include "tests/endtoend/node.h"
 
@@ -152,13 +152,14 @@ TEST_F(DataTest, PagesPrintWhatIsAnswered)
     const std::filesystem::path books = std::filesystem::path(directory) / "queries/books";
     std::filesystem::create_directories(books);
     std::filesystem::copy(projectRoot() / "docs/queries/books.csv", books);
-    serve("books_data", {"books"});
+    serve("books_data", {"books", "parameters", "visits", "shelf", "branches", "divisors", "collatz", "parts",
+                         "titlecase", "badges", "squares"});
     serve("characters_data", {"characters"});
     serve("places_data", {"places", "regions"});
 
-    for (const char *page : {"README.md", "docs/requests.md"}) {
+    for (const char *page : {"README.md", "docs/requests.md", "docs/queries.md", "docs/data.md", "docs/recipes.md"}) {
         const std::vector<Example> examples = readExamples(page);
-        EXPECT_GT(examples.size(), 3u) << page;
+        EXPECT_FALSE(examples.empty()) << page;
         for (const Example &example : examples) {
             std::string command = example.command;
             const std::string address = "localhost:9876", output = directory + "/output";

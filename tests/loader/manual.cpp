@@ -12,7 +12,7 @@ namespace {
 
 const std::filesystem::path root = projectRoot();
 
-/// Behind "<!-- FILE -->" stands the file, in a block of code.
+/// A block of code after "<!-- FILE -->" contains the file, which is in docs/queries/ unless a folder is named.
 std::string withExamples(std::string text)
 {
     const std::string mark = "<!-- ", fence = "```";
@@ -23,15 +23,26 @@ std::string withExamples(std::string text)
         if (text.compare(at, fence.size(), fence) != 0)
             continue;
         const size_t close = text.find("\n" + fence, at);
-        const std::string block =
-            fence + file.extension().string().substr(1) + "\n" + readFile(root / "docs/queries" / file);
+        const std::string language = file.extension() == ".h" ? "cpp" : file.extension().string().substr(1);
+        const std::filesystem::path folder = file.has_parent_path() ? root : root / "docs/queries";
+        const std::string block = fence + language + "\n" + readFile(folder / file);
         text.replace(at, close + 1 - at, block);
         at += block.size();
     }
     return text;
 }
 
-std::string listKinds()
+/// What the kinds do, as the page says it: that column is written by hand.
+std::map<std::string, std::string> readDescriptions(const std::string &page)
+{
+    std::map<std::string, std::string> descriptions;
+    static const std::regex row("\n\\| `(\\w+)` \\| ([^|]*) \\|");
+    for (std::sregex_iterator found(page.begin(), page.end(), row), end; found != end; ++found)
+        descriptions[(*found)[1]] = (*found)[2];
+    return descriptions;
+}
+
+std::string listKinds(const std::map<std::string, std::string> &descriptions)
 {
     std::map<std::string, std::string> headers{{"IHVundArg", "helperbase.h"}}; // of the helpers' interfaces
     for (const auto &entry : std::filesystem::directory_iterator(root / "platform/runtime/activities")) {
@@ -40,7 +51,7 @@ std::string listKinds()
         for (std::sregex_iterator found(text.begin(), text.end(), declaration), end; found != end; ++found)
             headers[(*found)[1]] = entry.path().filename();
     }
-    std::map<std::string, std::string> kinds; // by header and interface
+    std::map<std::string, std::string> rows; // by kind
     const std::string text = readFile(root / "platform/runtime/kinds.h");
     const std::string served = readFile(root / "kzn/kznserver/activities.h");
     static const std::regex entry("KIND\\((\\w+),[^I]*(IHVund\\w+)");
@@ -48,25 +59,30 @@ std::string listKinds()
         const std::string kind = (*found)[1], helper = (*found)[2];
         if (helper == "IHVundArg" && !std::regex_search(served, std::regex("VAK" + kind + "\\b")))
             continue;
-        std::string &list = kinds["| `" + headers[helper] + "` | `" + helper + "` | "];
-        list += (list.empty() ? "`" : ", `") + kind + "`";
+        const auto described = descriptions.find(kind);
+        const std::string description = described == descriptions.end() ? "" : described->second;
+        EXPECT_NE(description, "") << "docs/activities.md does not say what " << kind << " does";
+        rows[kind] = "| `" + kind + "` | " + description + " | `" + helper + "` | `" + headers[helper] + "` |\n";
     }
-    std::string table = "| Declared in | Helper | Kinds |\n|---|---|---|\n";
-    for (const auto &[start, list] : kinds)
-        table += start + list + " |\n";
+    std::string table;
+    for (const auto &[kind, row] : rows)
+        table += row;
     return table;
-}
-
-std::string withKinds(std::string text)
-{
-    const size_t begin = text.find("| Declared in |");
-    const size_t end = text.find("\n\n", begin) + 1;
-    return text.replace(begin, end - begin, listKinds());
 }
 
 } // namespace
 
 TEST(Manual, ShowsWhatIsBuilt)
 {
-    expectPage("docs/queries.md", withKinds(withExamples(readFile(root / "docs/queries.md"))));
+    for (const char *page : {"docs/queries.md", "docs/data.md", "docs/recipes.md"})
+        expectPage(page, withExamples(readFile(root / page)));
+}
+
+TEST(Manual, DescribesAllKindsOfActivities)
+{
+    std::string page = readFile(root / "docs/activities.md");
+    const std::string heading = "|---|---|---|---|\n";
+    const size_t begin = page.find(heading) + heading.size();
+    page.replace(begin, page.find("\n\n", begin) + 1 - begin, listKinds(readDescriptions(page)));
+    expectPage("docs/activities.md", page);
 }
