@@ -100,7 +100,7 @@ private:
         else
             out.append(end - from, static_cast<const byte *>(sent.data) + from);
     }
-    void readValues()
+    void readValues() UNCHECKED_LOCKS // only the constructor calls it
     {
         MemoryBuffer values;
         values.wrap(sent.length, sent.data);
