@@ -6,6 +6,9 @@
 #include "tests/kit/rows.h"
 #include "tests/kznserver/ids.h"
 
+#include <algorithm>
+#include <random>
+
 // Sorts, and the activities that rest on an order.
 
 namespace {
@@ -207,6 +210,35 @@ TEST(TopN, GivesTheFirstOfEachGroup)
     EXPECT_EQ(top("1,a; 1,b; 0,c", 2, 1), "1,a; 1,b") << "the last row is not read";
     EXPECT_EQ(top("1,a; 1,b; 0,c | 2,d; 1,e; 1,f; 0,g", 2, 1), "1,a; 1,b | 1,e; 1,f");
     EXPECT_EQ(top("2,a; 0,b; 0,c", 2, 1), "ERROR 1435: TOPN: row found that exceeds the best value");
+}
+
+TEST(TopN, GivesThousandsOfRowsInTheOrderOfAStableSort)
+{
+    std::mt19937 random(35);
+    for (const unsigned numKeys : {20u, 3000u}) {
+        std::vector<std::pair<unsigned, unsigned>> rows; // key and mark
+        std::string text;
+        for (unsigned i = 0; i < 9000; ++i) {
+            rows.emplace_back(unsigned(random() % numKeys), i);
+            text += (i ? "; " : "") + std::to_string(rows.back().first) + "," + std::to_string(i);
+        }
+        for (const size_t limit : {1001, 1500, 9000, 9001})
+            for (const int best : {-1, 0}) {
+                std::vector<std::pair<unsigned, unsigned>> first = rows;
+                std::stable_sort(first.begin(), first.end(),
+                                 [](const auto &left, const auto &right) { return left.first < right.first; });
+                first.resize(std::min(limit, first.size()));
+                std::string expected;
+                for (const auto &[key, mark] : first)
+                    expected += (expected.empty() ? "" : "; ") + std::to_string(key) + "," + std::to_string(mark);
+                EXPECT_EQ(runOnPairs<TopN>(VAKtopn, text.c_str(), int64_t(limit), best), expected) << limit;
+            }
+    }
+    std::string best = "1,a";
+    for (unsigned i = 0; i < 1000; ++i)
+        best += "; 1,b";
+    EXPECT_EQ(runOnPairs<TopN>(VAKtopn, ("2,a; " + best + "; 0,c").c_str(), 1001, 1), best)
+        << "the last row is not read";
 }
 
 } // namespace

@@ -4,8 +4,13 @@
 #include "kzn/kznserver/latestart.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/relational.h"
+#include "platform/streams/sortalgorithm.h"
 
-// TOPN: the first N rows of each group in the order of the helper's compare. At most N + 1 rows are held.
+// TOPN: the first N rows of each group in the order of the helper's compare.
+//
+// If N is small, each row is inserted in its place, and at most N + 1 rows are held. If N is large, an insertion would
+// move too many others. Then new rows are gathered behind the ones that are in order. When there are a quarter more
+// than N, all are sorted and the last ones are dropped.
 //
 // The helper may know the best value that there can be. Once N rows have it nothing better can come, and the rest of
 // the group is not looked at.
@@ -66,11 +71,14 @@ private:
             if (batch.isEmpty())
                 batch.fill(*inputStream, nextDemand());
             quirnmem::OwnedRow row(batch.take());
-            if (!row)
+            if (!row) {
+                if (isLarge() && sorted.length() > kept)
+                    sortGathered();
                 return;
+            }
             if (kept == limit && compare->docompare(sorted.item(limit - 1), row.get()) <= 0)
                 continue;
-            insert(row);
+            isLarge() ? gather(row) : insert(row);
             if (hasBest && kept == limit && allAreBest()) {
                 if (meta.isGrouped())
                     skipGroup();
@@ -87,7 +95,7 @@ private:
         if (hasBest)
             return {.most = 1};
         if (kept < limit)
-            return {.most = unsigned(std::min(limit - kept, atOnce))};
+            return {.most = unsigned(std::min(limit - sorted.length(), atOnce))};
         return {.most = atOnce, .order = compare, .last = sorted.item(limit - 1)};
     }
     /// `sorted` has an empty place behind the rows once one was pushed out.
@@ -101,6 +109,23 @@ private:
             quirnmem::releaseRow(sorted.detachItem(limit));
         else
             ++kept;
+    }
+    bool isLarge() const { return limit > 1000; }
+    /// Sorts as soon as all rows that will be kept can be the best.
+    void gather(quirnmem::OwnedRow &row)
+    {
+        numBest += hasBest && helper.compareBest(row.get()) <= 0;
+        sorted.append(row.get());
+        (void)row.detach();
+        if (sorted.length() == (kept ? limit + limit / 4 : limit) || numBest == limit)
+            sortGathered();
+    }
+    /// Of equal rows the first ones are kept.
+    void sortGathered()
+    {
+        sortInParallel(const_cast<void **>(sorted.begin()), sorted.length(), *compare, 1, true);
+        sorted.keepOnly([&, place = size_t(0)](const void *) mutable { return place++ < limit; });
+        kept = sorted.length();
     }
     bool allAreBest()
     {
@@ -117,13 +142,14 @@ private:
     void forgetRows()
     {
         sorted.clear();
-        kept = 0;
+        kept = numBest = 0;
     }
 
     IHVundTopNArg &helper = kindHelper<IHVundTopNArg>();
     const ICompare *compare = nullptr;
     quirnmem::RowArray sorted{&ctx->queryRowManager(), activityId};
-    size_t kept = 0; // rows in front of `sorted`
+    size_t kept = 0;    // rows in order, in front of `sorted`
+    size_t numBest = 0; // of a large N: rows that are as good as the best value
     size_t limit = 0;
     bool hasBest = false;
     bool eoi = false; // the input is not read again
