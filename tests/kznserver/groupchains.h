@@ -413,6 +413,9 @@ public:
             last = std::to_string(base);
             base += 10;
         }
+        if (!isRead)
+            text += "<Activity id='4' kind='inlinetable'/><Activity id='5' kind='if' in='4," +
+                    std::exchange(last, "5") + "'/>";
         if (isCounted)
             text += "<Activity id='2' kind='aggregate' in='" + std::exchange(last, "2") + "'/>";
         TestGraph graph((text + "<Activity id='3' kind='workunitwrite' in='" + last + "'/>").c_str());
@@ -421,6 +424,7 @@ public:
         if (files)
             graph.files(*files);
         graph.rows(1, idLayout, rows.c_str()).helper(2, make<Count<IHVundAggregateArg>>);
+        graph.rows(4, idLayout, "4").helper(5, make<If>);
         base = 10;
         for (const Step *step : chosen) {
             for (unsigned i = 0; i < step->helpers.size(); ++i)
@@ -440,6 +444,7 @@ public:
     }
     std::vector<const Step *> chosen;
     const IQuirnPackage *files = nullptr; // with "index"
+    bool isRead = true;                   // else the result is a row 4 of another branch
 
 private:
     static std::string place(const char *activities, const std::string &input, unsigned base)

@@ -533,6 +533,18 @@ TEST_F(GroupsInChains, AreKnownToAllWhoGetThem)
     }
 }
 
+TEST_F(GroupsInChains, MayBeInABranchThatIsNotTaken)
+{
+    for (const groupchains::Step &step : groupchains::steps)
+        for (unsigned numStrands : {0, 3}) {
+            groupchains::Chain chain;
+            chain.files = package.get();
+            chain.chosen.push_back(&step);
+            chain.isRead = false;
+            EXPECT_EQ(chain.run("1; 2 | 3", false, numStrands), "4") << chain.describe();
+        }
+}
+
 /// "1; 2; 3 | 4" has "1; 2 | 4".
 static std::string firstTwoOfEach(const std::string &groups)
 {

@@ -66,7 +66,7 @@ public:
 private:
     void freeText()
     {
-        if (helper.mustFreeSearchText())
+        if (searchText && helper.mustFreeSearchText()) // the activity may never have started
             rtlFree(searchText);
         searchText = nullptr;
     }
