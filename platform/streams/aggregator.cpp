@@ -28,7 +28,7 @@ AggregateRowBuilder::~AggregateRowBuilder()
 {
     if (places)
         self = nullptr;
-    else if (exists() && rowSize) // a whole row, whose children end with it
+    else if (exists() && rowSize) // a finished row: releasing it also releases its children
         queryAllocator()->queryOutputMeta()->destruct(self);
 }
 
@@ -86,7 +86,7 @@ void RowAggregator::reset()
     next = 0;
 }
 
-/// With what is in it.
+/// Drops the open group and its contents.
 void RowAggregator::dropOpen()
 {
     builder.emplace(builder->queryAllocator(), places ? &*places : nullptr);
@@ -109,7 +109,7 @@ void RowAggregator::closeGroup()
         groups[std::exchange(open, none)] = builder->park();
 }
 
-/// The slot of the group, or the free one where it belongs.
+/// Returns the slot of the group, or the free slot where the group belongs.
 template <class Matches> RowAggregator::Slot &RowAggregator::findSlot(unsigned hash, Matches matches)
 {
     REQUIRE(slots.size());
@@ -129,7 +129,7 @@ void RowAggregator::widen(size_t number)
         findSlot(hashes[group], [](size_t) { return false; }) = {group + 1, hashes[group]};
 }
 
-/// `fill` makes the row and answers its size.
+/// Adds a group. `fill` builds its row and returns the size.
 template <class Fill> AggregateRowBuilder &RowAggregator::addGroup(Slot &slot, unsigned hash, Fill fill)
 {
     REQUIRE(groups.size() < UINT32_MAX);

@@ -15,8 +15,8 @@
 struct IHVundHashAggregateExtra;
 struct IHVundRowAggregator;
 
-/// Places for the totals of groups, all of one size and without children, where most are only looked at. A total
-/// becomes a row when it is returned.
+/// Keeps the totals of groups while they grow. All have one size and no child rows. A total becomes a row only when it
+/// is returned, because most are only looked at.
 class TotalPlaces
 {
 public:
@@ -35,7 +35,7 @@ public:
             addBlock();
         return std::exchange(next, next + step);
     }
-    void free(size_t number); // of the first places: whole blocks
+    void free(size_t number); // releases the first `number` places, in whole blocks
 
     const size32_t size;
 
@@ -43,18 +43,19 @@ private:
     void addBlock();
 
     IEngineRowAllocator &allocator;
-    const size_t step; // places lie as rows do, at multiples of 8 bytes
+    const size_t step; // places are aligned like rows, to 8 bytes
     const size_t placesOfBlock;
-    std::vector<const byte **> blocks; // of row memory
+    std::vector<const byte **> blocks; // each is in row memory
     byte *next = nullptr, *end = nullptr;
     size_t numFreed = 0;
 };
 
-/// The row of one group while it grows.
+/// Builds the row of one group while the group grows.
 class AggregateRowBuilder final : public RtlDynamicRowBuilder
 {
 public:
-    explicit AggregateRowBuilder(IEngineRowAllocator *allocator, TotalPlaces *places = nullptr) // null: makes rows
+    /// Without `places` it makes rows.
+    explicit AggregateRowBuilder(IEngineRowAllocator *allocator, TotalPlaces *places = nullptr)
         : RtlDynamicRowBuilder(allocator), places(places)
     {
     }
@@ -64,20 +65,20 @@ public:
     unsigned size() const { return rowSize; }
     void setSize(unsigned size) { rowSize = size; }
     const void *queryRow() const { return self; }
-    void begin() // empty before
+    void begin() // the builder has to be empty
     {
         if (places)
             resume({places->add(), 0, places->size});
     }
-    const void *finishRow(); // the reference passes to the caller; empty afterwards
+    const void *finishRow(); // the caller gets the reference, and the builder is empty afterwards
 
-    struct Parked // without a builder around it
+    struct Parked // a row that is kept without its builder
     {
         byte *row = nullptr;
         size32_t size = 0, room = 0;
     };
     Parked park() { return {std::exchange(self, nullptr), std::exchange(rowSize, 0), known}; }
-    void resume(const Parked &parked) // empty before
+    void resume(const Parked &parked) // the builder has to be empty
     {
         self = parked.row;
         rowSize = parked.size;
@@ -86,10 +87,10 @@ public:
 
 private:
     TotalPlaces *places;
-    unsigned rowSize = 0; // 0: nothing in it yet
+    unsigned rowSize = 0; // 0: the row is still empty
 };
 
-/// Aggregates by key. Groups come out in the order of their first rows.
+/// Aggregates rows by key. Groups are returned in the order of their first rows.
 class RowAggregator
 {
 public:
@@ -98,19 +99,20 @@ public:
     RowAggregator(const RowAggregator &) = delete;
     RowAggregator &operator=(const RowAggregator &) = delete;
 
-    /// The allocator is borrowed. `mostAreDropped`: nextRowBefore will pass over most groups.
+    /// Borrows the allocator. Set `mostAreDropped` if nextRowBefore will skip most groups.
     void start(IEngineRowAllocator *allocator, ICodeContext *context, unsigned activityId, bool mostAreDropped = false);
-    AggregateRowBuilder &addRow(const void *row);           // takes no reference; answers the group until the next call
-    AggregateRowBuilder &mergeElement(const void *partial); // the row of a group of another aggregator
-    [[nodiscard]] const void *nextRow();                    // of the next group, the caller's; null at the end
-    [[nodiscard]] const void *nextRowBefore(const void *last, const ICompare &order); // passes over the others
-    size_t numPassed() const { return next; }                                         // groups
-    void reset();                                                                     // ready for start; at any time
+    AggregateRowBuilder &addRow(const void *row); // takes no reference; returns the group, valid until the next call
+    AggregateRowBuilder &mergeElement(const void *partial); // `partial` is a group's row from another aggregator
+    [[nodiscard]] const void *nextRow(); // returns the next group's row, which the caller owns, or null at the end
+    /// Skips groups that do not come before `last`.
+    [[nodiscard]] const void *nextRowBefore(const void *last, const ICompare &order);
+    size_t numPassed() const { return next; } // counts the groups that were returned or skipped
+    void reset();                             // makes it ready for start; allowed at any time
 
 private:
     struct Slot
     {
-        uint32_t group; // counted from 1; 0: free
+        uint32_t group; // counted from 1; 0: the slot is free
         uint32_t hash;
     };
     template <class Matches> Slot &findSlot(unsigned hash, Matches matches);
@@ -124,16 +126,17 @@ private:
     static constexpr size_t none = SIZE_MAX;
     IHVundHashAggregateExtra &keys;
     IHVundRowAggregator &helper;
-    IHash *rowHash = nullptr; // from the start on
+    IHash *rowHash = nullptr; // set by start
     ICompare *rowCompare = nullptr;
-    CountedVector<AggregateRowBuilder::Parked> groups; // without the row of the open one and those that were returned
+    /// Without the rows of the open group and of the groups that were returned.
+    CountedVector<AggregateRowBuilder::Parked> groups;
     std::optional<TotalPlaces> places;
-    std::optional<AggregateRowBuilder> builder; // of the open group
+    std::optional<AggregateRowBuilder> builder; // builds the open group
     size_t open = none, next = 0;
-    bool isRepeated = false; // the open group had two rows one behind the other: so will others where keys are sorted
-    CountedVector<uint32_t> hashes; // of all groups
-    CountedTable<Slot> slots;       // a power of two, at most half of them taken
+    bool isRepeated = false; // the open group got two rows in succession, as all groups do if the keys are sorted
+    CountedVector<uint32_t> hashes; // of the keys of all groups
+    CountedTable<Slot> slots;       // their number is a power of two, and at most half of them are taken
 };
 
-/// Copies a row; its child rows are linked. Answers the size.
+/// Copies a row, links its child rows, and returns its size.
 size32_t cloneRow(ARowBuilder &out, const void *row, IOutputMetaData *meta);

@@ -10,8 +10,9 @@
 #include <utility>
 #include <vector>
 
-/// For containers of the standard library that grow with the rows of a request: they count against its memory, and fail
-/// when that is full. Small pieces come from the heap of the process, which is faster.
+/// Allocates memory for containers of the standard library that grow with the rows of a request. The memory counts
+/// towards the request's limit, and an allocation beyond the limit fails. Small pieces come from the heap of the
+/// process, which is faster.
 template <class T> class CountedMemory
 {
 public:
@@ -19,7 +20,7 @@ public:
     using propagate_on_container_move_assignment = std::true_type;
     using propagate_on_container_swap = std::true_type;
 
-    /// Null: nothing counts.
+    /// If the allocator is null, nothing is counted.
     explicit CountedMemory(IEngineRowAllocator *borrowed = nullptr) : counting(borrowed) {}
 
     T *allocate(size_t count)
@@ -50,7 +51,7 @@ private:
 
 template <class T> using CountedVector = std::vector<T, CountedMemory<T>>;
 
-/// Keeps memory for further elements only where that does not count.
+/// Clears the vector. Keeps its memory for further elements only if the memory is not counted.
 template <class T> void clearCounted(CountedVector<T> &vector)
 {
     if (vector.capacity() > CountedMemory<T>::mostUncounted)
@@ -59,7 +60,7 @@ template <class T> void clearCounted(CountedVector<T> &vector)
         vector.clear();
 }
 
-/// A table of elements that begin as zeros.
+/// A table whose elements start as zeros.
 template <class T> class CountedTable
 {
 public:
@@ -68,7 +69,7 @@ public:
     CountedTable(const CountedTable &) = delete;
     CountedTable &operator=(const CountedTable &) = delete;
 
-    /// In place of the old ones, which go first.
+    /// Makes a new table. The old one is released first.
     void make(IEngineRowAllocator *allocator, size_t number)
     {
         clear();
@@ -91,7 +92,7 @@ private:
     size_t count = 0;
 };
 
-/// An array for work on rows. When it is large, it counts for the owner of the first of them.
+/// An array for work on rows. If it is large, its memory counts for the owner of the first row.
 template <class T> class CountedScratch
 {
 public:
@@ -107,6 +108,6 @@ public:
     T *get() { return counted ? static_cast<T *>(const_cast<void *>(counted.get())) : plain.get(); }
 
 private:
-    quirnmem::OwnedRow counted; // or
+    quirnmem::OwnedRow counted; // used instead if the array is large
     std::unique_ptr<T[]> plain;
 };

@@ -53,7 +53,7 @@ public:
     GroupedReader(Reader *taken, const ICompare *compare) : input(taken), compare(*compare) {}
     const void *nextRow() override
     {
-        checkStep(); // sorted rows come from memory
+        checkStep(); // the rows come from memory, so this is the place to check for a stop
         if (!std::exchange(hasRead, true))
             next.take(input->nextRow());
         if (std::exchange(groupEnded, false) || !next)

@@ -1,15 +1,15 @@
 #pragma once
 
-// Streams that regroup or sort what they read. The input is borrowed: the activity starts and stops it, so stop does
-// nothing here. Reading begins with the first row that is asked for.
+// Streams that regroup or sort what they read. They borrow their input. The activity starts and stops the input, so
+// `stop` does nothing here. They start to read when the first row is requested.
 
 #include "platform/streams/streams.h"
 
 class ICompare;
 class ISortAlgorithm;
 
-IRowStream *createSortedInputReader(IEngineRowStream *input, ISortAlgorithm *taken); // all rows, ungrouped
+IRowStream *createSortedInputReader(IEngineRowStream *input, ISortAlgorithm *taken); // returns all rows, ungrouped
 IRowStream *createDegroupedInputReader(IEngineRowStream *input);
-/// The input is sorted; its own group ends are ignored. A null stands between rows that differ.
+/// Groups a sorted input: returns a null between rows that differ. Ignores the group ends of the input.
 IRowStream *createGroupedInputReader(IEngineRowStream *input, const ICompare *compare);
 IRowStream *createSortedGroupedInputReader(IEngineRowStream *input, const ICompare *compare, ISortAlgorithm *taken);

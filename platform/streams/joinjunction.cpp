@@ -13,9 +13,10 @@ using quirnmem::RowArray;
 
 namespace {
 
-/// One thread for each input fills chunks of rows; the reader takes them in the order that is wanted.
+/// Collects rows from several strands. One thread for each input fills chunks with rows, and the reader takes the
+/// chunks in the required order.
 ///
-/// At most `maxWaiting` full chunks of an input wait. Threads start at the first read and end before stop returns.
+/// At most `maxWaiting` full chunks of an input wait. The threads start at the first read and end before stop returns.
 class Collector : public CInterfaceOf<IStrandJunction>
 {
 public:
@@ -34,12 +35,12 @@ public:
     }
     void forgetGroups() override { options.isGrouped = false; }
     void start() override { reset(); }
-    void reset() override UNCHECKED_LOCKS; // nobody reads meanwhile
+    void reset() override UNCHECKED_LOCKS; // nobody reads during the call
 
 private:
     static constexpr unsigned maxWaiting = 2;
 
-    /// Rows of one input. A section ends behind them, or several: those after the first are empty.
+    /// Rows of one input. One or more sections may end after them; those after the first section are empty.
     struct Chunk
     {
         explicit Chunk(quirnmem::IRowManager *manager) : rows(manager) {}
@@ -60,8 +61,8 @@ private:
         CThreadedPersistent thread;
         IEngineRowStream *input = nullptr;
 
-        ChunkPtr front; // the reader's
-        // Under the owner's lock
+        ChunkPtr front; // belongs to the reader
+        // The owner's lock guards these.
         std::deque<ChunkPtr> waiting;
         ChunkPtr spare;
         bool ended = false;
@@ -104,19 +105,19 @@ private:
     Output output{*this};
 
     std::atomic<bool> stopping{false};
-    Mutex lock; // and what the feeds say
+    Mutex lock; // also guards the guarded members of the feeds
     Condition rowsCame, roomCame;
     KeptFailure failure GUARDED_BY(lock);
 
-    Mutex threadLock;   // starts and joins
-    ReadingRun reading; // what the threads work for
+    Mutex threadLock;   // guards the start and the end of the threads
+    ReadingRun reading; // the run that the threads work for
     bool stopped GUARDED_BY(threadLock) = false;
 
-    // The reader's
-    bool started = false;    // the threads were
-    bool afterGroup = true;  // a null now would be the end
-    Feed *current = nullptr; // whose section or chunk is being read
-    unsigned lastChosen = 0; // feed, + 1
+    // Only the reader uses these.
+    bool started = false;    // whether the threads were started
+    bool afterGroup = true;  // whether another null would be the end
+    Feed *current = nullptr; // the feed whose section or chunk is being read
+    unsigned lastChosen = 0; // the index of the feed, plus 1
 };
 
 Collector::Collector(const JunctionOptions &options, unsigned numInputs, CollectOrder collectOrder, StrandOrder *order)
@@ -181,7 +182,7 @@ void Collector::Feed::readAll()
         deliver(chunk);
 }
 
-/// How many sections ended before what was read.
+/// Returns how many sections ended before the entry that was just read.
 unsigned Collector::Feed::countSectionEnds(bool isMarker)
 {
     switch (owner.collectOrder) {
@@ -196,7 +197,7 @@ unsigned Collector::Feed::countSectionEnds(bool isMarker)
     }
 }
 
-/// Waits for room, and leaves an empty chunk.
+/// Waits until there is room, hands the chunk over, and leaves an empty one in its place.
 void Collector::Feed::deliver(ChunkPtr &chunk)
 {
     LockScope block(owner.lock);
@@ -298,7 +299,7 @@ const void *Collector::nextRow()
     }
 }
 
-/// Brings the next row of the wanted order to the front of the current feed. False at the end.
+/// Brings the next row of the required order to the front of the current feed. Returns false at the end.
 bool Collector::findRow()
 {
     if (!started)
@@ -311,7 +312,7 @@ bool Collector::findRow()
             current = chooseFeed(ended);
         if (ended)
             return false;
-        if (!current) // nobody can tell yet whose turn it is
+        if (!current) // it is not known yet whose turn it is
             waitForRows();
         else if (!current->front)
             takeChunk();
@@ -322,7 +323,7 @@ bool Collector::findRow()
     }
 }
 
-/// From the current feed, which is left when it has ended.
+/// Takes a chunk from the current feed. Leaves the feed if it has ended.
 void Collector::takeChunk()
 {
     if (!current->waiting.empty()) {
@@ -336,7 +337,8 @@ void Collector::takeChunk()
     }
 }
 
-/// Each section that ends behind its rows gives the turn to another feed; the chunk stays until the last one has.
+/// Each section that ends after the rows of the chunk gives the turn to another feed. The chunk stays until its last
+/// section has done so.
 void Collector::leaveChunk()
 {
     ChunkPtr &front = current->front;
@@ -353,7 +355,7 @@ void Collector::waitForRows()
         checkRun();
 }
 
-/// Null and not ended: nobody can tell yet.
+/// Returns null without setting `ended` if it is not known yet whose turn it is.
 Collector::Feed *Collector::chooseFeed(bool &ended)
 {
     ended = false;
@@ -365,8 +367,8 @@ Collector::Feed *Collector::chooseFeed(bool &ended)
         if (!wholeInputEnded)
             return nullptr;
     }
-    // In turn: the next one that has not ended. As they come, and for rows behind the last section: the next one that
-    // has rows.
+    // If the inputs take turns, this is the next feed that has not ended. If rows are taken as they come, or follow the
+    // last section, it is the next feed that has rows.
     bool needRows = collectOrder == CollectOrder::asTheyCome;
     for (size_t i = 0; i < feeds.size(); ++i) {
         Feed &feed = *feeds[(lastChosen + i) % feeds.size()];

@@ -1,6 +1,6 @@
 #pragma once
 
-// The kinds of junctions. Used inside this library alone.
+// The kinds of junctions. Only this library uses this header.
 
 #include "platform/streams/strandorder.h"
 #include "platform/streams/strands.h"
@@ -12,19 +12,20 @@ struct JunctionOptions
     bool isGrouped = false;
 };
 
-/// 1 to n. With an order each output tells it of its blocks; the callbacks may be null.
+/// Creates a junction from 1 input to n outputs. If there is an order, each output reports its blocks to it. The
+/// callbacks may be null.
 IStrandJunction *createSplitter(const JunctionOptions &options, unsigned numOutputs, StrandOrder *order,
                                 IOrderedCallbackCollection *callbacks);
-/// n to n for sources: takes the end-of-section markers out and tells the order of them.
+/// Creates a junction from n sources to n outputs. It removes the end-of-section markers and reports them to the order.
 IStrandJunction *createSectionReader(unsigned numStreams, bool isGrouped, StrandOrder *order,
                                      IOrderedCallbackCollection *callbacks);
 
 enum class CollectOrder
 {
     asTheyCome,
-    byMarkers, // sections in turn, as the inputs mark them
-    byOrder    // as the branch's order tells
+    byMarkers, // one section of each input in turn, as the inputs mark them
+    byOrder    // as the StrandOrder of the branch says
 };
-/// n to 1.
+/// Creates a junction from n inputs to 1 output.
 IStrandJunction *createCollector(const JunctionOptions &options, unsigned numInputs, CollectOrder collectOrder,
                                  StrandOrder *order);

@@ -1,6 +1,6 @@
 #pragma once
 
-// What joins with a limit on equal keys read their right rows through.
+// Joins with a limit on equal keys read their right rows through these classes.
 
 #include "platform/core/containers.h"
 #include "platform/core/sort.h"
@@ -9,25 +9,25 @@
 
 #include <deque>
 
-/// Gives the right rows of each left row, which come in key order. Rows of the current key are kept for equal left
-/// rows.
+/// Finds the right rows of each left row. The left rows come in key order. The right rows of the current key are kept
+/// for further left rows with that key.
 class IRHLimitedCompareHelper : public IInterface
 {
 public:
-    /// The right rows are grouped and sorted; linked. The compares get a left and a right row.
+    /// Links `right`, whose rows are grouped and sorted. The compares get a left and a right row.
     virtual void init(unsigned atmost, IRowStream *right, ICompare *leftRight, ICompare *prefix) = 0;
-    /// Appends linked rows: those equal to the left row; when there are more than the limit, only those of equal
-    /// prefix; when there are still more, none.
+    /// Appends linked rows: all that are equal to the left row. If there are more than the limit, appends only those
+    /// with an equal prefix, and none if these are still too many.
     virtual void readCandidates(quirnmem::RowArray &out, const void *left) = 0;
 };
 IRHLimitedCompareHelper *createRHLimitedCompareHelper();
 
-/// One stream read twice, by one thread. Keeps only what one reader is behind the other.
+/// Lets one thread read a stream twice. Keeps only the entries that one reader has read and the other has not.
 class CRHDualCache : public CInterface
 {
 public:
-    void init(IRowStream *grouped); // linked
-    // Borrowed; rows and group ends of the input
+    void init(IRowStream *grouped); // links the input
+    // Both are borrowed, and return the rows and group ends of the input.
     IRowStream *queryOut1() { return &out1; }
     IRowStream *queryOut2() { return &out2; }
 
@@ -43,7 +43,7 @@ private:
             owner.dropRead();
         }
         static constexpr uint64_t stopped = UINT64_MAX;
-        uint64_t position = 0; // entries read
+        uint64_t position = 0; // how many entries it has read
 
     private:
         CRHDualCache &owner;
@@ -52,7 +52,7 @@ private:
     void dropRead();
 
     Linked<IRowStream> input;
-    std::deque<quirnmem::OwnedRow> entries; // null = end of a group
+    std::deque<quirnmem::OwnedRow> entries; // null: the end of a group
     uint64_t first = 0;                     // number of the first entry
     Out out1{*this}, out2{*this};
 };

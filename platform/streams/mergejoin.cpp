@@ -11,7 +11,7 @@ static constexpr int errorNotSorted = 3221;
 
 // ---- One input -------------------------------------------------------------------------------------------------
 
-/// Its next row, and the group of the current match as far as that was read.
+/// One input with its next row, and the group of the current match as far as it was read.
 class CMergeJoinProcessor::Input
 {
 public:
@@ -21,22 +21,22 @@ public:
     {
     }
 
-    /// Borrowed; null at the end.
+    /// Returns the next row, which is borrowed, or null at the end.
     const void *peek()
     {
         if (!next && !ended)
             take(stream->nextInputRow());
         return next.get();
     }
-    /// The same, and the caller's.
+    /// Returns the next row, which the caller then owns.
     const void *takeNext()
     {
         peek();
         return next.detach();
     }
-    /// Null: they have to be taken one by one.
+    /// Returns null if the rows have to be taken one by one.
     IEngineRowStream *queryRows() const { return next || ended || assertsOrder ? nullptr : stream->queryRows(); }
-    /// Moves to the first row whose first fields are not before those of `key`.
+    /// Moves to the first row whose first `keyFields` fields are not before those of `key`.
     void seek(const void *key, unsigned keyFields)
     {
         while (peek() && compare.docompare(next.get(), key, keyFields) < 0) {
@@ -48,7 +48,8 @@ public:
             }
         }
     }
-    /// The fields of the join's key, `keyLength` bytes in all, must be those by which the stream is sought.
+    /// Seeks by key bytes if the stream is sought by exactly the fields of the join's key, which have `keyLength` bytes
+    /// in all.
     void useKeySteps(ISteppingMeta &wanted)
     {
         CSteppingMeta common;
@@ -68,7 +69,8 @@ public:
     bool stepsByKeys() const { return steps; }
     const byte *keyOf(const void *row) const { return static_cast<const byte *>(row) + keyOffset; }
     bool isSameKey(const byte *one, const byte *other) const { return memcmp(one, other, keyLength) == 0; }
-    /// As `seek`, by the bytes of a key, but no row is made. Returns those of the next one; null: the end.
+    /// Works like `seek`, but by the bytes of a key, and makes no row. Returns the bytes of the next key, or null at
+    /// the end.
     const byte *seekKey(const byte *least)
     {
         if (next && (!least || memcmp(keyOf(next.get()), least, keyLength) >= 0))
@@ -78,7 +80,7 @@ public:
     }
     bool matches(const void *key) { return peek() && compare.docompare(next.get(), key, numFields) == 0; }
 
-    /// The rows of the match, all at once...
+    /// Reads all rows of the match at once.
     void readGroup(const void *key)
     {
         while (matches(key)) {
@@ -86,7 +88,7 @@ public:
             (void)next.detach();
         }
     }
-    /// ...or one by one: the group then holds one row.
+    /// Reads one row of the match, which is then the only row in the group.
     bool readOne(const void *key)
     {
         group.clear();
@@ -96,7 +98,7 @@ public:
         (void)next.detach();
         return true;
     }
-    /// What is left of the match goes, too.
+    /// Skips the rest of the match.
     void skipGroup(const void *key)
     {
         group.clear();
@@ -112,7 +114,7 @@ public:
 
     const Owned<ISteppedInput> stream;
     quirnmem::RowArray group;
-    size_t at = 0; // the chosen row
+    size_t at = 0; // the index of the chosen row
 
 private:
     void take(const void *row)
@@ -131,9 +133,9 @@ private:
     IRangeCompare &compare;
     const unsigned numFields;
     const bool assertsOrder;
-    IKeySteps *steps = nullptr; // borrowed from the stream; null: it is sought by rows
+    IKeySteps *steps = nullptr; // borrowed from the stream; null: a seek has to make rows
     size32_t keyOffset = 0, keyLength = 0;
-    OwnedRow next, last; // last: only when the order is checked
+    OwnedRow next, last; // `last` is set only if the order is checked
     bool ended = false;
 };
 
@@ -202,7 +204,7 @@ bool CMergeJoinProcessor::moveTo(Input &input, const void *wanted)
 bool CMergeJoinProcessor::alignKeys()
 {
     const byte *highest = inputs.front()->seekKey(nullptr);
-    size_t agreeing = 1; // inputs in a row that stand there
+    size_t agreeing = 1; // how many successive inputs are at this key
     for (size_t i = 1; highest && agreeing < inputs.size(); i = (i + 1) % inputs.size()) {
         checkStep();
         const byte *found = inputs[i]->seekKey(highest);
@@ -217,7 +219,7 @@ bool CMergeJoinProcessor::alignAll()
     if (allStepByKeys && !alignKeys())
         return false;
     IRangeCompare &compare = *helper.queryStepping()->queryRangeCompare();
-    size_t agreeing = 0; // inputs in a row that stand at the key of the last one that moved beyond it
+    size_t agreeing = 0; // how many successive inputs are at the key of the last input that moved beyond it
     OwnedRow highest;
     for (size_t i = 0; agreeing < inputs.size(); i = (i + 1) % inputs.size()) {
         Input &input = *inputs[i];
@@ -236,7 +238,7 @@ bool CMergeJoinProcessor::alignAll()
     return !inputs.empty();
 }
 
-/// Rows of the first member come one by one, those of the others are read whole.
+/// Finds the next match. Reads the rows of its first member one by one, and all rows of the others.
 bool CMergeJoinProcessor::nextMatch()
 {
     members.clear();
@@ -260,7 +262,7 @@ void CMergeJoinProcessor::leaveMatch()
     key.clear();
 }
 
-/// False when all choices of this match have been made.
+/// Moves on to the next combination of rows. Returns false if there are no more in this match.
 bool CMergeJoinProcessor::nextChoice()
 {
     for (size_t i = members.size(); --i;) {
@@ -271,7 +273,7 @@ bool CMergeJoinProcessor::nextChoice()
     return members.front()->readOne(key.get());
 }
 
-/// Null: the transform dropped it.
+/// Returns null if the transform skipped the row.
 const void *CMergeJoinProcessor::makeRow()
 {
     chosen.clear();

@@ -1,14 +1,14 @@
 #pragma once
 
-// Joins of any number of inputs that are sorted by common stepping fields.
+// Joins any number of inputs that are sorted by common stepping fields.
 //
-// A match is one set of values of those fields; its rows in one input are that input's group. All inputs are moved on
-// together: the highest current key is sought in the inputs behind it until all agree (or, where an input may lack a
-// match, the leading key is sought in the others). Only groups of the current match are in memory, and of the first
-// input one row at a time.
+// A match is one set of values of those fields. Its rows in one input are called that input's group. All inputs advance
+// together: the join seeks the highest current key in the inputs that have not reached it, until all agree. If an input
+// may lack a match, the join seeks the leading key in the others. Memory holds only the groups of the current match,
+// and only one row at a time of the first input.
 //
-// Inputs that are read from indexes are moved on by their keys' bytes, and rows are made where these agree. That only
-// saves rows: whether they match is decided as for any other input.
+// Inputs that are read from indexes advance by the bytes of their keys, and rows are made only where these agree. This
+// only saves rows: whether they match is decided as for any other input.
 
 #include "platform/rowmem/row.h"
 #include "platform/streams/streams.h"
@@ -28,8 +28,9 @@ public:
     virtual bool gatherConjunctions(ISteppedConjunctionCollector &collector) = 0;
     virtual IInputSteppingMeta *queryInputSteppingMeta() = 0;
     virtual void resetEOF() = 0;
-    virtual IEngineRowStream *queryRows() { return nullptr; } // as nextInputRow returns them; null: only that has them
-    virtual IKeySteps *queryKeySteps() { return nullptr; }    // null: it can only be sought by making rows
+    /// The stream that nextInputRow reads; null: rows can only be read by nextInputRow.
+    virtual IEngineRowStream *queryRows() { return nullptr; }
+    virtual IKeySteps *queryKeySteps() { return nullptr; } // null: a seek has to make rows
 };
 
 class CMergeJoinProcessor
@@ -38,32 +39,32 @@ public:
     explicit CMergeJoinProcessor(IHVundNWayMergeJoinArg &helper);
     virtual ~CMergeJoinProcessor();
 
-    void addInput(ISteppedInput *input); // links; in input order
+    void addInput(ISteppedInput *input); // links the input; call it in input order
     void beforeProcessing(IEngineRowAllocator *inputAllocator, IEngineRowAllocator *outputAllocator);
     const void *nextRow();
-    void nextBatch(RowBatch &batch, const RowDemand &wanted); // as a stream's
+    void nextBatch(RowBatch &batch, const RowDemand &wanted); // the same as IEngineRowStream::nextBatch
     const void *nextGE(const void *seek, unsigned numFields, bool &wasCompleteMatch, const SmartStepExtra &extra);
-    IInputSteppingMeta *queryInputSteppingMeta(); // null: cannot be sought
+    IInputSteppingMeta *queryInputSteppingMeta(); // null: the join's output cannot be sought
     bool gatherConjunctions(ISteppedConjunctionCollector &) { return false; }
     void queryResetEOF();
-    void afterProcessing(); // releases rows and inputs; at any time
+    void afterProcessing(); // releases rows and inputs; allowed at any time
 
 protected:
     class Input;
 
-    /// Moves the inputs to the next match and names those whose groups are combined. False at the end.
+    /// Moves the inputs to the next match and collects those whose groups are combined. Returns false at the end.
     virtual bool findMatch(std::vector<Input *> &members) = 0;
-    /// Whether each row of an only input is a match.
+    /// Returns whether each row is a match if there is only one input.
     virtual bool matchesAlone() const { return true; }
-    /// Whether this choice of rows goes into the output.
+    /// Returns whether this combination of rows goes into the output.
     virtual bool accepts(unsigned count, const void *const *rows) { return true; }
     virtual void offerStepping(CSteppingMeta &offered) = 0;
 
-    /// Moves every input to the same key. False when one has ended.
+    /// Moves every input to the same key. Returns false if an input has ended.
     bool alignAll();
-    /// Passes over what cannot match, as far as keys tell. False when an input has ended.
+    /// Skips what cannot match, as far as the keys show it. Returns false if an input has ended.
     bool alignKeys();
-    /// Moves the input to the key of that row. True when it has a group there.
+    /// Moves the input to the key of the row `key`. Returns true if the input has a group there.
     bool moveTo(Input &input, const void *key);
 
     IHVundNWayMergeJoinArg &helper;
@@ -78,16 +79,16 @@ private:
     const unsigned flags;
     unsigned numFields = 0;
     bool allStepByKeys = false;
-    bool passesRows = false; // each row of the only input is one of the output
+    bool passesRows = false; // each row of the only input is a row of the output
     IEngineRowAllocator *outputAllocator = nullptr;
-    std::vector<Input *> members; // of the current match; the first one is streamed
+    std::vector<Input *> members; // the inputs of the current match; the first one is read row by row
     quirnmem::OwnedRow key;       // a row of the current match; null between matches
     std::vector<const void *> chosen;
     CSteppingMeta stepping;
     bool steppingKnown = false;
 };
 
-/// Every combination of one row from each input; the last input changes fastest.
+/// Returns every combination of one row from each input. The last input changes fastest.
 class CAndMergeJoinProcessor : public CMergeJoinProcessor
 {
 public:
@@ -98,8 +99,8 @@ private:
     void offerStepping(CSteppingMeta &offered) override;
 };
 
-/// Left only: rows of the first input that match in no other. Left outer: its rows with one row of each other input
-/// that has a match.
+/// A left-only join returns the rows of the first input that match in no other input. A left outer join returns the
+/// rows of the first input, each with one row of every other input that has a match.
 class CAndLeftMergeJoinProcessor : public CMergeJoinProcessor
 {
 public:
@@ -110,7 +111,7 @@ private:
     void offerStepping(CSteppingMeta &offered) override;
 };
 
-/// Combinations over the inputs that have a match, when there are enough of them and not too many.
+/// Combines the inputs that have a match, if there are enough of them and not too many.
 class CMofNMergeJoinProcessor : public CMergeJoinProcessor
 {
 public:
@@ -122,7 +123,8 @@ private:
     void offerStepping(CSteppingMeta &offered) override;
 };
 
-/// As And, where each row's position lies in a range behind that of the input before.
+/// Works like CAndMergeJoinProcessor, but the position of each row must be within a range after the position of the row
+/// from the input before.
 class CProximityJoinProcessor : public CAndMergeJoinProcessor
 {
 public:

@@ -10,7 +10,7 @@
 
 namespace {
 
-/// Sorts rows as they are.
+/// Sorts rows by calling the compare for each pair.
 class RowOrder
 {
 public:
@@ -26,7 +26,8 @@ private:
     const ICompare &compare;
 };
 
-/// Sorts rows with the heads of their keys. These decide most compares, without a look at rows that are far away.
+/// Sorts rows together with the first bytes of their keys. These decide most comparisons without reading the rows,
+/// which are far away in memory.
 class HeadOrder
 {
 public:
@@ -60,9 +61,9 @@ private:
     const bool headsWhole;
 };
 
-/// Sorts parts side by side, then merges neighbours, round by round, from one array into the other. Each merge is cut
-/// into pieces of equal length, so that all threads have work in every round. The caller's rows stay as they were when
-/// a compare throws.
+/// Sorts parts in parallel, then merges neighbouring parts, round by round, from one array into the other. Each merge
+/// is cut into pieces of equal length, so that all threads have work in every round. If a compare throws, the caller's
+/// rows are unchanged.
 template <class Order> class ParallelSort : private CAsyncFor
 {
 public:
@@ -123,7 +124,8 @@ private:
         size_t leftEnd = splitAt(last, left, leftLength, right, rightLength), rightEnd = last - leftEnd;
         Row *out = to + start + first;
         auto takeNext = [&] {
-            size_t fromLeft = order.isInOrder(left[l], right[r]); // no branch: nothing could predict it
+            // Without a branch, because no processor could predict it.
+            size_t fromLeft = order.isInOrder(left[l], right[r]);
             *out++ = *(fromLeft ? left + l : right + r);
             l += fromLeft;
             r += 1 - fromLeft;
@@ -144,7 +146,7 @@ private:
         std::copy(right + r, right + rightEnd, out);
     }
 
-    /// How many of the first `count` merged rows come from the left one.
+    /// Returns how many of the first `count` merged rows come from the left part.
     size_t splitAt(size_t count, Row *left, size_t leftLength, Row *right, size_t rightLength) const
     {
         size_t low = count > rightLength ? count - rightLength : 0, high = std::min(count, leftLength);
@@ -158,8 +160,8 @@ private:
         return low;
     }
 
-    static constexpr size_t ahead = 4;     // rows on their way into the cache
-    static constexpr size_t stepSize = 64; // rows: a compare may take long
+    static constexpr size_t ahead = 4;     // how many rows ahead to load into the cache
+    static constexpr size_t stepSize = 64; // in rows, because a compare may take long
 
     void **const rows;
     const size_t n;
@@ -167,14 +169,14 @@ private:
     const unsigned threads;
     const bool isCounted;
     Row *from = nullptr, *to = nullptr;
-    size_t parts = 1, numSorted = 0; // numSorted: 0 while the parts are sorted
+    size_t parts = 1, numSorted = 0; // numSorted is 0 until all parts are sorted
 };
 
 } // namespace
 
 void sortInParallel(void **rows, size_t n, const ICompare &compare, unsigned maxThreads, bool isCounted)
 {
-    constexpr size_t fewRows = 100; // not worth arrays of their own
+    constexpr size_t fewRows = 100; // fewer rows are not worth arrays of their own
     const unsigned threads = std::max(maxThreads, 1u);
     const auto *fields = n > fewRows ? dynamic_cast<const RtlFieldOrder *>(&compare) : nullptr;
     if (fields && fields->hasHeads())

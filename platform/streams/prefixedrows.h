@@ -1,6 +1,7 @@
 #pragma once
 
-// Rows with some opaque bytes in front: the prefix travels unchanged, everything else is the wrapped format's.
+// Rows that begin with a prefix of opaque bytes. The prefix is passed on unchanged, and the wrapped format handles
+// everything else.
 
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowbuilder.h"
@@ -39,7 +40,7 @@ private:
 
     const size32_t offset;
     IOutputMetaData *const wrapped;
-    Owned<IOutputMetaData> diskForm; // null: this format is its own
+    Owned<IOutputMetaData> diskForm; // null: the disk form is the same as this format
 };
 
 class CPrefixedRowSerializer : public CInterfaceOf<IOutputRowSerializer>
@@ -83,7 +84,7 @@ private:
     Owned<ISourceRowPrefetcher> wrapped;
 };
 
-/// Builds the wrapped row behind the prefix of another builder's row.
+/// Builds the wrapped row after the prefix of another builder's row.
 class CPrefixedRowBuilder : public ARowBuilder
 {
 public:

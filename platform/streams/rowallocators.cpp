@@ -54,16 +54,17 @@ protected:
     const unsigned activityId, heapFlags;
 
 private:
-    /// Asked for with each row that has children, so found without a lock. Entries are only added.
+    /// The allocator of one child format. It is needed for each row that has children, so it is found without a lock.
+    /// Entries are only added.
     struct Child
     {
-        IOutputMetaData *meta; // kept by the allocator
+        IOutputMetaData *meta; // the allocator keeps it alive
         Owned<IEngineRowAllocator> allocator;
         Child *next;
     };
     IRowAllocatorMetaActIdCache *const cache;
     std::atomic<Child *> children{nullptr};
-    Mutex childLock; // while one is added
+    Mutex childLock; // held while an entry is added
 };
 
 IEngineRowAllocator *AllocatorBase::getChildAllocator(IOutputMetaData *childMeta)
@@ -85,8 +86,8 @@ IEngineRowAllocator *AllocatorBase::getChildAllocator(IOutputMetaData *childMeta
     return made.detach();
 }
 
-/// A pool that is made for the first row. Many activities hand on rows that others have made, or write them where no
-/// pool is needed.
+/// A pool that is created for its first row. Many activities only pass on rows that others have made, or write rows
+/// where no pool is needed.
 template <class Pool> class PoolWhenUsed
 {
 public:
@@ -95,7 +96,7 @@ public:
     PoolWhenUsed(const PoolWhenUsed &) = delete;
     PoolWhenUsed &operator=(const PoolWhenUsed &) = delete;
 
-    Pool *query() const { return made.load(std::memory_order_acquire); } // null: there are no rows
+    Pool *query() const { return made.load(std::memory_order_acquire); } // null: no row was made yet
     template <class Make> Pool &use(Make make)
     {
         Pool *known = query();
@@ -105,7 +106,7 @@ public:
 private:
     Pool *keep(Owned<Pool> pool)
     {
-        Pool *others = nullptr; // another thread may have been faster
+        Pool *others = nullptr; // another thread may have created one first
         return made.compare_exchange_strong(others, pool.get(), std::memory_order_acq_rel) ? pool.detach() : others;
     }
 
@@ -220,12 +221,13 @@ protected:
     PoolWhenUsed<IVariableRowPool> pool;
 
 private:
-    /// Rows of unknown size begin as large as the last one became, so that few have to move while they are built.
+    /// A row of unknown size starts with the size that the last one reached, so that few rows have to move while they
+    /// are built.
     static constexpr size32_t firstExpected = 48, mostExpected = 4096;
     std::atomic<size32_t> expectedSize{std::max(initialSize, firstExpected)};
 };
 
-/// The last bytes of each row's place hold its size and checksum.
+/// Stores the size and the checksum of each row in the last bytes of the row's memory.
 class CheckedAllocator : public VariableAllocator
 {
 public:
@@ -304,7 +306,7 @@ IEngineRowAllocator *createCrcQuirnRowAllocator(IRowAllocatorMetaActIdCache *cac
 
 namespace {
 
-/// Holds every allocator to its end: rows need their end hooks.
+/// Keeps every allocator until the cache ends, because rows need their allocator when they are released.
 class AllocatorCache : public CInterfaceOf<IRowAllocatorMetaActIdCache>
 {
 public:
@@ -320,7 +322,7 @@ public:
     {
         LockScope block(lock);
         Entry *&first = byActivity[activityId % std::size(byActivity)];
-        if (!(heapFlags & QHFunique)) // whoever asks for a heap of its own must not share it
+        if (!(heapFlags & QHFunique)) // a caller that asks for a heap of its own must not share one
             for (Entry *entry = first; entry; entry = entry->next)
                 if (entry->meta == meta && entry->activityId == activityId && entry->heapFlags == heapFlags)
                     return entry->allocator.getLink();
@@ -332,7 +334,7 @@ public:
 private:
     struct Entry
     {
-        IOutputMetaData *meta; // kept by the allocator
+        IOutputMetaData *meta; // the allocator keeps it alive
         unsigned activityId, heapFlags;
         Owned<IEngineRowAllocator> allocator;
         Entry *next;
@@ -341,7 +343,7 @@ private:
     IRowAllocatorMetaActIdCacheCallback *const callback;
     BriefMutex lock;
     unsigned count GUARDED_BY(lock) = 0;
-    Entry *byActivity[8] GUARDED_BY(lock){}; // chains; most graphs are small, and one is made for each request
+    Entry *byActivity[8] GUARDED_BY(lock){}; // hash chains; most graphs are small, and one is made for each request
 };
 
 } // namespace

@@ -6,15 +6,17 @@ namespace quirnmem {
 class IRowManager;
 }
 
-/// One allocator for each format, activity and flags. Any thread. The callback is borrowed and asked once for each,
-/// outside of the lock.
+/// Creates a cache with one allocator for each combination of format, activity and flags. Any thread may use it. It
+/// borrows the callback, and calls it once for each allocator, without holding the lock.
 IRowAllocatorMetaActIdCache *createRowAllocatorCache(IRowAllocatorMetaActIdCacheCallback *callback);
 
-/// Over a row pool of the manager, which is borrowed. The cache serves child formats; it is not linked.
+/// Creates an allocator over a row pool of the manager, which is borrowed. The cache provides the allocators of child
+/// rows and is not linked.
 IEngineRowAllocator *createQuirnRowAllocator(IRowAllocatorMetaActIdCache *cache, quirnmem::IRowManager &rowManager,
                                              IOutputMetaData *meta, unsigned activityId, unsigned allocatorId,
                                              unsigned heapFlags);
-/// The same with a checksum behind each row, checked when the row ends: a changed row is reported in the log.
+/// Creates an allocator that stores a checksum after each row and checks it when the row is released. It logs an error
+/// if a row was changed.
 IEngineRowAllocator *createCrcQuirnRowAllocator(IRowAllocatorMetaActIdCache *cache, quirnmem::IRowManager &rowManager,
                                                 IOutputMetaData *meta, unsigned activityId, unsigned allocatorId,
                                                 unsigned heapFlags);

@@ -9,36 +9,38 @@
 
 #include <algorithm>
 
-// Several rows of a stream at once: they pay only once for its clocks, locks and calls.
+// Reads several rows of a stream at once, so that the costs of clocks, locks and calls arise only once.
 //
-// A reader says what he wants, and the stream puts rows into his batch. Who only chooses rows, or joins streams, has
-// his input fill that same batch, and works on what is there.
+// A reader says what it wants, and the stream puts rows into the reader's batch. An activity that only selects rows, or
+// a stream that joins others, lets its input fill the same batch and works on the rows in it.
 
-/// What a reader wants of the next rows of a stream. A source has to heed `most`; the rest may save it work. Who hands
-/// a demand on to his input hands on what is true of the input's rows: not `last` when rows that are left out would
-/// count. Who leaves out a whole group leaves out its end, too.
+/// Describes what a reader wants of the next rows of a stream. A source has to respect `most`. The other members may
+/// save it work. A stream that passes a demand on to its input must pass on only what is true of the input's rows: it
+/// leaves `last` out if it has to count rows that could be skipped. A source that skips a whole group also skips the
+/// group's end.
 struct RowDemand
 {
-    unsigned most;                   // he takes as many in any case
-    bool areKept = true;             // false: he looks at each of them once, in order
-    const ICompare *order = nullptr; // not null: rows that do not come before `last` in it may be left out
+    unsigned most;                   // the reader takes this many in any case
+    bool areKept = true;             // false: the reader looks at each row once, in order
+    const ICompare *order = nullptr; // not null: rows that do not come before `last` in this order may be left out
     const void *last = nullptr;      // borrowed
 
-    /// Rows of a format with these flags need no row memory.
+    /// Returns whether rows of a format with these flags need no row memory.
     bool allowsWritten(unsigned metaFlags) const { return !areKept && !(metaFlags & MDFneeddestruct); }
-    /// Whether it is worth looking which of them are wanted: see ChosenRows.
+    /// Returns whether it is worth checking which rows are wanted. See ChosenRows.
     bool allowsChoice(unsigned metaFlags) const { return last && areKept && !(metaFlags & MDFneeddestruct); }
 };
 
-/// Makes rows for one call of nextBatch and leaves out those that are not wanted. The memory of one row serves for all
-/// of these, so they own no others.
+/// Makes rows for one call of nextBatch and drops those that are not wanted. The dropped rows share the memory of a
+/// single row, so rows must not own other rows.
 class ChosenRows
 {
 public:
     ChosenRows(IEngineRowAllocator *allocator, const RowDemand &wanted)
         : builder(allocator), wanted(wanted) {} // borrowed
 
-    /// `write` as for RowBatch::make. False: there is no row. `row` stays as it is when that row is left out.
+    /// Makes a row with `write`, as RowBatch::make does. Returns false if there is no row. If the row is not wanted,
+    /// `row` does not change.
     template <class Write> bool make(Write write, quirnmem::OwnedRow &row)
     {
         const size32_t size = write(static_cast<ARowBuilder &>(builder));
@@ -52,15 +54,15 @@ private:
     const RowDemand &wanted;
 };
 
-/// The next rows of a stream, as its source has them: in row memory, or written here for a reader who does not keep
-/// them. Behind them stands nothing, the null that nextRow would return, or a failure.
+/// Holds the next rows of a stream in the form in which the source has them: in row memory, or written into the batch
+/// for a reader that does not keep them. After the rows there can be the null that nextRow would return, or a failure.
 class RowBatch
 {
 public:
-    // For the reader
+    // The reader calls these functions.
     bool isEmpty() const { return !rows.length() && written.isEmpty() && !isEnded; }
-    /// Reads at least one entry into the batch, which has no rows. What fails behind rows is thrown after them, and
-    /// from then on: the stream is not read again.
+    /// Reads at least one entry into the batch, which must have no rows. If reading fails after some rows, the next
+    /// call throws the failure, and so does every later call: the stream is not read again.
     void fill(IEngineRowStream &from, RowDemand wanted)
     {
         failure.throwIfAny();
@@ -77,7 +79,7 @@ public:
                 failure.throwAgain();
         }
     }
-    /// The next entry, which is the caller's. Of rows that are kept.
+    /// Returns the next entry, which the caller then owns. Only for rows that are kept.
     const void *take()
     {
         if (rows.length())
@@ -85,7 +87,7 @@ public:
         isEnded = false;
         return nullptr;
     }
-    /// The next entry, valid until the next call.
+    /// Returns the next entry, which is valid until the next call.
     const void *look()
     {
         if (const void *row = written.next())
@@ -93,7 +95,7 @@ public:
         seen.take(take());
         return seen.get();
     }
-    /// All entries, in place of what is in that array.
+    /// Moves all entries to `out` and releases what was there.
     void takeAll(quirnmem::RowArray &out)
     {
         out.clear();
@@ -101,7 +103,7 @@ public:
         if (std::exchange(isEnded, false))
             out.append(nullptr);
     }
-    /// Also forgets a failure.
+    /// Releases all rows and forgets a failure.
     void clear()
     {
         clearRows();
@@ -109,7 +111,7 @@ public:
         failure.clear();
     }
 
-    // For the source
+    // The source calls these functions.
     void add(const void *taken)
     {
         quirnmem::OwnedRow row(taken);
@@ -117,10 +119,10 @@ public:
         (void)row.detach();
     }
     void addEnd() { isEnded = true; }
-    /// The rows since the last `fill` are large, or own many others. Whoever adds rows asks behind each, and returns
-    /// then, however many are wanted.
+    /// Returns whether the rows since the last `fill` are large, or own many others. A source has to ask this after
+    /// each row that it adds. If the batch is full, it has to return, even if more rows are wanted.
     bool isFull() const { return quirnmem::heap::pagesBegun >= pagesWhenFull || written.countBytes() >= mostBytes; }
-    /// What `nextRow` returns, up to a null.
+    /// Adds what `nextRow` returns, up to a null.
     template <class NextRow> void addFrom(unsigned most, NextRow nextRow)
     {
         do
@@ -130,8 +132,9 @@ public:
                 isEnded = true;
         while (--most && !isEnded && !isFull());
     }
-    /// `write` puts a row into a builder and returns its size. Without an allocator that row stands here, which is for
-    /// readers who do not keep it, and for rows that own no others. False: the size was 0, there is no row.
+    /// Adds a row. `write` puts the row into a builder and returns its size. Without an allocator the row is written
+    /// into the batch, which is only for readers that do not keep rows, and for rows that own no others. Returns false
+    /// if the size was 0: then there is no row.
     template <class Write> bool make(IEngineRowAllocator *allocator, size32_t initialSize, Write write)
     {
         if (!allocator)
@@ -143,10 +146,10 @@ public:
         return size;
     }
 
-    void throwFailure() { failure.throwIfAny(); } // before the rows are taken
+    void throwFailure() { failure.throwIfAny(); } // call this before taking the rows
 
-    // For who works on the rows of his input
-    /// Looks at each row, which stays.
+    // An activity that works on the rows of its input calls these functions.
+    /// Calls `look` with each row. The rows stay in the batch.
     template <class Look> void forEach(Look look)
     {
         written.forEach(look);
@@ -155,7 +158,8 @@ public:
     unsigned countRows() const { return unsigned(rows.length()) + written.countRows(); }
     bool hasEnd() const { return isEnded; }
     void dropEnd() { isEnded = false; }
-    /// Leaves out the rows that `accept` does not want. When it throws, that is the failure behind the rows before.
+    /// Removes the rows that `accept` does not want. If `accept` throws, the rows before that one stay, and the
+    /// exception is the failure after them.
     template <class Accept> void keepOnly(Accept accept)
     {
         try {
@@ -163,14 +167,14 @@ public:
             rows.keepOnly(accept);
         } catch (...) {
             isEnded = false;
-            failure.clear(); // which came later
+            failure.clear(); // it would have come later
             throw;
         }
     }
 
 private:
-    // Readers may ask for any number. Rows that are written here should still be in the processor's cache when they are
-    // looked at, and no limit of memory counts them.
+    // Readers may ask for any number of rows. Rows that are written into the batch should still be in the processor's
+    // cache when they are read, and they do not count towards any memory limit.
     static constexpr unsigned mostKept = 256, mostWritten = 32;
     static constexpr uint64_t mostBytes = 512 * 1024;
 
@@ -181,30 +185,30 @@ private:
         isEnded = false;
     }
 
-    WrittenRows written; // or
+    WrittenRows written; // only one of these has rows
     quirnmem::RowArray rows;
-    bool isEnded = false;       // a null comes behind them
-    uint64_t pagesWhenFull = 0; // as pagesBegun counts them
+    bool isEnded = false;       // a null comes after the rows
+    uint64_t pagesWhenFull = 0; // the value of pagesBegun at which the batch is full
     KeptFailure failure;
     quirnmem::OwnedRow seen;
 };
 
-constexpr unsigned allRows = ~0u; // of a stream or group: the caller wants them to the end
+constexpr unsigned allRows = ~0u; // the caller wants all rows of a stream or group
 
-/// Reads a stream row by row, but in batches. What was not taken in the end is released.
+/// Reads a stream row by row, but fetches the rows in batches. The destructor releases rows that were not taken.
 class BatchReader
 {
 public:
     explicit BatchReader(IEngineRowStream &stream, bool areKept = true)
         : stream(stream), areKept(areKept) {} // borrowed
 
-    /// `most`: no more than the caller will still take, for what he leaves is lost.
+    /// `most` must not exceed the number of rows that the caller will still take, because rows that are left are lost.
     const void *nextRow(unsigned most)
     {
         readAhead(most);
         return batch.take();
     }
-    /// The same, valid until the next call: for rows that are not kept.
+    /// Returns the next row, which is valid until the next call. For rows that are not kept.
     const void *lookAtNext(unsigned most)
     {
         readAhead(most);

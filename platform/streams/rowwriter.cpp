@@ -41,7 +41,8 @@ public:
 private:
     static constexpr unsigned blockSize = 0x10000;
 
-    /// Whether a row ends its group is known when the next one comes.
+    /// Writes the byte after the previous row. It is called late, because only the next entry shows whether the row
+    /// ends its group.
     void endRow(bool endsGroup)
     {
         if (std::exchange(rowIsOpen, false) && (flags & rwGrouped))
@@ -64,7 +65,7 @@ private:
     CVundDemoRowSerializer target{block};
     bool rowIsOpen = false;
     offset_t written = 0;
-    Crc32 crc; // of all that was written
+    Crc32 crc; // the checksum of everything that was written
 };
 
 } // namespace

@@ -24,7 +24,7 @@ using quirnmem::RowArray;
 
 namespace {
 
-constexpr size_t fewRows = 10000; // not worth further threads
+constexpr size_t fewRows = 10000; // fewer rows are not worth further threads
 
 void sortRows(RowArray &rows, const ICompare &compare, bool inParallel, bool isCounted = false)
 {
@@ -33,7 +33,7 @@ void sortRows(RowArray &rows, const ICompare &compare, bool inParallel, bool isC
                    inParallel && isLarge ? getAffinityCpus() : 1, isCounted);
 }
 
-/// Gathers the rows, then sorts all of them.
+/// Collects the rows, then sorts them all.
 class MemorySort : public CInterfaceOf<ISortAlgorithm>
 {
 public:
@@ -55,15 +55,16 @@ public:
         finishGroup();
         sortCycles += cycleCount() - begun;
     }
-    /// Sorts whenever there are twice as many, and drops the later half. Then most rows are dropped as they come.
+    /// Sorts whenever there are twice as many rows as wanted, and drops the later half. After that, most rows are
+    /// dropped as soon as they arrive.
     void takeFirst(IEngineRowStream *input, uint64_t most) override
     {
-        constexpr uint64_t fewest = 128; // a sort of fewer rows costs more for each
+        constexpr uint64_t fewest = 128; // sorting fewer rows at a time costs more per row
         if (most > fewRows)
             return takeGroup(input);
         reset();
         const size_t full = 2 * std::max(most, fewest);
-        const void *last = nullptr; // of those that are kept
+        const void *last = nullptr; // the last row of those that are kept
         for (RowBatch batch; OwnedRow row{nextBefore(last, full - rows.length(), batch, *input)};) {
             rows.append(row.get());
             (void)row.detach();
@@ -76,7 +77,8 @@ public:
     }
     const void *nextSorted() override
     {
-        constexpr size_t ahead = 4; // rows on their way into the cache: neighbours by order lie anywhere
+        // How many rows ahead to load into the cache, as neighbours in the order are anywhere in memory.
+        constexpr size_t ahead = 4;
         if (rows.length() > ahead)
             __builtin_prefetch(rows.item(ahead));
         return rows.length() ? rows.takeFirst() : nullptr;
@@ -107,7 +109,8 @@ protected:
     const bool inParallel;
 
 private:
-    /// Null: the group has ended. Of equal rows the first ones are kept.
+    /// Returns the next row that comes before `last`, or null at the end of the group. Of equal rows the first ones are
+    /// kept.
     const void *nextBefore(const void *last, size_t most, RowBatch &batch, IEngineRowStream &input) const
     {
         for (;;) {
@@ -129,11 +132,11 @@ private:
     uint64_t sortCycles = 0;
 };
 
-/// Writes what it holds to disk, as a sorted part of a file, when the query's memory runs short: while it gathers rows,
-/// and also later, while they are read. Reading merges the parts and what is left in memory.
+/// Writes its rows to disk, as a sorted part of a file, if the query's memory runs short. This can happen while it
+/// collects rows, and also later, while they are read. Reading merges the parts and what is left in memory.
 ///
-/// The request for memory can come on any thread, also from inside an allocation of this object itself. `busy` is taken
-/// by whoever works on the rows; a request that finds it taken comes again. So nobody allocates rows while he holds it.
+/// The request to release memory can come on any thread, even from an allocation by this object. Whoever works on the
+/// rows sets `busy`. If a request finds it set, it is repeated later. So do not allocate rows while `busy` is set.
 class SpillingSort : public MemorySort, private quirnmem::IMemoryReliever
 {
 public:
@@ -152,7 +155,7 @@ public:
     {
         if (heads.empty())
             return nextOfRest();
-        OwnedRow next(nextOf(heads.front())); // before anything changes: it may fail
+        OwnedRow next(nextOf(heads.front())); // this may fail, so it comes before any change
         std::pop_heap(heads.begin(), heads.end(), After{*this});
         OwnedRow row(std::exchange(heads.back().row, std::move(next)));
         if (heads.back().row)
@@ -207,12 +210,13 @@ private:
         Owned<ISerialInputStream> stream;
         CStreamRowSource source;
     };
-    /// The next row of a part. The rest, which was in memory, is the last part: its rows arrived after all others.
+    /// The next row of a part. The last part is the rest, which stayed in memory, because its rows arrived after all
+    /// others.
     struct Head
     {
         OwnedRow row;
         unsigned part;
-        std::unique_ptr<FileReader> reader; // null: the rest
+        std::unique_ptr<FileReader> reader; // null: this is the rest
     };
     struct After
     {
@@ -229,7 +233,7 @@ private:
         while (size_t present = addInPlace(row))
             growRows(2 * present);
     }
-    /// 0, or how many rows there are when there is no place for another one.
+    /// Adds the row and returns 0. If there is no room for it, returns how many rows there are instead.
     size_t addInPlace(const void *row)
     {
         constexpr size_t fewest = 32;
@@ -240,8 +244,9 @@ private:
         rows.append(row);
         return 0;
     }
-    /// The larger array may need memory for which the rows have to go to disk. Then the present one does, and so it
-    /// has to where that much is not to be had in one piece.
+    /// Makes room for more rows. The allocation of a larger array may itself send the rows to disk, and then the
+    /// present array is large enough. If there is no single piece of memory of the wanted size, the rows go to disk,
+    /// too.
     void growRows(size_t wanted)
     {
         RowArray larger(&manager, activityId);
@@ -253,7 +258,7 @@ private:
         if (lack) {
             if (wanted <= manyRows)
                 throw lack.detach();
-            if (rows.length()) // else they went for this one
+            if (rows.length()) // otherwise the rows were written to disk to make room for this array
                 spill();
             return;
         }
@@ -287,7 +292,7 @@ private:
         if (opened.empty())
             return;
         opened.push_back({OwnedRow(), unsigned(opened.size()), nullptr});
-        for (Head &head : opened) // takes memory, for which the rest may have to go to disk
+        for (Head &head : opened) // this needs memory, for which the rest may have to go to disk
             head.row.take(nextOf(head));
         std::erase_if(opened, [](const Head &head) { return !head.row; });
         std::make_heap(opened.begin(), opened.end(), After{*this});
@@ -337,11 +342,11 @@ private:
                 rest = openPart(parts.back());
             return quirnmem::Relief::given;
         } catch (...) {
-            failure.keepCurrent(); // also for the thread that gathers or reads
+            failure.keepCurrent(); // the thread that collects or reads rows has to see it, too
         }
         failure.throwAgain();
     }
-    /// A few small rows free next to nothing.
+    /// Returns whether the rows would free enough memory. A few small rows would not.
     bool isWorthSpilling()
     {
         constexpr size_t manyBytes = 0x40000;
@@ -351,7 +356,7 @@ private:
                 bytes += allocator->queryOutputMeta()->getRecordSize(row);
         return rows.length() >= manyRows || bytes >= manyBytes;
     }
-    /// Rows go once all of them are written.
+    /// Writes all rows to disk, and releases them only after that.
     void spill()
     {
         if (isGathering)
@@ -376,7 +381,7 @@ private:
         rows.clear();
     }
 
-    static constexpr size_t manyRows = 64; // whatever their size, it is worth writing them
+    static constexpr size_t manyRows = 64; // this many rows are worth writing, whatever their size
     quirnmem::IRowManager &manager;
     const StringAttr directory;
     const Owned<IEngineRowAllocator> allocator;
@@ -385,14 +390,14 @@ private:
 
     const unsigned activityId;
     std::atomic<bool> busy{false};
-    std::atomic<pthread_t> worker{0}; // who has taken it, but for a request
+    std::atomic<pthread_t> worker{0}; // the thread that has set `busy`, unless a request for memory did
     bool isGathering = true;
-    KeptFailure failure; // of a spill
-    Owned<IFileIO> file; // all parts
+    KeptFailure failure; // the failure of a spill
+    Owned<IFileIO> file; // holds all parts
     offset_t fileSize = 0;
     std::vector<Part> parts;
-    std::vector<Head> heads;          // a heap; empty when nothing was spilled before reading began
-    std::unique_ptr<FileReader> rest; // what was in memory then, once that had to go, too
+    std::vector<Head> heads;          // a heap; empty if nothing was written to disk before reading began
+    std::unique_ptr<FileReader> rest; // the rows that were left in memory at that time, if they had to go to disk later
 };
 
 } // namespace

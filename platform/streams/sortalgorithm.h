@@ -9,8 +9,8 @@ class RowArray;
 } // namespace quirnmem
 struct ICodeContext;
 
-/// What a query can ask for. All of them are stable merge sorts. Parallel kinds use several threads; spilling kinds
-/// write rows to disk when the query's memory runs short.
+/// The sorts that a query can ask for. All of them are stable merge sorts. Parallel kinds use several threads. Spilling
+/// kinds write rows to disk if the query's memory runs short.
 enum QuirnSortAlgorithm
 {
     heapSortAlgorithm = 0,
@@ -23,33 +23,33 @@ enum QuirnSortAlgorithm
     spillingMergeSortAlgorithm = 7,
     parallelMergeSortAlgorithm = 8,
     spillingParallelMergeSortAlgorithm = 9,
-    unusedSortAlgorithm10 = 10, // never chosen; as 2
-    unusedSortAlgorithm11 = 11, // never chosen; as 3
+    unusedSortAlgorithm10 = 10, // never chosen; works like 2
+    unusedSortAlgorithm11 = 11, // never chosen; works like 3
     parallelQuickSortAlgorithm = 12,
     parallelStableQuickSortAlgorithm = 13,
     parallelTaskQuickSortAlgorithm = 14,
     parallelTaskStableQuickSortAlgorithm = 15,
-    unknownSortAlgorithm = 16 // for a create function: an assertion
+    unknownSortAlgorithm = 16 // the create function must not be called with it
 };
 
 class ISortAlgorithm : public IInterface
 {
 public:
-    virtual void takeGroup(IEngineRowStream *input) = 0; // reads up to its next null and sorts
-    /// The same where only the first `most` rows in order are wanted, at least one: it may leave out the others.
+    virtual void takeGroup(IEngineRowStream *input) = 0; // reads the input up to its next null, and sorts the rows
+    /// Does the same if only the first `most` rows in order are wanted, at least one. It may drop the others.
     virtual void takeFirst(IEngineRowStream *input, uint64_t most) = 0;
-    virtual const void *nextSorted() = 0;                 // null at the end
-    virtual void reset() = 0;                             // releases what is held; ready for the next group
-    virtual void handOver(quirnmem::RowArray &out) = 0;   // appends all rows in order; empty afterwards
-    virtual uint64_t elapsedCycles(bool resetToZero) = 0; // spent sorting
+    virtual const void *nextSorted() = 0;                 // returns null at the end
+    virtual void reset() = 0;                             // releases the rows and gets ready for the next group
+    virtual void handOver(quirnmem::RowArray &out) = 0;   // appends all rows in order, and is empty afterwards
+    virtual uint64_t elapsedCycles(bool resetToZero) = 0; // returns the time spent sorting
 };
 
-/// The compare is borrowed. `context` gives the allocator for rows that come back from disk.
+/// Borrows the compare. `context` provides the allocator for rows that are read back from disk.
 ISortAlgorithm *createSortAlgorithm(QuirnSortAlgorithm algorithm, ICompare *compare, quirnmem::IRowManager &rowManager,
                                     IOutputMetaData *rowFormat, ICodeContext *context, const char *spillDirectory,
                                     unsigned activityId);
-ISortAlgorithm *createMergeSortAlgorithm(ICompare *compare); // in memory
+ISortAlgorithm *createMergeSortAlgorithm(ICompare *compare); // sorts in memory
 
-/// As qsortvec, on up to so many threads. `isCounted`: the memory that it works in counts as that of the rows, which
-/// may ask others to give some up.
+/// Sorts like qsortvec, on up to `maxThreads` threads. If `isCounted` is set, the working memory counts towards the
+/// same limit as the rows, and other objects may have to release memory for it.
 void sortInParallel(void **rows, size_t n, const ICompare &compare, unsigned maxThreads, bool isCounted = false);

@@ -14,7 +14,8 @@ using quirnmem::RowArray;
 
 namespace {
 
-/// The callback of one strand. The strand may be made after its junction, so it is asked for with the first row.
+/// Calls the callback of one strand. The strand may be created after its junction, so the callback is requested only
+/// with the first row.
 class StrandCallback
 {
 public:
@@ -39,8 +40,8 @@ private:
     IOrderedOutputCallback *callback = nullptr;
 };
 
-/// Gives its input's rows out in blocks, on the threads that ask for them: an output without rows locks the input and
-/// takes the next block.
+/// Hands out the rows of its input in blocks, on the threads that read the outputs: an output that has no rows locks
+/// the input and takes the next block.
 class Splitter : public CInterfaceOf<IStrandJunction>
 {
 public:
@@ -58,10 +59,10 @@ public:
         return outputs[i].get();
     }
     void start() override { reset(); }
-    void reset() override UNCHECKED_LOCKS; // nobody reads meanwhile
+    void reset() override UNCHECKED_LOCKS; // nobody reads during the call
 
 private:
-    /// Read by one thread. A stop may come from another one while that reads.
+    /// One thread reads an output. Another thread may stop it during a read.
     class Output : public CInterfaceOf<IEngineRowStream>
     {
     public:
@@ -73,7 +74,7 @@ private:
 
         const void *nextRow() override
         {
-            while (inUse.exchange(true, std::memory_order_acquire)) // only a stop holds it, and not for long
+            while (inUse.exchange(true, std::memory_order_acquire)) // only a stop can hold it, and only briefly
                 std::this_thread::yield();
             struct Leave
             {
@@ -104,13 +105,13 @@ private:
         {
             for (RowArray *used : {&rows, &left}) {
                 RowArray none(&owner.options.rowManager);
-                used->swap(none); // its storage goes, too: the junction outlives the run
+                used->swap(none); // releases its memory, too, because the junction outlives the run
             }
             hasBlock = ended = false;
             stopped = false;
         }
 
-        RowArray left; // what it has given back, once in a run
+        RowArray left; // the rows that this output gave back, once per run
 
     private:
         bool refill()
@@ -132,7 +133,7 @@ private:
         const unsigned index;
         StrandCallback callback;
         std::atomic<bool> inUse{false}, stopped{false};
-        RowArray rows; // what is left of the block
+        RowArray rows; // the rest of the current block
         bool hasBlock = false, ended = false;
     };
 
@@ -158,14 +159,15 @@ private:
     Linked<StrandOrder> order;
     IEngineRowStream *input = nullptr;
     std::vector<Owned<Output>> outputs;
-    std::atomic<unsigned> open; // outputs that are not stopped
+    std::atomic<unsigned> open; // how many outputs are not stopped
 
-    Mutex returnedLock;                                        // never held while the input is read
-    std::vector<RowArray *> returned GUARDED_BY(returnedLock); // by outputs that were stopped; room for all
+    Mutex returnedLock; // never held while the input is read
+    // The rows that stopped outputs gave back; has room for all outputs.
+    std::vector<RowArray *> returned GUARDED_BY(returnedLock);
 
     Mutex lock; // held while the input is read
     KeptFailure failure GUARDED_BY(lock);
-    bool inGroup GUARDED_BY(lock) = false; // a row came after the last null
+    bool inGroup GUARDED_BY(lock) = false; // whether a row came after the last null
     bool inputEnded GUARDED_BY(lock) = false;
 };
 
@@ -213,7 +215,7 @@ bool Splitter::takeBlock(unsigned output, bool hadBlock, RowArray &rows)
     return true;
 }
 
-/// Whole groups when there are any. Of an ungrouped input the nulls are left out.
+/// Reads the next block. If the input is grouped, a block has only whole groups. If it is not, nulls are left out.
 void Splitter::readBlock(RowArray &rows)
 {
     while (rows.length() < options.blockSize || (options.isGrouped && inGroup)) {
@@ -233,7 +235,8 @@ void Splitter::readBlock(RowArray &rows)
     }
 }
 
-/// Without memory: an output that could not be stopped would keep its readers for ever.
+/// Gives back rows that an output did not use. It must not allocate memory: an output that could not be stopped would
+/// make its readers wait for ever.
 void Splitter::giveBack(RowArray &rows, RowArray &left) noexcept
 {
     if (!rows.length())
@@ -253,7 +256,8 @@ bool Splitter::takeReturned(RowArray &rows)
     return true;
 }
 
-/// Sources mark their sections in their rows; what reads them must not see that.
+/// Sources mark the ends of sections in their rows. This junction removes the marks, because its readers must not see
+/// them.
 class SectionReader : public CInterfaceOf<IStrandJunction>
 {
 public:
@@ -306,7 +310,8 @@ private:
                 callback.noteEnd();
                 return nullptr;
             }
-            // Rows that come after the last section's end belong to it, so an end counts once a row has followed.
+            // Rows that come after the last section's end belong to that section, so an end counts only after a row has
+            // followed.
             if (row && endedSections && owner.order)
                 owner.order->noteSectionsEnded(index, std::exchange(endedSections, 0));
             return row;

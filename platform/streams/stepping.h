@@ -1,6 +1,6 @@
 #pragma once
 
-// Seeking within sorted streams: what a reader asks for beside the seek row, and what a stream says about itself.
+// Seeking within sorted streams: what a reader requests in addition to the seek row, and how a stream describes itself.
 
 #include "platform/core/refcount.h"
 #include "platform/core/types.h"
@@ -9,7 +9,7 @@
 class ISteppedInput;
 struct IHVundSteppedSourceExtra;
 
-/// Two bytes on the wire.
+/// These flags take two bytes in messages between nodes.
 enum : unsigned
 {
     SSEFreturnUnbufferedMatches = 0,
@@ -18,13 +18,14 @@ enum : unsigned
     SSEFonlyReturnFirstSeekMatch = 4
 };
 
-/// The seek values that the reader is going to ask for next. Not counted.
+/// The seek values that the reader is going to request next. Not counted.
 class IMultipleStepSeekInfo
 {
 public:
-    virtual void ensureFilled(const void *seek, unsigned numFields, unsigned maximum) = 0; // at most that many
+    /// Gets at most `maximum` values.
+    virtual void ensureFilled(const void *seek, unsigned numFields, unsigned maximum) = 0;
     virtual unsigned ordinality() const = 0;
-    virtual const void *querySeek(unsigned i) const = 0; // borrowed, ascending
+    virtual const void *querySeek(unsigned i) const = 0; // borrowed; the values ascend
 
 protected:
     ~IMultipleStepSeekInfo() = default;
@@ -61,7 +62,7 @@ protected:
     ~ISteppedConjunctionCollector() = default;
 };
 
-/// The fields by which an input can be sought, and what a seek costs there. Not counted.
+/// Tells by which fields an input can be sought, and what a seek costs there. Not counted.
 class IInputSteppingMeta : public ISteppingMeta
 {
 public:
@@ -75,7 +76,7 @@ protected:
     ~IInputSteppingMeta() = default;
 };
 
-/// A member of activities. Borrows what it is made from.
+/// Activities have this as a member. It borrows the objects that it is initialised from.
 class CSteppingMeta : public IInputSteppingMeta
 {
 public:
@@ -83,8 +84,9 @@ public:
 
     void init(ISteppingMeta *from, bool postFiltered, unsigned steppedFlags = 0, double priority = noPriority);
     void setDistributed() { distributed = true; }
-    void setExtra(IHVundSteppedSourceExtra *extra); // takes flags and priority; null: none
-    /// Keeps the leading fields that both have. Null leaves none.
+    /// Copies the flags and the priority; does nothing if `extra` is null.
+    void setExtra(IHVundSteppedSourceExtra *extra);
+    /// Keeps the leading fields that both have. If `other` is null, no field is left.
     void intersect(IInputSteppingMeta *other);
 
     unsigned countFields() override { return numFields; }

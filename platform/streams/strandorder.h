@@ -7,11 +7,11 @@
 #include <deque>
 #include <memory>
 
-/// What the two junctions of a branch know of each other.
+/// Holds what the two junctions of a branch tell each other about the order of rows.
 ///
-/// The rows that a strand is given come in sections: the blocks that it took, or the sections of its source. A strand
-/// reads row by row, so a row that it returns from a call in which it went on to its next section belongs to that one.
-/// Whoever calls the strands looks here after each call; nothing has to travel through the strand itself.
+/// A strand gets its rows in sections: the blocks that it took, or the sections of its source. A strand reads row by
+/// row. If it starts its next section during a call, the row that it returns from this call belongs to that section.
+/// The caller of a strand checks this object after each call, so the strand itself does not have to pass anything on.
 class StrandOrder : public CInterface
 {
 public:
@@ -19,10 +19,11 @@ public:
         : ended(new std::atomic<unsigned>[numStrands]()), numStrands(numStrands), inTurn(takenInTurn)
     {
     }
-    /// The sections are strand 0's first, strand 1's first, ..., strand 0's second. Else as they were taken.
+    /// Returns true if the sections are taken in turn: strand 0's first, strand 1's first, ..., strand 0's second.
+    /// Otherwise their order is the one in which noteTaken reported them.
     bool isInTurn() const { return inTurn; }
 
-    // From the strand's thread
+    // These are called on the strand's thread.
     void noteSectionsEnded(unsigned strand, unsigned count = 1)
     {
         ended[strand].fetch_add(count, std::memory_order_relaxed);
@@ -34,7 +35,7 @@ public:
         LockScope block(lock);
         takers.push_back(strand);
     }
-    /// Whose the next section is; false while there is none.
+    /// Gets the strand that the next section belongs to. Returns false if there is none yet.
     bool nextTaker(unsigned &strand)
     {
         LockScope block(lock);

@@ -105,7 +105,7 @@ private:
         IStrandThreaded &strand;
     };
 
-    /// While the exception is handled. Only the first one stops the others.
+    /// Has to be called while the exception is handled. Only the first failure stops the others.
     void noteFailure(const StrandThread &failed)
     {
         std::vector<Linked<StrandThread>> others;
@@ -142,7 +142,7 @@ private:
         }
     }
 
-    ReadingRun reading; // what the strands work for
+    ReadingRun reading; // the run that the strands work for
     Mutex lock;
     std::vector<Owned<StrandThread>> threads GUARDED_BY(lock);
     KeptFailure failure GUARDED_BY(lock);

@@ -1,6 +1,6 @@
 #pragma once
 
-// Rows of one activity through several threads at once.
+// Processes the rows of one activity on several threads at once.
 
 #include "platform/core/error.h"
 #include "platform/streams/streams.h"
@@ -9,11 +9,11 @@ namespace quirnmem {
 class IRowManager;
 }
 
-/// Tells the owner of a strand where the blocks end that the strand was given. Not counted.
+/// Tells the owner of a strand where the blocks end that the strand gets. Not counted.
 class IOrderedOutputCallback
 {
 public:
-    virtual bool noteEndOfInputChunk() = 0; // false: this strand gets no further chunk
+    virtual bool noteEndOfInputChunk() = 0; // returns false if the strand wants no further block
     virtual void noteEndOfInput() = 0;
 
 protected:
@@ -29,58 +29,64 @@ protected:
     ~IOrderedCallbackCollection() = default;
 };
 
-/// Brings the rows of its inputs to its outputs, each row to exactly one. An output ends after its inputs.
+/// Passes the rows of its inputs to its outputs, each row to exactly one. An output ends after its inputs.
 ///
-/// Inputs are set and outputs taken once; start and reset frame each run. An input's exception reaches whoever reads,
-/// again on every later read.
+/// Set the inputs and get the outputs once. Each run begins with start and ends with reset. If an input throws, the
+/// readers get the exception, and get it again on every later read.
 class IStrandJunction : public IInterface
 {
 public:
     virtual void setInputStream(unsigned i, IEngineRowStream *borrowed) = 0;
-    virtual IEngineRowStream *queryOutputStream(unsigned i) = 0; // borrowed, the same one for the junction's life
-    /// Of n to 1, before the first start: an activity between has made ungrouped rows of the groups.
+    /// borrowed; stays the same as long as the junction exists.
+    virtual IEngineRowStream *queryOutputStream(unsigned i) = 0;
+    /// Tells a junction with one output that an activity before it has turned the groups into ungrouped rows. Call it
+    /// before the first start.
     virtual void forgetGroups() { throwUnexpectedCall("forgetGroups"); }
     virtual void start() = 0;
-    virtual void reset() = 0; // also without start; no thread is left when it returns
+    virtual void reset() = 0; // allowed without start; all threads have ended when it returns
 };
 
-/// Two junctions that belong together: the output one brings back the order in which the input one gave rows out.
+/// Two junctions that belong together. The output junction restores the order in which the input junction handed the
+/// rows out.
 class IStrandBranch : public IInterface
 {
 public:
     [[nodiscard]] virtual IStrandJunction *getInputJunction() = 0;  // new reference
-    [[nodiscard]] virtual IStrandJunction *getOutputJunction() = 0; // new reference; null with callbacks
+    [[nodiscard]] virtual IStrandJunction *getOutputJunction() = 0; // new reference; null if there are callbacks
 };
 
-/// n to 1, ordered by the end-of-section markers of its inputs or unordered; or 1 to n, unordered.
+/// Creates a junction from n inputs to 1 output, which is unordered or follows the end-of-section markers of its
+/// inputs, or an unordered junction from 1 input to n outputs.
 IStrandJunction *createStrandJunction(quirnmem::IRowManager &rowManager, unsigned numInputs, unsigned numOutputs,
                                       unsigned blockSize, bool isOrdered);
-/// Ordered. For sources the input junction is n to n, else 1 to n. The callbacks are borrowed and may be null.
+/// Creates an ordered branch. Its input junction goes from n to n for sources, otherwise from 1 to n. The callbacks are
+/// borrowed and may be null.
 IStrandBranch *createStrandBranch(quirnmem::IRowManager &rowManager, unsigned numStrands, unsigned blockSize,
                                   bool isOrdered, bool isGrouped, bool isSource, IOrderedCallbackCollection *callbacks);
 
-// Null is allowed.
+// Both allow null.
 void startJunction(IStrandJunction *junction);
 void resetJunction(IStrandJunction *junction);
 
-/// One piece of work beside others. Not counted.
+/// A piece of work that runs in parallel with others. Not counted.
 class IStrandThreaded
 {
 public:
-    virtual void threadmain() = 0; // ends with its own input stopped
-    virtual void stopStream() = 0; // another strand failed; on its thread. The strand stops its input itself
+    virtual void threadmain() = 0; // has to stop the strand's own input before it returns
+    /// Called if another strand failed, on that strand's thread; threadmain still has to stop the input.
+    virtual void stopStream() = 0;
 
 protected:
     ~IStrandThreaded() = default;
 };
 
-/// Runs strands on threads of their own and waits for all of them. The last release waits too.
+/// Runs strands on threads of their own and waits for all of them. Releasing the last reference waits, too.
 class IStrandBarrier : public IInterface
 {
 public:
     virtual void startStrand(IStrandThreaded &strand) = 0;
-    virtual void giveUp() = 0; // nobody wants what the strands make: they end soon, with a failure
-    /// Throws the first strand's exception when all have ended.
+    virtual void giveUp() = 0; // nobody wants the results any more: the strands end soon, with a failure
+    /// Waits until all strands have ended, and then throws the exception of the first one that failed.
     virtual void waitForStrands() = 0;
 };
 IStrandBarrier *createStrandBarrier();

@@ -24,7 +24,7 @@ void CStreamMerger::initInputs(unsigned n)
     empty.reserve(n);
     for (unsigned i = 0; i < n; ++i)
         empty.push_back(i);
-    numInputs = n; // when all of them have their places
+    numInputs = n; // set only now that all inputs have their places
 }
 
 void CStreamMerger::cleanup()
@@ -42,7 +42,7 @@ void CStreamMerger::drop(unsigned i)
         releaseRow(row);
 }
 
-/// For heaps, whose first entry is the one that is after no other.
+/// Orders the heap: its first entry is the input whose row comes before all others.
 bool CStreamMerger::isAfter(unsigned left, unsigned right) const
 {
     int order = compare->docompare(pending[left], pending[right]);
@@ -82,8 +82,8 @@ const void *CStreamMerger::takeFirst(const void *seek, unsigned numFields, const
     wasMatch = matches[first];
     const void *row = std::exchange(pending[first], nullptr);
     if (dedup && wasMatch) {
-        // The caller may release the row, so equal ones are dropped while it is still here. By plain reads: a seek may
-        // answer with a position, behind which equal rows follow.
+        // The caller may release the row, so equal rows are dropped while it still exists. This uses plain reads,
+        // because a seek may return only a position, and equal rows may follow it.
         try {
             for (;;) {
                 pullEmpty(nullptr);
@@ -104,7 +104,7 @@ const void *CStreamMerger::nextRow()
     bool isWhole = true;
     for (unsigned i : heap)
         isWhole &= matches[i];
-    if (!isWhole) { // positions of earlier seeks are no rows
+    if (!isWhole) { // positions of earlier seeks are not rows
         for (unsigned i = 0; i < numInputs; ++i)
             if (pending[i] && !matches[i]) {
                 drop(i);

@@ -6,27 +6,29 @@
 #include <memory>
 #include <vector>
 
-/// The rows of several sorted streams in order; among equal rows those of lower streams come first.
+/// Merges several sorted streams in order. Equal rows are returned in the order of their streams.
 class CStreamMerger
 {
 public:
-    /// pullConsumes: a pull takes the row off its stream, and the merger owns it.
+    /// If `pullConsumes` is set, pullInput takes the row from its stream, and the merger owns it.
     explicit CStreamMerger(bool pullConsumes);
-    virtual ~CStreamMerger() = default; // whoever derives calls cleanup first
+    virtual ~CStreamMerger() = default; // derived classes have to call cleanup first
 
-    void init(ICompare *compare, bool dedup, IRangeCompare *rangeCompare); // dedup: one of equal rows
+    /// `dedup`: return only one of several equal rows.
+    void init(ICompare *compare, bool dedup, IRangeCompare *rangeCompare);
     void initInputs(unsigned n);
     const void *nextRow();
     const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch, const SmartStepExtra &extra);
-    void cleanup(); // releases pending rows; at any time
+    void cleanup(); // releases pending rows; allowed at any time
 
 protected:
-    /// Fills the slots of input i and tells whether there is a row. Seek and extra are null for the next row.
+    /// Sets `pending` and `matches` of input i, and returns whether there is a row. Seek and extra are null if the next
+    /// row is wanted.
     virtual bool pullInput(unsigned i, const void *seek, unsigned numFields, const SmartStepExtra *extra) = 0;
     virtual void releaseRow(const void *row) = 0;
 
     const void **pending = nullptr; // the next row of each input
-    bool *matches = nullptr;        // false: that row is only a position
+    bool *matches = nullptr;        // false: the row is only a position
 
 private:
     bool isAfter(unsigned left, unsigned right) const;
@@ -40,6 +42,6 @@ private:
     unsigned numInputs = 0;
     std::unique_ptr<const void *[]> pendingRows;
     std::unique_ptr<bool[]> pendingMatches;
-    std::vector<unsigned> heap;  // inputs with a pending row
-    std::vector<unsigned> empty; // inputs to pull before the next row
+    std::vector<unsigned> heap;  // the inputs that have a pending row
+    std::vector<unsigned> empty; // the inputs to read before the next row is returned
 };

@@ -12,24 +12,25 @@ class RtlLinkedDatasetBuilder;
 struct IOutputMetaData;
 struct RowDemand;
 
-/// A stream whose next row's place can be looked at before the row is made. Its rows have the bytes by which it is
-/// sought side by side at the offset of the first stepping field, and these order it.
+/// A stream that can show the key of its next row before the row is made. In its rows, the bytes of the key are
+/// contiguous and begin at the offset of the first stepping field. The rows are sorted by these bytes.
 class IKeySteps
 {
 public:
-    /// Passes over rows with lower bytes than these; null: over none. Returns the bytes of the next one, which is still
-    /// to be read and may then turn out not to be wanted. Null: the end. Valid until the stream moves on. The time that
-    /// it takes is the caller's.
+    /// Skips rows whose bytes are lower than `least`, or none if it is null. Returns the bytes of the next row, or null
+    /// at the end. The row still has to be read, and may then turn out not to be wanted. The bytes are valid until the
+    /// stream moves on. The caller has to count the time that the call takes.
     virtual const byte *seekKey(const byte *least, size32_t length) = 0;
 
 protected:
     ~IKeySteps() = default;
 };
 
-/// Rows as activities pass them on. Null ends a group, a second null the stream, and after that null comes for ever; an
-/// ungrouped stream is rows, then nulls. An empty group would look like the end, so no producer passes one on.
+/// Rows as activities pass them on. A null ends a group, and a second null ends the stream; every later call returns
+/// null, too. An ungrouped stream has only rows, followed by nulls. An empty group would look like the end, so
+/// activities must not return one.
 ///
-/// There are two ways to take rows, and four that are made from these where a stream has nothing better:
+/// There are two ways to take rows, and four that are built on them if a stream offers nothing better:
 ///
 ///     way        who offers it                 who asks for it             what it is for
 ///     nextRow    every stream                  whoever needs a row now     one row
@@ -40,42 +41,45 @@ protected:
 ///     skipRows   index reads, and funnels and  firstn                      pages far behind: a tenth of the work
 ///                choices of them; the base
 ///
-/// And one that takes none: seekKey of index reads tells merge joins where the next row stands before it is made, which
-/// saves them a seventh.
+/// One more function takes no rows: the seekKey of index reads shows merge joins the key of the next row before the row
+/// is made, which saves them a seventh of their work.
 class IEngineRowStream : public IRowStream
 {
 public:
-    /// Appends the rows up to the next null. False when there was none: the end. Rows appended by a call that throws
-    /// are released by it.
+    /// Appends the rows up to the next null. Returns false if there were none, which means the end of the stream. If it
+    /// throws, it releases the rows that it has appended.
     virtual bool nextGroup(ConstPointerArray &group);
-    /// Appends every row. A group's end becomes a null entry only when a row follows it.
+    /// Appends every row. The end of a group becomes a null entry only if a row follows it.
     virtual void readAll(RtlLinkedDatasetBuilder &to);
-    /// The first row at or after `seek` in its first fields. The caller sets wasCompleteMatch; it is cleared when the
-    /// row is only a position, which the extra has to allow. A null seek or no fields: the next row.
+    /// Returns the first row whose leading fields are not before those of `seek`. The caller sets wasCompleteMatch. The
+    /// function clears it if the row is only a position, which `extra` has to allow. If `seek` is null or there are no
+    /// fields, it returns the next row.
     virtual const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
                                   const SmartStepExtra &extra);
-    /// A stream that has ended may be read on after its source was moved.
+    /// Allows reading to continue at a stream that has ended, after its source was moved.
     virtual void resetEOF() = 0;
-    /// Passes over that many rows, which it need not make. Returns how many there were: fewer when a null came next,
-    /// which is then read.
+    /// Skips `count` rows without having to make them. Returns how many rows it skipped: fewer than `count` if there
+    /// was a null, which then counts as read.
     virtual uint64_t skipRows(uint64_t count);
-    /// Before the start: its reader will only want the rows that come before others in an order.
+    /// Tells the stream, before it is started, that its reader will want only the rows that come before others in an
+    /// order.
     virtual void expectFewRows() {}
-    /// Between the start and the first row: its reader takes no more than the first `most` rows of each group, at least
-    /// one. Others may be left out.
+    /// Tells the stream, between start and the first row, that its reader takes only the first `most` rows of each
+    /// group, at least one. The stream may leave out the others.
     virtual void limitRows(uint64_t) {}
-    /// From its start on. Null: it can only be sought by making rows.
+    /// Can be called after start. Returns null if a seek has to make rows.
     virtual IKeySteps *queryKeySteps() { return nullptr; }
 
 protected:
-    friend class RowBatch; // which alone calls it, and keeps a failure behind the rows before it
-    /// Puts into the batch, which has no rows, what nextRow would return: up to `most` entries, at least one, and none
-    /// behind a null. When it throws, the rows before the failure are there. The base's takes one from nextRow: who
-    /// overrides one of the two in a class that has both overrides the other.
+    friend class RowBatch; // only RowBatch calls nextBatch, and keeps a failure until the rows before it are taken
+    /// Adds to the batch, which has no rows, what nextRow would return: at least one and at most `most` entries, and
+    /// nothing after a null. If it throws, the rows before the failure are in the batch. The default takes one entry
+    /// from nextRow. If a base class overrides both functions and you override one, override the other, too.
     virtual void nextBatch(RowBatch &batch, const RowDemand &wanted);
 };
 
-/// Stands in a strand's rows between two sections of ordered rows. Compared by address, never linked or released.
+/// Marks the end of a section of ordered rows in the rows of a strand. Compare its address only; never link or release
+/// it.
 const void *queryEndOfSectionMarker();
 
 class IInputBase : public IInterface

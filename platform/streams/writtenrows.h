@@ -6,24 +6,24 @@
 #include <algorithm>
 #include <utility>
 
-/// Rows for a reader who looks at each of them once. They stand behind each other in one piece of memory: nobody counts
-/// references, and they own no other rows. It is the builder of its next row.
+/// Holds rows for a reader that looks at each of them once. The rows are stored one after another in one piece of
+/// memory. They have no reference counts and own no other rows. The object is also the builder of its next row.
 ///
-/// Helpers are given such rows, and may not keep a pointer to one. That shows in a debug build, which overwrites what
-/// is done with; and who links one gets an error in every build.
+/// Helpers get such rows and must not keep a pointer to one. A debug build overwrites rows that are no longer valid, so
+/// that a mistake shows. Linking such a row is an error in every build.
 class WrittenRows final : private ARowBuilder
 {
 public:
     bool isEmpty() const { return readTo == end; }
-    unsigned countRows() const { return count; } // also those that were read
-    uint64_t countBytes() const { return end; }  // of these
+    unsigned countRows() const { return count; } // includes rows that were read
+    uint64_t countBytes() const { return end; }  // the size of these rows
     void clear()
     {
         forget(0, end);
         end = readTo = count = 0;
     }
-    /// `write` puts a row into the builder, which has room for `initialSize` bytes, and returns its size. False: that
-    /// was 0, there is no row.
+    /// Adds a row. `write` puts the row into the builder, which has room for `initialSize` bytes, and returns its size.
+    /// Returns false if the size was 0: then there is no row.
     template <class Write> bool add(size32_t initialSize, Write write)
     {
         beginRow(initialSize);
@@ -37,7 +37,7 @@ public:
         ++count;
         return true;
     }
-    /// Null behind the last one.
+    /// Returns the next row, or null after the last one.
     const byte *next()
     {
         forget(0, readTo);
@@ -52,7 +52,8 @@ public:
         for (uint64_t place = readTo; place != end; place = headAt(place).next)
             look(&headAt(place) + 1);
     }
-    /// Leaves out the rows that `accept` does not want. When it throws, that one and those behind it are gone, too.
+    /// Removes the rows that `accept` does not want. If `accept` throws, that row and all rows after it are removed,
+    /// too.
     template <class Accept> void keepOnly(Accept accept)
     {
         uint64_t place = std::exchange(readTo, end), *toNext = &readTo;
@@ -72,24 +73,24 @@ public:
     }
 
 private:
-    struct Head // before each row, which is aligned as in row memory
+    struct Head // precedes each row, which is aligned as in row memory
     {
-        uint64_t next; // where the next head stands
+        uint64_t next; // the offset of the next head
     };
     static constexpr size32_t usualSize = 1024;
 
     Head &headAt(uint64_t place) { return *reinterpret_cast<Head *>(start() + place); }
     byte *start() { return const_cast<byte *>(bytes.toByteArray()); }
-    /// Of rows that nobody may look at any more, with their heads.
+    /// Overwrites rows that nobody may look at any more, and their heads, in a debug build.
     void forget([[maybe_unused]] uint64_t from, [[maybe_unused]] uint64_t to)
     {
 #ifdef QUIRN_DEBUG
-        std::fill(start() + from, start() + to, byte(0xDE)); // as freed rows that are checked
+        std::fill(start() + from, start() + to, byte(0xDE)); // the same byte as in freed rows that are checked
 #endif
     }
     static uint64_t roundUp(uint64_t size) { return (size + sizeof(Head) - 1) & ~(sizeof(Head) - 1); }
 
-    byte *createSelf() override { return self; } // which is always there
+    byte *createSelf() override { return self; } // the row is always there
     byte *ensureCapacity(size32_t required, const char *) override
     {
         if (required > known)
@@ -97,7 +98,7 @@ private:
         return self;
     }
     IEngineRowAllocator *queryAllocator() const override { return nullptr; }
-    /// Also for a row that is there and has to grow.
+    /// Also makes room for an existing row that has to grow.
     void beginRow(size32_t size)
     {
         const uint64_t place = end + sizeof(Head), wanted = place + roundUp(size);
@@ -107,7 +108,7 @@ private:
         known = size32_t(bytes.length() - place);
     }
 
-    MemoryBuffer bytes; // all that it has room for
+    MemoryBuffer bytes; // its length is all the room that it has
     uint64_t end = 0, readTo = 0;
     unsigned count = 0;
 };
