@@ -8,7 +8,7 @@ namespace quirnmem {
 
 size32_t DATA_ALIGNMENT_SIZE = 2048;
 
-/// The heap that blocks come from: pages of the process, cut and filled like those of rows.
+/// Allocates data blocks from pages of the process, in the same way as rows.
 class BlockHeap : public IDataBlockSource
 {
 public:
@@ -62,7 +62,7 @@ private:
     SizeHeap heap{run, DATA_ALIGNMENT_SIZE};
 };
 
-static std::atomic<BlockHeap *> blockHeap{nullptr}; // made for the first block
+static std::atomic<BlockHeap *> blockHeap{nullptr}; // created for the first block
 static Mutex makingBlockHeap;
 
 static BlockHeap &needBlockHeap()
@@ -130,7 +130,7 @@ bool DataBlock::attachToRowMgr(IRowManager *manager)
     run.hold();
     void *none = nullptr;
     if (!account.compare_exchange_strong(none, &run, std::memory_order_release, std::memory_order_relaxed)) {
-        run.discharge(DATA_ALIGNMENT_SIZE); // another thread was first
+        run.discharge(DATA_ALIGNMENT_SIZE); // another thread has attached the block first
         run.drop();
     }
     return true;

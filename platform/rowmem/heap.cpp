@@ -18,7 +18,8 @@ namespace quirnmem {
 
 // ---- Sizes -----------------------------------------------------------------------------------------------------
 
-// Steps of 16 up to 256 bytes, then 8 sizes a doubling up to 4 KiB, then what fills a page with 15 to 2 places.
+// The sizes grow in steps of 16 up to 256 bytes, then in 8 steps per doubling up to 4 KiB. After that come the sizes at
+// which 15 to 2 places fill a page.
 
 unsigned sizeClassOfLarger(uint32_t placeSize)
 {
@@ -50,10 +51,10 @@ static RowHead *lastOf(char *pageStart, RowHead *first)
     return first;
 }
 
-/// Puts a chain of places on their page's freed ones. Returns what was there before.
+/// Adds a chain of places to the freed places of their page. Returns the previous value of `freed`.
 static uint64_t pushFreed(Page &page, RowHead *first, uint32_t number)
 {
-    RowHead *last = nullptr; // only looked for when something has to follow it
+    RowHead *last = nullptr; // needed only if other places have to follow it
     uint32_t mark = markOf(page.start, first);
     uint64_t before = page.freed.load(std::memory_order_relaxed), after;
     do {
@@ -68,14 +69,14 @@ static uint64_t pushFreed(Page &page, RowHead *first, uint32_t number)
 
 static void freePlaces(Page &page, RowHead *first, uint32_t number)
 {
-    // Read before the places are given back: the page may belong to another heap a moment later.
+    // Read these before freeing the places, because the page may belong to another heap a moment later.
     SizeHeap &heap = *page.heap;
     uint32_t places = page.places;
     uint64_t before = pushFreed(page, first, number);
     bool isFirst = !before, isLast = (before >> 32) + number == places;
     if (isFirst)
         heap.putReady(page);
-    // After the end of the run nobody else looks for free pages.
+    // After the end of the run, nobody else looks for free pages.
     if ((isFirst || isLast) && heap.run.isClosed())
         heap.trim();
 }
@@ -98,7 +99,7 @@ RowHead *Hand::cut()
     if (!uncut)
         return nullptr;
     auto *head = reinterpret_cast<RowHead *>(start + size_t(page->places - uncut) * page->placeSize);
-    head->count.store(0, std::memory_order_relaxed); // before others may look at it
+    head->count.store(0, std::memory_order_relaxed); // set before other threads can see the place
     page->uncut.store(uint16_t(uncut - 1), std::memory_order_release);
     return head;
 }
@@ -107,7 +108,7 @@ void Hand::leave()
 {
     if (!page)
         return;
-    if (!chain) // places that are not cut are found through a free one
+    if (!chain) // places that are not cut yet are found only if the page has a free one
         if (RowHead *head = cut())
             put(head);
     Hand left = std::exchange(*this, Hand());
@@ -133,8 +134,8 @@ void emptyMyHands()
     }
 }
 
-/// The numbers of threads, lowest first. That of a thread which has ended serves the next one: what is spread by number
-/// then stays spread, also where threads come and go.
+/// Numbers the threads, starting with the lowest free number. When a thread ends, a new thread can get its number. So
+/// what is distributed by these numbers stays evenly distributed, even if threads come and go.
 class ThreadNumbers
 {
 public:
@@ -159,19 +160,21 @@ public:
 
 private:
     Mutex guard;
-    std::vector<uint32_t> idle GUARDED_BY(guard); // a heap, with room for all numbers: a thread that ends cannot fail
+    // A heap with room for all numbers, so that the end of a thread cannot fail.
+    std::vector<uint32_t> idle GUARDED_BY(guard);
     uint32_t last GUARDED_BY(guard) = 0;
 };
 static ThreadNumbers &threadNumbers()
 {
-    static auto *numbers = new ThreadNumbers; // threads may end after the process's static objects
+    // Never deleted, because threads may end after the static objects of the process.
+    static auto *numbers = new ThreadNumbers;
     return *numbers;
 }
 
-/// Null when the thread is about to end.
+/// Returns null if the thread is about to end.
 static Hands *needMyHands()
 {
-    struct Owner // also for threads that run no termination hooks
+    struct Owner // empties the hands even of threads that run no termination hooks
     {
         ~Owner()
         {
@@ -227,7 +230,7 @@ RowHead *SizeHeap::allocateSlowly(uint32_t owner, std::atomic<uint64_t> &scans)
     Hand &into = mine->hands[hand];
     into.leave();
     bool found = false;
-    if (pages.load(std::memory_order_relaxed)) { // else this is its first one
+    if (pages.load(std::memory_order_relaxed)) { // otherwise this is the heap's first page
         LockScope block(lock);
         found = takePage(into);
     }
@@ -235,7 +238,7 @@ RowHead *SizeHeap::allocateSlowly(uint32_t owner, std::atomic<uint64_t> &scans)
         Page *page = run.takePages(1, owner);
         prepare(*page);
         page->inHand.store(true, std::memory_order_relaxed);
-        into.leave(); // taking pages may have released and allocated rows
+        into.leave(); // taking pages may have released and allocated rows, which filled this hand again
         into = {this, page, page->start, 0, 0};
     }
     mine->used |= uint64_t(1) << hand;
@@ -269,7 +272,7 @@ RowHead *SizeHeap::takeShared(uint32_t owner)
     }
 }
 
-/// False when the heap has no page with free places.
+/// Gets a page with free places into the hand. Returns false if the heap has none.
 bool SizeHeap::takePage(Hand &into)
 {
     Page **link = &taken;
@@ -279,12 +282,12 @@ bool SizeHeap::takePage(Hand &into)
         Page *page = *link;
         if (!page)
             break;
-        if (page->inHand.load(std::memory_order_acquire)) { // there are never more of these than threads
+        if (page->inHand.load(std::memory_order_acquire)) { // there are never more such pages than threads
             link = &page->nextReady;
             continue;
         }
         *link = page->nextReady;
-        // Also a release: the list's link was read before the page may be pushed again.
+        // This is also a release operation, because the list's link has to be read before the page can be pushed again.
         uint64_t freed = page->freed.exchange(0, std::memory_order_acq_rel);
         page->inHand.store(true, std::memory_order_relaxed);
         into = {this, page, page->start, uint32_t(freed), uint32_t(freed >> 32)};
@@ -299,7 +302,7 @@ bool SizeHeap::takePage(Hand &into)
     return true;
 }
 
-/// Makes a page of the process one of this heap.
+/// Sets up a page of the process for this heap.
 void SizeHeap::prepare(Page &page)
 {
     page.placeSize = placeSize;
@@ -349,7 +352,7 @@ void SizeHeap::putReady(Page &page)
     while (!ready.compare_exchange_weak(next, &page, std::memory_order_seq_cst, std::memory_order_relaxed));
 }
 
-/// A page without rows that is in no list.
+/// Adds a page that has no rows and is in no list.
 void SizeHeap::putFresh(Page &page)
 {
     LockScope block(lock);
@@ -381,7 +384,7 @@ bool SizeHeap::trim()
     return any;
 }
 
-/// A list through `nextReady`.
+/// Removes all free pages from the heap and returns them as a list that is linked by `nextReady`.
 Page *SizeHeap::takeFreePages()
 {
     Page *free = std::exchange(fresh, nullptr);
@@ -405,7 +408,7 @@ Page *SizeHeap::takeFreePages()
     }
 }
 
-/// Of a ready page that is in no hand.
+/// Returns whether no place of the page is in use. The page has to be ready and in no hand.
 bool SizeHeap::isWhollyFree(Page &page)
 {
     auto number = uint32_t(page.freed.load(std::memory_order_seq_cst) >> 32);
@@ -414,7 +417,8 @@ bool SizeHeap::isWhollyFree(Page &page)
         return true;
     if (!uncut || !run.isClosed())
         return false;
-    // After the end of the run the last release has to see that it is the last.
+    // After the end of the run, the last release has to notice that it is the last one. So all uncut places become
+    // freed ones.
     Hand rest{this, &page, page.start, 0, 0};
     while (RowHead *head = rest.take()) {
         head->owner.store(0, std::memory_order_relaxed);
@@ -473,7 +477,7 @@ static void freeLarge(RowHead *head, Page &page)
     heap.run.givePages(&page, page.placeSize >> pageShift);
 }
 
-/// Runs the end hook of an armed row.
+/// Calls the end hook of the row if it is armed.
 static void endRow(RowHead *head, Page &page)
 {
     uint32_t owner = head->owner.load(std::memory_order_relaxed);
@@ -481,7 +485,7 @@ static void endRow(RowHead *head, Page &page)
         return;
     head->owner.store(owner & ~endArmed, std::memory_order_relaxed);
     RunHeap &run = page.heap->run;
-    if (!run.isClosed()) // else whoever knows how to end it is gone
+    if (!run.isClosed()) // otherwise the owner of the hook no longer exists
         run.owner(owner & ~endArmed).end->endRow(head + 1);
 }
 
@@ -502,7 +506,7 @@ void HeapSet::freeAll()
                 alive.emplace_back(head, &page);
         }
     });
-    // End hooks release other rows, and some of these may be here, too: with a reference more none goes before its
+    // End hooks release other rows, which may be in this list, too. An additional reference keeps each row until its
     // turn.
     for (auto [head, page] : alive)
         head->count.fetch_add(1, std::memory_order_relaxed);
@@ -599,7 +603,7 @@ void releaseRows(size_t count, const void *const *rows)
 // ---- Runs ------------------------------------------------------------------------------------------------------
 
 namespace {
-/// Run heaps that wait for their next run.
+/// The run heaps that wait for their next run.
 struct IdleRuns
 {
     BriefMutex lock;
@@ -628,7 +632,7 @@ public:
     StringBuffer &errorMessage(StringBuffer &out) const override
     {
         out.appendFormat("Row memory is full: %llu bytes requested", (unsigned long long)bytes);
-        if (activityId) // else the rows are those of a result, or of several activities
+        if (activityId) // otherwise the rows belong to a result or to several activities
             out.appendFormat(" (activity %u)", activityId);
         return out.append(". The option totalMemoryLimit says how much there is");
     }
@@ -647,13 +651,15 @@ static IdleRuns &idleRuns()
 }
 
 namespace {
-/// The last one that ended on this thread. The next run here gets it without a lock, and finds it in its core's cache.
+/// The heap of the last run that ended on this thread. The next run on this thread gets it without a lock, and finds it
+/// in the cache of its core.
 constinit thread_local RunHeap *spareRun = nullptr;
-/// Rows may still be released while the thread's objects go: this outlives them, as it is none.
+/// Rows may still be released while the thread's objects are destroyed. This variable has no destructor, so it stays
+/// valid.
 constinit thread_local bool hasThreadEnded = false;
 struct ThreadEnd
 {
-    void watch() {} // its first use on a thread
+    void watch() {} // the first call on a thread creates the object
     ~ThreadEnd()
     {
         hasThreadEnded = true;
@@ -689,7 +695,7 @@ RunHeap *RunHeap::open(memsize_t limit, ITimeLimiter *limiter, const IContextLog
     run->plainOwners.clear();
     run->idleSets = run->ownSets;
     run->holds.store(1, std::memory_order_relaxed);
-    run->closed.store(false, std::memory_order_release); // nobody else has it yet
+    run->closed.store(false, std::memory_order_release); // no other thread has the heap yet
     return run;
 }
 
@@ -722,7 +728,7 @@ void RunHeap::drop()
 
 void RunHeap::setLimit(memsize_t bytes)
 {
-    constexpr memsize_t least = memsize_t(4) << 20; // a reply must find a place under any limit
+    constexpr memsize_t least = memsize_t(4) << 20; // even with a very low limit, a reply must fit
     limit.store(bytes ? std::max(bytes, least) : UINT64_MAX, std::memory_order_relaxed);
 }
 
@@ -826,7 +832,7 @@ void RunHeap::giveSet(HeapSet *set)
     emptyMyHands();
     set->trim();
     if (!set->isEmpty())
-        return; // rows outlive their pool; the next run finds it empty
+        return; // some rows have outlived their pool; the next run will find the set empty
     LockScope block(ownerGuard);
     idleSets.push_back(set);
 }
@@ -875,7 +881,7 @@ std::vector<ActivityRows> rowsByActivity(RunHeap &run)
             if (!head->count.load(std::memory_order_acquire))
                 continue;
             uint32_t owner = head->owner.load(std::memory_order_relaxed) & ~endArmed;
-            if (owner >= run.numOwners()) // it is being freed
+            if (owner >= run.numOwners()) // the row is being freed
                 continue;
             unsigned activityId = run.owner(owner).activityId;
             ActivityRows &rows = byActivity[activityId];
@@ -921,8 +927,9 @@ void RunHeap::removeReliever(IMemoryReliever *reliever)
         reliefEnded.wait(reliefGuard);
 }
 
-/// Comes when a page was refused. False: nothing can be given up. One thread at a time asks, the others look again
-/// when it has ended. Nobody waits in here for one who may need memory itself.
+/// Tries to free memory after a page was refused. Returns false if nothing can be freed. One thread at a time asks the
+/// relievers. The others wait for it, at most a second, and then try again. A reliever that needs memory itself gets
+/// false at once, so that no thread waits for itself.
 bool RunHeap::makeRoom(unsigned roundsSeen)
 {
     {
@@ -940,7 +947,7 @@ bool RunHeap::makeRoom(unsigned roundsSeen)
     }
     Relief relief = Relief::nothing;
     {
-        struct End // also after a failure
+        struct End // runs after a failure, too
         {
             ~End()
             {
@@ -960,7 +967,7 @@ bool RunHeap::makeRoom(unsigned roundsSeen)
     return relief != Relief::nothing;
 }
 
-/// Until one has given something. Throws the first failure when none has, nor will soon.
+/// Asks the relievers until one releases memory. If none does, and none will soon, throws the first failure.
 Relief RunHeap::askRelievers()
 {
     KeptFailure failure;
@@ -972,7 +979,7 @@ Relief RunHeap::askRelievers()
     std::stable_sort(byCost.begin(), byCost.end(), [](auto &left, auto &right) { return left.first < right.first; });
     for (auto [cost, reliever] : byCost) {
         if (std::find(relievers.begin(), relievers.end(), reliever) == relievers.end())
-            continue; // removed meanwhile
+            continue; // it was removed in the meantime
         asked = reliever;
         block.leave();
         Relief relief = Relief::nothing;

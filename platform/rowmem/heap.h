@@ -8,17 +8,19 @@
 
 class IContextLogger;
 
-// How rows are handed out and come back.
+// How rows are allocated and released.
 //
-// A thread that allocates has a page of the heap in its hand. It alone cuts places from that page, and the places that
-// it releases itself come straight back to the hand: neither takes a lock or an atomic operation.
+// A thread that allocates rows holds a page of the heap, which we call "in its hand". Only this thread cuts places from
+// the page, and the places that it releases itself return directly to the hand. Neither takes a lock or an atomic
+// operation.
 //
-// A place that another thread releases is pushed on its page's `freed`. Whoever pushes the first one also puts the page
-// on the heap's `ready` list, and only from there it comes into a hand again, with all that was freed on it. So a page
-// with freed places is on that list, or one thread is about to put it there, and nobody may give it away before.
+// If another thread releases a place, it pushes the place on the `freed` list of the page. The thread that pushes the
+// first place also puts the page on the `ready` list of the heap. Only from there can the page get into a hand again,
+// with all places that were freed on it. So a page with freed places is on the `ready` list, or a thread is about to
+// put it there, and nobody may give the page away before.
 //
-// A thread lets go of its pages when it ends its job, and when it trims or ends a run. Nothing described here is ever
-// freed, only used again: a row may be released long after its run.
+// A thread lets go of its pages when its job ends, and when it trims or ends a run. The objects described here are
+// never deleted, only reused, because a row may be released long after its run.
 
 namespace quirnmem {
 
@@ -26,23 +28,23 @@ class RunHeap;
 
 constexpr uint8_t freedByte = 0xDE; // fills freed rows that are checked
 
-/// A place is marked by its offset in the page + 1, so that 0 is none.
+/// Returns the mark of a place: its offset in the page plus 1, so that 0 means "no place".
 inline uint32_t markOf(const char *pageStart, const RowHead *head)
 {
     return uint32_t(reinterpret_cast<const char *>(head) - pageStart) + 1;
 }
 inline RowHead *placeAt(char *pageStart, uint32_t mark) { return reinterpret_cast<RowHead *>(pageStart + mark - 1); }
 
-/// One page of one heap, whose places the holder hands out.
+/// A page of a heap that one thread allocates from.
 struct Hand
 {
     SizeHeap *heap = nullptr;
     Page *page = nullptr;
-    char *start = nullptr; // the page's
-    uint32_t chain = 0;    // mark of the first free place
-    uint32_t free = 0;     // places in the chain
+    char *start = nullptr; // the start of the page
+    uint32_t chain = 0;    // the mark of the first free place
+    uint32_t free = 0;     // how many places are in the chain
 
-    /// Null when the page has nothing left.
+    /// Returns null if the page has no free place left.
     RowHead *take()
     {
         if (__builtin_expect(chain != 0, 1)) {
@@ -59,36 +61,36 @@ struct Hand
         chain = markOf(start, head);
         free++;
     }
-    /// Lets go of the page. What was free comes to the heap.
+    /// Lets go of the page. Its free places return to the heap.
     void leave();
 
 private:
     RowHead *cut();
 };
 
-/// What a thread has in its hands. A heap always uses the same one of them.
+/// All hands of one thread. Each heap always uses the same hand.
 struct Hands
 {
     static constexpr unsigned number = 64;
 
     Hand hands[number];
-    uint64_t used = 0;   // a bit each
-    uint32_t thread = 0; // from 1
-    bool hooked = false; // they are emptied when the thread's job ends
+    uint64_t used = 0;   // one bit for each hand
+    uint32_t thread = 0; // the number of the thread, from 1
+    bool hooked = false; // whether the hands are emptied when the thread's job ends
 };
-/// Null until the thread allocates its first row. The library is loaded with the program, so the fast kind of
-/// thread-local variable fits.
+/// Null until the thread allocates its first row. The library is loaded with the program, so it can use the fast kind
+/// of thread-local variable.
 extern constinit thread_local Hands *myHands __attribute__((tls_model("initial-exec")));
 void emptyMyHands();
 
-/// The places of one size.
+/// Allocates places of one size.
 class alignas(64) SizeHeap
 {
 public:
-    /// Place size 0: for rows with pages of their own.
+    /// A place size of 0 is for rows that have pages of their own.
     SizeHeap(RunHeap &run, uint32_t placeSize);
 
-    /// One reference, with that owner. `scans` counts the pages that were looked for.
+    /// Returns a place with one reference and the given owner. `scans` counts how often a new page was needed.
     RowHead *allocate(uint32_t owner, std::atomic<uint64_t> &scans)
     {
         Hands *mine = myHands;
@@ -97,16 +99,16 @@ public:
                 return begin(head, owner);
         return begin(allocateSlowly(owner, scans), owner);
     }
-    /// Without the calling thread's hands. Null when there is no memory for data blocks.
+    /// Allocates without using the calling thread's hands. Returns null if there is no memory for data blocks.
     RowHead *allocateShared(uint32_t owner);
 
     void add(Page &page);
     void remove(Page &page);
     void putReady(Page &page);
     void putFresh(Page &page);
-    /// Gives wholly free pages back, except those in hands. True when there were any.
+    /// Returns completely free pages to the process, except those in hands. Returns true if there were any.
     bool trim();
-    /// visit(page, end of the part that has held rows), under the heap's lock.
+    /// Calls visit(page, end of the part that has held rows) for each page, while holding the heap's lock.
     template <class F> void forEachPage(F visit)
     {
         LockScope block(lock);
@@ -136,10 +138,10 @@ private:
 
     alignas(64) std::atomic<Page *> ready{nullptr};
     alignas(64) BriefMutex lock;
-    Page *taken GUARDED_BY(lock) = nullptr; // ready pages whose turn has not come
+    Page *taken GUARDED_BY(lock) = nullptr; // ready pages that wait to be used
     Page *fresh GUARDED_BY(lock) = nullptr; // pages without rows
-    std::atomic<Page *> pages{nullptr};     // all of them; the list changes under the lock
-    Hand shared GUARDED_BY(lock);           // for allocateShared
+    std::atomic<Page *> pages{nullptr};     // all pages; the list changes only under the lock
+    Hand shared GUARDED_BY(lock);           // the hand that allocateShared uses
 };
 
 constexpr unsigned numSizeClasses = 62;
@@ -151,7 +153,7 @@ inline unsigned sizeClassOf(uint32_t placeSize)
 }
 uint32_t placeSizeOf(unsigned sizeClass);
 
-/// Heaps of all sizes. A run has one; a pool may have its own.
+/// Heaps for all sizes. Each run has a set, and a pool may have its own.
 class HeapSet
 {
 public:
@@ -163,13 +165,13 @@ public:
         SizeHeap *heap = heaps[sizeClass].load(std::memory_order_acquire);
         return __builtin_expect(heap != nullptr, 1) ? *heap : makeHeap(sizeClass);
     }
-    /// A row with pages of its own.
+    /// Allocates a row with pages of its own.
     RowHead *allocateLarge(uint64_t placeSize, uint32_t owner);
     bool trim();
-    /// Ends and frees every row, whatever its count.
+    /// Calls the end hook of every row and frees the row, whatever its reference count.
     void freeAll();
     bool isEmpty();
-    /// visit(page, end of the part that has held rows), under its heap's lock.
+    /// Calls visit(page, end of the part that has held rows) for each page, while holding the lock of the page's heap.
     template <class F> void forEachPage(F visit)
     {
         forEachHeap([&](SizeHeap &heap) { heap.forEachPage(visit); });
@@ -186,7 +188,7 @@ private:
 
     RunHeap &run;
     std::atomic<SizeHeap *> heaps[numSizeClasses]{};
-    std::atomic<uint64_t> made{0}; // which of them there are, a bit each
+    std::atomic<uint64_t> made{0}; // one bit for each heap that exists
     static_assert(numSizeClasses <= 64);
     Mutex making;
     SizeHeap large;
@@ -198,23 +200,24 @@ struct RowOwner
     IRowEnd *end;
 };
 
-/// The memory of one run: its account, its heaps and who owns the rows. Held by the manager, by each page and by each
-/// attached data block; used again for another run when the last has gone.
+/// The memory of one run: its account, its heaps, and the owners of the rows. The manager, each page and each attached
+/// data block hold it. After the last of them has let go, it is reused for another run.
 class RunHeap
 {
 public:
     static RunHeap *open(memsize_t limit, ITimeLimiter *limiter, const IContextLogger *logger, bool checkRows,
-                         uint64_t now) UNCHECKED_LOCKS; // cycles; nobody else has it yet
-    /// By the manager, as the last thing it does.
+                         uint64_t now) UNCHECKED_LOCKS; // `now` is in cycles; no other thread has the object yet
+    /// The manager calls this last.
     void close();
 
-    /// False when that passes the limit. Never throws and calls nothing foreign.
+    /// Returns false if the bytes would exceed the limit. Never throws, and calls no code of others.
     bool charge(uint64_t bytes);
     void discharge(uint64_t bytes);
     void hold() { holds.fetch_add(1, std::memory_order_relaxed); }
     void drop();
 
-    /// Pages that count against the run. Asks for memory to be given up, looks at the run's time, and throws.
+    /// Takes pages that count towards the run. It may ask relievers for memory, checks the time limit of the run, and
+    /// throws if there is no memory.
     Page *takePages(size_t count, uint32_t owner);
     void givePages(Page *first, size_t count);
     void checkTime();
@@ -224,10 +227,10 @@ public:
     RowOwner &owner(uint32_t index) const;
     uint32_t numOwners() const { return ownerCount.load(std::memory_order_acquire); }
 
-    /// Heaps for one pool alone. Given back they serve another pool once they are empty.
+    /// Returns heaps for a single pool. After giveSet they can serve another pool, once they are empty.
     HeapSet *takeSet();
     void giveSet(HeapSet *set);
-    /// With the calling thread's hands. True when there were wholly free pages.
+    /// Also empties the calling thread's hands. Returns true if there were completely free pages.
     bool trim();
     template <class F> void forEachPage(F visit)
     {
@@ -247,11 +250,11 @@ public:
     std::atomic<bool> tracePeak{false};
     PageUse rowUse = PageUse::rows;
     HeapSet common{*this};
-    RunHeap *nextIdle = nullptr; // while it waits for its next run
+    RunHeap *nextIdle = nullptr; // the next one in the list of run heaps that wait for a run
 
 private:
     uint32_t addOwnerLocked(unsigned activityId, IRowEnd *end) NEEDS_LOCK(ownerGuard);
-    /// Without a lock: `visit` may release rows.
+    /// Holds no lock during the calls, because `visit` may release rows.
     template <class F> void forEachSet(F visit)
     {
         visit(common);
@@ -277,15 +280,16 @@ private:
 
     std::atomic<ITimeLimiter *> limiter{nullptr};
     std::atomic<const IContextLogger *> logger{nullptr};
-    std::atomic<uint64_t> lastCheck{0}; // cycles
+    std::atomic<uint64_t> lastCheck{0}; // in cycles
 
-    // Owners are found without a lock: pieces of doubling size that never move.
+    // Owners are found without a lock. They are in pieces that double in size and never move.
     static constexpr unsigned firstPiece = 64;
     std::atomic<RowOwner *> ownerPieces[26]{};
     std::atomic<uint32_t> ownerCount{0};
-    BriefMutex ownerGuard;                                                         // of changes to the owners, too
-    std::vector<std::pair<unsigned, uint32_t>> plainOwners GUARDED_BY(ownerGuard); // by activity, sorted
-    std::vector<HeapSet *> ownSets GUARDED_BY(ownerGuard), idleSets GUARDED_BY(ownerGuard); // with room for all sets
+    BriefMutex ownerGuard;                                                         // also guards changes to the owners
+    std::vector<std::pair<unsigned, uint32_t>> plainOwners GUARDED_BY(ownerGuard); // sorted by activity
+    /// Each has room for all sets.
+    std::vector<HeapSet *> ownSets GUARDED_BY(ownerGuard), idleSets GUARDED_BY(ownerGuard);
     std::atomic<size_t> numOwnSets{0};
 
     Mutex reliefGuard; // not held while relievers are asked
@@ -295,7 +299,7 @@ private:
     IMemoryReliever *asked GUARDED_BY(reliefGuard) = nullptr;
     bool relieving GUARDED_BY(reliefGuard) = false;
     pthread_t relievingThread GUARDED_BY(reliefGuard) = 0;
-    std::atomic<unsigned> reliefRounds{0}; // that gave memory back
+    std::atomic<unsigned> reliefRounds{0}; // how many rounds gave memory back
 };
 RunHeap &runOf(IRowManager &manager);
 
@@ -304,10 +308,10 @@ struct ActivityRows
     unsigned activityId = 0;
     uint64_t rows = 0, bytes = 0;
 };
-/// What is alive now, largest first.
+/// Returns how many rows of each activity are alive, the most bytes first.
 std::vector<ActivityRows> rowsByActivity(RunHeap &run);
 
-/// Gives a place back, from any thread.
+/// Frees a place. Any thread may call it.
 void freePlace(RowHead *head, Page &page);
 inline Page &pageOf(const void *place)
 {
@@ -315,7 +319,7 @@ inline Page &pageOf(const void *place)
 }
 [[nodiscard]] IHeapFullException *createHeapFullException(uint64_t bytes, unsigned activityId);
 
-/// The process's heap of data blocks.
+/// These belong to the process's heap of data blocks.
 bool trimDataBlocks();
 void freeDataBlock(const void *row, Page &page);
 

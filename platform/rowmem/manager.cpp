@@ -18,7 +18,8 @@ static constexpr uint64_t maxRowSize = (uint64_t(UINT16_MAX) << pageShift) - siz
 
 namespace {
 
-/// What an allocation does apart from giving a place; looked up when a pool is made, so that most pay one test.
+/// Checks that an allocation makes besides taking a place. They are looked up when a pool is created, so that most
+/// allocations need only one test.
 struct Inspection
 {
     explicit Inspection(const RunHeap &run) : checked(run.rowUse == PageUse::checkedRows)
@@ -46,8 +47,8 @@ struct Inspection
     bool any;
 };
 
-/// How many rows a pool has made. The first thread has a cell of its own, and the others spread over some more, which
-/// most pools do without. The first that comes to a cell counts without atomic operations.
+/// Counts the rows that a pool has made. The first thread has a cell of its own. Other threads share further cells,
+/// which most pools never need. The first thread that uses a cell counts in it without atomic operations.
 class RowCounter
 {
 public:
@@ -56,7 +57,7 @@ public:
     RowCounter(const RowCounter &) = delete;
     RowCounter &operator=(const RowCounter &) = delete;
 
-    /// False: `add` has to do it.
+    /// Counts a row in the simple way. Returns false if `add` has to do it.
     bool addSimply(uint32_t thread)
     {
         Cell &cell = cellOf(thread);
@@ -66,7 +67,7 @@ public:
         cell.own.store(before + 1, std::memory_order_relaxed);
         return true;
     }
-    /// True now and then: it is time to look at the clock.
+    /// Counts a row. Returns true at regular intervals, when it is time to check the clock.
     bool add()
     {
         uint32_t thread = myHands ? myHands->thread : 0;
@@ -92,8 +93,9 @@ public:
     }
 
 private:
-    /// A line of the processor's cache apart. Aligned memory would be slow to get for every pool, and what threads
-    /// write all the time is in the first 16 bytes, which never lie on two lines.
+    /// Each cell has a cache line's size, so that threads do not disturb each other. Aligned memory would be slow to
+    /// allocate for every pool. It is not needed, because the first 16 bytes, which threads write all the time, are
+    /// never on two cache lines.
     struct Cell
     {
         bool belongsTo(uint32_t asking)
@@ -121,18 +123,19 @@ private:
     {
         if (further.load(std::memory_order_relaxed))
             return;
-        std::unique_ptr<Cell[]> made(new (std::nothrow) Cell[numFurther]); // without them the first one serves all
+        // If there is no memory for them, all threads use the first cell.
+        std::unique_ptr<Cell[]> made(new (std::nothrow) Cell[numFurther]);
         Cell *known = nullptr;
         if (further.compare_exchange_strong(known, made.get(), std::memory_order_acq_rel))
             made.release();
     }
 
-    char apart[48]; // what all threads read stands before the counter, and would share the first cell's line
+    char apart[48]; // keeps the members before it, which all threads read, out of the cache line of the first cell
     Cell first;
     std::atomic<Cell *> further{nullptr};
 };
 
-/// Rows of one owner: what both kinds of pools and the manager's plain rows share.
+/// Allocates the rows of one owner. Both kinds of pools and the manager's plain rows use it.
 class OwnedRows
 {
 public:
@@ -172,7 +175,7 @@ public:
 private:
     [[gnu::noinline]] void *allocateWithCare(SizeHeap &heap, uint64_t size, uint32_t owner)
     {
-        // A thread that releases what it allocates needs no other page, and nothing else would stop it.
+        // A thread that releases what it allocates never needs another page, so nothing else would stop it.
         if (counter.add())
             run.checkTime();
         return finish(heap.allocate(owner, scans), size, owner);
@@ -190,7 +193,7 @@ private:
     std::atomic<uint64_t> scans{0};
 };
 
-/// What is the same for both kinds of pools.
+/// The common part of both kinds of pools.
 template <class I> class Pool : public CInterfaceOf<I>
 {
 public:
@@ -198,7 +201,7 @@ public:
         : own(flags & QHFunique ? run.takeSet() : nullptr), rows(run, own ? *own : run.common), rowSize(rowSize),
           owner(run.addOwner(activityId, end)), largestRow(rowSize)
     {
-        run.hold(); // the cache of allocators, which holds the pools, may outlive the manager
+        run.hold(); // the cache of allocators holds the pools, and may outlive the manager
     }
     ~Pool() override
     {
@@ -217,7 +220,7 @@ public:
     }
 
 protected:
-    HeapSet *const own; // null: the run's
+    HeapSet *const own; // null: the pool uses the heaps of the run
     OwnedRows rows;
     const size32_t rowSize;
     const uint32_t owner;
@@ -288,7 +291,8 @@ public:
     void trim() override { rows.heaps.trim(); }
 
 private:
-    /// A few rows may stay in large places: a heap for smaller ones would begin with a page of its own.
+    /// Allows a few rows to stay in places that are too large, because a heap for smaller rows would start with a page
+    /// of its own.
     bool mayWaste(uint64_t bytes)
     {
         constexpr uint64_t little = 2048;
@@ -298,7 +302,7 @@ private:
         wasted.store(sum, std::memory_order_relaxed);
         return true;
     }
-    /// The old row ends without its hook: what it refers to has moved along.
+    /// Moves a row. The old row is freed without its end hook, because the new one now owns the child rows.
     static void *moveTo(void *to, void *from, size32_t used)
     {
         memcpy(to, from, used);
@@ -310,7 +314,7 @@ private:
         return to;
     }
 
-    std::atomic<uint64_t> wasted{0}; // roughly, as threads may come at once
+    std::atomic<uint64_t> wasted{0}; // approximate, because several threads may change it at once
 };
 
 class RowManager : public CInterfaceOf<IRowManager>
@@ -386,7 +390,7 @@ private:
 
     Linked<IInterface> cache; // holds the end hooks of all rows
     OwnedRows plainRows;
-    std::atomic<uint64_t> lastPlainOwner{0}; // activity + 1 << 32 | owner
+    std::atomic<uint64_t> lastPlainOwner{0}; // (activity + 1) << 32 | owner
 };
 
 } // namespace
@@ -401,7 +405,7 @@ static StringBuffer &appendFigures(StringBuffer &out)
                             getHeapPercentAllocated(), getDataBufferPages(), getDataBuffersActive());
 }
 
-static std::atomic<uint64_t> statsInterval{0}, lastStats{0}; // cycles
+static std::atomic<uint64_t> statsInterval{0}, lastStats{0}; // in cycles
 
 static void logStatsWhenDue(uint64_t now)
 {
@@ -451,7 +455,7 @@ void setMemoryOptions(IPropertyTree *options)
 void setMemTraceLevel(unsigned level)
 {
     settings.traceLevel.store(level, std::memory_order_relaxed);
-    pageSource().excludeFromCore(level < 2); // rows are clients' data
+    pageSource().excludeFromCore(level < 2); // a core dump should not contain the data of clients
 }
 
 void setMemTraceSizeLimit(memsize_t bytes) { settings.traceSizeLimit.store(bytes, std::memory_order_relaxed); }

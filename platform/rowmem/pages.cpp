@@ -18,12 +18,12 @@ MemorySettings settings;
 static constexpr memsize_t defaultLimit = memsize_t(1) << 30;
 static constexpr size_t hugePageSize = size_t(2) << 20;
 static constexpr size_t none = SIZE_MAX;
-/// Free pages beyond this many give their memory back to the system, unless it is to be retained.
+/// If there are more free pages than this, they return their memory to the system, unless it is to be retained.
 static constexpr size_t maxIdleResident = (size_t(64) << 20) / pageSize;
 
 PageSource &pageSource()
 {
-    static PageSource &instance = *new PageSource; // late rows are released until the process ends
+    static PageSource &instance = *new PageSource; // never deleted, because rows may be released until the process ends
     return instance;
 }
 
@@ -33,7 +33,7 @@ void PageSource::configure(bool hugePages, bool transparentHugePages, bool retai
     putNearbyBack();
     {
         LockScope block(guard);
-        if (usedPages) // a page nearby may have come meanwhile
+        if (usedPages) // another thread may have put a page nearby in the meantime
             throwError(MSGAUD_operator, errorBadUse, "The row memory's limit cannot be set while rows exist");
         unmap();
         wantHuge = hugePages;
@@ -71,7 +71,7 @@ void PageSource::reserve(size_t pages)
     }
     region.start = (reinterpret_cast<uintptr_t>(mapping) + hugePageSize - 1) & ~uintptr_t(hugePageSize - 1);
     region.numPages = pages;
-    region.pages = static_cast<Page *>(table); // zero is the right content of every page's entry
+    region.pages = static_cast<Page *>(table); // all entries start as zeros, which is correct
     if (wantTransparent && !huge)
         madvise(mapping, mappingSize, MADV_HUGEPAGE);
     if (settings.traceLevel.load(std::memory_order_relaxed) < 2)
@@ -99,7 +99,7 @@ bool PageSource::release()
 {
     putNearbyBack();
     LockScope block(guard);
-    if (usedPages) // a page nearby may have come meanwhile
+    if (usedPages) // another thread may have put a page nearby in the meantime
         return false;
     unmap();
     return true;
@@ -127,12 +127,13 @@ size_t PageSource::findOne(size_t from, size_t to) const
     return none;
 }
 
-/// From the end of the rows' pages, away from where single pages come and go.
+/// Finds `count` adjacent pages. It searches from the end of the rows' pages, because single pages are taken and
+/// returned at the start.
 size_t PageSource::findRun(size_t count) const
 {
     size_t length = 0;
     for (size_t i = blocksFrom; i-- > lowestFree;) {
-        if (!freePages[i / 64]) { // a whole word is in use
+        if (!freePages[i / 64]) { // all pages of this word are in use
             length = 0;
             i &= ~size_t(63);
         } else if (!(freePages[i / 64] >> (i & 63) & 1)) {
@@ -263,7 +264,7 @@ void PageSource::warnOfUse()
     try {
         Owned<Warning>(new Warning(warn))->start();
     } catch (...) {
-        dropCaught(); // the next page tries again
+        dropCaught(); // the next page that is taken tries again
         warned = false;
     }
 }
@@ -275,7 +276,7 @@ int PageSource::lock(bool on)
         return 0;
     if (!mapping)
         reserve(defaultLimit >> pageShift);
-    // Pages are locked when they are first used: locking must not fill the whole region.
+    // Pages are locked when they are first used, because locking must not fill the whole region.
     if (on ? mlock2(mapping, mappingSize, MLOCK_ONFAULT) : munlock(mapping, mappingSize))
         return errno;
     locked = on;

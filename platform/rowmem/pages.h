@@ -7,7 +7,7 @@
 #include <atomic>
 #include <vector>
 
-// What the sources of this library share. Not for others.
+// Declarations that only the sources of this library share.
 
 namespace quirnmem {
 
@@ -24,19 +24,20 @@ struct MemorySettings
 };
 extern MemorySettings settings;
 
-/// The process's pages. Only touched once in hundreds of rows, but by each run: short ones take a page and give it
-/// back. So some single pages wait outside the lock, for the threads that gave them.
+/// The pages of the process. A thread needs a new page only once in hundreds of rows. But each run needs one, and short
+/// runs take a page and give it back. So some single pages are kept outside the lock, for the threads that gave them
+/// back.
 class PageSource
 {
 public:
     void configure(bool hugePages, bool transparentHugePages, bool retainMemory, bool lockMemory, memsize_t limit,
                    memsize_t warnAt, IMemoryReliever *warn);
 
-    /// Pages side by side; null when there is none. The last pages of the region are for data blocks alone, so that a
-    /// node full of rows still receives, answers and frees.
+    /// Takes adjacent pages. Returns null if there are none. The last pages of the region are reserved for data blocks,
+    /// so that a node whose memory is full of rows can still receive, answer and free.
     Page *take(size_t count, PageUse use);
     void give(Page *first, size_t count);
-    /// Gives the region back. False when pages are in use.
+    /// Returns the region to the system. Returns false if pages are in use.
     bool release();
 
     int lock(bool on);
@@ -54,30 +55,30 @@ private:
     void warnOfUse() NEEDS_LOCK(guard);
     struct Nearby;
     Nearby &nearby();
-    bool putNearbyBack(); // true when there were any
+    bool putNearbyBack(); // returns true if there were any
     Page *takeLocked(size_t count, PageUse use);
     void putBack(Page *first, size_t count);
 
     struct alignas(64) Nearby
     {
-        std::atomic<Page *> pages[4]{}; // for rows; they count as free
+        std::atomic<Page *> pages[4]{}; // pages for rows, which count as free
     };
-    Nearby nearbyPages[64]; // by thread
+    Nearby nearbyPages[64]; // the index depends on the thread
     Mutex guard;
-    std::vector<uint64_t> freePages GUARDED_BY(guard); // a bit each
-    size_t lowestFree GUARDED_BY(guard) = 0;           // no free page for rows stands before this one
+    std::vector<uint64_t> freePages GUARDED_BY(guard); // one bit for each page
+    size_t lowestFree GUARDED_BY(guard) = 0;           // no page before this one is free for rows
     void *mapping GUARDED_BY(guard) = nullptr;
     size_t mappingSize GUARDED_BY(guard) = 0;
     bool wantHuge GUARDED_BY(guard) = false, wantTransparent GUARDED_BY(guard) = false;
     memsize_t warnAt GUARDED_BY(guard) = 0;
     IMemoryReliever *warn GUARDED_BY(guard) = nullptr;
     bool warned GUARDED_BY(guard) = false;
-    // These change only while no page is in use
-    size_t blocksFrom = 0; // pages from here on are for data blocks
+    // These change only while no page is in use.
+    size_t blocksFrom = 0; // pages from this one on are reserved for data blocks
     bool huge = false, retain = true;
     std::atomic<bool> locked{false};
-    std::atomic<size_t> usedPages{0};    // those nearby included
-    std::atomic<size_t> idleResident{0}; // free pages that hold memory of the system
+    std::atomic<size_t> usedPages{0};    // includes the nearby pages
+    std::atomic<size_t> idleResident{0}; // free pages that still hold memory of the system
 };
 PageSource &pageSource();
 

@@ -8,12 +8,12 @@
 #include <cstdint>
 #include <utility>
 
-/// A row is a `const void *` with its own counted references. It is 8-byte aligned, lives in the process's row memory,
-/// and does not change once it is shared. Null is a legal entry of streams and arrays, so every function here accepts
-/// it.
+/// A row is a `const void *` with a reference count. It is aligned to 8 bytes, is in the row memory of the process, and
+/// does not change after it is shared. Streams and arrays may contain null, so all functions here accept it.
 ///
-/// A row that lies inside a data block (one that came in a packet) is counted through its block. It may lie at any
-/// address, has no end hook and no capacity, and keeps the whole block: who keeps rows for long copies them.
+/// A row inside a data block (one that came in a packet) shares the reference count of its block. It may be at any
+/// address, and has no end hook and no capacity. It keeps the whole block alive, so copy rows that you want to keep for
+/// long.
 
 namespace quirnmem {
 
@@ -21,14 +21,15 @@ class IRowManager;
 class SizeHeap;
 extern size32_t DATA_ALIGNMENT_SIZE; // size and alignment of a data block, a power of two
 
-/// What the functions on rows need to know of the heap.
+/// What the functions for rows need to know about the heap.
 namespace heap {
 
-/// What stands before each row that has a place of its own.
+/// Precedes each row that has a place of its own.
 struct RowHead
 {
-    std::atomic<uint32_t> count; // references; 0 = free
-    std::atomic<uint32_t> owner; // whose row it is, with `endArmed`; in a free place the next free one
+    std::atomic<uint32_t> count; // the number of references; 0: the place is free
+    /// The owner of the row, combined with `endArmed`; in a free place, the mark of the next free one.
+    std::atomic<uint32_t> owner;
 };
 constexpr uint32_t endArmed = 0x80000000;
 constexpr uint32_t maxReferences = 0x7FFFFFFF;
@@ -37,26 +38,26 @@ enum class PageUse : uint8_t
 {
     none,
     rows,        // places of one size
-    checkedRows, // the same, overwritten when they are freed
-    large,       // one row over pages side by side
+    checkedRows, // the same, but rows are overwritten when they are freed
+    large,       // one row on adjacent pages
     blocks       // data blocks
 };
 
-/// Row memory is one region of pages; all that is known of a page stands in this table outside of it.
+/// Describes a page. Row memory is one region of pages, and this table is outside of the region.
 struct alignas(64) Page
 {
     char *start;
-    SizeHeap *heap;              // whose places these are
-    std::atomic<uint64_t> freed; // places given back by anyone: number << 32 | mark of the first
+    SizeHeap *heap;              // the heap that the places belong to
+    std::atomic<uint64_t> freed; // places that any thread has freed: their number << 32 | the mark of the first
     Page *nextReady;
-    Page *next, *previous; // of the heap's pages
-    uint32_t placeSize;    // with the row's head
+    Page *next, *previous; // links in the list of the heap's pages
+    uint32_t placeSize;    // includes the head of the row
     uint16_t places;
     std::atomic<uint16_t> uncut; // places at the end that were never handed out
     std::atomic<PageUse> use;
-    std::atomic<bool> inHand; // a thread hands out its places
-    uint8_t hand;             // which of the thread's hands it can be in
-    bool resident;            // holds memory of the system while it is free
+    std::atomic<bool> inHand; // whether a thread is allocating from the page
+    uint8_t hand;             // which hand of a thread the page can be in
+    bool resident;            // whether the page still holds memory of the system while it is free
 };
 static_assert(sizeof(Page) == 64);
 constexpr unsigned pageShift = 16;
@@ -70,9 +71,9 @@ struct Region
 };
 extern Region region;
 
-/// How many pages the calling thread has begun to take places from. Who makes many rows sees by it, without a look at
-/// each, how much memory they take with all that they own. The library is loaded with the program, so the fast kind of
-/// thread-local variable fits.
+/// How many pages the calling thread has started to allocate from. It shows code that makes many rows how much memory
+/// they take, with everything that they own, without looking at each row. The library is loaded with the program, so it
+/// can use the fast kind of thread-local variable.
 extern constinit thread_local uint64_t pagesBegun __attribute__((tls_model("initial-exec")));
 
 [[noreturn]] void refuseForeignRow(const void *row);
@@ -90,13 +91,13 @@ struct HeapletBase
         if (__builtin_expect(before - 1 >= heap::maxReferences - 1, 0))
             heap::refuseRowCount(row, before);
     }
-    /// The last one runs the row's end hook when it is armed, then frees the row.
+    /// Releases a reference. If it was the last one, calls the row's end hook if it is armed, and then frees the row.
     static void release(const void *row)
     {
         if (!row)
             return;
         heap::Page &page = pageOf(row);
-        // A count of 1 is the caller's own: nobody else can add to it.
+        // If the count is 1, the caller has the only reference, and no other thread can add one.
         auto &count = countOf(row, page);
         if (count.load(std::memory_order_acquire) == 1 || dropped(row, count))
             freeRow(row, page);
@@ -105,11 +106,12 @@ struct HeapletBase
     {
         return row && countOf(row, pageOf(row)).load(std::memory_order_acquire) != 1;
     }
-    /// True: the caller holds the only reference and still does. False: its reference was dropped.
+    /// Returns true if the caller has the only reference, which it keeps. Otherwise drops the caller's reference and
+    /// returns false.
     static bool dropIsLast(const void *row);
-    /// Bytes that may be written; not for rows inside data blocks.
+    /// Returns how many bytes may be written. Not for rows inside data blocks.
     static size32_t capacity(const void *row);
-    /// From now on the row's end hook runs at the last release: the row is finished.
+    /// Marks the row as finished: its end hook will run at the last release.
     static void armEnd(void *row);
 
 private:
@@ -135,14 +137,14 @@ private:
             heap::refuseRowCount(row, before);
         return before == 1;
     }
-    static void freeRow(const void *row, heap::Page &page); // whose last reference is the caller's
+    static void freeRow(const void *row, heap::Page &page); // the caller has the last reference
 };
 
 inline void linkRow(const void *row) { HeapletBase::link(row); }
 inline void releaseRow(const void *row) { HeapletBase::release(row); }
 void releaseRows(size_t count, const void *const *rows);
 
-/// Holds one reference, or nothing.
+/// Holds one reference, or null.
 class OwnedRow
 {
 public:
@@ -178,12 +180,12 @@ private:
     const void *row = nullptr;
 };
 
-/// Memory of at least 32 KiB that counts for the owner of the row: for what grows with rows. One reference. Null when
-/// the row is null, or counts for no run that still goes on.
+/// Allocates at least 32 KiB that count for the owner of `row`, for memory that grows with the number of rows. The
+/// caller gets one reference. Returns null if `row` is null or does not belong to a run that is still active.
 [[nodiscard]] void *allocateForOwnerOf(const void *row, size_t bytes);
 
-/// Rows in order, one reference each. Its storage counts against the query's memory: all of it when it is made with a
-/// manager, and else as soon as it is large.
+/// An array of rows that holds one reference to each. If it has a manager, its storage counts towards the query's
+/// memory. Otherwise the storage counts only if it is large.
 class RowArray
 {
 public:
@@ -193,45 +195,45 @@ public:
     }
     RowArray(const RowArray &) = delete;
     RowArray &operator=(const RowArray &) = delete;
-    ~RowArray(); // releases what it still holds
+    ~RowArray(); // releases the rows that it still holds
 
-    /// The row stays the caller's when the storage cannot grow.
+    /// Takes over the reference to the row. If the storage cannot grow, the reference stays with the caller.
     void append(const void *taken)
     {
         if (__builtin_expect(last == room, 0))
             grow(1);
         rows[last++] = taken;
     }
-    /// Makes room for that many entries in all.
+    /// Makes room for `entries` entries in all.
     void ensure(size_t entries)
     {
         if (entries > length())
             makeRoom(entries - length());
     }
-    /// Borrowed.
+    /// Returns a borrowed row.
     const void *item(size_t pos) const
     {
         REQUIRE_AS(pos < length(), "SELF::isItem(pos)");
         return rows[first + pos];
     }
-    /// Leaves null in its place.
+    /// Returns the row and leaves null in its place.
     [[nodiscard]] const void *detachItem(size_t pos)
     {
         REQUIRE_AS(pos < length(), "SELF::isItem(pos)");
         return std::exchange(rows[first + pos], nullptr);
     }
-    /// Removes the entry. A moving head, not a shift.
+    /// Removes the first entry and returns it. The other entries do not move.
     [[nodiscard]] const void *takeFirst()
     {
         REQUIRE_AS(length() != 0, "SELF::isItem(pos)");
         return rows[first++];
     }
     size_t length() const { return last - first; }
-    bool isFull() const { return last == room; } // the next append takes memory
+    bool isFull() const { return last == room; } // the next append allocates memory
     const void **begin() { return rows + first; }
     const void **end() { return rows + last; }
-    void removeFirst(size_t count); // releases them
-    /// Releases the entries that `accept` does not want. When it throws, the rest goes, too.
+    void removeFirst(size_t count); // releases the removed rows
+    /// Releases the entries that `accept` does not want. If `accept` throws, the remaining entries are released, too.
     template <class Accept> void keepOnly(Accept accept)
     {
         size_t kept = first, next = first;
@@ -267,10 +269,10 @@ private:
     void releaseAll();
     const void **allocateStorage(size_t bytes);
 
-    static constexpr size_t keptRoom = 8192; // that an empty array may keep
+    static constexpr size_t keptRoom = 8192; // how many places an empty array may keep
 
     const void **rows = nullptr;
-    size_t first = 0, last = 0, room = 0; // places in `rows`
+    size_t first = 0, last = 0, room = 0; // indexes in `rows`
     IRowManager *manager;                 // borrowed
     unsigned activityId;
 };

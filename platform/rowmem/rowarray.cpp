@@ -44,7 +44,7 @@ const void **RowArray::allocateStorage(size_t bytes)
 void RowArray::grow(size_t more)
 {
     size_t held = length();
-    if (held + more <= room / 2) { // the places of entries that were taken from the front are enough
+    if (held + more <= room / 2) { // there is enough room in the places of entries that were taken from the front
         memmove(rows, rows + first, held * sizeof(*rows));
     } else {
         if (more > SIZE_MAX / 16 - held)
@@ -72,7 +72,7 @@ void RowArray::removeFirst(size_t count)
 void RowArray::releaseAll()
 {
     RowArray old(manager, activityId);
-    swap(old); // releasing a row may come back to this array
+    swap(old); // releasing a row may call this array again
     releaseRows(old.length(), old.begin());
     old.first = old.last = 0;
     if (!rows && old.room <= keptRoom)

@@ -16,7 +16,7 @@ namespace quirnmem {
 
 // ---- The row memory of one run of a query ----------------------------------------------------------------------
 
-/// Its checkAbort stops the thread that allocates.
+/// Limits the time of a run. Its checkAbort stops the thread that allocates.
 class ITimeLimiter : public IRunCheck
 {
 public:
@@ -26,17 +26,17 @@ protected:
     ~ITimeLimiter() = default;
 };
 
-/// Bits that are not named here are ignored: queries may give any number as a hint.
+/// Bits without a name here are ignored, because queries may pass any number as a hint.
 enum QuirnHeapFlags : unsigned
 {
     QHFnone = 0,
     QHFblocked = 1,       // the pool reserves several rows at a time
-    QHFunique = 4,        // a heap of the pool's own, so that freeAll is possible
+    QHFunique = 4,        // the pool has a heap of its own, which freeAll requires
     QHFscanning = 128,    // a hint without effect
     QHFdelayrelease = 256 // a hint without effect
 };
 
-/// What has to be done when a finished row ends: releasing its children. Must not throw.
+/// Does what is necessary when a finished row is freed: it releases the child rows. It must not throw.
 class IRowEnd
 {
 public:
@@ -48,112 +48,118 @@ protected:
 
 enum class Relief
 {
-    nothing, // to give
-    later,   // another thread works on its rows: ask again soon. That thread must not allocate rows meanwhile
+    nothing, // there is nothing to give
+    later, // another thread is working on the rows: ask again soon. That thread must not allocate rows in the meantime
     given
 };
 
-/// Can give up row memory when it runs short, for example by writing rows to disk.
+/// Can release row memory if it runs short, for example by writing rows to disk.
 class IMemoryReliever
 {
 public:
-    virtual unsigned reliefCost() const = 0; // lower ones are asked first
-    /// Called on any thread that allocates: it must not wait for a lock that anyone holds while allocating (try the
-    /// lock). What it throws is the failure of that allocation when nobody else gives anything.
+    virtual unsigned reliefCost() const = 0; // relievers with a lower cost are asked first
+    /// Any thread that allocates may call this. So it must not wait for a lock that a thread may hold while allocating;
+    /// use a try-lock. If it throws and no other reliever releases memory, the allocation fails with its exception.
     virtual Relief relieve() = 0;
 
 protected:
     ~IMemoryReliever() = default;
 };
 
-/// Rows of one size. Any thread; nothing is cleared.
+/// Allocates rows of one size. Any thread may use it. The memory is not cleared.
 class IRowPool : public IInterface
 {
 public:
-    [[nodiscard]] virtual void *allocate() = 0; // one reference
-    virtual void trim() = 0;                    // gives reserved and wholly free pages back
-    /// Only with QHFunique: frees every row, whatever its count, with the end hook of finished ones. Nobody may use the
-    /// pool or its rows meanwhile.
+    [[nodiscard]] virtual void *allocate() = 0; // returns one reference
+    virtual void trim() = 0;                    // returns reserved and completely free pages
+    /// Frees every row, whatever its reference count, and calls the end hooks of finished rows. Requires QHFunique. No
+    /// other thread may use the pool or its rows during the call.
     virtual void freeAll() = 0;
     virtual void gatherStats(CRuntimeStatisticCollection &into) const = 0;
 };
 
-/// Rows whose size becomes known while they are written. allocate() gives the initial size.
+/// Allocates rows whose size becomes known while they are written. allocate() without arguments uses the initial size.
 class IVariableRowPool : public IRowPool
 {
 public:
     using IRowPool::allocate;
     [[nodiscard]] virtual void *allocate(size32_t size, size32_t &capacity) = 0;
-    /// For a row that nobody else holds. May move it, and then the old one is gone. Gives at least half as much again;
-    /// when it throws, the row is as it was.
+    /// Makes room in a row that has only one reference. It may move the row, and then the old address is invalid. The
+    /// capacity grows by at least half. If it throws, the row is unchanged.
     [[nodiscard]] virtual void *grow(void *row, size32_t used, size32_t needed, size32_t &capacity) = 0;
-    /// Moves the row to a smaller place when that saves half or more.
+    /// Moves the row to a smaller place if that saves at least half of its memory.
     [[nodiscard]] virtual void *finish(void *row, size32_t size) = 0;
 };
 
-/// The rows of one run, its limit and its account. Any thread. Row holders go first; what is left at the end is logged
-/// as a leak, and its memory returns with the last release of each row.
+/// Manages the rows of one run, its memory limit and its memory use. Any thread may use it. Release all objects that
+/// hold rows before the manager. It logs rows that are left as a leak, and their memory is freed when they are
+/// released.
 class IRowManager : public IInterface
 {
 public:
-    /// A plain row of any size, without an end hook.
+    /// Allocates a plain row of any size, without an end hook.
     [[nodiscard]] virtual void *allocate(size_t size, unsigned activityId) = 0;
     virtual IRowPool *createPool(size32_t rowSize, unsigned activityId, unsigned heapFlags, IRowEnd *end = nullptr) = 0;
     virtual IVariableRowPool *createVariablePool(size32_t initialSize, unsigned activityId, unsigned heapFlags,
                                                  IRowEnd *end = nullptr) = 0;
 
-    virtual void setMemoryLimit(memsize_t bytes) = 0; // 0 = none but the process's; at least 4 MiB
-    virtual memsize_t getMemoryUsage() = 0;           // bytes, in whole pages, with attached data blocks
+    virtual void setMemoryLimit(memsize_t bytes) = 0; // at least 4 MiB; 0: only the limit of the process holds
+    virtual memsize_t getMemoryUsage() = 0;           // in bytes; counts whole pages, and attached data blocks
     virtual memsize_t getPeakUsage() = 0;
-    virtual void setTracePeak(bool on) = 0; // logs new peaks with the five largest activities
+    virtual void setTracePeak(bool on) = 0; // logs each new peak with the five activities that use most memory
     virtual void reportPeak(IStatisticTarget &target) = 0;
     virtual bool hasLiveRows() = 0;
     virtual void reportLeaks() = 0;
 
-    virtual void addReliever(IMemoryReliever *reliever) = 0;    // borrowed
-    virtual void removeReliever(IMemoryReliever *reliever) = 0; // returns after a call in progress; not from inside it
+    virtual void addReliever(IMemoryReliever *reliever) = 0; // borrowed
+    /// Waits for a call of the reliever to end, so the reliever must not call this itself.
+    virtual void removeReliever(IMemoryReliever *reliever) = 0;
 
-    /// Forgets the time limiter and the logger, which end with the run; rows of ONCE values keep the manager longer.
+    /// Forgets the time limiter and the logger, which end with the run. Rows of ONCE values may keep the manager
+    /// longer.
     virtual void detachRun() = 0;
 };
 
-/// New reference. The limiter and the logger are borrowed until detachRun; the cache of row formats, which holds the
-/// end hooks, is linked until the manager ends. checkRows: freed rows are overwritten and looked at before they are
-/// used again.
+/// Returns a new reference. The limiter and the logger are borrowed until detachRun. The cache of row formats holds the
+/// end hooks, and is linked until the manager ends. If `checkRows` is set, freed rows are overwritten, and checked for
+/// changes before their memory is reused.
 IRowManager *createRowManager(memsize_t memoryLimit, ITimeLimiter *limiter, const IContextLogger &logger,
                               IInterface *allocatorCache = nullptr, bool checkRows = false);
-/// For rows outside of any run. It logs to the process's log.
+/// Creates a manager for rows that belong to no run. It writes to the log of the process.
 IRowManager *createRowManager(memsize_t memoryLimit = 0);
 
 // ---- The row memory of the process -----------------------------------------------------------------------------
 
-/// The process's row memory is used up. Who receives this may wait for memory instead of failing.
+/// Thrown if the row memory of the process is full. The caller may wait for memory instead of failing.
 class IHeapFullException : public IOutOfMemoryException
 {
 };
 
-/// Reserves the row memory. Only while none of it is in use; without this call the first use takes 1 GiB.
-/// warnAt not 0: warn->relieve() is called, on a thread of its own, when use passes that many bytes.
+/// Reserves the row memory. Call it only while no row memory is in use. Without this call, the first use reserves 1
+/// GiB. If `warnAt` is not 0, a separate thread calls warn->relieve() when more than `warnAt` bytes are in use.
 void setTotalMemoryLimit(bool hugePages, bool transparentHugePages, bool retainMemory, bool lockMemory, memsize_t limit,
                          memsize_t warnAt, IMemoryReliever *warn);
-void setMemoryOptions(IPropertyTree *options); // reads "@heapCheckRows": checkRows for every manager
-void setMemTraceLevel(unsigned level);         // 0 nothing, 1 limits, leaks and full memory, 2 each manager's end
-void setMemTraceSizeLimit(memsize_t bytes);    // logs each row of at least this size; 0 = off
-void setMemoryStatsInterval(uint64_t seconds); // one log line of the figures below at most that often; 0 = never
-[[nodiscard]] IPerfMonHook *createQuirnMemStatsPerfMonHook(); // new reference; the same figures in the monitor's line
+void setMemoryOptions(IPropertyTree *options); // reads "@heapCheckRows", which sets `checkRows` for every manager
+void setMemTraceLevel(unsigned level); // 0: nothing; 1: limits, leaks and full memory; 2: also the end of each manager
+void setMemTraceSizeLimit(memsize_t bytes); // logs each row of at least this size; 0: off
+/// The shortest time between two log lines with the figures below; 0: never.
+void setMemoryStatsInterval(uint64_t seconds);
+/// New reference; adds the same figures to the monitor's line.
+[[nodiscard]] IPerfMonHook *createQuirnMemStatsPerfMonHook();
 
-int lockQuirnMem(bool lock); // 0 or the system's error number; then the old state stays
+int lockQuirnMem(bool lock); // returns 0 or the system's error number; after an error nothing has changed
 bool getQuirnMemLocked();
 memsize_t getTotalMemoryLimit();
-unsigned getHeapAllocated(); // MiB in use
+unsigned getHeapAllocated(); // in use, in MiB
 unsigned getHeapPercentAllocated();
 unsigned getDataBufferPages();   // pages that hold data blocks
 unsigned getDataBuffersActive(); // data blocks in use
 
-/// Whether an address of row memory is among the bytes, at any place.
+/// Returns whether the bytes contain an address of row memory at any offset.
 bool hasRowAddress(const void *bytes, size_t size);
 
-/// After the last manager. With rows still alive it logs that and keeps the memory.
+/// Frees the row memory. Call it after the last manager has ended. If rows are still alive, it logs this and keeps the
+/// memory.
 void releaseQuirnHeap();
 
 } // namespace quirnmem

@@ -6,8 +6,8 @@
 
 namespace quirnmem {
 
-/// Rows, first in first out. Null entries are real ones. It has the reference of each row that it was given, also when
-/// it has no memory for its place: then the row is released.
+/// A first-in, first-out queue of rows. Null is a valid entry. The queue takes over the reference of each row, even if
+/// it has no memory for the entry: then it releases the row.
 template <class Queue> class RowQueueOf : public Queue
 {
 public:
@@ -38,6 +38,6 @@ public:
 };
 
 using RowQueue = RowQueueOf<QueueOf<const void>>;
-using SharedRowQueue = RowQueueOf<SafeQueueOf<const void>>; // any thread
+using SharedRowQueue = RowQueueOf<SafeQueueOf<const void>>; // any thread may use it
 
 } // namespace quirnmem
