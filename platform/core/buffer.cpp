@@ -15,7 +15,7 @@ void MemoryBuffer::grow(size_t more)
     if (more > most || used + more > most)
         throwOutOfMemory(more);
     uint64_t wider = std::min(std::max<uint64_t>({used + more, uint64_t(room) * 2, 64}), most);
-    void *block = bytes ? realloc(bytes, wider) : malloc(wider); // which is much quicker
+    void *block = bytes ? realloc(bytes, wider) : malloc(wider); // malloc is much quicker than realloc here
     if (!block)
         throwOutOfMemory(wider);
     bytes = static_cast<uint8_t *>(block);
@@ -24,7 +24,7 @@ void MemoryBuffer::grow(size_t more)
 
 MemoryBuffer &MemoryBuffer::appendGrowing(size_t length, const void *added)
 {
-    // The bytes may be a part of this buffer, which moves.
+    // The bytes may be part of this buffer, which is about to move.
     uintptr_t offset = uintptr_t(added) - uintptr_t(bytes);
     bool own = bytes && offset < used;
     grow(length);
@@ -39,7 +39,7 @@ void MemoryBuffer::wrap(size_t length, const void *viewed)
         throwOutOfMemory(length);
     MemoryBuffer old;
     old.swap(*this);
-    bytes = static_cast<uint8_t *>(const_cast<void *>(viewed)); // `foreign` keeps it unchanged
+    bytes = static_cast<uint8_t *>(const_cast<void *>(viewed)); // nothing changes the bytes while `foreign` is set
     used = room = unsigned(length);
     foreign = true;
 }
@@ -63,7 +63,7 @@ void *MemoryBuffer::detach(unsigned *length)
     if (used) {
         block = realloc(bytes, used);
         if (!block)
-            block = bytes; // shrinking failed: the block stands as it was
+            block = bytes; // if shrinking failed, the old block is unchanged
         bytes = nullptr;
     }
     MemoryBuffer old;

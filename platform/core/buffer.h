@@ -7,10 +7,11 @@
 #include <cstring>
 #include <type_traits>
 
-/// Growable bytes with a read position. Numbers are stored in host order, unaligned: all nodes are little-endian.
+/// A growing array of bytes with a read position. Numbers are stored in host order and unaligned, because all nodes are
+/// little-endian.
 ///
-/// What is read comes from datagrams, agents and clients: every read is checked against the length and raises
-/// errorBadData, and then nothing moves.
+/// The content comes from datagrams, agents and clients. So every read is checked against the length. If there are too
+/// few bytes, it throws errorBadData and does not move the read position.
 class MemoryBuffer
 {
 public:
@@ -32,10 +33,11 @@ public:
             freeBlock();
     }
 
-    /// A read-only view of bytes that stay the caller's; changing them is an assertion failure.
+    /// Makes this a read-only view of bytes that the caller keeps. Changing them is an assertion failure.
     void wrap(size_t length, const void *viewed);
     void takeOver(size_t length, void *mallocBlock);
-    /// The bytes as a malloc block of exactly their size, null when there are none. Left empty.
+    /// Returns the bytes as a malloc block of exactly their size, or null if there are none. The buffer is empty
+    /// afterwards.
     [[nodiscard]] void *detach(unsigned *length = nullptr);
 
     template <class N>
@@ -44,7 +46,7 @@ public:
         memcpy(reserve(sizeof(N)), &value, sizeof(N));
         return *this;
     }
-    /// The text and its zero byte; null as "".
+    /// Appends the text and its zero byte. Null counts as "".
     MemoryBuffer &append(const char *text)
     {
         return text ? append(strlen(text) + 1, static_cast<const void *>(text)) : append('\0');
@@ -60,7 +62,7 @@ public:
         return *this;
     }
     MemoryBuffer &appendBigEndian(uint32_t value) { return append(__builtin_bswap32(value)); }
-    /// Lengthens the buffer and gives the new place, which is valid until the next growth.
+    /// Lengthens the buffer and returns the new space, which is valid until the buffer grows again.
     void *reserve(size_t length)
     {
         if (length > size_t(room - used))
@@ -74,7 +76,7 @@ public:
         if (more > size_t(room - used))
             grow(more);
     }
-    /// Over a placeholder written earlier.
+    /// Overwrites a placeholder that was written earlier.
     template <class N>
     requires std::is_trivially_copyable_v<N>
     void writeAt(unsigned position, N value)
@@ -104,9 +106,9 @@ public:
             return value;
         }
     }
-    /// In place; its zero byte lies inside the buffer.
+    /// Returns the text without copying it. Its zero byte is inside the buffer.
     MemoryBuffer &read(const char *&text);
-    /// Appends a text that was stored with its zero byte.
+    /// Appends to `out` a text that was stored with its zero byte.
     MemoryBuffer &read(StringBuffer &out);
     MemoryBuffer &read(size_t length, void *out)
     {
@@ -121,7 +123,7 @@ public:
         read(value);
         return __builtin_bswap32(value);
     }
-    /// That many bytes in place.
+    /// Returns the next `length` bytes without copying them.
     const void *take(size_t length)
     {
         checkLeft(length);
@@ -141,10 +143,10 @@ public:
     const void *current() const { return bytes + readPosition; }
 
     unsigned length() const { return used; }
-    /// Longer than now: the new bytes are zero.
+    /// If the buffer becomes longer, the new bytes are zeros.
     void setLength(size_t length);
     const uint8_t *toByteArray() const { return bytes; }
-    /// Keeps the storage.
+    /// Removes all bytes but keeps the storage.
     void clear();
     void swap(MemoryBuffer &other) noexcept
     {
@@ -168,12 +170,12 @@ private:
 
     uint8_t *bytes = nullptr;
     unsigned used = 0;
-    unsigned room = 0; // equals `used` while the bytes are foreign, so that every change of length comes to grow()
+    unsigned room = 0; // equals `used` while the bytes are foreign, so that every change of length calls grow()
     unsigned readPosition = 0;
     bool foreign = false;
 };
 
-/// Somewhere to put a value whose size the receiver does not know beforehand.
+/// Receives a value whose size is not known beforehand.
 class IDataVal
 {
 public:
@@ -185,7 +187,8 @@ protected:
     ~IDataVal() = default;
 };
 
-/// Stores into a caller's pair, as a malloc block that belongs to the caller. The pair starts as 0 and null.
+/// Stores the value in two variables of the caller, as a malloc block that the caller owns. The variables must be 0 and
+/// null at first.
 class Variable2IDataVal : public IDataVal
 {
 public:
@@ -206,6 +209,6 @@ private:
 class ISimpleReadStream : public IInterface
 {
 public:
-    /// The number of bytes read; 0 at the end.
+    /// Returns the number of bytes that were read, or 0 at the end.
     virtual size_t read(size_t length, void *data) = 0;
 };

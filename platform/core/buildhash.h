@@ -2,5 +2,6 @@
 
 #include <string>
 
-/// Tells builds of one version apart: the linker's hash of the library or program that holds this code. Empty: none.
+/// Returns the linker's hash of the library or program that contains this code, which differs between builds of one
+/// version. Returns an empty text if there is none.
 std::string getBuildHash();

@@ -3,17 +3,17 @@
 class IException;
 class IOutOfMemoryException;
 
-/// For when there is no memory for another: whoever fails for want of it still has something to tell. Borrowed.
+/// Returns a borrowed error that can be thrown even if there is no memory for a new one.
 IOutOfMemoryException &queryMemoryError() noexcept;
 
-// For use within a catch block.
+// Call these functions only within a catch block.
 
-/// Releases what was thrown, without a word.
+/// Releases the exception without reporting it.
 void dropCaught() noexcept;
-/// What was thrown, with a reference for the caller. Also what is no IException becomes one, whatever the memory is
-/// like.
+/// Returns the exception with a reference for the caller. An exception that is not an IException is converted to one.
+/// This works even if there is no memory.
 [[nodiscard]] IException *takeCaught() noexcept;
-/// The same, but with code and text of the caller's for what is neither an IException nor a lack of memory.
+/// Does the same, but uses the given code and text if the exception is neither an IException nor a lack of memory.
 [[nodiscard]] IException *takeCaught(int codeOfOthers, const char *textOfOthers) noexcept;
-/// The same: "Unknown exception caught at FILE:LINE".
+/// Does the same, with the text "Unknown exception caught at FILE:LINE".
 [[nodiscard]] IException *takeCaughtAt(const char *file, unsigned line) noexcept;

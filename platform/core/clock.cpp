@@ -24,7 +24,7 @@ CycleSource chooseSource()
     return CycleSource::nanoseconds;
 }
 
-/// Both clocks at the same moment.
+/// The values of both clocks at the same moment.
 struct ClockPair
 {
     uint64_t ns;
@@ -33,7 +33,7 @@ struct ClockPair
 
 ClockPair readBoth()
 {
-    // The reading that took least time was not interrupted.
+    // The fastest reading was not interrupted.
     ClockPair best{};
     uint64_t shortest = UINT64_MAX;
     for (int i = 0; i < 10; ++i) {
@@ -54,7 +54,7 @@ const ClockPair &firstReading()
     return reading;
 }
 
-/// Factors with 32 binary places.
+/// Factors as fixed-point numbers with 32 binary places.
 struct CycleScale
 {
     uint64_t nsPerCycle;
@@ -67,7 +67,7 @@ const CycleScale &cycleScale()
         cycleCount();
         if (cycleSource.load(std::memory_order_relaxed) == CycleSource::nanoseconds)
             return CycleScale{uint64_t(1) << 32, uint64_t(1) << 32};
-        // Over a shorter span the reading errors of some 50 ns would show.
+        // Over a shorter time, the reading errors of about 50 ns would matter.
         constexpr uint64_t leastNs = 10'000'000;
         const ClockPair &first = firstReading();
         while (nsTick() - first.ns < leastNs)
@@ -114,7 +114,7 @@ struct TimeOfDay
 
 TimeOfDay readTimeOfDay()
 {
-    // A reading that was interrupted does not count.
+    // A reading that took longer was interrupted, and is repeated.
     constexpr uint64_t longestNs = 2'000;
     TimeOfDay now;
     int tries = 10;
@@ -127,7 +127,7 @@ TimeOfDay readTimeOfDay()
 
 uint64_t timeStampAt(uint64_t cycles)
 {
-    constexpr uint64_t lifetime = 1 << 25; // cycles, some 10 ms: somebody may set the clock
+    constexpr uint64_t lifetime = 1 << 25; // in cycles, about 10 ms; short, because somebody may set the clock
     static constinit thread_local TimeOfDay known{};
     if (cycles - known.cycles > lifetime)
         known = readTimeOfDay();

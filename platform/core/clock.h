@@ -8,7 +8,7 @@
 class MemoryBuffer;
 class StringBuffer;
 
-/// Monotonic nanoseconds.
+/// Returns monotonic nanoseconds.
 inline uint64_t nsTick()
 {
     timespec now;
@@ -16,10 +16,11 @@ inline uint64_t nsTick()
     return uint64_t(now.tv_sec) * 1000000000 + uint64_t(now.tv_nsec);
 }
 
-/// Monotonic milliseconds. Wraps after 49 days: take differences in unsigned, and "due" from the difference's sign.
+/// Returns monotonic milliseconds, which wrap after 49 days. Calculate differences as unsigned numbers. To see whether
+/// a time has come, look at the sign of the difference.
 inline unsigned msTick() { return unsigned(nsTick() / 1000000); }
 
-/// Which clock cycleCount() reads; chosen by the first call.
+/// Tells which clock cycleCount() reads. The first call chooses it.
 enum class CycleSource
 {
     unknown,
@@ -29,7 +30,7 @@ enum class CycleSource
 extern std::atomic<CycleSource> cycleSource;
 uint64_t firstCycleCount();
 
-/// The cheapest clock there is: the processor's time stamp counter where that runs at a constant rate.
+/// Reads the cheapest clock: the time stamp counter of the processor if it runs at a constant rate.
 inline uint64_t cycleCount()
 {
     CycleSource source = cycleSource.load(std::memory_order_relaxed);
@@ -43,14 +44,14 @@ uint64_t cyclesToNs(uint64_t cycles);
 uint64_t nsToCycles(uint64_t ns);
 uint64_t msToCycles(uint64_t ms);
 
-/// Microseconds since 1970 UTC.
+/// Returns microseconds since 1970 UTC.
 uint64_t getTimeStampNowValue();
-/// The same for a moment of which only the cycle count was taken. Seldom reads a clock.
+/// Returns the same for a moment whose cycle count was taken. It rarely has to read a clock.
 uint64_t timeStampAt(uint64_t cycles);
-/// A wait that a stop must cut short is a semaphore's wait instead.
+/// Sleeps without a way to stop it. If a stop has to end the wait, wait for a semaphore instead.
 void sleepMs(unsigned ms);
 
-/// Runs from the moment it is made.
+/// Measures the time since it was created.
 class ElapsedTimer
 {
 public:
@@ -62,7 +63,7 @@ private:
     uint64_t start = nsTick();
 };
 
-/// A moment in UTC, to the microsecond. Null when made.
+/// A moment in UTC, in microseconds. A new object is null.
 class CDateTime
 {
 public:
@@ -70,16 +71,17 @@ public:
     bool isNull() const { return micros == null; }
     void setNow() { micros = int64_t(getTimeStampNowValue()); }
     void set(time_t seconds);
-    /// Rounded down; 0 when null.
+    /// Rounds down. Returns 0 for null.
     time_t seconds() const;
-    /// "2024-05-06T07:08:09", with a blank for the T, a fraction and "Z" allowed. Any other text: null and false.
+    /// Reads "2024-05-06T07:08:09". A blank instead of the T, a fraction and a "Z" are allowed. For any other text it
+    /// sets null and returns false.
     bool setText(const char *text, bool local = false);
-    /// "2024-05-06T07:08:09", with ".ffffff" when that is not 0. Null appends nothing.
+    /// Appends "2024-05-06T07:08:09", with ".ffffff" if the fraction is not 0. Appends nothing for null.
     StringBuffer &getText(StringBuffer &out, bool local = false) const;
     void dropFraction();
     int64_t secondsSince(const CDateTime &earlier) const { return int64_t(seconds()) - int64_t(earlier.seconds()); }
     bool operator==(const CDateTime &other) const { return micros == other.micros; }
-    /// 8 bytes: microseconds since 1970, the smallest number for null.
+    /// Writes 8 bytes: the microseconds since 1970, or the smallest number for null.
     void serialize(MemoryBuffer &out) const;
     void deserialize(MemoryBuffer &in);
     hash64_t hash64(hash64_t seed) const;

@@ -6,7 +6,7 @@ size_t MapKey<const char *>::Hash::operator()(std::string_view key) const
 {
     if (!ignoreCase)
         return std::hash<std::string_view>()(key);
-    // Eight characters at once, without the bit in which small letters differ from capitals.
+    // Hashes eight characters at once, and ignores the bit in which small letters differ from capitals.
     uint64_t hash = key.size();
     for (size_t at = 0; at < key.size(); at += 8) {
         uint64_t part = 0;
@@ -67,7 +67,7 @@ void NameValueSet::set(const char *name, const char *value)
             add(wanted, value);
         return;
     }
-    std::string next(value ? value : ""); // a copy first: both texts may lie in the entries
+    std::string next(value ? value : ""); // copy the value first, because both texts may be part of the entries
     entries.erase(std::remove_if(first + (value ? 1 : 0), entries.end(), matches), entries.end());
     if (value)
         first->value = std::move(next);
@@ -97,7 +97,7 @@ void NameValueSet::copyFrom(const NameValueSet &other)
     entries.insert(entries.end(), other.entries.begin(), other.entries.end());
 }
 
-/// Where an element of that hash belongs. The multiplication spreads hashes that differ in few bits.
+/// Returns the slot where an element with this hash belongs. The multiplication spreads hashes that differ in few bits.
 static size_t homeSlot(unsigned hash, size_t slots) { return uint64_t(hash * 0x9E3779B1u) * slots >> 32; }
 
 void *SuperHashTable::find(unsigned hash, const void *search) const
@@ -143,7 +143,7 @@ bool SuperHashTable::remove(void *element)
             return false;
         hole = (hole + 1) & mask();
     }
-    // Elements behind the hole move up, so that a search never meets a free slot before its element.
+    // Elements after the hole move up, so that a search never finds a free slot before its element.
     for (size_t at = (hole + 1) & mask(); slots[at].element; at = (at + 1) & mask()) {
         size_t home = homeSlot(slots[at].hash, slots.size());
         if (((at - home) & mask()) >= ((at - hole) & mask())) {

@@ -11,11 +11,12 @@
 #include <unordered_map>
 #include <vector>
 
-// Releasing an object may come back to the container that held it: every container here is in its new state first.
+// Releasing an object may call the container that held it. So every container here finishes its change before it
+// releases anything.
 
 #define REQUIRE_ITEM(condition) REQUIRE_AS(condition, "SELF::isItem(pos)")
 
-/// Plain values in order.
+/// An array of plain values.
 template <class T> class ValueArrayOf
 {
     static_assert(!std::is_same_v<T, bool>, "use uint8_t");
@@ -63,11 +64,11 @@ private:
 
 using IntArray = ValueArrayOf<int>;
 using UnsignedArray = ValueArrayOf<unsigned>;
-/// Rows held here are not released: arrays that own rows belong to the row memory.
+/// Does not release rows. To own rows, use quirnmem::RowArray.
 using ConstPointerArray = ValueArrayOf<const void *>;
 
-/// What the two arrays of pointers share. Null entries and repeats are allowed. Most arrays of a request have one entry
-/// or two: these stand in the array itself.
+/// The common part of both arrays of pointers. Null entries and repeated entries are allowed. Most arrays of a request
+/// have one or two entries, which are stored in the array object itself.
 template <class T, bool owns> class PointerArray
 {
 public:
@@ -92,7 +93,7 @@ public:
             clear();
     }
 
-    /// Without memory for its place the entry is released.
+    /// Takes over the reference. If there is no memory for the entry, it is released.
     void append(T *taken)
     {
         if (count == places)
@@ -110,13 +111,13 @@ public:
         REQUIRE_ITEM(pos < count);
         drop(std::exchange(begin()[pos], taken));
     }
-    /// Borrowed.
+    /// Returns a borrowed pointer.
     T *item(unsigned pos) const
     {
         REQUIRE_ITEM(pos < count);
         return begin()[pos];
     }
-    /// Removes the entry and hands its reference out.
+    /// Removes the entry and returns its reference.
     [[nodiscard]] T *detachItem(unsigned pos)
     {
         T *entry = item(pos);
@@ -126,7 +127,7 @@ public:
     }
     [[nodiscard]] T *detachLast() { return detachItem(length() - 1); }
     void remove(unsigned pos) { drop(detachItem(pos)); }
-    /// False when it is not there.
+    /// Returns false if the entry was not found.
     bool removeItem(const T *entry)
     {
         unsigned pos = find(entry);
@@ -140,7 +141,7 @@ public:
         REQUIRE_ITEM(a < count && b < count);
         std::swap(begin()[a], begin()[b]);
     }
-    /// Fills up with null to this length; never shortens.
+    /// Appends nulls until the array has `length` entries. Never shortens the array.
     void grow(unsigned length)
     {
         if (length <= count)
@@ -150,7 +151,7 @@ public:
         std::fill(end(), begin() + length, nullptr);
         count = length;
     }
-    /// Room for so many entries.
+    /// Makes room for `length` entries.
     void reserve(unsigned length)
     {
         if (length <= places)
@@ -188,7 +189,7 @@ public:
 private:
     static constexpr unsigned few = 2;
     bool isApart() const { return places > few; }
-    void takeAll(PointerArray &other) // into an empty one
+    void takeAll(PointerArray &other) // this array has to be empty
     {
         count = std::exchange(other.count, 0);
         places = std::exchange(other.places, few);
@@ -221,21 +222,21 @@ private:
     unsigned count = 0, places = few;
     union {
         T *within[few]{};
-        T **apart; // when there are more places
+        T **apart; // used if there are more than `few` places
     };
 };
 
-/// Counted objects in order, one reference for each entry.
+/// An array of counted objects. It holds one reference for each entry.
 template <class T> class IArrayOf : public PointerArray<T, true>
 {
 };
 
-/// Borrowed pointers in order.
+/// An array of borrowed pointers.
 template <class T> class UnownedArrayOf : public PointerArray<T, false>
 {
 };
 
-/// Owns a copy of each text, which never moves; null stays null.
+/// Owns a copy of each text. The copies never move. Null stays null.
 class StringArray
 {
 public:
@@ -250,7 +251,7 @@ public:
         REQUIRE_ITEM(pos <= items.size());
         items.insert(items.begin() + pos, copyOf(text));
     }
-    /// False when an equal text was there.
+    /// Returns false if the array already has an equal text.
     bool appendUnique(const char *text)
     {
         if (contains(text))
@@ -282,7 +283,8 @@ private:
     std::vector<Text> items;
 };
 
-/// Pointers, first in first out. Null entries are real ones. Not locked; the entries are never released.
+/// A first-in, first-out queue of pointers. Null is a valid entry. The queue has no lock and never releases its
+/// entries.
 template <class T> class QueueOf
 {
 public:
@@ -304,7 +306,7 @@ public:
         ++count;
         slot(0) = entry;
     }
-    /// The oldest entry. Null when empty: ordinality() tells that from a null entry.
+    /// Returns the oldest entry, or null if the queue is empty. Use ordinality() to distinguish this from a null entry.
     T *dequeue()
     {
         if (count == 0)
@@ -333,7 +335,7 @@ public:
         return entry;
     }
     unsigned ordinality() const { return count; }
-    /// Frees the storage.
+    /// Removes all entries and frees the storage.
     void clear()
     {
         ring.reset();
@@ -361,7 +363,7 @@ private:
     unsigned room = 0; // a power of two, or 0
 };
 
-/// How a map stores its keys and finds them without a copy.
+/// Tells how a map stores its keys, and how it finds them without copying the key.
 template <class K> struct MapKey
 {
     using Stored = K;
@@ -392,8 +394,8 @@ template <> struct MapKey<const char *>
     static const char *shown(const std::string &key) { return key.c_str(); }
 };
 
-/// Key to object without references: whoever registers an object takes it out in its beforeDispose. K is a text (which
-/// is copied), unsigned or uint64_t.
+/// Maps keys to objects without holding references. An object has to be removed from the map in its beforeDispose. K is
+/// a text (which is copied), unsigned or uint64_t.
 template <class K, class T> class CopyMapToMyClass
 {
     using Key = MapKey<K>;
@@ -406,11 +408,11 @@ public:
     }
 
     void setValue(K key, T *borrowed) { exchangeValue(key, borrowed); }
-    /// Borrowed, or null.
+    /// Returns a borrowed pointer, or null.
     T *getValue(K key) const
     {
         const auto wanted = Key::lookup(key);
-        constexpr size_t worthHashing = 4; // more than that are found sooner by hash
+        constexpr size_t worthHashing = 4; // a map with more entries than this is searched by hash
         if (entries.size() > worthHashing) {
             auto found = entries.find(wanted);
             return found == entries.end() ? nullptr : found->second;
@@ -421,7 +423,7 @@ public:
                 return value;
         return nullptr;
     }
-    /// A new reference, or null when there is no entry or its object is being destroyed. T has isAliveAndLink.
+    /// Returns a new reference, or null if there is no entry or its object is being destroyed. T needs isAliveAndLink.
     [[nodiscard]] T *getAlive(K key) const
     {
         T *value = getValue(key);
@@ -435,7 +437,7 @@ public:
         entries.erase(found);
         return true;
     }
-    /// Only while the key still maps to that object: a newer one may have taken the place.
+    /// Removes the entry only if the key still maps to this object, because a newer object may have replaced it.
     bool removeIfValue(K key, const T *value)
     {
         auto found = entries.find(Key::lookup(key));
@@ -446,7 +448,7 @@ public:
     }
     unsigned count() const { return unsigned(entries.size()); }
     void clear() { entries.clear(); }
-    /// visit(key, value), in no particular order. The visitor must not change the map.
+    /// Calls visit(key, value) in no particular order. The visitor must not change the map.
     template <class F> void forEach(F visit) const
     {
         for (auto &[key, value] : entries)
@@ -454,7 +456,7 @@ public:
     }
 
 protected:
-    /// Returns the value that was there.
+    /// Returns the previous value.
     T *exchangeValue(K key, T *value)
     {
         auto found = entries.find(Key::lookup(key));
@@ -467,7 +469,7 @@ protected:
     std::unordered_map<typename Key::Stored, T *, typename Key::Hash, typename Key::Equal> entries;
 };
 
-/// Key to counted object, one reference for each entry.
+/// Maps keys to counted objects. It holds one reference for each entry.
 template <class K, class T> class MapToMyClass : private CopyMapToMyClass<K, T>
 {
     using Base = CopyMapToMyClass<K, T>;
@@ -479,7 +481,7 @@ public:
     MapToMyClass &operator=(const MapToMyClass &) = delete;
     ~MapToMyClass() { clear(); }
 
-    /// Adds a reference. An object that had the same key is released last.
+    /// Adds a reference. If the key had another object, that object is released last.
     void setValue(K key, T *borrowed) { takeValue(key, linked(borrowed)); }
     void takeValue(K key, T *taken)
     {
@@ -513,24 +515,24 @@ public:
 template <class T> using MapStringToMyClass = MapToMyClass<const char *, T>;
 template <class T> using CopyMapStringToMyClass = CopyMapToMyClass<const char *, T>;
 
-/// Texts by name, in the order in which they were set: headers, parameters, aliases.
+/// Texts by name, in the order in which they were set, such as headers, parameters or aliases.
 class NameValueSet : public CInterface
 {
 public:
     explicit NameValueSet(bool ignoreCase = false) : ignoreCase(ignoreCase) {}
 
-    /// Replaces every value of that name; a null value removes them.
+    /// Replaces all values of this name. A null value removes them.
     void set(const char *name, const char *value);
-    /// Keeps repeats; get gives the first.
+    /// Adds a value and keeps earlier ones of the same name. `get` returns the first.
     void add(std::string_view name, std::string_view value);
-    /// Null when there is none.
+    /// Returns null if there is no such name.
     const char *get(std::string_view name) const;
     const char *get(const char *name) const { return get(std::string_view(name ? name : "")); }
     bool has(const char *name) const { return get(name) != nullptr; }
-    /// Sets every name of the other; names that it lacks stay.
+    /// Sets every name that `other` has. Names that it does not have keep their values.
     void copyFrom(const NameValueSet &other);
     unsigned count() const { return unsigned(entries.size()); }
-    /// visit(name, value), in order. Both end in a zero character.
+    /// Calls visit(name, value) in order. Both texts end with a zero byte.
     template <class F> void forEach(F visit) const
     {
         for (const Entry &entry : entries)
@@ -553,17 +555,17 @@ private:
     bool ignoreCase;
 };
 
-/// Open hash table of element pointers. What an element is, is told by the hooks of the derived class.
+/// An open hash table of element pointers. The hooks of the derived class tell what an element is.
 ///
-/// The base destructor calls no hook: a derived destructor ends with releaseAll().
+/// The base destructor calls no hook, so every derived destructor has to end with releaseAll().
 class SuperHashTable : public CInterface
 {
 public:
     void *find(unsigned hash, const void *search) const;
     void add(void *element, unsigned hash);
-    /// Exactly this element; false when it is not there.
+    /// Removes exactly this element. Returns false if it was not found.
     bool remove(void *element);
-    /// elementRemoved for each, then empty.
+    /// Calls elementRemoved for each element. The table is empty afterwards.
     void releaseAll();
     unsigned count() const { return used; }
 
@@ -571,9 +573,9 @@ protected:
     virtual void elementAdded(void *element) = 0;
     virtual void elementRemoved(void *element) = 0;
     virtual unsigned hashOfElement(const void *element) const = 0;
-    /// Asked for elements of equal hash alone.
+    /// Called only for elements with the same hash.
     virtual bool matches(const void *element, const void *search, unsigned hash) const = 0;
-    // For callers that search by key alone; the table itself does not need them.
+    // These are for callers that search by the key alone. The table itself does not need them.
     virtual unsigned hashOfSearch(const void *search) const = 0;
     virtual const void *searchOfElement(const void *element) const = 0;
     virtual bool sameElement(const void *left, const void *right) const = 0;
@@ -582,17 +584,18 @@ private:
     friend class SuperHashIterator;
     struct Slot
     {
-        void *element = nullptr; // null: free
+        void *element = nullptr; // null: the slot is free
         unsigned hash = 0;
     };
     void place(Slot slot);
     unsigned mask() const { return unsigned(slots.size()) - 1; }
 
-    std::vector<Slot> slots; // none, or a power of two; collisions go to the next free slot
+    std::vector<Slot> slots; // empty, or a power of two; after a collision the next free slot is used
     unsigned used = 0;
 };
 
-/// Walks a table in table order and holds a link to it. The contents of elements may change meanwhile.
+/// Visits the elements in table order, and holds a link to the table. The contents of elements may change in the
+/// meantime.
 class SuperHashIterator
 {
 public:
@@ -606,5 +609,5 @@ private:
     bool moveTo(size_t start);
 
     Linked<SuperHashTable> table;
-    size_t position = size_t(-2); // no first() yet
+    size_t position = size_t(-2); // this value: first() was not called yet
 };

@@ -8,13 +8,14 @@
 #include <immintrin.h>
 #endif
 
-// Sums here are those between the inversions at both ends, their highest power in the lowest bit.
+// The sums here are the values between the inversions at the start and at the end. Their lowest bit holds the highest
+// power.
 
 namespace {
 
 constexpr uint32_t polynomial = 0xEDB88320;
 
-/// crcTables[k][b]: what byte b adds to the sum when k more bytes follow it in the same step.
+/// crcTables[k][b] is what byte b adds to the sum if k more bytes follow it in the same step.
 constexpr auto crcTables = [] {
     std::array<std::array<uint32_t, 256>, 8> tables{};
     for (uint32_t b = 0; b < 256; ++b) {
@@ -47,7 +48,7 @@ uint32_t addByTables(uint32_t sum, const uint8_t *at, size_t length)
 
 #if defined(__x86_64__)
 
-/// The remainder of x to that power, as a factor for carry-less products.
+/// Returns the remainder of x to the power of `power`, as a factor for carry-less products.
 constexpr long long remainderOf(unsigned power)
 {
     uint32_t remainder = 0x80000000;
@@ -56,7 +57,7 @@ constexpr long long remainderOf(unsigned power)
     return (long long)remainder << 1;
 }
 
-/// What 16 bytes add to the sum `bits` later is added to the bytes there.
+/// Calculates what 16 bytes contribute to the sum `bits` bits later, and adds it to the bytes at that place.
 template <unsigned bits> __attribute__((target("pclmul"))) inline __m128i fold(__m128i bytes, __m128i later)
 {
     const __m128i factors = _mm_set_epi64x(remainderOf(bits - 32), remainderOf(bits + 32));
@@ -64,7 +65,7 @@ template <unsigned bits> __attribute__((target("pclmul"))) inline __m128i fold(_
     return _mm_xor_si128(_mm_xor_si128(low, high), later);
 }
 
-/// At least 64 bytes: folds them into their last 16, and those into the rest.
+/// Adds at least 64 bytes. It folds them into 16 bytes, and adds those and the remaining bytes by the tables.
 __attribute__((target("pclmul"))) uint32_t addByProducts(uint32_t sum, const uint8_t *at, size_t length)
 {
     auto load = [&at](size_t i) { return _mm_loadu_si128(reinterpret_cast<const __m128i *>(at) + i); };

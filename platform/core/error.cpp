@@ -53,7 +53,7 @@ IException *makeErrorV(MessageAudience audience, int code, const char *format, v
         StringBuffer text;
         text.appendFormatV(format, arguments);
         return makeError(audience, code, text.text());
-    } catch (...) { // no memory for the text
+    } catch (...) { // there is no memory for the text
         dropCaught();
         return linked(&queryMemoryError());
     }

@@ -15,8 +15,8 @@ enum MessageAudience
     MSGAUD_programmer = 32
 };
 
-/// Thrown by pointer and released by the catcher. Its content never changes, so it may be kept, linked and thrown again
-/// on another thread.
+/// An exception that is thrown by pointer, and released by whoever catches it. Its content never changes, so it may be
+/// kept, linked, and thrown again on another thread.
 class IException : public IInterface
 {
 public:
@@ -26,45 +26,46 @@ public:
     virtual MessageAudience errorAudience() const = 0;
 };
 
-/// Raised by the query itself; found by dynamic_cast and never wrapped.
+/// Thrown by the query itself. It is recognised by dynamic_cast and never wrapped.
 class IUserException : public IException
 {
 };
 
-/// Code 1412.
+/// Its code is 1412.
 class IOutOfMemoryException : public IException
 {
 };
 
-/// Made from a hardware fault; reported as 1413.
+/// Reports a hardware fault. Its code is 1413.
 class IFatalSignalException : public IException
 {
 };
 
-/// Who wants to hear of failures elsewhere. Not counted.
+/// Is told of failures that happen elsewhere. Not counted.
 class IExceptionHandler
 {
 public:
-    /// Borrows `e`: whoever keeps it links it. Null is an interruption without a reason. True when it was handled.
+    /// Borrows `e`; link it to keep it. Null means an interruption without a reason. Returns true if the failure was
+    /// handled.
     virtual bool fireException(IException *e) = 0;
 
 protected:
     ~IExceptionHandler() = default;
 };
 
-/// Codes of the platform's base libraries.
+/// Error codes of the platform's base libraries.
 enum CoreError : int
 {
     errorOutOfMemory = 1412,
     errorInternal = 1413,
     errorUnimplemented = 1417,
     errorBadData = 3001,   // short or damaged data
-    errorBadText = 3002,   // text that is no number, size or date
-    errorBadPattern = 3003 // an expression that does not compile
+    errorBadText = 3002,   // a text that is not a valid number, size or date
+    errorBadPattern = 3003 // a regular expression that does not compile
 };
 
-// `text` is taken as it is: texts of clients, files and other nodes go here and never in the place of a format.
-// System errors have the error number as code.
+// `text` is used as it is. Pass texts of clients, files and other nodes here, never as a format. System errors have the
+// error number as their code.
 [[nodiscard]] IException *makeError(int code, const char *text);
 [[nodiscard]] IException *makeError(MessageAudience audience, int code, const char *text);
 [[nodiscard]] IException *makeErrorf(int code, const char *format, ...) __attribute__((format(printf, 2, 3)));
@@ -84,20 +85,20 @@ enum CoreError : int
 /// Appends "code: message".
 StringBuffer &describeError(const IException *e, StringBuffer &out);
 
-// Failed conditions are exceptions, never an end of the process.
+// A failed condition throws an exception and never ends the process.
 
 [[noreturn]] void raiseAssertException(const char *condition, const char *file, unsigned line);
-/// Active in every build. The text of the failure is the condition as written.
+/// Checks the condition in every build. The message of the failure is the condition as it is written.
 #define REQUIRE(...) REQUIRE_AS((__VA_ARGS__), #__VA_ARGS__)
-/// The same with a given text, where the expression is written differently.
+/// Does the same, but the message names `text` instead of the condition.
 #define REQUIRE_AS(condition, text)                                                                                    \
     (__builtin_expect(static_cast<bool>(condition), 1) ? void(0) : raiseAssertException(text, __FILE__, __LINE__))
 
-/// "Unexpected call to ..."
+/// Throws "Unexpected call to ...".
 [[noreturn]] void throwUnexpectedCall(const char *operation);
-/// "Unexpected condition: ... in ..."
+/// Throws "Unexpected condition: ... in ...".
 [[noreturn]] void throwUnexpected(const char *what, const char *function = nullptr);
-/// "Unimplemented: ..."
+/// Throws "Unimplemented: ...".
 [[noreturn]] void throwUnimplemented(const char *operation);
-/// The part of `file` after the last separator, within the same text.
+/// Returns the part of `file` after the last separator, without copying it.
 const char *sanitizeSourceFile(const char *file);

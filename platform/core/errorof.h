@@ -3,7 +3,7 @@
 #include "platform/core/error.h"
 #include "platform/core/text.h"
 
-/// An error that is caught by its kind.
+/// An error whose class tells the kind of failure, so that it can be caught by kind.
 template <class Kind> class ErrorOf final : public CInterfaceOf<Kind>
 {
 public:

@@ -9,7 +9,7 @@
 
 namespace {
 
-/// The first number that `format` finds in one of the file's lines, 0 when there is none.
+/// Returns the first number that `format` finds in a line of the file, or 0 if there is none.
 double numberInFile(const char *path, const char *format)
 {
     double value = 0;
@@ -39,7 +39,7 @@ int fastestNetworkMbit()
                 continue;
             StringBuffer path(cards);
             path.append('/').append(entry->d_name).append("/speed");
-            fastest = std::max(fastest, numberInFile(path.text(), "%lf")); // -1 while the card has no link
+            fastest = std::max(fastest, numberInFile(path.text(), "%lf")); // the speed is -1 while the card has no link
         }
         closedir(directory);
     }
@@ -50,7 +50,8 @@ void readDisk(const char *directory, int &sizeGB, int &freeGB)
 {
     struct statvfs disk;
     std::string at = directory ? directory : "";
-    while (at.empty() || statvfs(at.c_str(), &disk) != 0) { // one that is not made yet comes onto its parent's disk
+    // A directory that does not exist yet will be on the disk of its parent.
+    while (at.empty() || statvfs(at.c_str(), &disk) != 0) {
         size_t parent = at.rfind('/');
         if (parent == at.npos || !parent)
             return;

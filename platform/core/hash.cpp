@@ -26,7 +26,8 @@ hash64_t hashBytes64(size_t length, const void *bytes, hash64_t seed) { return X
 
 static const EVP_MD *queryMD5()
 {
-    static const EVP_MD *const md5 = EVP_MD_fetch(nullptr, "MD5", nullptr); // looked up once: each look-up is slow
+    // Looked up only once, because each look-up is slow.
+    static const EVP_MD *const md5 = EVP_MD_fetch(nullptr, "MD5", nullptr);
     return md5;
 }
 

@@ -5,11 +5,11 @@
 class StringBuffer;
 struct evp_md_ctx_st;
 
-/// Well mixed in all bits and the same on every node.
+/// Returns a hash that is well mixed in all bits, and the same on every node.
 unsigned hashc(const uint8_t *bytes, unsigned length, unsigned seed);
-/// The same over a zero-terminated text.
+/// Returns the same hash for a text that ends with a zero byte.
 unsigned hashcz(const uint8_t *text, unsigned seed);
-/// XXH64. Frozen: its values travel between nodes.
+/// Returns the XXH64 hash. Never change it, because nodes send these values to each other.
 hash64_t hashBytes64(size_t length, const void *bytes, hash64_t seed);
 
 class MD5Digest
@@ -21,16 +21,16 @@ public:
     MD5Digest &operator=(const MD5Digest &) = delete;
 
     void add(size_t length, const void *bytes);
-    /// Ends this digest; the next add starts another.
+    /// Finishes this digest. The next call of `add` starts another one.
     void finish(uint8_t digest[16]);
-    /// As 32 lower-case digits.
+    /// Appends the digest as 32 lower-case digits.
     StringBuffer &finishHex(StringBuffer &out);
 
 private:
     evp_md_ctx_st *context;
 };
 
-/// The IEEE polynomial; 0 when nothing was added.
+/// A CRC with the IEEE polynomial. It is 0 if nothing was added.
 class Crc32
 {
 public:
@@ -42,7 +42,7 @@ private:
     uint32_t crc = 0;
 };
 
-/// From 0 to limit - 1; 0 for a limit of 0. For waits and back-off only.
+/// Returns a number from 0 to limit - 1, or 0 if the limit is 0. Use it only for waits and back-off.
 unsigned randomBelow(unsigned limit);
-/// For keys, nonces, tokens. Raises an error rather than give weak bytes.
+/// Fills `out` for keys, nonces and tokens. Throws an error if it cannot get secure bytes.
 void secureRandom(size_t length, void *out);

@@ -5,12 +5,12 @@
 #include <exception>
 #include <utility>
 
-/// An exception that was caught on one thread and is thrown on others, any number of times.
+/// Keeps an exception that was caught on one thread, to throw it on others any number of times.
 class KeptFailure
 {
 public:
     explicit operator bool() const { return thrown != nullptr; }
-    /// Keeps the exception that is being handled, unless there is one already.
+    /// Keeps the exception that is being handled, unless there already is one.
     void keepCurrent()
     {
         std::exception_ptr now = std::current_exception();
@@ -26,7 +26,7 @@ public:
         thrown = std::move(now);
         exception = std::move(counted);
     }
-    /// Each catcher gets a reference of its own.
+    /// Throws the exception. Each catcher gets its own reference.
     [[noreturn]] void throwAgain() const
     {
         if (exception)
@@ -46,5 +46,5 @@ public:
 
 private:
     std::exception_ptr thrown;
-    Owned<IException> exception; // the same, when it was thrown as a counted object
+    Owned<IException> exception; // the same exception, if it was thrown as a counted object
 };

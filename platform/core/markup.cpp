@@ -1,4 +1,4 @@
-// Texts in XML, JSON and URLs.
+// Reads and writes texts in XML, JSON and URLs.
 
 #include "platform/core/plainbytes.h"
 #include "platform/core/text.h"
@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::string_view replacementCharacter = "\xEF\xBF\xBD"; // U+FFFD
 
-/// Length of the UTF-8 character at the start of `text`, 0 when there is none that XML and JSON can hold.
+/// Returns the length of the UTF-8 character at the start of `text`, or 0 if XML and JSON cannot contain it.
 unsigned characterLength(std::string_view text)
 {
     auto byteAt = [&](size_t i) { return i < text.length() ? uint8_t(text[i]) : 0u; };
@@ -39,7 +39,7 @@ unsigned characterLength(std::string_view text)
     return 0;
 }
 
-/// Copies the text piece by piece. `escape(c, out)` writes the special bytes and those below the blank.
+/// Copies the text piece by piece. `escape(c, out)` writes the special bytes and the control characters.
 template <char... special, class Escape> StringBuffer &encode(std::string_view text, StringBuffer &out, Escape escape)
 {
     const char *plain = text.data();
@@ -121,7 +121,7 @@ void escapeJSON(char c, StringBuffer &out)
     }
 }
 
-/// The value of a digit, or 16 and more.
+/// Returns the value of a hexadecimal digit, or at least 16 if `c` is not a digit.
 unsigned digitValue(char c)
 {
     if (c >= '0' && c <= '9')
@@ -146,7 +146,7 @@ bool appendCharacter(unsigned code, StringBuffer &out)
     return true;
 }
 
-/// `name` is what stands between & and ;
+/// Appends the character that an entity stands for. `name` is the text between & and ;
 bool appendEntity(std::string_view name, StringBuffer &out)
 {
     constexpr std::pair<std::string_view, char> named[] = {
@@ -183,7 +183,7 @@ StringBuffer &encodeXML(const char *text, StringBuffer &out) { return text ? enc
 
 StringBuffer &decodeXML(size_t length, const char *text, StringBuffer &out)
 {
-    constexpr size_t longestEntity = 16; // leading zeros of a number included
+    constexpr size_t longestEntity = 16; // includes the leading zeros of a number
     std::string_view rest(text, length);
     while (!rest.empty()) {
         size_t plain = std::min(rest.find('&'), rest.length());
@@ -211,7 +211,7 @@ size_t plainJSONLength(size_t length, const char *text)
 {
     const char *at = text, *const end = text + length;
     while ((at = skipPlain<'"', '\\'>(at, end)) != end && uint8_t(*at) >= 0x80)
-        do { // mostly several in a row
+        do { // there are usually several in a row
             const unsigned size = characterLength(std::string_view(at, size_t(end - at)));
             if (!size)
                 return size_t(at - text);

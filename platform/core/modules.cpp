@@ -1,4 +1,4 @@
-// Init hooks of the libraries, and the shared texts that live as long as they do.
+// The init hooks of the libraries, and shared texts that exist as long as the libraries do.
 
 #include "platform/core/process.h"
 
@@ -12,10 +12,10 @@
 
 namespace {
 
-/// Never destroyed: hooks of other libraries deregister when their static objects go, in any order.
+/// Never destroyed, because hooks of other libraries deregister when their static objects are destroyed, in any order.
 struct ModuleRegistry
 {
-    std::mutex lock; // not held while a hook runs: it may load a library that registers more
+    std::mutex lock; // not held while a hook runs, because the hook may load a library that registers more
     std::vector<ModuleHooks *> registered;
     std::vector<ModuleHooks *> started; // in the order in which they ran
 
@@ -32,7 +32,7 @@ struct ModuleRegistry
         }
         return next;
     }
-    /// The exit hook of the module started last, which counts as stopped from now on.
+    /// Gets the exit hook of the module that was started last. This module then counts as stopped.
     bool stopLast(void (*&exit)())
     {
         std::lock_guard guard(lock);
@@ -43,7 +43,7 @@ struct ModuleRegistry
         started.pop_back();
         return true;
     }
-    /// Its init failed: there is nothing to undo, and the next start tries it again.
+    /// Forgets a module whose init failed. There is nothing to undo, and the next start tries it again.
     void cancel(ModuleHooks *hooks)
     {
         std::lock_guard guard(lock);
@@ -120,13 +120,13 @@ namespace {
 struct AtomTable
 {
     std::mutex lock;
-    std::unordered_map<std::string_view, std::unique_ptr<char[]>> texts; // each key views its value
+    std::unordered_map<std::string_view, std::unique_ptr<char[]>> texts; // each key is a view of its value
     std::atomic<int> holders{0};
 };
 
 AtomTable &atoms()
 {
-    static AtomTable *const table = new AtomTable; // for static objects of any library, so never destroyed
+    static AtomTable *const table = new AtomTable; // never destroyed, because static objects of any library may use it
     return *table;
 }
 

@@ -24,7 +24,8 @@ TextPattern::~TextPattern() = default;
 
 bool TextPattern::found(size_t length, const char *text) const
 {
-    if (length && !mayFindBehind(*text)) // access rules for commands are asked about every query
+    // This check is quick, and the access rules for commands are evaluated for every query.
+    if (length && !mayFindBehind(*text))
         return false;
     return engine->Match(pieceOf(length, text), 0, length, re2::RE2::UNANCHORED, nullptr, 0);
 }
@@ -46,7 +47,7 @@ bool TextPattern::find(size_t length, const char *text, unsigned from, TextSpan 
     return true;
 }
 
-/// Whatever it finds begins where the text does. False when that takes more than a look.
+/// Returns whether every match must begin at the start of the text. Returns false if this is not easy to see.
 static bool isAnchored(const char *expression)
 {
     if (*expression != '^' || strchr("*?+{", expression[1]) || strstr(expression, "(?"))
@@ -62,7 +63,7 @@ static bool isAnchored(const char *expression)
 
 void TextPattern::findFirstBytes()
 {
-    std::string lowest, highest; // of what it finds, cut to one byte
+    std::string lowest, highest; // of all matches, cut to one byte
     if (!isAnchored(source()) || !engine->PossibleMatchRange(&lowest, &highest, 1) || lowest.empty())
         return;
     lowestFirst = byte(lowest[0]);

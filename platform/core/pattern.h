@@ -12,7 +12,7 @@ class RE2;
 
 struct TextSpan
 {
-    unsigned start; // NotFound: this group took no part in the match
+    unsigned start; // NotFound: the group is not part of the match
     unsigned length;
 };
 
@@ -20,24 +20,25 @@ struct TextSpan
 class TextPattern : public CInterface
 {
 public:
-    /// Raises errorBadPattern with the reason.
+    /// Throws errorBadPattern with the reason if the expression is not valid.
     TextPattern(const char *expression, bool ignoreCase);
     ~TextPattern() override;
 
-    /// Anywhere in the text.
+    /// Returns whether the expression matches anywhere in the text.
     bool found(size_t length, const char *text) const;
-    /// groups[0] is the whole match; positions count from the start of the text.
+    /// Finds the first match from position `from` on. groups[0] is the whole match. Positions count from the start of
+    /// the text.
     bool find(size_t length, const char *text, unsigned from, TextSpan *groups, unsigned maxGroups) const;
-    /// False only when it is found in no text that begins with this character.
+    /// Returns false only if the expression matches no text that begins with this character.
     bool mayFindBehind(char first) const { return byte(first) >= lowestFirst && byte(first) <= highestFirst; }
-    /// -1 when there is none.
+    /// Returns -1 if there is no such group.
     int groupNumber(const char *name) const;
     const char *source() const { return expression.get(); }
 
 private:
     void findFirstBytes();
 
-    byte lowestFirst = 0, highestFirst = UINT8_MAX; // of the texts that it may be found in
+    byte lowestFirst = 0, highestFirst = UINT8_MAX; // the range of first bytes of the texts that can match
     StringAttr expression;
     std::unique_ptr<re2::RE2> engine;
 };

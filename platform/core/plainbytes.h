@@ -1,7 +1,7 @@
 #pragma once
 
-// Plain bytes are printable ASCII but for some special ones: what a form of text, such as JSON, holds as it is. They
-// are looked for eight at a time.
+// Plain bytes are printable ASCII characters except for some special ones. A text format such as JSON contains them
+// unchanged. These functions look for them eight at a time.
 
 #include <array>
 #include <bit>
@@ -16,7 +16,8 @@ template <char... special> constexpr std::array<bool, 256> makePlain()
     return plain;
 }
 
-/// 0 when these eight bytes are plain. Else the lowest bit belongs to the first that is not; others may be marked, too.
+/// Returns 0 if all eight bytes are plain. Otherwise the lowest bit belongs to the first byte that is not plain. Other
+/// bits may be set, too.
 template <char... special> uint64_t markOdd(uint64_t bytes)
 {
     constexpr uint64_t each = 0x0101010101010101;
@@ -24,7 +25,7 @@ template <char... special> uint64_t markOdd(uint64_t bytes)
     return odd & each * 0x80;
 }
 
-/// How many of these eight bytes come before one that is not.
+/// Returns how many of these eight bytes come before the first one that is not plain.
 template <char... special> unsigned countPlain(const char *eight)
 {
     uint64_t bytes;
@@ -32,7 +33,7 @@ template <char... special> unsigned countPlain(const char *eight)
     return unsigned(std::countr_zero(markOdd<special...>(bytes))) / 8;
 }
 
-/// The first byte that is not.
+/// Returns the first byte that is not plain, or `end`.
 template <char... special> const char *skipPlain(const char *at, const char *end)
 {
     static constexpr std::array<bool, 256> plain = makePlain<special...>();
@@ -40,7 +41,7 @@ template <char... special> const char *skipPlain(const char *at, const char *end
         for (; end - at >= 8; at += 8)
             if (const unsigned count = countPlain<special...>(at); count < 8)
                 return at + count;
-        return end - 8 + countPlain<special...>(end - 8); // some of them once more
+        return end - 8 + countPlain<special...>(end - 8); // this reads some bytes a second time
     }
     while (at != end && plain[uint8_t(*at)])
         ++at;

@@ -53,7 +53,7 @@ std::string getBuildHash()
     return hash.text();
 }
 
-static int starterPipe = -1; // of a daemon whose starter still waits
+static int starterPipe = -1; // set in a daemon while the process that started it waits
 
 [[noreturn]] static void waitForDaemon(pid_t daemon, int pipe)
 {
@@ -80,14 +80,15 @@ bool checkCreateDaemon(int argc, const char **argv)
     int ends[2];
     if (nowhere < 0 || pipe2(ends, O_CLOEXEC))
         return false;
-    fflush(nullptr); // else the child would send what is still buffered to /dev/null
+    fflush(nullptr); // otherwise the child would write the buffered output to /dev/null
     pid_t child = fork();
     if (child > 0) {
         close(ends[1]);
         waitForDaemon(child, ends[0]);
     }
     close(ends[0]);
-    starterPipe = fcntl(ends[1], F_DUPFD_CLOEXEC, STDERR_FILENO + 1); // out of the way of the standard streams
+    // With a number above those of the standard streams.
+    starterPipe = fcntl(ends[1], F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
     close(ends[1]);
     bool detached = child == 0 && setsid() >= 0;
     for (int stream : {STDIN_FILENO, STDOUT_FILENO})
@@ -101,9 +102,9 @@ void daemonStarted()
 {
     if (starterPipe < 0)
         return;
-    dup2(STDOUT_FILENO, STDERR_FILENO); // nowhere
+    dup2(STDOUT_FILENO, STDERR_FILENO); // this is /dev/null
     if (write(starterPipe, "", 1) < 0) {
-        // The starter is gone already.
+        // The starting process has already ended.
     }
     close(std::exchange(starterPipe, -1));
 }
@@ -112,7 +113,7 @@ StringBuffer &appendStackReport(StringBuffer &out)
 {
     void *frames[100];
     int count = backtrace(frames, int(std::size(frames)));
-    return appendFrames(out, frames + 1, count - 1); // not this function itself
+    return appendFrames(out, frames + 1, count - 1); // leaves out this function itself
 }
 
 StringBuffer &appendFrames(StringBuffer &out, void *const *frames, int count)
@@ -147,7 +148,7 @@ bool SharedObject::load(const char *newPath, StringBuffer *reason)
     unload();
     path.set(newPath);
     kept = false;
-    if (path.isEmpty()) { // the loader would answer with the program itself
+    if (path.isEmpty()) { // without a name, the loader would return the program itself
         if (reason)
             reason->append("no file named");
         return false;

@@ -4,8 +4,8 @@
 #include "platform/core/text.h"
 #include "platform/core/types.h"
 
-/// A static object of this kind has a library's init and exit run with the process. Either may be null; init answers
-/// false when it failed. Orders 0 to 99 are the platform's, those from 100 the engine's.
+/// Define a static object of this type to run a library's init and exit with the process. Either may be null. `init`
+/// returns false if it failed. Orders 0 to 99 are for the platform, and orders from 100 for the engine.
 struct ModuleHooks
 {
     ModuleHooks(unsigned order, bool (*init)(), void (*exit)());
@@ -19,30 +19,32 @@ struct ModuleHooks
     bool running = false;
 };
 
-/// Runs all init hooks in order. When one fails, those that ran are undone and an error is raised.
+/// Runs all init hooks in order. If one fails, it runs the exit hooks of those that succeeded, and throws an error.
 void InitModuleObjects();
-/// Runs the exit hooks in reverse order, each once. May be called again, and InitModuleObjects may follow.
+/// Runs the exit hooks in reverse order, each once. You may call it again, or call InitModuleObjects afterwards.
 void ExitModuleObjects();
 
-/// One shared copy of equal texts, valid until releaseAtoms. Never for texts from outside: nothing is forgotten before.
+/// Returns one shared copy of equal texts, which is valid until releaseAtoms. Never use it for texts from outside,
+/// because no copy is freed before then.
 const char *internText(const char *text);
-/// Whoever keeps interned texts for longer than a call holds them meanwhile.
+/// If you keep interned texts for longer than a call, call holdAtoms first and dropAtoms after you have finished.
 void holdAtoms();
 void dropAtoms();
-/// After ExitModuleObjects. Does nothing while someone holds them.
+/// Frees the texts, unless someone holds them. Call it after ExitModuleObjects.
 void releaseAtoms();
 
-/// With "--daemon" among the arguments the process goes to the background. True also without it; false when it could
-/// not. Before any thread exists. Whoever started it waits until `daemonStarted`, reads on standard error what goes
-/// wrong before that, and gets the exit status of a daemon that ended without.
+/// If "--daemon" is among the arguments, continues as a background process. Returns true on success, and also without
+/// the argument. Call it before any thread exists. The process that was started waits until the daemon calls
+/// `daemonStarted`. Until then errors appear on its standard error. If the daemon ends earlier, the waiting process
+/// ends with the same exit status.
 bool checkCreateDaemon(int argc, const char **argv);
-void daemonStarted(); // nothing for a process that is no daemon
+void daemonStarted(); // does nothing if the process is not a daemon
 
 const char *queryBuildVersion();
-/// The calling thread's stack, one frame a line.
+/// Appends the stack of the calling thread, one frame per line.
 StringBuffer &appendStackReport(StringBuffer &out);
 
-/// What is unknown is 0.
+/// Values that are not known are 0.
 struct HardwareInfo
 {
     int cpus = 0;
@@ -52,20 +54,20 @@ struct HardwareInfo
     int primaryFreeGB = 0;
     int secondaryDiskGB = 0;
     int secondaryFreeGB = 0;
-    int nic = 0; // Mbit/s of the fastest network card
+    int nic = 0; // the speed of the fastest network card in Mbit/s
 };
-/// Never throws. Directories may be null.
+/// Never throws. The directories may be null.
 void readHardwareInfo(HardwareInfo &info, const char *primaryDirectory, const char *secondaryDirectory);
 
-/// A shared library opened as code: callers refuse names from outside that hold a separator or "..". Unloaded with the
-/// object, unless kept.
+/// Loads a shared library, whose code then runs in this process. So callers must refuse names from outside that contain
+/// a separator or "..". The library is unloaded with the object, unless keepLoaded was called.
 class SharedObject : public CInterface
 {
 public:
     ~SharedObject() override;
-    /// Binds all symbols now and keeps its names local. On failure the reason is appended.
+    /// Binds all symbols immediately and keeps them local. If it fails, it appends the reason.
     bool load(const char *path, StringBuffer *reason = nullptr);
-    /// Null when there is none.
+    /// Returns null if there is no such symbol.
     void *find(const char *symbol) const;
     const char *queryPath() const { return path.get(); }
     void keepLoaded() { kept = true; }
@@ -78,7 +80,7 @@ private:
     bool kept = false;
 };
 
-/// Messages of the libraries below the log: lines on standard error until a sink is set.
+/// Messages of the libraries that cannot use the log. They go to standard error until a sink is set.
 enum BaseMessageKind
 {
     baseDebug,
@@ -86,5 +88,5 @@ enum BaseMessageKind
     baseError
 };
 void baseMessage(BaseMessageKind kind, const char *format, ...) __attribute__((format(printf, 2, 3)));
-/// Null brings standard error back.
+/// Pass null to write to standard error again.
 void setBaseMessageSink(void (*sink)(BaseMessageKind kind, const char *text));

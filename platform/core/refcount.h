@@ -4,24 +4,27 @@
 #include <type_traits>
 #include <utility>
 
-/// The first two slots of every counted interface. No virtual destructor: an object is destroyed by its last Release.
+/// The first two slots of every counted interface. It has no virtual destructor, because the last Release destroys the
+/// object.
 ///
-/// Ownership follows the name of a call: create... and get... return a new reference, query... a borrowed one.
+/// The name of a function tells who owns its result: create... and get... return a new reference, query... returns a
+/// borrowed one.
 class IInterface
 {
 public:
     virtual void Link() const = 0;
-    /// True when this call destroyed the object.
+    /// Returns true if this call destroyed the object.
     virtual bool Release() const = 0;
 
 protected:
     ~IInterface() = default;
 };
 
-/// The count inside an object. It starts at 1, the maker's reference, and belongs to one object: copies start afresh.
+/// The reference count inside an object. It starts at 1, for the reference of the creator. A copy of the object starts
+/// at 1, too.
 ///
-/// At 0 it moves far up to `dying`, so that references taken and dropped while the object is taken apart never reach 0
-/// a second time.
+/// At 0 the count jumps to `dying`, a very high number. So references that are taken and dropped while the object is
+/// being destroyed never bring it to 0 a second time.
 class RefCount
 {
 public:
@@ -30,12 +33,12 @@ public:
     RefCount &operator=(const RefCount &) { return *this; }
 
     void link() const { count.fetch_add(1, std::memory_order_relaxed); }
-    /// True for the one caller that has to destroy the object.
+    /// Returns true for the one caller that has to destroy the object.
     bool release() const
     {
         if (count.load(std::memory_order_acquire) != 1)
             return drop();
-        count.store(dying, std::memory_order_relaxed); // nobody else has a reference, or can get one
+        count.store(dying, std::memory_order_relaxed); // no other thread has a reference or can get one
         return true;
     }
     bool isShared() const { return count.load(std::memory_order_acquire) > 1; }
@@ -53,12 +56,12 @@ protected:
     mutable std::atomic<unsigned> count{1};
 };
 
-/// For objects that others find without having a reference: see isAliveAndLink.
+/// For objects that can be found without having a reference. See isAliveAndLink.
 class FindableRefCount : public RefCount
 {
 public:
     bool release() const { return drop(); }
-    /// False when the last reference has gone.
+    /// Returns false if the last reference was released.
     bool linkIfAlive() const
     {
         unsigned now = count.load(std::memory_order_relaxed);
@@ -69,16 +72,17 @@ public:
     }
 };
 
-/// For objects that all requests count. It has a cache line of its own: else each reference taken would fetch the line
-/// that the others read from.
+/// For objects that all requests link. The count has a cache line of its own. Otherwise each new reference would take
+/// away the cache line from which other threads read the object.
 struct alignas(64) SharedRefCount : FindableRefCount
 {
 };
 
-/// Base of counted objects. Not an IInterface itself, so a class may add any number of interfaces (see COUNT_THROUGH).
+/// The base of counted objects. It is not an IInterface itself, so a class can add any number of interfaces (see
+/// COUNT_THROUGH).
 ///
-/// An object may also be a member of another or stand on the stack: its count then never reaches 0, and its owner ends
-/// all users first.
+/// An object may also be a member of another object or a local variable. Its count then never reaches 0, and its owner
+/// has to stop all users before it ends.
 template <class Count> class CountedObject
 {
 public:
@@ -96,11 +100,11 @@ public:
         delete this;
         return true;
     }
-    /// Called once, after the count reached 0 and before any destructor; must not throw.
+    /// Called once, after the count has reached 0 and before any destructor. It must not throw.
     virtual void beforeDispose() {}
     bool IsShared() const { return references.isShared(); }
-    /// Links unless the object is being destroyed. For registries that hold no reference: look up and unregister (in
-    /// beforeDispose) under the registry's lock. Only with a FindableRefCount.
+    /// Adds a reference, unless the object is being destroyed. It is for registries that hold no references: look up
+    /// objects, and unregister them in beforeDispose, under the lock of the registry. Requires a FindableRefCount.
     bool isAliveAndLink() const { return references.linkIfAlive(); }
 
 private:
@@ -109,7 +113,7 @@ private:
 using CInterface = CountedObject<RefCount>;
 using CFindable = CountedObject<FindableRefCount>;
 
-/// The same, implementing the counting slots of one interface.
+/// Does the same, and implements the counting slots of one interface.
 template <class I, class Count = RefCount> class CInterfaceOf : public I
 {
 public:
@@ -135,19 +139,19 @@ private:
     Count references;
 };
 
-/// In a class with several counted bases: which of them counts.
+/// Use this in a class with several counted bases, to say which of them counts.
 #define COUNT_THROUGH(...)                                                                                             \
     void Link() const override { __VA_ARGS__::Link(); }                                                                \
     bool Release() const override { return __VA_ARGS__::Release(); }
 
-/// Null is allowed.
+/// Allows null.
 template <class T> void releaseIfSet(T *object)
 {
     if (object)
         object->Release();
 }
 
-/// The same pointer with one more reference; null stays null.
+/// Adds a reference and returns the same pointer. Null stays null.
 template <class T> [[nodiscard]] T *linked(T *object)
 {
     if (object)
@@ -155,8 +159,8 @@ template <class T> [[nodiscard]] T *linked(T *object)
     return object;
 }
 
-/// Holds one reference, taken over from whoever passes the pointer. A replaced object is released last, when the new
-/// one is in place: its release may come back here.
+/// Holds one reference, which it takes over from the caller. When an object is replaced, the old one is released last,
+/// because its release may access this Owned.
 template <class T> class [[nodiscard]] Owned
 {
 public:
@@ -176,16 +180,16 @@ public:
     ~Owned() { releaseIfSet(object); }
 
     void take(T *taken) { releaseIfSet(std::exchange(object, taken)); }
-    /// Adds a reference.
+    /// Takes a new reference to the object.
     void link(T *borrowed) { take(linked(borrowed)); }
-    /// Borrowed; may be null.
+    /// Returns a borrowed pointer, which may be null.
     T *get() const { return object; }
     T *operator->() const { return object; }
     T &operator*() const { return *object; }
     explicit operator bool() const { return object != nullptr; }
-    /// Hands the reference out and is empty afterwards.
+    /// Returns the reference, and is empty afterwards.
     [[nodiscard]] T *detach() { return std::exchange(object, nullptr); }
-    /// A new reference; null stays null.
+    /// Returns a new reference. Null stays null.
     [[nodiscard]] T *getLink() const { return linked(object); }
     void clear() { take(nullptr); }
 
@@ -193,7 +197,7 @@ private:
     T *object = nullptr;
 };
 
-/// An Owned that adds its own reference to what it is given.
+/// An Owned that adds a reference of its own to the pointers that it gets.
 template <class T> class Linked : public Owned<T>
 {
 public:

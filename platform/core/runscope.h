@@ -2,25 +2,26 @@
 
 #include <utility>
 
-/// What may end the work of a thread before it is done: a time limit, a client that has left, the end of the process,
-/// or somebody who no longer wants the rows.
+/// Can end the work of a thread early: because of a time limit, because the client has left, because the process ends,
+/// or because nobody wants the rows any more.
 class IRunCheck
 {
 public:
-    virtual void checkAbort() = 0; // throws when the work is to end, each time. Any thread; cheap
+    virtual void checkAbort() = 0; // throws, each time, if the work has to end; any thread may call it, and it is cheap
 
 protected:
     ~IRunCheck() = default;
 };
 
-// One of each for every thread
+// Each thread has its own.
 extern constinit thread_local IRunCheck *currentRun // null: it works for nobody that could end it
     __attribute__((tls_model("initial-exec")));
 extern constinit thread_local unsigned stepsUntilCheck // of all loops together
     __attribute__((tls_model("initial-exec")));
 
-/// The calling thread works for a run. Threads that take over its context do so, too, and must end before `check` does.
-/// Who works for a part of a run sets a check of its own that also asks the one before, `outer`.
+/// Sets the run that the calling thread works for. Threads that take over its context work for the same run, and have
+/// to end before `check` does. To be able to end only a part of a run, set a check of your own that also asks the
+/// previous one, `outer`.
 class RunScope
 {
 public:
@@ -32,7 +33,7 @@ public:
     IRunCheck *const outer;
 };
 
-/// Throws when the calling thread's run is to end. For steps that take long.
+/// Throws if the run of the calling thread has to end. Call it in steps that take long.
 inline void checkRun()
 {
     if (currentRun)
@@ -41,9 +42,9 @@ inline void checkRun()
 
 void checkRunAfterSteps();
 
-/// The same for a step that is short, but one of any number: each row, candidate or byte that a loop may pass over
-/// without giving one out. The run is asked every 256 steps, of which each may take up to a millisecond or two. Calls
-/// of an activity for a row are steps, too, so that a loop around them needs none of its own.
+/// Does the same for short steps that can be repeated any number of times: each row, candidate or byte that a loop may
+/// skip without returning one. Only every 256th step asks the run, so each step may take a millisecond or two. Calls of
+/// an activity for a row already count as steps, so a loop around them does not need its own.
 inline void checkStep()
 {
     if (!--stepsUntilCheck)

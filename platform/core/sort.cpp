@@ -8,15 +8,15 @@
 #include <cstring>
 #include <numeric>
 
-// A merge sort: compares are calls into the query and cost more than anything else, and it needs the fewest of them.
-// No step trusts a compare to end a loop, and rows are moved only in a way that an exception can leave at any compare.
+// This is a merge sort, because it needs the fewest compares. Compares are calls into the query and cost more than
+// anything else. No loop relies on a compare to end it. An exception in any compare leaves all rows in the array.
 
 namespace {
 
 constexpr size_t shortRun = 12;
-constexpr ptrdiff_t ahead = 4; // rows on their way into the cache
+constexpr ptrdiff_t ahead = 4; // how many rows ahead to load into the cache
 
-/// How many of the sorted rows are not above `row`.
+/// Returns how many of the sorted rows are not above `row`.
 size_t upperBound(const void *row, const void *const *rows, size_t n, const ICompare &compare)
 {
     size_t low = 0;
@@ -44,8 +44,9 @@ void insertionSort(void **rows, size_t n, const ICompare &compare)
     }
 }
 
-/// Merges the left part, moved to the scratch space, with the right part. Between them there is always a gap for just
-/// the rows left in the scratch space, and they go there when the merge ends, in whatever way.
+/// Merges the left part, which was moved to the scratch space, with the right part. Between the merged rows and the
+/// right part there is always a gap that has exactly the size of the rows left in the scratch space. When the merge
+/// ends, even by an exception, these rows move to the gap.
 struct Merge
 {
     void **out;
@@ -56,15 +57,15 @@ struct Merge
 
     void run(void **right, void **rightEnd, const ICompare &compare)
     {
-        // No branch on the answer: nothing could predict it. The price is that the processor does not run ahead to the
-        // next rows by itself, hence the prefetches.
+        // This does not branch on the answer, because no processor could predict it. In return, the processor does not
+        // load the next rows early by itself, so there are prefetches.
         auto takeNext = [&] {
             size_t fromLeft = compare.docompare(*left, *right) <= 0;
             *out++ = *(fromLeft ? left : right);
             left += fromLeft;
             right += 1 - fromLeft;
         };
-        constexpr ptrdiff_t stepSize = 64; // rows: a compare may take long
+        constexpr ptrdiff_t stepSize = 64; // in rows, because a compare may take long
         for (ptrdiff_t sure; (sure = std::min(leftEnd - left, rightEnd - right) - ahead) > 0;) {
             checkStep();
             for (sure = std::min(sure, stepSize); sure; --sure) {

@@ -6,9 +6,9 @@
 #include <new>
 #include <utility>
 
-// Borrowed, never counted. They come from generated code and may throw or answer inconsistently.
+// Compares are borrowed and never counted. They come from generated code, so they may throw or contradict themselves.
 
-/// Below 0, 0 or above 0.
+/// Returns a number below 0, 0, or a number above 0.
 class ICompare
 {
 public:
@@ -18,7 +18,7 @@ protected:
     ~ICompare() = default;
 };
 
-/// Compares the first fields alone.
+/// Compares only the first `numFields` fields.
 class IRangeCompare
 {
 public:
@@ -37,13 +37,14 @@ protected:
     ~IHash() = default;
 };
 
-/// Stable, in place. Whatever `compare` answers or throws, every row is in the array exactly once afterwards.
+/// Sorts in place, and is stable. Even if `compare` throws or contradicts itself, every row is in the array exactly
+/// once afterwards.
 void qsortvec(void **rows, size_t n, const ICompare &compare);
 
-/// Inserts after all equal rows of a sorted array that has room for n + 1.
+/// Inserts the row into a sorted array, after all equal rows. The array needs room for n + 1 rows.
 void binary_vec_insert_stable(const void *row, const void **rows, size_t n, const ICompare &compare);
 
-/// Sorts values; `compare` gets pointers to two of them. An exception leaves the array as it was.
+/// Sorts values. `compare` gets pointers to two of them. If it throws, the array is unchanged.
 template <class T> void qsortarray(T *array, size_t n, const ICompare &compare)
 {
     if (n < 2)
@@ -59,5 +60,5 @@ template <class T> void qsortarray(T *array, size_t n, const ICompare &compare)
         array[i] = std::move(sorted[i]);
 }
 
-/// gcd(0, n) = n
+/// Returns n for gcd(0, n).
 uint64_t greatestCommonDivisor(uint64_t a, uint64_t b);

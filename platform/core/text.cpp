@@ -10,7 +10,7 @@
 
 void StringBuffer::grow(size_t more)
 {
-    constexpr uint64_t most = 0xFFFFFFFE; // leaves the zero byte inside 4 GiB
+    constexpr uint64_t most = 0xFFFFFFFE; // leaves room for the zero byte within 4 GiB
     if (more > most || used + more > most)
         throwOutOfMemory(more);
     uint64_t wider = std::min(std::max<uint64_t>(used + more, uint64_t(room) * 2), most);
@@ -25,7 +25,7 @@ void StringBuffer::grow(size_t more)
 
 StringBuffer &StringBuffer::appendGrowing(size_t length, const char *text)
 {
-    // The text may be a part of this buffer, which moves.
+    // The text may be part of this buffer, which is about to move.
     uintptr_t offset = uintptr_t(text) - uintptr_t(chars);
     bool own = offset <= used;
     grow(length);
@@ -162,7 +162,7 @@ void StringAttr::set(size_t length, const char *text)
         if (length >= 0xFFFFFFFF)
             throwOutOfMemory(length);
         next = length < sizeof(local) ? local : new char[length + 1];
-        memmove(next, text, length); // it may be a part of the old one
+        memmove(next, text, length); // the text may be part of the old one
         next[length] = 0;
     }
     freeBlock();
@@ -292,7 +292,7 @@ void splitFilename(const char *path, StringBuffer *drive, StringBuffer *director
         give(drive, rest.substr(0, hostEnd));
         rest.remove_prefix(hostEnd);
     }
-    size_t nameStart = rest.rfind('/') + 1; // npos + 1 is 0
+    size_t nameStart = rest.rfind('/') + 1; // if there is no separator, npos + 1 is 0
     give(directory, rest.substr(0, nameStart));
     rest.remove_prefix(nameStart);
     size_t dot = rest.rfind('.');
@@ -319,7 +319,8 @@ bool WildMatch(const char *text, const char *pattern, bool ignoreCase)
     std::string_view t = view(text);
     std::string_view p = view(pattern);
     auto same = [&](char a, char b) { return a == b || (ignoreCase && toLower(a) == toLower(b)); };
-    // Only the last * met can need another try: whatever an earlier one would take instead, the last can take too.
+    // Only the last * that was reached can need another try, because it can take everything that an earlier one could
+    // take.
     size_t at = 0;
     size_t in = 0;
     size_t star = p.npos;

@@ -10,9 +10,9 @@
 
 class StringArray;
 
-/// Growable text, always zero-terminated; may hold zero bytes. UTF-8 is kept as it is.
+/// A growing text that always ends with a zero byte. It may contain zero bytes, too. UTF-8 is stored unchanged.
 ///
-/// Short texts live inside the object; longer ones in a malloc block.
+/// Short texts are stored in the object itself, longer ones in a malloc block.
 class StringBuffer
 {
 public:
@@ -29,7 +29,7 @@ public:
             freeBlock();
     }
 
-    /// Null appends nothing.
+    /// Appends nothing if the text is null.
     StringBuffer &append(const char *text) { return text ? append(strlen(text), text) : *this; }
     StringBuffer &append(size_t length, const char *text)
     {
@@ -57,21 +57,21 @@ public:
     StringBuffer &append(unsigned long value) { return append(static_cast<unsigned long long>(value)); }
     StringBuffer &append(long long value);
     StringBuffer &append(unsigned long long value);
-    /// The shortest text that reads back equal.
+    /// Appends the shortest text that is read back as the same number.
     StringBuffer &append(double value);
-    /// "true" or "false". A template, so that no pointer converts to it.
+    /// Appends "true" or "false". It is a template, so that pointers are not converted to bool.
     template <std::same_as<bool> B> StringBuffer &append(B value)
     {
         return value ? append(4, "true") : append(5, "false");
     }
-    /// No argument may lie in this buffer.
+    /// The arguments must not be part of this buffer.
     StringBuffer &appendFormat(const char *format, ...) __attribute__((format(printf, 2, 3)));
     StringBuffer &appendFormatV(const char *format, va_list arguments) __attribute__((format(printf, 2, 0)));
-    /// Two lower-case digits a byte.
+    /// Appends two lower-case digits for each byte.
     StringBuffer &appendHex(size_t length, const void *bytes);
     StringBuffer &insert(unsigned position, const char *text);
 
-    /// Never null.
+    /// Never returns null.
     const char *text() const { return chars; }
     unsigned length() const { return used; }
     bool isEmpty() const { return used == 0; }
@@ -81,7 +81,7 @@ public:
         if (more > size_t(room - used))
             grow(more);
     }
-    /// Cuts back to a length remembered earlier.
+    /// Shortens the text to an earlier length.
     void setLength(unsigned length)
     {
         REQUIRE(length <= used);
@@ -89,9 +89,9 @@ public:
         chars[used] = 0;
     }
     void clear() { setLength(0); }
-    /// ASCII letters alone.
+    /// Changes only ASCII letters.
     void toLowerCase();
-    /// The text as a malloc block that the caller frees; the buffer is empty afterwards.
+    /// Returns the text as a malloc block that the caller has to free. The buffer is empty afterwards.
     [[nodiscard]] char *detach();
 
 private:
@@ -102,13 +102,14 @@ private:
     void steal(StringBuffer &other) noexcept;
     void freeBlock() noexcept;
 
-    char *chars = local; // `room` + 1 bytes
+    char *chars = local; // has `room` + 1 bytes
     unsigned used = 0;
     unsigned room = localRoom;
     char local[localRoom + 1];
 };
 
-/// An owned text that is set as a whole. Null and "" differ. A short one lives inside the object, and moves with it.
+/// Owns a text that can only be replaced as a whole. Null and "" are different. A short text is stored in the object,
+/// and moves with it.
 class StringAttr
 {
 public:
@@ -135,7 +136,7 @@ public:
     void set(size_t length, const char *text);
     const char *get() const { return chars; }
     unsigned length() const { return size; }
-    /// Null or "".
+    /// Returns true for null and for "".
     bool isEmpty() const { return size == 0; }
     void clear() { set(nullptr); }
 
@@ -158,41 +159,46 @@ private:
     char local[20] = "";
 };
 
-// Comparing without regard to the case of ASCII letters; null counts as "".
+// These functions ignore the case of ASCII letters. Null counts as "".
 bool equalNoCase(const char *left, const char *right);
 bool beginsWithNoCase(const char *text, const char *prefix);
-/// With regard to case.
+/// Does not ignore the case.
 bool endsWith(const char *text, const char *tail);
 
-/// "64", "1.5G", "200KiB" in bytes, each step 1024. Null or blank is 0; anything else raises errorBadText.
+/// Returns the number of bytes for a text such as "64", "1.5G" or "200KiB", where each unit is 1024 times the one
+/// before. Returns 0 for null or a blank text, and throws errorBadText for any other text.
 uint64_t parseSize(const char *text);
-/// Cuts the next item from a list and returns it trimmed. Empty ones are passed over; then it is the end.
+/// Removes the next item from the list and returns it trimmed. Empty items are skipped, so an empty result means the
+/// end.
 std::string_view takeItem(std::string_view &list, char separator);
 /// Adds the trimmed items, without the empty ones.
 void splitList(const char *text, char separator, StringArray &out, bool dropDuplicates = false);
-/// Appends to each output that is not null. Drive is the "//host" of a remote path, so that paths of two hosts differ;
-/// directory keeps its last separator; the extension starts at the last "." and stays in the name when not asked for.
+/// Splits a path and appends each part to its output, if that is not null. `drive` gets the "//host" of a remote path,
+/// so that paths of two hosts differ. `directory` keeps its last separator. The extension begins with the last ".", and
+/// stays in the name if `extension` is null.
 void splitFilename(const char *path, StringBuffer *drive, StringBuffer *directory, StringBuffer *name,
                    StringBuffer *extension);
-/// Adds a separator of the kind that the path uses, unless it ends in one.
+/// Appends a separator of the kind that the path uses, unless the path ends with one.
 void addPathSeparator(StringBuffer &path);
-/// * and ? over the whole text.
+/// Matches the whole text. The pattern may contain * and ?.
 bool WildMatch(const char *text, const char *pattern, bool ignoreCase = false);
 bool containsWildcard(const char *text);
 
-/// Safe in element text and in both kinds of quotes. What XML cannot hold becomes U+FFFD.
+/// Makes a text safe for element text and for both kinds of quotes. Characters that XML cannot contain become U+FFFD.
 StringBuffer &encodeXML(size_t length, const char *text, StringBuffer &out);
 StringBuffer &encodeXML(const char *text, StringBuffer &out);
-/// An unknown or broken entity stays as it is.
+/// Keeps unknown and broken entities unchanged.
 StringBuffer &decodeXML(size_t length, const char *text, StringBuffer &out);
-/// Without the quotes around it.
+/// Does not add the quotes around the text.
 StringBuffer &encodeJSON(size_t length, const char *text, StringBuffer &out);
-/// How many bytes at its start JSON strings hold as they are: printable ASCII, and whole characters beyond it.
+/// Returns how many bytes at the start of the text a JSON string can contain unchanged. These are printable ASCII
+/// characters and complete characters beyond ASCII.
 size_t plainJSONLength(size_t length, const char *text);
-/// A broken %xx stays as it is.
+/// Keeps a broken %xx unchanged.
 StringBuffer &decodeURL(std::string_view text, StringBuffer &out, bool plusIsBlank);
 StringBuffer &appendXMLOpenTag(StringBuffer &out, const char *name);
-/// `"name": `, after a comma unless it is the first of its object.
+/// Appends `"name": `, and a comma before it unless it is the first one of its object.
 StringBuffer &appendJSONName(StringBuffer &out, const char *name);
-/// Appends the "x" of a node "prefix(x)". False for another prefix or a missing bracket.
+/// If `node` has the form "prefix(x)", appends the "x". Returns false if the prefix is different or a bracket is
+/// missing.
 bool checkParseUrlPathNodeValue(const char *node, const char *prefix, StringBuffer &value);

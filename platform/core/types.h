@@ -10,8 +10,8 @@ using stat_type = uint64_t;
 using size32_t = uint32_t;
 using byte = uint8_t;
 
-/// "None" or "no limit" of unsigned ids, indexes and counts.
+/// Means "none" or "no limit" for unsigned ids, indexes and counts.
 constexpr unsigned NotFound = 0xFFFFFFFF;
 
-/// Bytes between what different processor cores write, as they fetch the lines of their caches in pairs.
+/// The distance in bytes between variables that different cores write. Cores load their cache lines in pairs.
 constexpr size_t coreSpacing = 128;
