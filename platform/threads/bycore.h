@@ -5,12 +5,13 @@
 
 #include <sched.h>
 
-// What all threads write to is kept by processor core, so that none waits for the caches of others. A thread may move
-// at any time, and there may be more cores than parts: what is kept still needs a lock or atomic operations.
+// Variables that all threads write to are kept once per processor core, so that no core waits for the caches of others.
+// A thread may move to another core at any time, and there may be more cores than parts. So each part still needs a
+// lock or atomic operations.
 
 inline unsigned currentCore() { return unsigned(sched_getcpu()); }
 
-/// `n` parts, of which each core uses one. A loop over it meets them all.
+/// Has `n` parts, of which each core uses one. A loop over the object visits all parts.
 template <class T, unsigned n = 64> class ByCore
 {
 public:
@@ -36,7 +37,8 @@ private:
     Part parts[n];
 };
 
-/// Keeps a shared object for those who began on one core. They count themselves here, where no other core writes.
+/// Keeps a shared object alive for the users that began on one core. Their reference count is here, where no other core
+/// writes.
 template <class T> class alignas(coreSpacing) CoreUse final : public CInterface
 {
 public:

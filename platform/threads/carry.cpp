@@ -23,7 +23,7 @@ static thread_local const char *ownJobName = nullptr; // belongs to the innermos
 
 void setDefaultJobName(const char *name)
 {
-    // Every name is kept: a thread may be writing the one before into a log line.
+    // No name is ever freed, because a thread may still be writing the previous one into a log line.
     static Mutex lock;
     static auto &names = *new std::deque<StringAttr>;
     LockScope block(lock);
@@ -63,12 +63,12 @@ CarriedContext CarriedContext::capture()
 CarriedContext::~CarriedContext()
 {
     if (captured)
-        run([] {}); // no thread has taken it: entering and leaving frees it
+        run([] {}); // no thread has used it; entering and leaving the context frees it
 }
 
 void CarriedContext::run(const std::function<void()> &body)
 {
-    struct Name // which this object keeps: a copy would need memory
+    struct Name // sets the name without copying it, because a copy would need memory
     {
         const char *const previous = ownJobName;
         ~Name() { ownJobName = previous; }
@@ -104,7 +104,7 @@ struct TerminationHook
 
 struct TerminationHooks
 {
-    ~TerminationHooks() // of a thread that was made elsewhere and has not called them
+    ~TerminationHooks() // for threads that were created elsewhere and have not called their hooks
     {
         while (newest)
             takeNewest();
@@ -157,7 +157,7 @@ void reportFailure(const char *threadName) noexcept
 {
     try {
         describeFailure(threadName);
-    } catch (...) { // no memory for the line
+    } catch (...) { // there is no memory for the log line
         dropCaught();
     }
 }
@@ -165,22 +165,23 @@ void reportFailure(const char *threadName) noexcept
 // ---- The system's threads --------------------------------------------------------------------------------------
 
 namespace {
-/// Keeps addresses free for what the heap sets up with a thread's first memory. It ends the process when it finds no
-/// room for that, so a thread starts only with room at hand.
+/// Reserves addresses for what the heap allocates together with the first memory of a thread. If the heap finds no room
+/// for that, it ends the process. So a thread starts only if there is room.
 class FirstMemory
 {
 public:
-    static inline Mutex lock; // nobody takes the room of others meanwhile
+    static inline Mutex lock; // prevents others from taking the room in the meantime
 
     ~FirstMemory() { giveBack(); }
 
-    /// On the starting thread, which holds the lock until the other one is there: its stack takes addresses, too.
+    /// Called on the starting thread. That thread holds the lock until the new one exists, because the stack of the new
+    /// thread takes addresses, too.
     bool reserve() NEEDS_LOCK(lock)
     {
         room = mmap(nullptr, length, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
         return room != MAP_FAILED;
     }
-    void take() // on the new thread
+    void take() // called on the new thread
     {
         LockScope block(lock);
         giveBack();
@@ -202,9 +203,9 @@ private:
 
 struct Launch
 {
-    char name[16]; // what the system keeps
+    char name[16]; // the system keeps only this many characters
     std::function<void()> body;
-    bool isMakerBound; // whose cores the system gives to the new thread
+    bool isMakerBound; // the system lets the new thread run only on the cores of its maker
     FirstMemory firstMemory;
 };
 

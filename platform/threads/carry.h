@@ -12,9 +12,9 @@ class IException;
 class IRunCheck;
 class JobNameScope;
 
-// What the kinds of threads of this library share. Not for others.
+// Declarations that only the sources of this library share.
 
-/// The context of a thread that starts another, taken along for one run.
+/// The context of a thread that starts another thread, for one run of that thread.
 class CarriedContext
 {
 public:
@@ -34,20 +34,20 @@ public:
 
     ~CarriedContext();
 
-    /// Of the calling thread.
+    /// Returns the context of the calling thread.
     static CarriedContext capture();
-    /// Runs something in this context, once. Nothing is thrown but by the body.
+    /// Runs `body` in this context, which works only once. Only the body can throw.
     void run(const std::function<void()> &body);
 
 private:
     void *captured = nullptr;
     IRunCheck *servedRun = nullptr;
-    StringAttr jobName; // null: the default one
+    StringAttr jobName; // null: the default name
 };
 
-/// Writes the exception that is being handled to the log, if there is memory for it, and releases it.
+/// Logs the exception that is being handled, if there is memory for it, and releases it.
 void reportFailure(const char *threadName) noexcept;
 
-/// Starts a thread whose body throws nothing. An error when the system refuses. The stack size is in bytes, 0 =
-/// default.
+/// Starts a thread. The body must not throw. Throws an error if the system refuses the thread. The stack size is in
+/// bytes; 0 means the default.
 pthread_t startSystemThread(const char *name, size_t stackSize, std::function<void()> body);

@@ -26,7 +26,7 @@
 extern char **environ;
 
 static constexpr int checkEveryMs = 500;
-static constexpr int unknownExit = 255; // a program may have failed
+static constexpr int unknownExit = 255; // not 0, because the program may have failed
 
 namespace {
 
@@ -58,10 +58,10 @@ private:
 
 struct Pipe
 {
-    Descriptor out, in; // read from, written to
+    Descriptor out, in; // the ends to read from and to write to
 };
 
-/// The child's streams are moved over the standard descriptors: nothing else may have their numbers.
+/// Moves a descriptor to a number above those of the standard streams, because the streams of the child replace these.
 void moveAboveStandard(Descriptor &descriptor)
 {
     if (descriptor.get() > STDERR_FILENO)
@@ -83,7 +83,7 @@ Pipe openPipe()
     return pipe;
 }
 
-/// Splits a command line into words. False when a quote is left open.
+/// Splits a command line into words. Returns false if a quote is not closed.
 bool splitCommand(const char *line, std::vector<std::string> &words)
 {
     char quote = 0;
@@ -110,7 +110,7 @@ bool splitCommand(const char *line, std::vector<std::string> &words)
     return !quote;
 }
 
-/// A started program: it can be ended, and its end waited for, from several threads.
+/// A started program. Several threads may end it or wait for its end.
 class Child
 {
 public:
@@ -124,13 +124,13 @@ public:
         while (check && !hasEnded()) {
             check();
             pollfd polled{end.get(), POLLIN, 0};
-            constexpr int withoutDescriptorMs = 10; // the system has none
+            constexpr int withoutDescriptorMs = 10; // used if the system has no process descriptors
             poll(&polled, 1, end ? checkEveryMs : withoutDescriptorMs);
         }
         siginfo_t info;
         while (waitid(P_PID, id_t(pid), &info, WEXITED | WNOWAIT) < 0 && errno == EINTR) {
         }
-        hasEnded(); // reaped by one thread alone, so that no signal goes to a later process of that number
+        hasEnded(); // only one thread reaps it, so that no signal goes to a later process with the same number
         LockScope block(lock);
         return WIFSIGNALED(status) ? 128 + unsigned(WTERMSIG(status)) : unsigned(WEXITSTATUS(status));
     }
@@ -140,7 +140,7 @@ public:
         if (reaped)
             return true;
         const pid_t ended = waitpid(pid, &status, WNOHANG);
-        if (ended < 0) // somebody else was told how: where SIGCHLD is ignored, the system keeps it to itself
+        if (ended < 0) // the exit code is lost, because the system does not keep it if SIGCHLD is ignored
             status = W_EXITCODE(unknownExit, 0);
         return reaped = ended != 0;
     }
@@ -150,21 +150,21 @@ public:
         if (!reaped)
             kill(ownGroup ? -pid : pid, number);
     }
-    /// Wakes whoever waits for one of the pipes.
+    /// Wakes all threads that wait for one of the pipes.
     void wakePipes()
     {
         uint64_t one = 1;
         if (write(abortEvent.get(), &one, sizeof(one)) < 0) {
-            // The count is full: they are awake.
+            // The count is full, so they are awake already.
         }
     }
-    /// False when the pipes are to be left.
+    /// Waits until the pipe is ready. Returns false if the program was aborted and its pipes must no longer be used.
     bool waitForPipe(int fd, short events, const std::function<void()> &check = {})
     {
         pollfd polled[2] = {{fd, events, 0}, {abortEvent.get(), POLLIN, 0}};
         for (;;) {
             if (check)
-                check(); // also when the program is never waited for
+                check(); // called at least once, even if there is no need to wait
             int found = poll(polled, 2, check ? checkEveryMs : -1);
             if (found > 0)
                 return !polled[1].revents;
@@ -177,13 +177,13 @@ private:
     const pid_t pid;
     const bool ownGroup;
     const Descriptor abortEvent;
-    const Descriptor end; // readable from then on
+    const Descriptor end; // readable after the program has ended
     Mutex lock;
     bool reaped GUARDED_BY(lock) = false;
     int status GUARDED_BY(lock) = 0;
 };
 
-/// Asks it to end, makes it after a second, and does not wait for either.
+/// Asks the program to end, kills it after a second, and does not wait for either.
 void endInBackground(const std::shared_ptr<Child> &child)
 {
     if (child->hasEnded())
@@ -207,7 +207,8 @@ void endInBackground(const std::shared_ptr<Child> &child)
     }
 }
 
-/// Empties the program's error output all the time, or it would come to a halt, and keeps the first part.
+/// Reads the program's error output all the time, because the program would stop if the pipe were full. Keeps only the
+/// first part.
 class ErrorOutput
 {
 public:
@@ -229,7 +230,8 @@ public:
         ended = true;
         changed.notify_all();
     }
-    /// After the program's end. A program of its own that lives on may hold the pipe open, so there is a limit.
+    /// Call this after the program has ended. The wait is limited, because a child of the program may still be running
+    /// and have the pipe open.
     void waitForEnd()
     {
         LockScope guard(lock);
@@ -313,7 +315,7 @@ private:
     sigset_t pipeSignal, before;
 };
 
-/// What a child is started with. Signals are as in a fresh program, whatever this one does with them.
+/// The settings for starting a child. All signals are set as in a new program, whatever this process does with them.
 class SpawnSettings
 {
 public:
@@ -336,7 +338,7 @@ public:
         posix_spawn_file_actions_destroy(&actions);
         posix_spawnattr_destroy(&attributes);
     }
-    /// Null device when there is no pipe.
+    /// Connects a standard stream to the pipe, or to the null device if there is no pipe.
     void connect(int standard, const Descriptor &pipe, int openFlags)
     {
         if (pipe)
@@ -404,7 +406,7 @@ public:
         try {
             LockScope block(startLock);
             child = std::make_shared<Child>(pid, newProcessGroup);
-        } catch (...) { // no memory: nobody else would end it
+        } catch (...) { // there is no memory, and nobody else would end the program
             kill(newProcessGroup ? -pid : pid, SIGKILL);
             waitpid(pid, nullptr, 0);
             throw;
@@ -503,8 +505,8 @@ private:
     const bool anyProgram;
     const std::function<void()> check;
     StringArray allowed;
-    Mutex startLock;              // `abort` may come while a program is being started
-    std::shared_ptr<Child> child; // null until then
+    Mutex startLock;              // needed because `abort` may be called while a program is being started
+    std::shared_ptr<Child> child; // null until the program is started
     Descriptor toChild;
     std::shared_ptr<Descriptor> fromChild;
     std::shared_ptr<ErrorOutput> errors;

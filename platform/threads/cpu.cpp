@@ -11,7 +11,7 @@
 #include <thread>
 #include <unistd.h>
 
-static std::atomic<unsigned> affinityCpus{0}; // 0 = not known yet
+static std::atomic<unsigned> affinityCpus{0}; // 0: not known yet
 
 unsigned getAffinityCpus()
 {
@@ -59,7 +59,7 @@ bool readProcessCpus(CpuSet &out)
 
 int setProcessCpus(const CpuSet &cpus)
 {
-    // A thread that is being made has the set of its maker: go on until a pass finds no thread that is new.
+    // A new thread gets the cores of the thread that creates it. So this repeats until it finds no new thread.
     std::set<pid_t> done;
     for (bool found = true; found;) {
         found = false;
@@ -73,7 +73,7 @@ int setProcessCpus(const CpuSet &cpus)
                 continue;
             found = true;
             int refused = bindThread(thread, cpus);
-            if (refused && refused != ESRCH) // it may have ended meanwhile
+            if (refused && refused != ESRCH) // a thread may have ended in the meantime
                 error = refused;
         }
         closedir(threads);
@@ -97,7 +97,7 @@ bool isCurrentThreadBound() { return isBound; }
 
 int setCurrentThreadNice(int level) { return setpriority(PRIO_PROCESS, id_t(gettid()), level) ? errno : 0; }
 
-// The system call has no function in the C library.
+// The C library has no function for this system call.
 static constexpr int ioprioWhoProcess = 1, ioprioClassShift = 13;
 
 int setCurrentThreadIoPriority(int priorityClass, int level)

@@ -3,12 +3,12 @@
 #include "platform/core/clock.h"
 #include "platform/threads/lock.h"
 
-/// What is left of a time-out, which began with this object.
+/// Tells how much is left of a time-out that began when this object was created.
 class Deadline
 {
 public:
     explicit Deadline(unsigned ms) : ms(ms), start(ms && ms != WAIT_FOREVER ? nsTick() : 0) {}
-    /// Rounded up, so that no wait ends before its time.
+    /// Rounds up, so that no wait ends too early.
     unsigned left() const
     {
         if (!ms || ms == WAIT_FOREVER)

@@ -2,8 +2,8 @@
 
 #include <memory>
 
-/// Gives the calling thread a stack of its own for the handling of hardware faults (one may be an overflow of the usual
-/// stack), once faults are mapped. A thread that has one keeps it.
+/// Gives the calling thread a separate stack for handling hardware faults, because a fault may be an overflow of the
+/// usual stack. Does nothing before enableSEHtoExceptionMapping, or if the thread already has such a stack.
 class FaultStack
 {
 public:

@@ -8,7 +8,8 @@
 #include <utility>
 
 namespace {
-/// The idle threads of the process. There is no upper limit: those who wait for each other each need their own.
+/// The idle threads of the process. There is no upper limit, because threads may wait for each other, and then each
+/// needs its own.
 class Reserve
 {
 public:
@@ -20,7 +21,7 @@ public:
         idle.erase(from, idle.end());
         return taken;
     }
-    /// Room for one more thread, so that none has to find memory to come back.
+    /// Makes room for one more thread, so that a thread needs no memory to come back.
     void expect()
     {
         LockScope block(lock);
@@ -37,7 +38,7 @@ public:
         LockScope block(lock);
         idle.push_back(thread);
     }
-    /// False when somebody has taken it.
+    /// Returns false if another thread has taken it.
     bool forget(KeptThread *thread)
     {
         LockScope block(lock);
@@ -49,11 +50,11 @@ public:
 private:
     Mutex lock;
     std::vector<KeptThread *> idle GUARDED_BY(lock);
-    size_t numThreads GUARDED_BY(lock) = 0; // busy ones included
+    size_t numThreads GUARDED_BY(lock) = 0; // includes busy ones
 };
 } // namespace
 
-// Never destroyed: idle threads use it until the process ends.
+// It is never destroyed, because idle threads use it until the process ends.
 static Reserve &reserve()
 {
     static Reserve &instance = *new Reserve;

@@ -7,23 +7,24 @@
 #include <sched.h>
 #include <vector>
 
-/// A thread that does one piece of work after another for whoever takes it, and ends when nobody does for a while. It
-/// belongs to itself. Only for the sources of this folder.
+/// A thread that does one piece of work after another, for any caller that takes it. It ends if nobody takes it for a
+/// while. It deletes itself. Only the sources of this folder use it.
 class KeptThread
 {
 public:
-    /// Idle ones, those first that were busy last. May be fewer than wanted.
+    /// Returns idle threads, starting with those that were busy last. There may be fewer than `wanted`.
     static std::vector<KeptThread *> takeIdle(unsigned wanted);
-    static KeptThread *make(); // an error when the system refuses
-    static KeptThread *take(); // an idle one or a new one
-    void putBack();            // instead of work
+    static KeptThread *make(); // throws an error if the system refuses a thread
+    static KeptThread *take(); // returns an idle thread or a new one
+    void putBack();            // call this if you have no work for a thread that you took
 
-    /// Neither function may throw. The second one comes when others can take the thread already, so that they need not
-    /// make a new one. Like a new thread, it runs on the processors of its starter.
+    /// Runs `work`, and then `afterwards`. Neither may throw. `afterwards` runs when others can already take the
+    /// thread, so that they do not have to create a new one. Like a new thread, this thread runs on the processors of
+    /// its starter.
     void run(const char *name, std::function<void()> &&work, std::function<void()> &&afterwards) noexcept;
 
 private:
-    using Name = std::array<char, 16>; // what the system keeps
+    using Name = std::array<char, 16>; // the system keeps only this many characters
 
     KeptThread() = default;
     void live();
@@ -31,11 +32,11 @@ private:
 
     Mutex lock;
     Condition given;
-    std::function<void()> work GUARDED_BY(lock), afterwards GUARDED_BY(lock); // empty: none is given
+    std::function<void()> work GUARDED_BY(lock), afterwards GUARDED_BY(lock); // empty: there is no work
     Name name GUARDED_BY(lock){};
     cpu_set_t processors GUARDED_BY(lock);
 
-    // The thread's own
+    // Only the thread itself uses these.
     Name shownName{};
     cpu_set_t ownProcessors;
 };

@@ -11,7 +11,7 @@ void MutexHolder::endProcess()
 }
 #endif
 
-/// Whoever waited leaves the lock as wanted: there may be others.
+/// A thread that had to wait takes the lock as `isWanted`, because other threads may still be waiting.
 void BriefMutex::wait()
 {
     while (state.exchange(isWanted, std::memory_order_acquire) != isFree)
@@ -20,13 +20,13 @@ void BriefMutex::wait()
 
 void BriefMutex::wake() { state.notify_one(); }
 
-// `state` counts the threads that read. A writer first takes `writers`, then sets the high bit, which stops new
-// readers, and waits until the last reader has gone.
+// `state` counts the reading threads. A writer first takes `writers`. Then it sets the high bit, which stops new
+// readers, and waits until the last reader has left.
 static constexpr uint32_t writerBit = 0x80000000;
 
 namespace {
-/// What the calling thread reads, so that it is let in again while a writer waits. A fixed place: locks are also used
-/// when thread-local objects are gone already.
+/// The locks that the calling thread is reading, so that it can take them again while a writer waits. This is a plain
+/// array, because locks are used even after the thread-local objects were destroyed.
 struct ReadHold
 {
     const ReadWriteLock *lock;

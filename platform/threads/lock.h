@@ -11,24 +11,26 @@
 #include <pthread.h>
 #include <type_traits>
 
-// Clang proves of a member marked GUARDED_BY(lock) that it is only used under that lock; ./test has it look.
+// Clang checks that a member marked GUARDED_BY(lock) is only used while that lock is held. ./test runs this check.
 #if defined(__clang__)
 #define LOCK_ATTRIBUTE(x) __attribute__((x))
 #else
 #define LOCK_ATTRIBUTE(x)
 #endif
 #define GUARDED_BY(lock) LOCK_ATTRIBUTE(guarded_by(lock))
-#define NEEDS_LOCK(...) LOCK_ATTRIBUTE(exclusive_locks_required(__VA_ARGS__)) // of a function: its caller holds it
-#define TAKES_LOCK(...) LOCK_ATTRIBUTE(acquire_capability(__VA_ARGS__))       // ... and keeps it
+/// Marks a function whose caller has to hold the lock.
+#define NEEDS_LOCK(...) LOCK_ATTRIBUTE(exclusive_locks_required(__VA_ARGS__))
+/// Marks a function that takes the lock and keeps it.
+#define TAKES_LOCK(...) LOCK_ATTRIBUTE(acquire_capability(__VA_ARGS__))
 #define LEAVES_LOCK(...) LOCK_ATTRIBUTE(release_capability(__VA_ARGS__))
 #define TRIES_LOCK LOCK_ATTRIBUTE(try_acquire_capability(true))
-#define UNCHECKED_LOCKS LOCK_ATTRIBUTE(no_thread_safety_analysis) // of one that clang cannot follow
+#define UNCHECKED_LOCKS LOCK_ATTRIBUTE(no_thread_safety_analysis) // marks a function that clang cannot check
 
-/// Every time-out is in ms; 0 looks without waiting.
+/// All time-outs are in ms. 0 means not to wait.
 constexpr unsigned WAIT_FOREVER = 0xFFFFFFFF;
 
-/// Who holds a mutex, which only a debug build knows: a thread that enters again what it holds would wait for ever, so
-/// the process ends there.
+/// Knows in a debug build which thread holds a mutex. A thread that takes a mutex which it already holds would wait for
+/// ever, so a debug build ends the process there.
 class MutexHolder
 {
 public:
@@ -52,7 +54,7 @@ private:
 #endif
 };
 
-/// The system's mutex, the only kind that a Condition works with.
+/// The system's mutex. Condition works only with this kind.
 class LOCK_ATTRIBUTE(capability("mutex")) Mutex
 {
 public:
@@ -82,7 +84,8 @@ private:
     [[no_unique_address]] MutexHolder holder;
 };
 
-/// Where threads sleep until what a mutex guards has changed. They hold it, and leave it for that time.
+/// Lets threads sleep until something that a mutex guards has changed. They must hold the mutex. It is released while
+/// they sleep.
 class Condition : private std::condition_variable
 {
 public:
@@ -94,14 +97,14 @@ public:
         Held block(held);
         std::condition_variable::wait(block);
     }
-    /// False: time is up.
+    /// Returns false if the time is up.
     bool wait(Mutex &held, unsigned ms) NEEDS_LOCK(held)
     {
         Held block(held);
         return wait_for(block, std::chrono::milliseconds(ms)) == std::cv_status::no_timeout;
     }
-    /// Until `isReady` holds. False: it does not, and time is up. As a lambda it says itself what it needs:
-    /// `[this]() NEEDS_LOCK(lock) { return ended; }`.
+    /// Waits until `isReady` returns true. Returns false if it does not within `ms`. A lambda has to name the lock that
+    /// it needs: `[this]() NEEDS_LOCK(lock) { return ended; }`.
     template <class IsReady> bool wait(Mutex &held, unsigned ms, IsReady isReady) NEEDS_LOCK(held)
     {
         Held block(held);
@@ -124,8 +127,8 @@ private:
     };
 };
 
-/// A mutex for the many locks that nobody else wants: taking and leaving it free is one instruction each, without a
-/// call.
+/// A mutex for locks that are rarely contended. If it is free, taking and releasing it are one instruction each,
+/// without a call.
 class LOCK_ATTRIBUTE(capability("mutex")) BriefMutex
 {
 public:
@@ -161,7 +164,7 @@ private:
     {
         isFree,
         isHeld,
-        isWanted // held, and somebody may sleep
+        isWanted // held, and other threads may be sleeping
     };
     void wait();
     void wake();
@@ -170,7 +173,7 @@ private:
     [[no_unique_address]] MutexHolder holder;
 };
 
-/// A mutex that its holder may enter again; it is free once every enter has had its leave.
+/// A mutex that its holder may take again. It is free after as many calls of `leave` as of `enter`.
 class LOCK_ATTRIBUTE(capability("mutex")) CriticalSection
 {
 public:
@@ -188,7 +191,8 @@ public:
     }
     bool tryEnter() TRIES_LOCK
     {
-        // Whoever tries expects others, so this does not look before it writes: that would fetch the line twice.
+        // A thread that calls this expects others, so it writes without reading first. Otherwise it would fetch the
+        // cache line twice.
         if (mutex.tryEnter())
             holder.store(pthread_self(), std::memory_order_relaxed);
         else if (!isMine())
@@ -206,15 +210,15 @@ public:
     bool isHeldOnce() const { return isMine() && depth == 1; }
 
 private:
-    /// Only the calling thread itself can have stored its own id, so a relaxed look is enough.
+    /// Relaxed order is sufficient, because only the calling thread itself can have stored its own id.
     bool isMine() const { return holder.load(std::memory_order_relaxed) == pthread_self(); }
 
     BriefMutex mutex;
-    unsigned depth = 0; // the holder's
+    unsigned depth = 0; // only the holder uses it
     std::atomic<pthread_t> holder{0};
 };
 
-/// Holds one of these locks to its end, but for the time between a leave and an enter.
+/// Holds one of these locks until the end of the block, except between a `leave` and the next `enter`.
 template <class Lock> class LOCK_ATTRIBUTE(scoped_lockable) LockScope
 {
 public:
@@ -243,7 +247,7 @@ private:
     bool isHeld = true;
 };
 
-/// Leaves a lock that the caller holds exactly once, and takes it again at the end.
+/// Releases a lock that the caller holds exactly once, and takes it again at the end of the block.
 template <class Lock> class LOCK_ATTRIBUTE(scoped_lockable) UnlockScope
 {
 public:
@@ -261,9 +265,9 @@ private:
     Lock &lock;
 };
 
-/// Many readers or one writer. A waiting writer goes before new readers, but a thread that reads already is always let
-/// in again. Asking to write while reading is an assertion failure; the writer may take the lock again for either.
-/// What a thread has taken it gives back itself.
+/// A lock for many readers or one writer. New readers have to wait for a waiting writer, but a thread that is already
+/// reading can always take the lock again. Asking to write while reading is an assertion failure. The writer may take
+/// the lock again, for reading or writing. Each thread has to release what it has taken.
 class LOCK_ATTRIBUTE(capability("mutex")) ReadWriteLock
 {
 public:
@@ -279,10 +283,10 @@ public:
 private:
     bool isWriter() const { return writer.load(std::memory_order_relaxed) == pthread_self(); }
 
-    std::atomic<uint32_t> state{0}; // number of reading threads, and a high bit while a writer waits or writes
-    std::mutex writers;             // held by the one writer
+    std::atomic<uint32_t> state{0}; // the number of reading threads, plus a high bit while a writer waits or writes
+    std::mutex writers;             // held by the current writer
     std::atomic<pthread_t> writer{0};
-    unsigned writerDepth = 0; // the writer's
+    unsigned writerDepth = 0; // only the writer uses it
 };
 
 class LOCK_ATTRIBUTE(scoped_lockable) ReadLockScope
@@ -312,16 +316,17 @@ private:
     ReadWriteLock &lock;
 };
 
-/// Holds one object that is made when first asked for. It never destroys it: who needs that detaches it.
+/// Holds one object, which is created when it is first requested. It never destroys the object. To destroy it, call
+/// `detach` and release the result.
 template <class T> class Singleton
 {
 public:
     constexpr Singleton() = default;
 
-    /// Borrowed; null before the first make.
+    /// Returns a borrowed pointer, or null if the object was not created yet.
     T *query() const { return instance.load(std::memory_order_acquire); }
 
-    /// A make that throws leaves the holder empty; the next caller tries again.
+    /// Creates the object if there is none. If `make` throws, the next call tries again.
     template <class F> T *query(F make)
     {
         if (T *made = query())
@@ -335,7 +340,7 @@ public:
         return made;
     }
 
-    /// Takes the object out; the holder may be filled again.
+    /// Removes the object and returns it. A new object can be created afterwards.
     T *detach() { return instance.exchange(nullptr, std::memory_order_acq_rel); }
 
 private:
@@ -343,8 +348,8 @@ private:
     BriefMutex lock;
 };
 
-/// A queue of borrowed pointers with its own lock around each call. Null entries are real ones: whether the queue is
-/// empty is told by ordinality() or by dequeue(entry).
+/// A queue of borrowed pointers that takes its own lock in each call. Null is a valid entry. To find out whether the
+/// queue is empty, use ordinality() or dequeue(entry).
 template <class T> class SafeQueueOf
 {
 public:
@@ -363,7 +368,7 @@ public:
         LockScope block(lock);
         return queue.dequeue();
     }
-    /// False when the queue is empty.
+    /// Returns false if the queue is empty.
     bool dequeue(T *&entry)
     {
         LockScope block(lock);

@@ -14,7 +14,7 @@
 
 namespace {
 
-/// One call of For. Lives on its caller's stack until every worker has reported.
+/// One call of For. It is on the stack of its caller until every worker has finished.
 class Loop
 {
 public:
@@ -30,7 +30,7 @@ public:
             std::swap(order[i - 1], order[randomBelow(i)]);
     }
 
-    /// Takes indexes until none is left.
+    /// Takes indexes until there are none left.
     void work()
     {
         while (!(stopAfterFailure && failed.load(std::memory_order_relaxed))) {
@@ -54,10 +54,10 @@ private:
     CAsyncFor &body;
     const uint64_t num;
     const bool stopAfterFailure;
-    std::vector<unsigned> order; // empty: as they come
+    std::vector<unsigned> order; // empty: in ascending order
     std::atomic<uint64_t> next{0};
     std::atomic<bool> failed{false};
-    Mutex lock; // of `first`
+    Mutex lock; // guards `first`
 };
 
 } // namespace
@@ -66,7 +66,7 @@ void CAsyncFor::For(unsigned num, unsigned maxAtOnce, bool stopAfterFailure, boo
 {
     if (!num)
         return;
-    if (num == 1) { // as most requests
+    if (num == 1) { // this is the most frequent case
         Do(0);
         return;
     }
@@ -84,15 +84,15 @@ void CAsyncFor::For(unsigned num, unsigned maxAtOnce, bool stopAfterFailure, boo
         while (workers.size() < helpers)
             workers.push_back(KeptThread::make());
     } catch (...) {
-        if (maxAtOnce >= num) { // the bodies may rely on all of them running together
+        if (maxAtOnce >= num) { // the calls may rely on all running at the same time
             for (KeptThread *worker : workers)
                 worker->putBack();
             throw;
         }
-        dropCaught(); // fewer do
+        dropCaught(); // fewer threads are sufficient
     }
     for (size_t i = 0; i < workers.size(); i++)
-        workers[i]->run( // with functions that std::function holds without memory of its own
+        workers[i]->run( // these functions are so small that std::function needs no memory for them
             "parallel",
             [&loop, context = &contexts[i]] {
                 CarriedContext carried = std::move(*context);

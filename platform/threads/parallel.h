@@ -1,22 +1,23 @@
 #pragma once
 
-/// A loop whose bodies run at the same time.
+/// A loop whose iterations run in parallel.
 class CAsyncFor
 {
 public:
     virtual void Do(unsigned index) = 0;
 
-    /// Does each index from 0 to num - 1 once, up to maxAtOnce (0 counts as 1) truly at the same time whatever else
-    /// runs: bodies may wait for each other, and nest. The caller is one of the threads; num 1 or maxAtOnce 1 runs on
-    /// it alone, in order. Returns when every body that began has ended, then throws the first failure.
-    /// stopAfterFailure: no further index is begun after a failure. shuffle: in random order.
+    /// Calls Do once for each index from 0 to num - 1. Up to `maxAtOnce` calls run truly at the same time, whatever
+    /// else the process does, so they may wait for each other, and may call For, too. A `maxAtOnce` of 0 counts as 1.
+    /// The caller is one of the threads. If `num` or `maxAtOnce` is 1, all calls run on the caller's thread, in order.
+    /// The function returns after all calls have ended, and then throws the first failure.
+    /// `stopAfterFailure` starts no further calls after a failure. `shuffle` uses the indexes in random order.
     void For(unsigned num, unsigned maxAtOnce, bool stopAfterFailure = false, bool shuffle = false);
 
 protected:
     ~CAsyncFor() = default;
 };
 
-/// The same for a function of the index.
+/// Does the same with a function that gets the index.
 template <class F> void inParallel(unsigned num, unsigned maxAtOnce, F body, bool stopAfterFailure = false)
 {
     struct Loop final : CAsyncFor

@@ -10,10 +10,10 @@
 #include <unistd.h>
 #include <vector>
 
-/// The pool as its threads see it.
+/// The part of a pool that its threads use.
 ///
-/// A slot is one thread with its worker object. It is in `idle`, or it is busy: taken by a starter, then running.
-/// Workers, the factory and handlers are only called without the lock.
+/// A slot is a thread with its worker object. It is either in `idle` or busy: taken by a starter, and then running.
+/// Workers, the factory and handlers are never called while the lock is held.
 class ThreadPool::Core : public std::enable_shared_from_this<ThreadPool::Core>
 {
 public:
@@ -28,7 +28,7 @@ public:
     void end();
     unsigned releaseTimeout() const { return options.releaseTimeout; }
 
-    /// Until `visit` returns false. Needs no memory, as the pool's end asks it.
+    /// Ends if `visit` returns false. It needs no memory, because the destructor of the pool calls it.
     void forEachRunning(const std::function<bool(IPooledThread &)> &visit) const;
     unsigned numRunning() const;
     void traceSlowStarts(unsigned seconds);
@@ -38,12 +38,12 @@ private:
     struct Slot
     {
         pthread_t thread = 0;
-        pid_t systemId = 0; // 0 until the thread has begun
+        pid_t systemId = 0; // 0 until the thread has started
         bool running = false;
-        Owned<IPooledThread> worker; // changed by the starter that took the slot, and by its own thread
+        Owned<IPooledThread> worker; // only the starter that took the slot, and the slot's thread, change it
         CarriedContext context;
-        bool isCalled = false; // to run its worker, or to end
-        Condition called;      // told without the lock, which the woken thread takes first
+        bool isCalled = false; // set to run the worker, or to end the thread
+        Condition called;      // notified without the lock, because the woken thread has to take it first
     };
 
     bool mayGrow() const NEEDS_LOCK(lock);
@@ -63,7 +63,7 @@ private:
     mutable Mutex lock;
     Condition changed;
     std::vector<std::unique_ptr<Slot>> slots GUARDED_BY(lock);
-    std::vector<Slot *> idle GUARDED_BY(lock); // the last one was busy last
+    std::vector<Slot *> idle GUARDED_BY(lock); // the last one was busy most recently
     bool stopping GUARDED_BY(lock) = false;
     bool ended GUARDED_BY(lock) = false;
     int nice GUARDED_BY(lock) = 0;
@@ -92,7 +92,7 @@ void ThreadPool::Core::start(void *param)
         LockScope block(lock);
         slot->context = std::move(context);
         slot->running = slot->isCalled = true;
-        if (stopping) // stopAll has not seen this one
+        if (stopping) // stopAll has not seen this worker
             toStop.set(slot->worker.get());
     }
     slot->called.notify_one();
@@ -121,7 +121,7 @@ ThreadPool::Core::Slot *ThreadPool::Core::takeSlot()
 
 ThreadPool::Core::Slot *ThreadPool::Core::waitForSlot()
 {
-    constexpr unsigned growthCheckMs = 1000; // nobody tells when the pool may grow
+    constexpr unsigned growthCheckMs = 1000; // nothing notifies this thread when the pool may grow
     unsigned began = msTick();
     auto ready = [this]() NEEDS_LOCK(lock) { return stopping || !idle.empty() || mayGrow(); };
     if (options.freeThreadWait == WAIT_FOREVER)
@@ -139,7 +139,7 @@ ThreadPool::Core::Slot *ThreadPool::Core::waitForSlot()
     return slot;
 }
 
-/// The new slot belongs to the caller.
+/// Creates a slot, which then belongs to the caller.
 ThreadPool::Core::Slot *ThreadPool::Core::addSlot()
 {
     slots.reserve(slots.size() + 1);
@@ -165,13 +165,13 @@ void ThreadPool::Core::live(Slot *slot)
 {
     LockScope block(lock);
     slot->systemId = gettid();
-    // Else it keeps that of the thread which happened to need it first
+    // Otherwise the thread would keep the priority of the thread that created it.
     setpriority(PRIO_PROCESS, id_t(slot->systemId), nice ? nice : getpriority(PRIO_PROCESS, id_t(getpid())));
     for (;;) {
         while (!slot->isCalled)
             slot->called.wait(lock);
         slot->isCalled = false;
-        if (!slot->running) // by the pool's end
+        if (!slot->running) // the pool ends
             return;
         {
             UnlockScope free(lock);
@@ -202,7 +202,7 @@ void ThreadPool::Core::runWorker(Slot &slot)
     });
 }
 
-/// Within a catch block.
+/// Reports the exception that is being handled.
 void ThreadPool::Core::reportWorker() const noexcept
 {
     try {
@@ -242,7 +242,7 @@ bool ThreadPool::Core::joinAll(unsigned ms)
     return changed.wait(lock, ms, [this]() NEEDS_LOCK(lock) { return idle.size() == slots.size(); });
 }
 
-/// Ends the idle threads. One that is still busy ends after its run.
+/// Ends the idle threads. Threads that are still busy end after their run.
 void ThreadPool::Core::end()
 {
     std::vector<Slot *> toJoin;
@@ -292,7 +292,7 @@ void ThreadPool::Core::traceSlowStarts(unsigned seconds)
     slowestMs = 0;
 }
 
-/// Comes from starts that had to wait. Leaves the lock while it writes its line.
+/// Called for each start that had to wait. Releases the lock while it writes a log line.
 void ThreadPool::Core::noteSlowStart(unsigned waitedMs)
 {
     if (!traceMs)

@@ -10,14 +10,14 @@
 
 constexpr int errorNoFreeThread = 3004;
 
-/// The work that a thread of a pool does. The pool holds one reference.
+/// The work of a pool's thread. The pool holds one reference.
 class IPooledThread : public IInterface
 {
 public:
-    virtual void init(void *param) = 0; // on the starter's thread
+    virtual void init(void *param) = 0; // called on the thread that starts the work
     virtual void threadmain() = 0;
-    virtual bool stop() = 0;           // asked from another thread while threadmain runs
-    virtual bool canReuse() const = 0; // false: this object is released after the run, its thread stays
+    virtual bool stop() = 0;           // called on another thread while threadmain runs
+    virtual bool canReuse() const = 0; // false: the pool releases this object after the run, but keeps the thread
 };
 
 class IThreadFactory : public IInterface
@@ -30,42 +30,43 @@ struct ThreadPoolOptions
 {
     unsigned maxThreads = 50;
     bool inheritThreadContext = false;
-    IExceptionHandler *exceptionHandler = nullptr; // borrowed; gets what leaves threadmain
-    unsigned freeThreadWait = WAIT_FOREVER;        // ms that a start waits for a free thread
-    unsigned stackSize = 0;                        // bytes; 0 = the system's default
-    unsigned releaseTimeout = WAIT_FOREVER;        // ms that the destructor waits for running workers
-    /// Threads beyond maxThreads, for work that only waits for somebody. Asked when all are busy, under the pool's
-    /// lock.
+    IExceptionHandler *exceptionHandler = nullptr; // borrowed; gets exceptions that leave threadmain
+    unsigned freeThreadWait = WAIT_FOREVER;        // how many ms a start waits for a free thread
+    unsigned stackSize = 0;                        // in bytes; 0: the system's default
+    unsigned releaseTimeout = WAIT_FOREVER;        // how many ms the destructor waits for running workers
+    /// Returns how many threads beyond `maxThreads` are allowed, for work that only waits for something. It is called
+    /// while the pool's lock is held, when all threads are busy.
     std::function<unsigned()> extraThreads{};
 };
 
-/// Threads that are kept for the next piece of work, up to a number.
+/// Keeps up to a certain number of threads for further work.
 class ThreadPool : public CInterface
 {
 public:
-    ThreadPool(const char *name, IThreadFactory *factory, const ThreadPoolOptions &options); // the factory is borrowed
+    ThreadPool(const char *name, IThreadFactory *factory, const ThreadPoolOptions &options); // borrows the factory
     ~ThreadPool() override;
 
-    /// Has initialised the worker when it returns. Error 3004 when no thread became free in time or after stopAll.
-    /// When it throws, param still belongs to the caller.
+    /// Starts a worker, which is initialised when this returns. Throws error 3004 if no thread becomes free in time, or
+    /// after stopAll. If it throws, `param` still belongs to the caller.
     void start(void *param);
-    /// Ends the taking of new work, and asks every running worker to stop. True when all of them agreed.
+    /// Accepts no new work from now on, and asks all running workers to stop. Returns true if all of them agreed.
     bool stopAll();
-    bool joinAll(unsigned ms = WAIT_FOREVER); // true when no worker is running any more
-    unsigned running() const;                 // workers inside threadmain
-    /// Visits those that run now, without holding a lock; each may have ended meanwhile. False ends the walk.
+    bool joinAll(unsigned ms = WAIT_FOREVER); // returns true if no worker is running any more
+    unsigned running() const;                 // how many workers are in threadmain
+    /// Calls `visit` for each running worker, without holding a lock. A worker may end in the meantime. If `visit`
+    /// returns false, the loop ends.
     void forEachRunning(const std::function<bool(IPooledThread &)> &visit);
-    /// Reports the slowest start since the last report, at most once in that many seconds; 0 = never.
+    /// Logs the slowest start since the last report, at most once in `seconds`. 0 turns this off.
     void traceSlowStarts(unsigned seconds);
-    void setNice(int level); // 0 to 19, for the threads there are and later ones
+    void setNice(int level); // from 0 to 19; affects existing and later threads
 
 private:
     class Core;
-    std::shared_ptr<Core> core; // outlives the pool when workers are still running after the release timeout
+    std::shared_ptr<Core> core; // exists longer than the pool if workers are still running after the release time-out
 };
 
-/// Limits how often something happens: a number of tokens is added each period, up to a full bucket, and each event
-/// takes one or waits. Starts full.
+/// Limits how often something happens. Each period adds a number of tokens until the bucket is full. Each event takes a
+/// token, or waits for one. The bucket is full at first.
 class TokenBucket : public CInterface
 {
 public:
@@ -79,5 +80,5 @@ private:
     Mutex lock;
     const unsigned tokensPerPeriod, periodMs, maxBucketSize;
     unsigned available GUARDED_BY(lock);
-    unsigned lastRefill GUARDED_BY(lock); // ms tick, always a period's boundary
+    unsigned lastRefill GUARDED_BY(lock); // in ms, as msTick; always the start of a period
 };

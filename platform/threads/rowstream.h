@@ -2,12 +2,13 @@
 
 #include "platform/core/refcount.h"
 
-/// Rows in order, pulled one at a time by one thread.
+/// A stream of rows that one thread reads in order, one at a time.
 class IRowStream : public IInterface
 {
 public:
-    /// The row's reference passes to the caller. One null ends a group, two in a row end the stream.
+    /// Returns the next row, whose reference belongs to the caller. One null ends a group, and two successive nulls end
+    /// the stream.
     virtual const void *nextRow() = 0;
-    /// Reading ends here. May come before the first row, and more than once.
+    /// Ends the reading. May be called before the first row, and more than once.
     virtual void stop() = 0;
 };

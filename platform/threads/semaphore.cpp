@@ -4,11 +4,11 @@
 
 #include <utility>
 
-// Both kinds notify while they hold the lock: a woken thread cannot go on, and destroy the semaphore, before the signal
-// has let go of it.
+// Both kinds notify while they hold the lock. So a woken thread cannot continue, and destroy the semaphore, before the
+// signalling thread has released the lock.
 
-/// Waits until `ready` holds, on the monotonic clock. False = timed out. What `ready` needs is `held`, which clang does
-/// not know for the same.
+/// Waits until `ready` returns true, on the monotonic clock. Returns false if it timed out. `ready` needs the lock
+/// `held`, but clang does not know that both are the same lock.
 template <class F>
 static bool waitUntil(Condition &changed, Mutex &held, unsigned &waiting, unsigned ms, F ready)
     NEEDS_LOCK(held) UNCHECKED_LOCKS
@@ -58,7 +58,7 @@ public:
     StringBuffer &errorMessage(StringBuffer &out) const override { return out.append("Semaphore interrupted"); }
     MessageAudience errorAudience() const override { return MSGAUD_none; }
 };
-/// One for all: whoever ends something may have no memory for another.
+/// This one object serves all callers, because there may be no memory for another.
 SemaphoreInterrupted semaphoreInterrupted;
 } // namespace
 

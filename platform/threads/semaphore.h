@@ -4,7 +4,7 @@
 #include "platform/core/refcount.h"
 #include "platform/threads/lock.h"
 
-/// A count that threads take from and wait for. The woken thread may destroy it at once.
+/// A count that threads wait for and take from. A thread that was woken may destroy the semaphore immediately.
 class Semaphore
 {
 public:
@@ -14,7 +14,7 @@ public:
 
     void signal(unsigned n = 1);
     void wait() { wait(WAIT_FOREVER); }
-    bool wait(unsigned ms); // false = timed out
+    bool wait(unsigned ms); // returns false if it timed out
 
 private:
     Mutex lock;
@@ -23,20 +23,22 @@ private:
     unsigned waiting GUARDED_BY(lock) = 0;
 };
 
-/// Tells a waiter that it is no longer needed. Receivers know it by its type and do not report it.
+/// Tells a waiting thread that it is no longer needed. Code that catches it recognises it by its type and does not
+/// report it.
 class InterruptedSemaphoreException : public IException
 {
 };
 IException *createInterruptedSemaphoreException();
 
-/// What a wait does with a stored exception.
+/// Tells what a wait does with a stored exception.
 enum class OnInterrupt
 {
-    keep,   // every present and later wait throws it, until the semaphore is re-initialised
-    consume // the interrupt counts as one signal; the one wait that finds it takes both
+    keep,   // every current and later wait throws it, until the semaphore is re-initialised
+    consume // the interrupt counts as one signal, and only one wait takes it and throws
 };
 
-/// A semaphore whose waiters can be stopped by an exception. The exception goes before the count and before a time-out.
+/// A semaphore whose waiting threads can be stopped by an exception. The exception takes precedence over the count and
+/// over a time-out.
 class InterruptableSemaphore
 {
 public:
@@ -48,12 +50,14 @@ public:
     InterruptableSemaphore &operator=(const InterruptableSemaphore &) = delete;
 
     void signal(unsigned n = 1);
-    void wait() { wait(WAIT_FOREVER); } // ends with the run of the calling thread, too
-    bool wait(unsigned ms);             // false = timed out
+    void wait() { wait(WAIT_FOREVER); } // also ends with the run of the calling thread
+    bool wait(unsigned ms);             // returns false if it timed out
 
-    /// Takes over one reference; null stands for an InterruptedSemaphoreException. The first one stored stays.
+    /// Takes over one reference. Null stands for an InterruptedSemaphoreException. If an exception is stored already,
+    /// that one stays.
     void interrupt(IException *e = nullptr);
-    /// Sets the count and drops a stored exception. For a semaphore at rest: a waiter just goes on waiting.
+    /// Sets the count and drops a stored exception. Use it when no thread is waiting, because a waiting thread would
+    /// just continue to wait.
     void reinitialise(unsigned newCount);
     bool isInterrupted() const;
 

@@ -4,7 +4,7 @@
 
 #include <atomic>
 
-/// A count that many threads add to and few read.
+/// A count that many threads increase and few read.
 class SharedCount
 {
 public:
@@ -26,7 +26,7 @@ private:
     ByCore<std::atomic<uint64_t>> parts;
 };
 
-/// A number that one thread at a time changes, and any may read meanwhile.
+/// A number that only one thread at a time changes. Any thread may read it at the same time.
 class OwnCount
 {
 public:
@@ -42,8 +42,8 @@ private:
     std::atomic<uint64_t> value{0};
 };
 
-/// What any thread may set and look at. Who sees it also sees what was written before it was set; as no more is
-/// promised, setting it is as cheap as writing.
+/// A value that any thread may set and read. A thread that reads the new value also sees everything that was written
+/// before it was set. There are no further guarantees, so setting the value costs no more than a plain write.
 template <class T> class SharedState
 {
 public:

@@ -18,11 +18,11 @@
 #include <unistd.h>
 #include <vector>
 
-// A signal handler only writes a byte to a pipe. One thread reads it and does the work, so that what it calls may lock,
-// log and allocate.
+// A signal handler only writes a byte to a pipe. One thread reads the pipe and does the work, so that the functions
+// which it calls may lock, log and allocate.
 
 static std::atomic<int> pipeIn{-1};
-static constexpr uint8_t faultByte = 0xFF, stackByte = 0xFE; // others are signal numbers
+static constexpr uint8_t faultByte = 0xFF, stackByte = 0xFE; // all other bytes are signal numbers
 static std::atomic<pthread_t> signalThread{0};
 
 static void tellSignalThread(uint8_t what)
@@ -30,7 +30,7 @@ static void tellSignalThread(uint8_t what)
     int saved = errno;
     int fd = pipeIn.load(std::memory_order_relaxed);
     if (fd >= 0 && write(fd, &what, 1) < 0) {
-        // Full: thousands of requests are waiting already.
+        // The pipe is full, so thousands of requests are waiting already.
     }
     errno = saved;
 }
@@ -61,7 +61,7 @@ FaultStack::FaultStack()
         return;
     constexpr size_t size = 64 * 1024;
     memory.reset(new (std::nothrow) char[size]);
-    if (!memory) // a thread without it runs as well
+    if (!memory) // the thread can run without it
         return;
     stack_t own{};
     own.ss_sp = memory.get();
@@ -92,7 +92,7 @@ private:
 };
 } // namespace
 
-/// On the signal thread; the faulting one waits for this.
+/// Runs on the signal thread, while the faulting thread waits.
 static void showFault()
 {
     Owned<IException> e(new FatalSignal(faultSignal.load()));
@@ -120,7 +120,7 @@ static void showStack()
     stackShown.store(true);
 }
 
-/// In the faulting thread, where nothing can be trusted: only system calls.
+/// Runs on the faulting thread. It makes only system calls, because nothing else can be trusted.
 static void writeFaultLine(int number, const void *address)
 {
     char line[64] = "FATAL SIGNAL ";
@@ -138,7 +138,7 @@ static void writeFaultLine(int number, const void *address)
         *to++ = "0123456789abcdef"[value >> shift & 15];
     *to++ = '\n';
     if (write(STDERR_FILENO, line, size_t(to - line)) < 0) {
-        // Nobody to tell.
+        // There is nobody to report this to.
     }
 }
 
@@ -161,7 +161,7 @@ static bool isMended(int number, const siginfo_t *info)
     return mended;
 }
 
-/// While other faults are left to the system.
+/// Handles SIGBUS as long as other faults are left to the system.
 static void caughtBusError(int number, siginfo_t *info, void *)
 {
     if (isMended(number, info))
@@ -181,7 +181,7 @@ static void caughtFault(int number, siginfo_t *info, void *)
             callHook(faultNote);
             tellSignalThread(faultByte);
             waitFor(faultShown);
-            // Last, as it may fail on a damaged stack.
+            // This comes last, because it may fail if the stack is damaged.
             numFaultFrames = backtrace(faultFrames, int(std::size(faultFrames)));
             tellSignalThread(stackByte);
             waitFor(stackShown);
@@ -189,7 +189,7 @@ static void caughtFault(int number, siginfo_t *info, void *)
     } else if (signalThread.load() != pthread_self()) {
         waitFor(stackShown); // another thread's fault is being shown
     }
-    // It comes again when this handler returns, and ends the process where it happened.
+    // When this handler returns, the signal is raised again and ends the process where the fault happened.
     signal(number, SIG_DFL);
     raise(number);
 }
@@ -201,8 +201,8 @@ struct AbortHandler
 {
     IAbortHandler *object;
     bool (*function)();
-    unsigned calls = 0;   // in progress
-    pthread_t caller = 0; // of the newest one
+    unsigned calls = 0;   // how many calls are in progress
+    pthread_t caller = 0; // the thread of the newest call
 };
 
 class AbortHandlers
@@ -210,7 +210,8 @@ class AbortHandlers
 public:
     void add(IAbortHandler *object, bool (*function)());
     void remove(IAbortHandler *object, bool (*function)());
-    /// True when one of them has handled it. False also when the process should have ended before.
+    /// Returns true if a handler has handled the request. Returns false also for a second request, which ends the
+    /// process.
     bool request();
     void clearRequest();
 
@@ -221,13 +222,14 @@ private:
     Condition callEnded;
     std::vector<std::shared_ptr<AbortHandler>> handlers GUARDED_BY(lock);
     bool requested GUARDED_BY(lock) = false;
-    uint64_t requestedAt GUARDED_BY(lock) = 0; // tick
+    uint64_t requestedAt GUARDED_BY(lock) = 0; // as nsTick
 };
 } // namespace
 
 static AbortHandlers &abortHandlers()
 {
-    static AbortHandlers &instance = *new AbortHandlers; // the signal thread uses it until the process ends
+    // Never destroyed, because the signal thread uses it until the process ends.
+    static AbortHandlers &instance = *new AbortHandlers;
     return instance;
 }
 
@@ -262,7 +264,8 @@ bool AbortHandlers::request()
     std::vector<std::shared_ptr<AbortHandler>> snapshot;
     {
         LockScope block(lock);
-        constexpr uint64_t sameRequestNs = 1000000000; // a process and its group may both be told
+        // One request may arrive twice, through the process and through its group.
+        constexpr uint64_t sameRequestNs = 1000000000;
         if (requested && nsTick() - requestedAt > sameRequestNs) {
             baseMessage(baseWarning, "Asked again to end: ending at once");
             return false;
@@ -282,7 +285,7 @@ bool AbortHandlers::call(const std::shared_ptr<AbortHandler> &handler)
     {
         LockScope block(lock);
         if (std::find(handlers.begin(), handlers.end(), handler) == handlers.end())
-            return false; // removed meanwhile
+            return false; // it was removed in the meantime
         handler->calls++;
         handler->caller = pthread_self();
     }
@@ -362,7 +365,7 @@ static void serveSignals(int pipeOut)
     }
 }
 
-/// Before the first signal is caught. A process that was forked since then gets its own.
+/// Starts the signal thread, which has to exist before the first signal is caught. A forked process gets its own.
 static void needSignalThread()
 {
     static Mutex lock;
@@ -425,8 +428,8 @@ void enableSEHtoExceptionMapping()
     faultsMapped.store(true);
     needSignalThread();
     void *frame;
-    backtrace(&frame, 1);         // loads what it needs now
-    thread_local FaultStack mine; // of a thread that was there before
+    backtrace(&frame, 1);         // makes backtrace load now what it will need in a fault
+    thread_local FaultStack mine; // for this thread, which started before faults were mapped
     struct sigaction action
     {
     };

@@ -4,39 +4,40 @@
 #include "platform/core/refcount.h"
 
 // ---- Termination requests (SIGTERM, SIGINT) --------------------------------------------------------------------
-/// A request calls every abort handler, newest first, on the signal thread. When none of them answers true, the signal
-/// does what it does by default. A request is remembered: a handler that is added later is called at once, and a second
-/// request, more than a second later, ends the process.
+/// A request calls every abort handler on the signal thread, the newest one first. If none of them returns true, the
+/// signal has its default effect. A request is remembered: a handler that is added later is called immediately. A
+/// second request ends the process if it comes more than a second after the first.
 
 class IAbortHandler : public IInterface
 {
 public:
-    virtual bool onAbort() = 0; // true = handled
+    virtual bool onAbort() = 0; // returns true if it has handled the request
 };
 
 void addAbortHandler(IAbortHandler *handler); // borrowed
 void addAbortHandler(bool (*handler)());
-/// Returns after a call in progress has ended. An unknown handler is no error.
+/// Waits for a call in progress to end. An unknown handler is not an error.
 void removeAbortHandler(IAbortHandler *handler);
 void removeAbortHandler(bool (*handler)());
-void clearAbortRequest(); // forgets a remembered request, at the end of a run
+void clearAbortRequest(); // forgets a remembered request; call it at the end of a run
 
 // ---- Other signals ---------------------------------------------------------------------------------------------
 
-/// The handler runs on the signal thread, not inside the signal: it may log and lock.
+/// The handler runs on the signal thread, not inside the signal, so it may log and take locks.
 void handleSignal(int signalNumber, void (*handler)(int));
 
 // ---- Hardware faults -------------------------------------------------------------------------------------------
-/// SIGSEGV, SIGBUS, SIGFPE, SIGILL and SIGABRT are written to standard error, shown to the exception handler (for at
-/// most two seconds) as an IFatalSignalException, followed by the thread's stack, and then end the process as they
-/// would have without this.
+/// If SIGSEGV, SIGBUS, SIGFPE, SIGILL or SIGABRT occurs, the fault is written to standard error. The exception handler
+/// gets it as an IFatalSignalException, and has at most two seconds. Then the stack of the thread is logged, and the
+/// process ends in the same way as without this handling.
 
-/// Asked first about each SIGBUS, on the faulting thread, where it may do no more than system calls: true when the
-/// memory can be read now, and the thread goes on.
+/// Sets a function that is called first for each SIGBUS, on the faulting thread. It may only make system calls. If it
+/// returns true, the memory can be read now, and the thread continues.
 void setBusErrorHandler(bool (*handler)(const void *address));
 
-void enableSEHtoExceptionMapping();                        // may be called again
-void setTerminateOnSEH(bool terminate);                    // kept for callers; a fault always ends the process
+void enableSEHtoExceptionMapping(); // may be called again
+/// Has no effect, because a fault always ends the process; kept for existing callers.
+void setTerminateOnSEH(bool terminate);
 void setSEHtoExceptionHandler(IExceptionHandler *handler); // borrowed; null removes it
-void setFaultNote(void (*note)()); // called on the faulting thread, before the handler: it may do no more than copy
-void setFaultEnd(void (*end)());   // called after each of the reports, to have it written
+void setFaultNote(void (*note)()); // called on the faulting thread, before the handler; it may only copy data
+void setFaultEnd(void (*end)());   // called after each report, to make sure that it is written

@@ -3,10 +3,10 @@
 #include "platform/threads/carry.h"
 #include "platform/threads/keptthread.h"
 
-/// One thread's life as its joiners see it.
+/// The state of a thread that the threads which join it need.
 struct Thread::Life
 {
-    /// Waits for the system's part of a thread that has ended, and no longer takes the lock.
+    /// Waits for the system to finish a thread that has ended and no longer takes the lock.
     void reap() NEEDS_LOCK(lock)
     {
         if (unjoined)
@@ -17,7 +17,7 @@ struct Thread::Life
     Mutex lock;
     Condition ended;
     bool running GUARDED_BY(lock) = false;
-    bool unjoined GUARDED_BY(lock) = false; // `handle` is a thread of its own
+    bool unjoined GUARDED_BY(lock) = false; // `handle` is a system thread that still has to be joined
     pthread_t handle GUARDED_BY(lock) = 0;
 };
 
@@ -34,7 +34,7 @@ Thread::~Thread()
 
 void Thread::start(bool inheritThreadContext)
 {
-    auto mine = life; // the thread may have let go of this object before this call ends
+    auto mine = life; // the thread may release this object before this call ends
     LockScope block(mine->lock);
     REQUIRE_AS(!mine->running, "!isRunning()");
     mine->reap();
@@ -64,7 +64,7 @@ void Thread::start(bool inheritThreadContext)
     mine->running = true;
 }
 
-/// 0: a reused thread, which says itself who it is.
+/// Returns 0 for a reused thread, which stores its own id.
 pthread_t Thread::startSystems(std::shared_ptr<Life> mine, std::function<void()> body)
 {
     auto end = [mine] {
@@ -106,7 +106,7 @@ bool Thread::isRunning() const
     return life->running;
 }
 
-/// Alternates between waiting for a start and one run of the body.
+/// Waits for a start, runs the body once, and repeats this.
 class CThreadedPersistent::Runner : public Thread
 {
 public:
@@ -132,8 +132,8 @@ public:
 
     IThreaded *const body;
     Semaphore begin, done;
-    bool begun = false; // the owner's: a run that is not joined yet
-    // Handed over by the semaphores.
+    bool begun = false; // only the owner uses it: there is a run that was not joined yet
+    // The semaphores pass these from one thread to the other.
     bool quit = false;
     CarriedContext context;
     KeptFailure failure;

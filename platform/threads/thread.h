@@ -9,23 +9,23 @@
 
 // ---- What a thread carries -------------------------------------------------------------------------------------
 
-/// Takes what belongs to a request (its logging context) along to threads that inherit their starter's context.
-/// Installed once, before the first such thread. When no thread could be made, enter and leave come on the starting
-/// one: leave brings back what was there before enter.
+/// Passes what belongs to a request, such as its logging context, to threads that inherit the context of their starter.
+/// Install it once, before the first such thread. If no thread can be created, `enter` and `leave` are called on the
+/// starting thread, so `leave` has to restore what was there before `enter`.
 class IThreadContextCarrier
 {
 public:
-    virtual void *capture() = 0;            // in the starting thread; null = nothing to carry
-    virtual void enter(void *captured) = 0; // in the new thread, before its body
-    virtual void leave(void *captured) = 0; // after it; also frees what was captured
+    virtual void *capture() = 0;            // called on the starting thread; null: there is nothing to pass on
+    virtual void enter(void *captured) = 0; // called on the new thread, before its body
+    virtual void leave(void *captured) = 0; // called after the body; also frees what was captured
 protected:
     ~IThreadContextCarrier() = default;
 };
 void setThreadContextCarrier(IThreadContextCarrier *carrier);
 
-/// The job name stands in log lines. Threads without one of their own use the default.
+/// Log lines contain the job name. Threads without a job name of their own use the default.
 void setDefaultJobName(const char *name);
-const char *queryJobName(); // never null
+const char *queryJobName(); // never returns null
 
 /// Gives the calling thread a job name until the end of the block.
 class JobNameScope
@@ -41,21 +41,22 @@ private:
     const char *previous;
 };
 
-/// Hooks of the calling thread. Each runs once, newest first, and is then forgotten; the library that holds it must
-/// stay loaded. isPooled tells that the thread goes on with other work. Every thread made here calls them at its end.
+/// Hooks that run when the calling thread ends its work. Each runs once, the newest first, and is then forgotten. The
+/// library that contains a hook must stay loaded. `isPooled` tells that the thread continues with other work. Every
+/// thread that this library creates calls its hooks at the end.
 void addThreadTerminationHook(void (*hook)(bool isPooled));
 void callThreadTerminationHooks(bool isPooled);
 
 // ---- Threads ---------------------------------------------------------------------------------------------------
 
-/// A thread of its own for one body. It holds a reference to itself while it runs, so its owner may let go of it.
-/// An exception that leaves run() is reported and released; the process goes on.
+/// Runs one body on a thread of its own. The object holds a reference to itself while it runs, so its owner may release
+/// it earlier. An exception that leaves run() is logged and released, and the process continues.
 class Thread : public CInterface
 {
 public:
-    explicit Thread(const char *name); // the system shows the first 15 bytes
-    /// For short runs: takes a thread that has ended a run before, if there is one. Its body leaves the thread as it
-    /// found it.
+    explicit Thread(const char *name); // the system shows only the first 15 bytes
+    /// For short runs: reuses a thread that has finished an earlier run, if there is one. The body has to leave the
+    /// thread in the state in which it found it.
     enum Reused
     {
         reused
@@ -65,9 +66,9 @@ public:
 
     virtual int run() = 0;
 
-    /// May come again after a join; a thread that runs already is an assertion failure.
+    /// May be called again after a join. Starting a thread that is running is an assertion failure.
     void start(bool inheritThreadContext = false);
-    /// True when it has ended, or never started. A thread cannot join itself.
+    /// Returns true if the thread has ended or was never started. A thread cannot join itself.
     bool join(unsigned ms = WAIT_FOREVER);
     bool isRunning() const;
     const char *queryName() const { return name.get(); }
@@ -79,7 +80,7 @@ private:
 
     StringAttr name;
     const bool isReused;
-    std::shared_ptr<Life> life; // outlives this object when the thread's own reference is the last
+    std::shared_ptr<Life> life; // exists longer than this object if the thread holds the last reference
 };
 
 class IThreaded
@@ -91,19 +92,20 @@ protected:
     ~IThreaded() = default;
 };
 
-/// One thread that runs the same body again and again. Starts and joins come from one thread at a time.
+/// Runs the same body again and again on one thread. Only one thread at a time may call `start` and `join`.
 class CThreadedPersistent
 {
 public:
     CThreadedPersistent(const char *name,
-                        IThreaded *body); // the body is borrowed; the thread is made at the first start
-    ~CThreadedPersistent();               // waits for a run that is not joined yet
+                        IThreaded *body); // borrows the body; the thread is created at the first start
+    ~CThreadedPersistent();               // waits for a run that was not joined yet
     CThreadedPersistent(const CThreadedPersistent &) = delete;
     CThreadedPersistent &operator=(const CThreadedPersistent &) = delete;
 
-    /// Runs the body once. The run before must have been joined.
+    /// Runs the body once. The previous run must have been joined.
     void start(bool inheritThreadContext = false);
-    /// False when it timed out; true also when nothing was started. Throws the run's failure, once, unless told not to.
+    /// Returns false if it timed out, and true if nothing was started. Throws the failure of the run, once, unless
+    /// `passFailureOn` is false.
     bool join(unsigned ms = WAIT_FOREVER, bool passFailureOn = true);
 
 private:
