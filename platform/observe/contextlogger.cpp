@@ -3,7 +3,7 @@
 #include <cstring>
 #include <string>
 
-/// The same format, but instead of each text it shows that there is one. "%.0s" reads no byte of it.
+/// Returns a format that shows only whether there is a text, instead of each text. "%.0s" reads no byte of it.
 static std::string withoutTexts(const char *format)
 {
     std::string out;

@@ -2,7 +2,7 @@
 
 #include "platform/observe/log.h"
 
-/// What a logged item of a request is. Also the first byte of each record that an agent sends back.
+/// The kind of an item that a request logs. It is also the first byte of each record that an agent sends back.
 enum TracingCategory
 {
     LOG_TRACING = 0,
@@ -12,21 +12,22 @@ enum TracingCategory
     LOG_CHILDCOUNT = 4
 };
 
-class LogItem; // a line kept for the reply; the engine's
+class LogItem; // a line that is kept for the reply; the engine defines it
 
-/// What a request, and each part of it, logs through. Called from all threads of the request at once.
+/// A request, and each part of it, logs through this interface. All threads of the request may call it at the same
+/// time.
 class IQuirnContextLogger : public IContextLogger
 {
 public:
-    virtual StringBuffer &getLogPrefix(StringBuffer &out) const = 0; // appends
-    virtual bool isIntercepted() const = 0;                          // lines are kept for the reply
+    virtual StringBuffer &getLogPrefix(StringBuffer &out) const = 0; // appends the prefix
+    virtual bool isIntercepted() const = 0;                          // returns whether lines are kept for the reply
     virtual void CTXLOGa(TracingCategory category, const LogMsgCategory &cat, LogMsgCode code, const char *prefix,
                          const char *text) const = 0;
-    /// Exception, file and format may be null.
+    /// The exception, the file and the format may be null.
     virtual void CTXLOGaeva(IException *e, const char *file, unsigned line, const char *prefix, const char *format,
                             va_list args) const LOG_FORMAT(6, 0) = 0;
     virtual void CTXLOGl(LogItem *taken) const = 0;
-    virtual bool isBlind() const = 0; // nothing of the request's content may be logged
+    virtual bool isBlind() const = 0; // returns whether the log must not contain anything of the request's content
     virtual StringBuffer &getStats(StringBuffer &out) const = 0;
     virtual bool collectingDetailedStatistics() const = 0;
 
@@ -38,7 +39,8 @@ public:
                                 va_list args) const override LOG_FORMAT(5, 0);
 };
 
-/// A logger, and whatever else Base is, whose log is another one's. A class overrides what it does itself.
+/// A logger that passes its calls on to another logger. `Base` may have further functions. A derived class overrides
+/// the calls that it handles itself.
 template <class Base> class LogsThrough : public Base
 {
 public:

@@ -1,9 +1,10 @@
-// The file: "QEVT", u32 version, u64 start in microseconds since 1970; then the records. Each begins with its type
-// (u8), thread (u32) and the nanoseconds since the start (u64). EventFile: id and size (u64 each), the name and its
-// zero byte. All others: id, position, size, ns (u64 each).
+// The format of the file: "QEVT", u32 version, u64 start in microseconds since 1970, and then the records. Each record
+// begins with its type (u8), the thread (u32) and the nanoseconds since the start (u64). An EventFile record continues
+// with an id and a size (u64 each), and a name with its zero byte. All other records continue with id, position, size
+// and ns (u64 each).
 //
-// Each thread fills a block of its own; full blocks are written by one thread. A block's lock is its thread's alone but
-// for the moment when the recording stops.
+// Each thread fills a block of its own, and a single thread writes full blocks to the file. Only the thread that a
+// block belongs to takes the block's lock, except when the recording stops.
 
 #include "platform/observe/eventrecorder.h"
 
@@ -31,16 +32,17 @@ struct Block
     Mutex lock;
     MemoryBuffer bytes GUARDED_BY(lock);
     const uint32_t threadId = uint32_t(gettid());
-    unsigned recording GUARDED_BY(lock) = 0; // the recording that the bytes belong to
+    unsigned recording GUARDED_BY(lock) = 0; // the number of the recording that the bytes belong to
 };
 
 struct Recording
 {
-    Mutex adminLock; // one start, pause or stop at a time; taken first
+    Mutex adminLock; // held during a start, pause or stop; take it before the other locks
 
     Mutex lock;
     Condition filled;
-    std::vector<std::shared_ptr<Block>> blocks GUARDED_BY(lock); // of the living threads that have recorded something
+    // The blocks of all existing threads that have recorded something.
+    std::vector<std::shared_ptr<Block>> blocks GUARDED_BY(lock);
     std::vector<MemoryBuffer> full GUARDED_BY(lock);
     bool stopping GUARDED_BY(lock) = false;
 
@@ -53,7 +55,7 @@ struct Recording
     int fd = -1;
     std::string path;
     uint64_t written = 0, maxBytes = 0;
-    std::atomic<int> failure{0}; // error number of a write that failed
+    std::atomic<int> failure{0}; // the error number of a failed write
 };
 
 Recording &recording()
@@ -68,13 +70,13 @@ void handOver(MemoryBuffer &&bytes)
     try {
         LockScope hold(r.lock);
         r.full.push_back(std::move(bytes));
-    } catch (const std::bad_alloc &) { // threads end with this
+    } catch (const std::bad_alloc &) { // ends of threads call this, and must not fail
         r.failure = ENOMEM;
     }
     r.filled.notify_one();
 }
 
-// A thread's block, from its first record to its end.
+// Owns a thread's block from the thread's first record until the thread ends.
 class ThreadBlock
 {
 public:
@@ -103,7 +105,7 @@ Block &threadBlock()
     return *own.block;
 }
 
-// Appends one record to the calling thread's block; `appendRest` writes what follows the common beginning.
+// Appends a record to the calling thread's block. `appendRest` writes what follows the common part.
 template <class F> void appendRecord(RecordedEvent event, F appendRest)
 {
     Recording &r = recording();
@@ -224,7 +226,7 @@ bool EventRecorder::startRecording(const char *options, const char *filename, co
     if (!isPlainName(name.text()))
         return false;
     std::string path = observe::LogWriter::query().queryDirectory() + name.text();
-    // Only a new file: the name may come from a client, and logs lie in the same directory.
+    // It must be a new file, because the name may come from a client, and the log files are in the same directory.
     int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0640);
     if (fd < 0) {
         logOperatorWarning(errno, "Cannot make event file %s", path.c_str());
@@ -279,7 +281,7 @@ bool EventRecorder::stopRecording(EventRecordingSummary *summary)
     active = false;
     r.started = false;
 
-    // Once a block's lock has been taken here, its thread has seen that the recording is over.
+    // After this loop has taken a block's lock, the thread of this block knows that the recording has ended.
     for (const auto &block : blocks) {
         LockScope hold(block->lock);
         if (block->recording == r.number && block->bytes.length())

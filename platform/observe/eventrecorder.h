@@ -1,4 +1,4 @@
-// Records what happens to index nodes and queries into a file, for replay and analysis.
+// Records what happens to index nodes and queries in a file, for replay and analysis.
 #pragma once
 
 #include "platform/core/text.h"
@@ -28,24 +28,29 @@ enum RecordedEvent : uint8_t
 class EventRecorder
 {
 public:
-    /// `filename` is a plain name in the log directory (it may come from a client) and must not exist yet; null: one
-    /// made of component and time. `options` is a comma list: "index" (the default) node events, "query" starts and
-    /// stops, "maxmb=N" the size at which recording pauses (1024). `held` starts paused. False: started already, or
-    /// the file cannot be made.
+    /// Starts a recording.
+    /// `options` is a list with commas: "index" (the default) for node events, "query" for starts and stops of queries,
+    /// and "maxmb=N" for the size at which the recording pauses (1024).
+    /// `filename` is a plain name in the log directory, because it may come from a client. The file must not exist yet.
+    /// Null creates a name from the component and the time.
+    /// `held` starts the recording paused.
+    /// Returns false if a recording is running, or if the file cannot be created.
     bool startRecording(const char *options, const char *filename, const char *component, bool held);
-    bool pauseRecording(bool pause, bool audit);        // audit: the change itself is recorded; false when not started
-    bool stopRecording(EventRecordingSummary *summary); // null allowed; false when not started
+    /// Returns false if no recording is running; `audit` records the change itself.
+    bool pauseRecording(bool pause, bool audit);
+    /// Returns false if no recording is running; `summary` may be null.
+    bool stopRecording(EventRecordingSummary *summary);
     bool isRecording() const { return active.load(std::memory_order_relaxed); }
 
     void record(RecordedEvent event, uint64_t id, uint64_t position, uint64_t size, uint64_t ns);
-    void recordFile(uint64_t id, const char *name, uint64_t size); // also while paused
+    void recordFile(uint64_t id, const char *name, uint64_t size); // also works while the recording is paused
 
-    void pauseWriting() { active.store(false, std::memory_order_relaxed); } // for the recorder's own thread
+    void pauseWriting() { active.store(false, std::memory_order_relaxed); } // only the recorder's own thread calls this
 
 private:
     friend EventRecorder &queryEventRecorder();
     constexpr EventRecorder() = default;
 
-    std::atomic<bool> active{false}; // started and not paused
+    std::atomic<bool> active{false}; // a recording is running and not paused
 };
-EventRecorder &queryEventRecorder(); // the process's one
+EventRecorder &queryEventRecorder(); // returns the only recorder of the process

@@ -82,7 +82,7 @@ class Collection final : public CInterfaceOf<IStatisticCollection>
 {
 public:
     void replay(IStatisticGatherer &into, bool mergeValues) const override { top.replay(into, mergeValues); }
-    Scope top; // its one inner scope is the root, unless that is the global one
+    Scope top; // contains the root scope, unless that is the global scope, which is `top` itself
 };
 
 class Gatherer final : public CInterfaceOf<IStatisticGatherer>
@@ -117,12 +117,13 @@ public:
 
 private:
     Owned<Collection> result;
-    std::vector<Scope *> open; // places in the result; the last is written to
+    std::vector<Scope *> open; // the open scopes of the result; values are added to the last one
     size_t rootDepth;
 };
 } // namespace
 
-// Who creates the statistics is noted by gatherers that write into a workunit; this one's are replayed into such.
+// This gatherer does not need the creator. It is only stored by gatherers that write to a workunit, and the values of
+// this gatherer can be replayed into them.
 IStatisticGatherer *createStatisticsGatherer(StatisticCreatorType, const char *, const StatisticScopeId &root)
 {
     return new Gatherer(root);

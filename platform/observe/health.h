@@ -7,8 +7,8 @@
 #include <string>
 #include <utility>
 
-/// A reason for which this process should be sent no requests at present. Load balancers hear of it: see `GET /` in the
-/// README. Whoever knows when it holds has an object for it, which is static:
+/// A reason why this process should get no requests at present. Load balancers see it: `GET /` then answers with status
+/// 503 and the reason. Code that knows about such a reason has a static object for it:
 ///
 ///     static HealthReason noQuery("No query is served");
 ///     noQuery.set(true);
@@ -23,9 +23,10 @@ public:
     HealthReason(const HealthReason &) = delete;
     HealthReason &operator=(const HealthReason &) = delete;
 
-    // From any thread
+    // Any thread may call these.
     void set(bool isTrue) { holds.store(isTrue, std::memory_order_relaxed); }
-    /// `detail` goes behind the text; without one the reason does not hold. True when that is new.
+    /// Sets the details, which follow the text. If `detail` is empty, the reason does not apply. Returns true if the
+    /// details have changed.
     bool tell(std::string detail)
     {
         set(!detail.empty());
@@ -33,7 +34,7 @@ public:
         return std::exchange(details, detail) != detail;
     }
 
-    /// Appends a line for each reason that holds; none: the process is well.
+    /// Appends a line for each reason that applies. If there is none, the process is well.
     static StringBuffer &getAll(StringBuffer &out)
     {
         for (const HealthReason *reason = first; reason; reason = reason->next)

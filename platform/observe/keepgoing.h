@@ -2,6 +2,6 @@
 
 #include "platform/core/caught.h"
 
-/// Within a catch block: logs what was thrown, and releases it. Without the memory for a line nothing is logged:
-/// threads that others wait for have to outlive that, too.
+/// Logs the exception that is being handled, and releases it. If there is no memory for a log line, it logs nothing,
+/// because threads that others wait for have to survive that, too.
 void logCaught(const char *what) noexcept;

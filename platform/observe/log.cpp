@@ -30,7 +30,7 @@ static void write(LogMsgCategory category, LogMsgCode code, std::string_view tex
 
 static void writeFormatted(LogMsgCategory category, LogMsgCode code, const char *format, va_list args)
 {
-    if (strcmp(format, "%s") == 0) { // a line that is text already
+    if (strcmp(format, "%s") == 0) { // the line is a finished text
         const char *text = va_arg(args, const char *);
         return write(category, code, text ? text : "(null)");
     }
@@ -78,14 +78,14 @@ void logMessageV(LogMsgCategory category, LogMsgCode code, const char *format, v
             context->CTXLOGva(category, code, format, args);
         else
             writeFormatted(category, code, format, args);
-    } catch (...) { // no memory: a log call never fails its caller
+    } catch (...) { // there may be no memory, but a log call never fails its caller
         dropCaught();
         LogWriter::query().noteLost();
     }
     errno = savedError;
 }
 
-// The body of a function with a format: `category` and `code` are what it logs with.
+// The body of a function that logs a format with `category` and `code`.
 #define LOG_VARIABLE(category, code, format)                                                                           \
     va_list args;                                                                                                      \
     va_start(args, format);                                                                                            \
@@ -174,14 +174,15 @@ static void logBaseMessage(BaseMessageKind kind, const char *text)
     logMessage(category, 0, "%s", text);
 }
 
-// Takes the messages of the lower libraries in, and at the end writes what waits: later lines are written at once.
+// Receives the messages of the libraries below. At the end it writes the waiting messages, and later ones are written
+// immediately.
 static struct LogLife
 {
     LogLife()
     {
         setBaseMessageSink(logBaseMessage);
         setFaultEnd(flushLog);
-        pthread_atfork(nullptr, nullptr, [] { threadId = 0; }); // a daemon's first thread is another one
+        pthread_atfork(nullptr, nullptr, [] { threadId = 0; }); // the first thread of a daemon has a different id
     }
     ~LogLife() { setLogQueue(0, 0); }
 } logLife;

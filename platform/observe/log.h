@@ -1,7 +1,7 @@
 // The process log and the logging contexts of requests.
 //
-// The log works from the first static constructor to the last destructor and may be called from any thread, under any
-// lock of the caller. Formats are compile-time texts; text from outside is always an argument.
+// The log works from the first static constructor to the last destructor. Any thread may call it, whatever locks it
+// holds. Formats are texts in the source code. Pass text from outside only as an argument.
 #pragma once
 
 #include "platform/core/error.h"
@@ -33,7 +33,7 @@ struct LogMsgCategory
     LogMsgClass msgClass;
 };
 
-using LogMsgCode = int; // 0 = none
+using LogMsgCode = int; // 0: no code
 
 constexpr LogMsgCategory MCdebug{MSGAUD_programmer, LogDebug};
 constexpr LogMsgCategory MCoperatorProgress{MSGAUD_operator, LogProgress};
@@ -50,10 +50,10 @@ enum ErrorSeverity : unsigned
     SeverityInformation = 0,
     SeverityWarning = 1,
     SeverityError = 2,
-    SeverityIgnore = 3 // not reported at all
+    SeverityIgnore = 3 // not logged at all
 };
 
-/// An unknown severity counts as an error, an unknown audience as the programmer.
+/// Treats an unknown severity as an error, and an unknown audience as the programmer.
 LogMsgCategory mapToLogMsgCategory(unsigned severity, unsigned audience);
 
 #define LOG_FORMAT(text, arguments) __attribute__((format(printf, text, arguments)))
@@ -70,7 +70,7 @@ void logUserWarning(const char *format, ...) LOG_FORMAT(1, 2);
 void logUserWarning(LogMsgCode code, const char *format, ...) LOG_FORMAT(2, 3);
 void logInternalError(const char *format, ...) LOG_FORMAT(1, 2);
 
-/// "TEXT: CODE: MESSAGE", as an error for the exception's audience. The exception is borrowed and may be null.
+/// Logs "TEXT: CODE: MESSAGE" as an error for the exception's audience. The exception is borrowed and may be null.
 void logException(const IException *e);
 void logException(const IException *e, const char *format, ...) LOG_FORMAT(2, 3);
 void logException(LogMsgCategory category, const IException *e, const char *format, ...) LOG_FORMAT(3, 4);
@@ -83,53 +83,56 @@ enum : unsigned
     MSGFIELD_thread = 8,
     MSGFIELD_job = 16
 };
-void setStdErrLogFields(unsigned mask); // at first: time, milliTime, thread and prefix
-void removeLog();                       // drops the standard-error log; may be called again
+void setStdErrLogFields(unsigned mask); // the default is time, milliTime, thread and prefix
+void removeLog();                       // stops the log on standard error; may be called again
 bool isLoggingToStdErr();
 
-/// Begins the log file of a component and appends the directory it is in, with its separator. `where` empty: a file a
-/// day, "COMPONENT.YYYY-MM-DD.log", in the system's log directory or else the working directory; a directory, or ending
-/// in "/": the same in there; anything else: that one file. Throws when the file cannot be opened.
+/// Opens the log file of a component, and appends its directory with a separator to `directory`. If `where` is empty,
+/// there is a file for each day, "COMPONENT.YYYY-MM-DD.log", in the system's log directory, or in the working directory
+/// if that fails. If `where` is a directory or ends with "/", the daily files are there. Otherwise `where` is the name
+/// of a single file. Throws if the file cannot be opened.
 StringBuffer &openComponentLog(const char *component, const char *where, StringBuffer &directory);
 
-/// Has a thread of its own write the log. When `length` messages wait, the oldest `drop` that are no errors are left
-/// out. 0 = each caller writes at once.
+/// Lets a separate thread write the log. If more than `length` messages are waiting, threads that log help to write
+/// them. Only if writing is stuck, the oldest `drop` messages are dropped, but no errors. If `length` is 0, each thread
+/// writes its messages immediately.
 void setLogQueue(unsigned length, unsigned drop);
-void flushLog(); // waits at most 2000 ms for the queue
+void flushLog(); // waits at most 2000 ms until the queue is written
 void UseSysLogForOperatorMessages(bool on);
 
 namespace observe {
 extern std::atomic<bool> logWanted;
 }
-/// False when a message would go nowhere. Contexts ask before they format a line that only the log would see.
+/// Returns false if nothing would receive a message. Logging contexts ask this before they format a line that only the
+/// log would get.
 inline bool isLogWanted() { return observe::logWanted.load(std::memory_order_relaxed); }
 
-/// What a unit of work logs through. A thread that has a context sends all of the log calls above to its CTXLOGva.
+/// A unit of work logs through this interface. If a thread has a context, all log functions above call its CTXLOGva.
 class IContextLogger : public IInterface
 {
 public:
     virtual void CTXLOG(const char *format, ...) const LOG_FORMAT(2, 3);
-    virtual void mCTXLOG(const char *format, ...) const LOG_FORMAT(2, 3); // meant for texts of several lines
+    virtual void mCTXLOG(const char *format, ...) const LOG_FORMAT(2, 3); // meant for texts with several lines
     virtual void CTXLOGva(const LogMsgCategory &category, LogMsgCode code, const char *format, va_list args) const
         LOG_FORMAT(4, 0) = 0;
-    /// Exception, file and format may be null.
+    /// The exception, the file and the format may be null.
     virtual void logOperatorExceptionVA(IException *e, const char *file, unsigned line, const char *format,
                                         va_list args) const LOG_FORMAT(5, 0) = 0;
-    virtual void noteStatistic(StatisticKind kind, uint64_t value) const = 0; // adds
-    virtual void setStatistic(StatisticKind kind, uint64_t value) const = 0;  // replaces
+    virtual void noteStatistic(StatisticKind kind, uint64_t value) const = 0; // adds to the statistic
+    virtual void setStatistic(StatisticKind kind, uint64_t value) const = 0;  // replaces the statistic
     virtual void mergeStats(unsigned activityId, const CRuntimeStatisticCollection &from) const = 0;
-    /// Merges the figures of an activity's run, and what it has counted besides.
+    /// Merges the figures of an activity's run, and its other statistics.
     virtual void addRun(unsigned activityId, const ActivityFigures &run,
                         const CRuntimeStatisticCollection &others) const;
     virtual unsigned queryTraceLevel() const = 0;
-    virtual const char *queryGlobalId() const = 0; // the three ids: null when none
+    virtual const char *queryGlobalId() const = 0; // this and the next two return null if there is no such id
     virtual const char *queryLocalId() const = 0;
     virtual const char *queryCallerId() const = 0;
     virtual const CRuntimeStatisticCollection &queryStats() const = 0;
-    virtual ISpan *queryActiveSpan() const = 0;                       // borrowed
-    virtual void setActiveSpan(ISpan *span) const = 0;                // links
-    [[nodiscard]] virtual NameValueSet *getSpanContext() const = 0;   // new reference, null when none
-    [[nodiscard]] virtual NameValueSet *getClientHeaders() const = 0; // new reference, null when none
+    virtual ISpan *queryActiveSpan() const = 0;                       // returns a borrowed span
+    virtual void setActiveSpan(ISpan *span) const = 0;                // links the span
+    [[nodiscard]] virtual NameValueSet *getSpanContext() const = 0;   // new reference; null if there is none
+    [[nodiscard]] virtual NameValueSet *getClientHeaders() const = 0; // new reference; null if there is none
     virtual void setSpanAttribute(const char *name, const char *value) const = 0;
     virtual void setSpanAttribute(const char *name, uint64_t value) const = 0;
     virtual void recordStatistics(IStatisticGatherer &gatherer) const = 0;
@@ -138,12 +141,13 @@ public:
         LOG_FORMAT(5, 6);
 };
 
-/// The calling thread's logging context until the end of the scope; null = none. Lives on the stack of its thread.
-/// A context's CTXLOGva writes with a scope of none around it, or it would call itself.
+/// Sets the logging context of the calling thread until the end of the block. Null means no context. Create it only as
+/// a local variable. When the CTXLOGva of a context writes to the log, it needs a scope with null around that call.
+/// Otherwise it would call itself.
 class LogContextScope
 {
 public:
-    explicit LogContextScope(const IContextLogger *context); // borrowed
+    explicit LogContextScope(const IContextLogger *context); // borrows the context
     ~LogContextScope();
     LogContextScope(const LogContextScope &) = delete;
     LogContextScope &operator=(const LogContextScope &) = delete;
@@ -154,7 +158,7 @@ private:
 
     const IContextLogger *context;
     LogContextScope *previous;
-    uint64_t traceFlags; // as observe::requestTraceFlags while this is the innermost scope
+    uint64_t traceFlags; // the value of observe::requestTraceFlags while this is the innermost scope
 };
 
-const IContextLogger *queryThreadLogContext(); // borrowed, null when none
+const IContextLogger *queryThreadLogContext(); // borrowed; null if there is none

@@ -19,7 +19,8 @@ LogContextScope::LogContextScope(const IContextLogger *context)
     innermost = this;
 }
 
-// Scopes may end out of order while an exception takes their owners apart: the others stay linked.
+// Scopes may end in a different order while an exception destroys their owners. So this removes the scope from any
+// place in the list.
 LogContextScope::~LogContextScope()
 {
     LogContextScope **place = &innermost;
@@ -51,7 +52,7 @@ void updateTraceFlags(TraceFlags flags, bool wholeProcess)
         observe::requestTraceFlags = innermost->traceFlags = flags | observe::requestFlagsSet;
 }
 
-/// A log call never fails its caller, not even for want of memory.
+/// Logs a line. A log call never fails its caller, even if there is no memory.
 static void logSafely(const IContextLogger &context, const char *format, va_list args)
 {
     try {
@@ -87,7 +88,7 @@ void IContextLogger::logOperatorException(IException *e, const char *file, unsig
 }
 
 namespace {
-// What a thread takes over from the one that starts it. The starter's request outlives it.
+// What a thread inherits from the thread that starts it. The request of the starting thread exists longer.
 struct CarriedContext
 {
     const IContextLogger *context;
@@ -121,7 +122,7 @@ public:
         try {
             if (carried.span)
                 carried.spanScope.emplace(carried.span.detach());
-        } catch (const std::bad_alloc &) { // it runs without the span
+        } catch (const std::bad_alloc &) { // the thread runs without the span
         }
     }
     void leave(void *captured) override { delete static_cast<CarriedContext *>(captured); }

@@ -2,5 +2,6 @@
 
 #include "platform/observe/log.h"
 
-/// Writes "[PREFIX] TEXT", of finished texts, to the process's log: past the thread's context, which may be the caller.
+/// Writes "[PREFIX] TEXT" to the log of the process, without any formatting. It ignores the thread's context, because
+/// that may be the caller.
 void logLine(LogMsgCategory category, const char *prefix, const char *text);

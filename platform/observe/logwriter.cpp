@@ -19,8 +19,8 @@
 namespace observe {
 constexpr unsigned firstFields = MSGFIELD_time | MSGFIELD_milliTime | MSGFIELD_thread | MSGFIELD_prefix;
 constexpr unsigned allFields = firstFields | MSGFIELD_job;
-constexpr unsigned gatherMs = 25;    // under load the queue is written in batches this far apart
-constexpr unsigned patienceMs = 200; // until lines count as stuck
+constexpr unsigned gatherMs = 25;    // how long messages are collected under load before they are written
+constexpr unsigned patienceMs = 200; // after this time, writing counts as stuck
 constexpr unsigned flushMs = 2000;
 
 constinit std::atomic<bool> logWanted{true};
@@ -39,7 +39,7 @@ LogWriter &LogWriter::query()
 
 // ---- Lines ----
 
-/// Whether any of eight bytes is below ' ' or 0x7f.
+/// Returns whether any of eight bytes is a control character (below ' ' or 0x7f).
 static bool hasControl(const char *text)
 {
     constexpr uint64_t each = 0x0101010101010101;
@@ -59,11 +59,11 @@ static bool hasControl(std::string_view text)
     return std::any_of(text.begin(), text.end(), isControl);
 }
 
-// Text is data: nothing in it may pass for a line of its own or steer a terminal. The result is the text itself where
-// it may stay as it is, else `changed`.
+// Escapes a text, because a text must not be able to look like a separate log line or to control a terminal. Returns
+// the text itself if it needs no change, and otherwise `changed`.
 static std::string_view escaped(std::string_view text, std::string &changed)
 {
-    while (text.ends_with('\n') || text.ends_with('\r')) // so that something follows any other
+    while (text.ends_with('\n') || text.ends_with('\r')) // so that every remaining line break is followed by something
         text.remove_suffix(1);
     if (!hasControl(text))
         return text;
@@ -201,7 +201,7 @@ static bool writeAll(int fd, const std::string &text, bool &midLine)
         }
         if (n < 0 && errno == EINTR)
             continue;
-        pollfd ready{fd, POLLOUT, 0}; // standard error may be somebody's non-blocking pipe
+        pollfd ready{fd, POLLOUT, 0}; // standard error may be a non-blocking pipe of another process
         if (n < 0 && errno == EAGAIN && poll(&ready, 1, 100) > 0)
             continue;
         return false;
@@ -236,7 +236,7 @@ void LogWriter::sendToSysLog(const LogEntry &entry, std::string_view body)
     syslog(LOG_DAEMON | priority, "%s", text.c_str());
 }
 
-// Writes the entries with one system call for each sink.
+// Writes the entries, with one system call for each place that gets them.
 void LogWriter::write(const LogEntries &entries)
 {
     LockScope block(writeLock);
@@ -253,7 +253,7 @@ void LogWriter::write(const LogEntries &entries)
     unsigned inFile = 0;
     const uint64_t now = cycleCount(), nowUs = timeStampAt(now);
     auto add = [&](const LogEntry &entry) NEEDS_LOCK(writeLock) {
-        const uint64_t age = now - std::min(now, entry.cycles); // the cores' counters may differ a little
+        const uint64_t age = now - std::min(now, entry.cycles); // the counters of the cores may differ slightly
         const uint64_t timeUs = nowUs - cyclesToNs(age) / 1000;
         const std::string_view body = escaped(entry.text(), changed);
         if (stdErr.isOpen())
@@ -302,7 +302,7 @@ void LogWriter::log(LogMsgCategory category, LogMsgCode code, int thread, std::s
         LogEntries alone;
         alone.append(std::move(added));
         write(alone);
-    } catch (...) { // no memory: a log call never fails its caller
+    } catch (...) { // there may be no memory, but a log call never fails its caller
         dropCaught();
         noteLost();
     }
@@ -311,14 +311,15 @@ void LogWriter::log(LogMsgCategory category, LogMsgCode code, int thread, std::s
 void LogWriter::enqueue(std::unique_ptr<LogEntry> entry)
 {
     LogEntry *added = entry.release();
-    const unsigned number = ++numWaiting; // written before `arrived` is read: the line comes once
+    // Increased before `arrived` is read, so that the line is written exactly once.
+    const unsigned number = ++numWaiting;
     added->link = arrived.load(std::memory_order_relaxed);
     while (!arrived.compare_exchange_weak(added->link, added)) {
     }
     if (queueing && number <= maxWaiting && number != maxWaiting / 2 && !idle)
         return;
     LockScope block(queueLock);
-    if (!queueing) { // the thread ended meanwhile
+    if (!queueing) { // the thread has ended in the meantime
         LogEntries batch;
         writeWaiting(batch);
         return;
@@ -326,14 +327,15 @@ void LogWriter::enqueue(std::unique_ptr<LogEntry> entry)
     while (queueing && numWaiting > maxWaiting && !makeRoom()) {
     }
     idle = false;
-    block.leave(); // the woken thread takes it first
+    block.leave(); // the woken thread takes the lock first
     filled.notify_one();
 }
 
 void LogWriter::takeArrived() { waiting.appendArrived(arrived.exchange(nullptr)); }
 
-// On a busy machine the queue's thread may not get its turn in time, so whoever finds the queue full writes it. Lines
-// are dropped only when they cannot be written for long. False: look again.
+// Makes room in a full queue. On a busy machine the queue's thread may not run in time, so the thread that finds the
+// queue full writes it. Messages are dropped only if they cannot be written for a long time. Returns false if the
+// caller has to check the queue again.
 bool LogWriter::makeRoom()
 {
     if (!writing) {
@@ -373,8 +375,8 @@ void LogWriter::writeWaiting(LogEntries &batch)
     emptied.notify_all();
 }
 
-// Drops the oldest messages that are no errors, but not the latest; false when there are none. The message after a gap
-// tells of it.
+// Drops the oldest messages, but no errors and not the latest message. Returns false if there was nothing to drop. The
+// message after a gap tells how many were dropped.
 bool LogWriter::dropOldest()
 {
     takeArrived();
@@ -398,10 +400,10 @@ bool LogWriter::dropOldest()
 void LogWriter::runQueue()
 {
     LogEntries batch;
-    bool isSeldom = false; // the line that ended a silence; the next one will take as long
+    bool isSeldom = false; // true for the first line after a silence: the next line will probably take as long to come
     LockScope block(queueLock);
     for (;;) {
-        if (writing) { // somebody who found the queue full
+        if (writing) { // another thread found the queue full and is writing it
             emptied.wait(queueLock);
             continue;
         }
@@ -411,7 +413,8 @@ void LogWriter::runQueue()
             if (stopping)
                 break;
             const ElapsedTimer silence;
-            // Each time: who comes for a message that is written already wakes this thread, too, and takes it for busy.
+            // `idle` is set each time, because a thread may wake this one for a message that is written already. That
+            // thread has cleared `idle`.
             while (idle = true, !numWaiting && !stopping)
                 filled.wait(queueLock);
             idle = false;
@@ -421,12 +424,12 @@ void LogWriter::runQueue()
         writeWaiting(batch);
         if (std::exchange(isSeldom, false))
             continue;
-        // A moment for more to gather, so that busy threads do not wake this one for each line.
+        // Waits a moment to collect more messages, so that busy threads do not wake this thread for each line.
         filled.wait(queueLock, gatherMs,
                     [this]() NEEDS_LOCK(queueLock) { return hurry || stopping || numWaiting >= maxWaiting / 2; });
     }
     queueing = false;
-    writeWaiting(batch); // of threads that have not seen this
+    writeWaiting(batch); // writes messages of threads that have not seen this change
 }
 
 void LogWriter::setQueue(unsigned length, unsigned drop)
@@ -453,7 +456,7 @@ void LogWriter::flush()
 {
     if (!queueing)
         return;
-    // Looks again and again instead of waiting for a lock that a crashed thread may hold.
+    // Checks repeatedly instead of waiting for the lock, because a crashed thread may hold it.
     ElapsedTimer timer;
     do {
         if (queueLock.tryEnter()) {
@@ -500,7 +503,7 @@ void LogWriter::setSysLog(bool on)
 
 void LogWriter::addMetric(MetricCounter *counter)
 {
-    constexpr unsigned maxMetrics = 100; // each costs a search in every message
+    constexpr unsigned maxMetrics = 100; // each metric searches every message
     LockScope block(writeLock);
     if (metrics.size() >= maxMetrics)
         throwErrorf(MSGAUD_operator, errorBadPattern, "More than %u user metrics", maxMetrics);
@@ -515,7 +518,7 @@ void LogWriter::removeMetric(MetricCounter *counter)
     updateWanted();
 }
 
-// Opens the file that a message of that second belongs into. -1 and errno when it cannot.
+// Opens the file for a message that was logged at this second. Returns -1 and sets errno if that fails.
 int LogWriter::openFileAt(time_t second)
 {
     std::string path = filePath;
@@ -533,7 +536,8 @@ int LogWriter::openFileAt(time_t second)
     return open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0640);
 }
 
-// When the new day's file cannot be opened the old one goes on, and the next day is another try.
+// Starts the file of a new day. If it cannot be opened, the log continues in the old file, and tries again on the next
+// day.
 void LogWriter::followDay(uint64_t timeUs)
 {
     int next = openFileAt(time_t(timeUs / 1000000));

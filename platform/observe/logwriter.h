@@ -1,5 +1,5 @@
-// The writing half of the log: where the lines go, the queue in front of it, and the user metrics that count them.
-// Only the sources of this folder use it.
+// Writes the log: contains the queue, the places that the lines go to, and the user metrics that count lines. Only the
+// sources of this folder use it.
 #pragma once
 
 #include "platform/core/pattern.h"
@@ -14,7 +14,7 @@
 #include <vector>
 
 namespace observe {
-/// A message with its job and its text behind it: one piece of memory.
+/// A message, followed by its job name and its text in the same piece of memory.
 struct LogEntry
 {
     static std::unique_ptr<LogEntry> make(LogMsgCategory category, LogMsgCode code, int thread, std::string_view job,
@@ -28,15 +28,15 @@ struct LogEntry
     const LogMsgCode code;
     const int thread;
     const uint32_t jobLength, textLength;
-    unsigned droppedBefore; // messages that had their place right before this one
-    uint64_t cycles;        // when it was logged
-    LogEntry *link;         // the one before it while it arrives, then the one after it
+    unsigned droppedBefore; // how many messages were dropped right before this one
+    uint64_t cycles;        // the time at which it was logged
+    LogEntry *link;         // the previous message while this one arrives, and the next message afterwards
 
 private:
     const char *chars() const { return reinterpret_cast<const char *>(this + 1); }
 };
 
-/// Messages in order. They are linked to each other, so that none needs memory to get from one list to another.
+/// A linked list of messages. So messages need no memory to move from one list to another.
 class LogEntries
 {
 public:
@@ -50,7 +50,7 @@ public:
     const LogEntry *first() const { return oldest; }
     void append(std::unique_ptr<LogEntry> entry);
     void appendArrived(LogEntry *latest);
-    std::unique_ptr<LogEntry> takeFirst(); // null: none is left
+    std::unique_ptr<LogEntry> takeFirst(); // returns null if the list is empty
     void clear();
     void swap(LogEntries &other);
 
@@ -74,7 +74,8 @@ private:
     TextPattern pattern;
 };
 
-/// A place that gets whole lines. A failure to write is counted and told with the next lines that go through.
+/// A place that complete lines are written to. If writing fails, the lost messages are counted, and the next lines that
+/// are written report their number.
 class LineSink
 {
 public:
@@ -87,13 +88,13 @@ public:
 
 private:
     unsigned failed = 0;
-    bool midLine = false; // the last write ended inside a line
+    bool midLine = false; // the last write ended in the middle of a line
 };
 
 class LogWriter
 {
 public:
-    static LogWriter &query(); // never destroyed: the log works until the last destructor has run
+    static LogWriter &query(); // never destroyed, because the log works until the last destructor has run
 
     void log(LogMsgCategory category, LogMsgCode code, int thread, std::string_view text) noexcept;
     void noteLost() noexcept { lost.fetch_add(1, std::memory_order_relaxed); }
@@ -105,9 +106,9 @@ public:
     void setStdErrFields(unsigned mask);
     void setSysLog(bool on);
     void openFile(const char *component, const char *where, StringBuffer &directory);
-    std::string queryDirectory(); // of the log file; empty before there is one
+    std::string queryDirectory(); // returns the directory of the log file, or an empty text if there is none yet
 
-    void addMetric(MetricCounter *counter); // borrowed until removed
+    void addMetric(MetricCounter *counter); // borrowed until it is removed
     void removeMetric(MetricCounter *counter);
 
 private:
@@ -115,7 +116,7 @@ private:
     void enqueue(std::unique_ptr<LogEntry> entry);
     bool makeRoom() NEEDS_LOCK(queueLock);
     void takeArrived() NEEDS_LOCK(queueLock);
-    void writeWaiting(LogEntries &batch) NEEDS_LOCK(queueLock); // leaves it meanwhile
+    void writeWaiting(LogEntries &batch) NEEDS_LOCK(queueLock); // releases the lock while it writes
     bool dropOldest() NEEDS_LOCK(queueLock);
     void runQueue();
     void write(const LogEntries &entries);
@@ -127,37 +128,41 @@ private:
     int openFileAt(time_t second) NEEDS_LOCK(writeLock);
     void updateWanted() NEEDS_LOCK(writeLock);
 
-    std::atomic<unsigned> lost{0}; // messages that found no memory
+    std::atomic<unsigned> lost{0}; // how many messages were lost for lack of memory
 
-    /// The queue. Messages arrive without a lock: all threads log, and one that lost the processor while it held the
-    /// lock would stop the others. Whoever has `queueLock` moves them to `waiting`; it is never held while writing.
-    alignas(coreSpacing) std::atomic<LogEntry *> arrived{nullptr}; // the latest
-    std::atomic<unsigned> numWaiting{0};                           // in both places; counted before they arrive
+    /// The queue. Messages arrive without a lock, because all threads log: if a thread lost its processor while it held
+    /// the lock, it would stop all others. Whoever holds `queueLock` moves the messages to `waiting`. The lock is never
+    /// held while writing.
+    alignas(coreSpacing) std::atomic<LogEntry *> arrived{nullptr}; // the latest message
+    /// How many messages are in `arrived` and `waiting`; increased before a message arrives.
+    std::atomic<unsigned> numWaiting{0};
     alignas(coreSpacing) std::atomic<unsigned> maxWaiting{0};
     std::atomic<bool> queueing{false};
     std::atomic<bool> idle{false}; // the thread sleeps until there is a message
 
-    Mutex adminLock; // one change of the queue's settings at a time
+    Mutex adminLock; // held while the settings of the queue change
     std::thread thread GUARDED_BY(adminLock);
     Mutex queueLock;
     Condition filled, emptied;
     LogEntries waiting GUARDED_BY(queueLock);
     unsigned dropLimit GUARDED_BY(queueLock) = 0;
-    bool hurry GUARDED_BY(queueLock) = false;    // somebody waits for the queue to be written
+    bool hurry GUARDED_BY(queueLock) = false;    // a thread is waiting for the queue to be written
     bool stopping GUARDED_BY(queueLock) = false; // the thread ends once the queue is empty
-    bool writing GUARDED_BY(queueLock) = false;  // one batch at a time, so that lines keep their order
-    bool stuck GUARDED_BY(queueLock) = false;    // a batch takes too long: lines are dropped until it is written
+    bool writing GUARDED_BY(queueLock) = false;  // only one batch is written at a time, to keep the order of the lines
+    /// Writing a batch takes too long, so messages are dropped until it is finished.
+    bool stuck GUARDED_BY(queueLock) = false;
 
-    /// What is written to.
+    /// The places that the lines go to.
     Mutex writeLock;
     LineSink stdErr GUARDED_BY(writeLock), file GUARDED_BY(writeLock);
     bool sysLog GUARDED_BY(writeLock) = false;
     std::vector<MetricCounter *> metrics GUARDED_BY(writeLock);
     std::string fileDirectory GUARDED_BY(writeLock);
-    std::string filePath GUARDED_BY(writeLock); // whole, or without the date while a file holds one day
+    /// The full path, or the part before the date if there is a file for each day.
+    std::string filePath GUARDED_BY(writeLock);
     bool daily GUARDED_BY(writeLock) = false;
-    time_t dayEnds GUARDED_BY(writeLock) = 0;     // the second from which on the next day's file is due
-    time_t timeSecond GUARDED_BY(writeLock) = -1; // the second that timeText shows
+    time_t dayEnds GUARDED_BY(writeLock) = 0;     // the second at which the next day's file begins
+    time_t timeSecond GUARDED_BY(writeLock) = -1; // the second that `timeText` contains
     char timeText[32] GUARDED_BY(writeLock) = "";
 };
 } // namespace observe

@@ -15,7 +15,7 @@
 
 // ---- Readings ----
 
-// A small file of /proc, as text; empty when it cannot be read.
+// Returns the text of a small file in /proc, or an empty text if it cannot be read.
 static StringBuffer readProcFile(const char *path)
 {
     StringBuffer text;
@@ -69,7 +69,7 @@ uint64_t countPageFaults()
 unsigned countThreads()
 {
     StringBuffer status = readProcFile("/proc/self/stat");
-    const char *afterName = strrchr(status.text(), ')'); // the program's name may hold anything
+    const char *afterName = strrchr(status.text(), ')'); // the name of the program may contain any character
     unsigned threads = 0;
     if (afterName)
         sscanf(afterName + 1, " %*c %*d %*d %*d %*d %*d %*u %*u %*u %*u %*u %*u %*u %*d %*d %*d %*d %u", &threads);
@@ -87,7 +87,7 @@ public:
 
     void start(unsigned newIntervalMs, PerfMonMode newMode, IPerfMonHook *newHook)
     {
-        Linked<IPerfMonHook> old(newHook); // the one before is released last, with no lock held
+        Linked<IPerfMonHook> old(newHook); // releases the previous hook at the end, without holding a lock
         LockScope admin(adminLock);
         {
             LockScope block(lock);
@@ -174,12 +174,12 @@ private:
         DBGLOG("%s", line.text());
     }
 
-    Mutex adminLock; // one start or stop at a time
+    Mutex adminLock; // held during a start or a stop
     std::thread thread GUARDED_BY(adminLock);
     Mutex lock;
     Condition wake;
     bool stopping GUARDED_BY(lock) = false;
-    unsigned changes GUARDED_BY(lock) = 0; // of the settings
+    unsigned changes GUARDED_BY(lock) = 0; // how often the settings have changed
     unsigned intervalMs GUARDED_BY(lock) = 0;
     PerfMonMode mode GUARDED_BY(lock) = PerfMonStandard;
     Linked<IPerfMonHook> hook GUARDED_BY(lock);

@@ -1,4 +1,4 @@
-// What the process as a whole does: its readings, the performance monitor, user metrics and the sampling profiler.
+// Figures about the process as a whole, the performance monitor, user metrics and the sampling profiler.
 #pragma once
 
 #include "platform/core/refcount.h"
@@ -10,8 +10,8 @@
 class ProcessInfo
 {
 public:
-    explicit ProcessInfo(unsigned readings = 0);             // 0xffff = take every reading now, 0 = all zero
-    ProcessInfo operator-(const ProcessInfo &earlier) const; // times and switches; memory stays this one's
+    explicit ProcessInfo(unsigned readings = 0);             // 0xffff takes all readings now; 0 sets all values to 0
+    ProcessInfo operator-(const ProcessInfo &earlier) const; // subtracts times and context switches, but not memory
 
     uint64_t userNs = 0, systemNs = 0, contextSwitches = 0;
     uint64_t residentBytes = 0, peakResidentBytes = 0;
@@ -24,44 +24,44 @@ enum PerfMonMode : unsigned
     PerfMonStandard = 9
 };
 
-/// More figures for the monitor's line.
+/// Adds further figures to the monitor's line.
 class IPerfMonHook : public IInterface
 {
 public:
-    virtual StringBuffer &appendFigures(StringBuffer &out) = 0; // " name=value" each
+    virtual StringBuffer &appendFigures(StringBuffer &out) = 0; // appends " name=value" for each figure
 };
 
-/// Logs a line of figures every interval (at least a second). Running already: the new settings take over. Links the
-/// hook, which may be null.
+/// Logs a line of figures at each interval, which is at least a second. If the monitor is running, it uses the new
+/// settings from now on. Links the hook, which may be null.
 void startPerformanceMonitor(unsigned intervalMs, PerfMonMode mode, IPerfMonHook *hook);
-void stopPerformanceMonitor(); // joins its thread; also when never started
+void stopPerformanceMonitor(); // joins the monitor's thread; may be called if the monitor was never started
 
-/// Counts the log messages whose text a pattern finds.
+/// Counts the log messages that match a pattern.
 class IUserMetric : public IInterface
 {
 public:
     virtual int64_t getValue() const = 0;
     virtual void reset() = 0;
 };
-[[nodiscard]] IUserMetric *createUserMetric(const char *name,
-                                            const char *regex); // new reference; a bad pattern throws 3003
+/// Returns a new reference. Throws error 3003 if the pattern is not valid.
+[[nodiscard]] IUserMetric *createUserMetric(const char *name, const char *regex);
 
-/// A sampling profiler over the processor time of all threads. One runs at a time: a second start logs that and gives
-/// an empty result.
+/// A sampling profiler for the processor time of all threads. Only one can run at a time. A second one logs this when
+/// it is started, and has an empty result.
 class PerfTracer
 {
 public:
     PerfTracer();
-    ~PerfTracer(); // stops
+    ~PerfTracer(); // stops the profiler
     PerfTracer(const PerfTracer &) = delete;
     PerfTracer &operator=(const PerfTracer &) = delete;
 
-    void setInterval(double seconds); // of processor time; held to 0.001..10, 0.2 at first
+    void setInterval(double seconds); // in seconds of processor time, from 0.001 to 10; the default is 0.2
     void start();
     void stop();
     bool isRunning() const;
-    const StringBuffer &queryResult() const;   // folded stacks: "outer;inner COUNT\n"
-    void writeFlameGraph(const char *svgFile); // throws when it cannot
+    const StringBuffer &queryResult() const;   // returns folded stacks: "outer;inner COUNT\n"
+    void writeFlameGraph(const char *svgFile); // throws if the file cannot be written
 
 private:
     double interval = 0.2;

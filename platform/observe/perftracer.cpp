@@ -1,6 +1,6 @@
-// The sampling profiler. A timer over the processor time of the process sends SIGPROF to a running thread; the handler
-// follows the frame pointers, which the whole project is built with, and stores the bare addresses. All else (names,
-// counting) happens when the tracer stops.
+// The sampling profiler. A timer for the processor time of the process sends SIGPROF to a running thread. The signal
+// handler follows the frame pointers, which the whole project is built with, and stores only addresses. Finding the
+// names and counting are done when the tracer stops.
 
 #include "platform/core/clock.h"
 #include "platform/core/process.h"
@@ -25,18 +25,19 @@
 #include <vector>
 
 namespace {
-constexpr size_t bufferWords = size_t(4) << 20; // address space; pages are taken as samples come
+constexpr size_t bufferWords = size_t(4) << 20; // this only reserves addresses; memory is used as samples arrive
 constexpr unsigned maxFrames = 100;
 
 std::atomic<bool> tracerBusy{false};
 
-// What the handler uses. Each sample is its number of frames, then the addresses, innermost first.
-std::atomic<uintptr_t *> sampleBuffer{nullptr}; // null = samples are not wanted
+// The signal handler uses these. Each sample is the number of its frames, followed by the addresses, innermost first.
+std::atomic<uintptr_t *> sampleBuffer{nullptr}; // null: no samples are wanted
 std::atomic<size_t> wordsUsed{0};
 std::atomic<unsigned> samplesLost{0};
 std::atomic<unsigned> handlersInside{0};
 
-// Reads two words that may not exist: the frame register holds anything while a function without frames runs.
+// Reads two words at an address that may not exist. While a function without frames is running, the frame register can
+// contain any value.
 bool readFrame(uintptr_t address, uintptr_t (&frame)[2])
 {
     iovec local{frame, sizeof(frame)}, remote{reinterpret_cast<void *>(address), sizeof(frame)};
@@ -58,10 +59,11 @@ unsigned readStack(const ucontext_t &context, uintptr_t (&frames)[maxFrames])
 #endif
     unsigned count = 0;
     frames[count++] = code;
-    uintptr_t frame[2]; // the caller's frame, the address it goes on at
+    uintptr_t frame[2]; // the caller's frame, and the address at which the caller continues
     while (count < maxFrames && place >= floor && place % sizeof(uintptr_t) == 0 && readFrame(place, frame) &&
            frame[1] > 4096) {
-        frames[count++] = frame[1] - 1; // inside the call, which may be the last instruction of its function
+        // An address inside the call, because the call may be the last instruction of its function.
+        frames[count++] = frame[1] - 1;
         floor = place + 1;
         place = frame[0];
     }
@@ -111,7 +113,7 @@ std::string nameAddress(uintptr_t address)
         snprintf(text, sizeof(text), "+0x%zx", size_t(address - uintptr_t(info.dli_fbase)));
         name = std::string(file).append(text);
     }
-    std::replace(name.begin(), name.end(), ';', ':'); // which separates the frames
+    std::replace(name.begin(), name.end(), ';', ':'); // ';' separates the frames
     return name;
 }
 
@@ -139,7 +141,7 @@ PerfTracer::~PerfTracer() { stop(); }
 
 void PerfTracer::setInterval(double seconds)
 {
-    interval = seconds > 0.001 ? std::min(seconds, 10.0) : 0.001; // also for what is no number
+    interval = seconds > 0.001 ? std::min(seconds, 10.0) : 0.001; // this also handles NaN
 }
 
 bool PerfTracer::isRunning() const { return running; }
@@ -163,7 +165,7 @@ void PerfTracer::start()
     wordsUsed = 0;
     samplesLost = 0;
     sampleBuffer = static_cast<uintptr_t *>(buffer);
-    // The handler stays for good: a signal that is still on its way would otherwise end the process.
+    // The handler stays installed, because a signal that is still on its way would otherwise end the process.
     struct sigaction action
     {
     };
@@ -194,7 +196,8 @@ void PerfTracer::stop()
     tracerBusy = false;
 }
 
-// ---- The flame graph: a box for each function, as wide as its share of the samples, above its caller's ----
+// ---- The flame graph ----
+// Each function has a box above its caller's. The width of a box is the function's share of the samples.
 
 namespace {
 struct Flame

@@ -12,9 +12,9 @@ bool isDueAgain(const char *text)
     struct Logged
     {
         Mutex lock;
-        std::unordered_map<std::string, unsigned> at GUARDED_BY(lock); // msTick
+        std::unordered_map<std::string, unsigned> at GUARDED_BY(lock); // the time of each text, from msTick
     };
-    static Logged &logged = *new Logged; // threads may log until the very end of the process
+    static Logged &logged = *new Logged; // never destroyed, because threads may log until the process ends
     const unsigned now = msTick();
     LockScope block(logged.lock);
     std::erase_if(logged.at, [now](const auto &one) { return now - one.second >= pauseMs; });

@@ -1,5 +1,5 @@
 #pragma once
 
-/// For messages of something that is tried again and again, such as a file that is missing. False when the same text
-/// has been logged within the last ten minutes: then leave it out.
+/// For messages about something that is tried repeatedly, such as opening a missing file. Returns false if the same
+/// text was logged within the last ten minutes. Then do not log it.
 bool isDueAgain(const char *text);

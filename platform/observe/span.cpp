@@ -15,7 +15,8 @@ using observe::spanLogging;
 void setSpanLogging(bool on) { spanLogging.store(on, std::memory_order_relaxed); }
 
 namespace {
-/// The only one lives for ever. It is not counted: each request of every thread would write to that count.
+/// The single null span, which is never destroyed. It is not counted, because the requests of all threads would write
+/// to the same count.
 class NullSpan final : public ISpan
 {
 public:
@@ -34,7 +35,8 @@ public:
     ISpan *createChild(const char *) override { return getNullSpan(); }
 };
 
-// Ids must be unlikely to meet again, not hard to guess: one secure seed a thread, then a fast generator (splitmix64).
+// Ids have to be unique, but may be easy to guess. So each thread uses one secure seed and then a fast generator
+// (splitmix64).
 uint64_t randomId()
 {
     constinit static thread_local uint64_t state = 0;
@@ -48,7 +50,8 @@ uint64_t randomId()
 
 void formatId(uint64_t id, char (&out)[17]) { snprintf(out, sizeof(out), "%016llx", (unsigned long long)id); }
 
-// Ids of clients go into log lines and into the headers of outgoing calls.
+// Returns `id` if it is safe, and otherwise null. Ids of clients are written to log lines and to the headers of
+// outgoing calls.
 const char *acceptId(const char *id)
 {
     constexpr size_t maxLength = 128;
@@ -75,7 +78,7 @@ bool readHex(const char *text, unsigned digits, uint64_t &value)
     return true;
 }
 
-// What all spans of a request have in common.
+// What all spans of a request share.
 struct TraceIds
 {
     explicit TraceIds(const NameValueSet *headers)
@@ -90,7 +93,7 @@ struct TraceIds
 
     uint64_t traceHigh = 0, traceLow = 0;
     uint64_t flags = 0;
-    uint64_t parentSpan = 0; // the client's, 0 when none
+    uint64_t parentSpan = 0; // the span of the client; 0: there is none
     std::string globalId, callerId;
     char localId[17] = "";
 
@@ -112,7 +115,7 @@ private:
             }
         });
     }
-    // "00-", 32 hexadecimal digits of the trace, "-", 16 of the parent span, "-", 2 of flags.
+    // Reads "00-", 32 hexadecimal digits of the trace, "-", 16 digits of the parent span, "-" and 2 digits of flags.
     void readTraceParent(const char *text)
     {
         if (strlen(text) != 55 || strncmp(text, "00-", 3) != 0 || text[35] != '-' || text[52] != '-')
@@ -128,13 +131,13 @@ private:
     }
 };
 
-// What a span keeps only while spans are logged.
+// What a span stores only while spans are logged.
 struct Recording
 {
     struct Attribute
     {
         std::string name;
-        StringBuffer value; // as it is written
+        StringBuffer value; // in the form in which it is logged
     };
     std::string name;
     uint64_t startNs;
@@ -153,7 +156,7 @@ StringBuffer &appendQuoted(const char *text, StringBuffer &out)
 class Span final : public CInterfaceOf<ISpan>
 {
 public:
-    // Of a request
+    // Creates the span of a request.
     Span(const char *name, const NameValueSet *headers, const SpanTimeStamp *started, bool ensureGlobalId)
         : ids(headers), parentId(ids.parentSpan)
     {
@@ -167,7 +170,7 @@ public:
             formatId(spanId, ids.localId);
         record(name, started);
     }
-    // Within another one
+    // Creates a span within another one.
     Span(const char *name, const Span &parent) : ids(parent.ids), parentId(parent.spanId) { record(name, nullptr); }
 
     void beforeDispose() override
@@ -208,7 +211,7 @@ public:
     const char *queryLocalId() const override { return orNull(ids.localId); }
 
     NameValueSet *getSpanContext() const override { return makeHeaders(queryCallerId()); }
-    // The service is called by this request, so this request's local id is what it learns as its caller's.
+    // The service is called by this request, so it gets this request's local id as the id of its caller.
     NameValueSet *getClientHeaders() const override { return makeHeaders(queryLocalId()); }
 
     StringBuffer &appendLogPrefix(StringBuffer &out) const override
@@ -287,7 +290,7 @@ private:
             appendQuoted(recording->message.c_str(), line.append(' '));
         for (const Recording::Attribute &attribute : recording->attributes)
             line.append(' ').append(attribute.name.c_str()).append('=').append(attribute.value);
-        // The thread's context may be the very object that lets go of this span as its last act.
+        // The context of the thread may be the object that is releasing this span while it is destroyed.
         LogContextScope none(nullptr);
         DBGLOG("%s", line.text());
     }
@@ -297,7 +300,7 @@ private:
             out.append(label).append(id);
     }
 
-    TraceIds ids; // as the constructor leaves them
+    TraceIds ids; // changed only in the constructor
     const uint64_t spanId = randomId(), parentId;
     std::unique_ptr<Recording> recording;
 };
@@ -305,7 +308,7 @@ private:
 
 ISpan *observe::queryNullSpan()
 {
-    static NullSpan *span = new NullSpan; // never destroyed: spans may end after every destructor
+    static NullSpan *span = new NullSpan; // never destroyed, because spans may end after all destructors
     return span;
 }
 
@@ -319,8 +322,8 @@ ISpan *createServerSpan(const char *name, const NameValueSet *headers, const Spa
 
 // ---- The thread's active spans ----
 
-// Who gives up an entry second frees it: its scope or its thread. A scope that ends on another thread cannot touch the
-// list, so it leaves its entry marked, and the thread drops it when it next comes past.
+// An entry belongs to its scope and its thread. The one that gives it up last deletes it. A scope that ends on another
+// thread cannot change the list, so it only marks its entry. The thread removes the entry when it next reads the list.
 struct ActiveSpanScope::Entry
 {
     enum State
@@ -346,7 +349,7 @@ static ActiveSpanScope::Entry *queryTopSpan()
     return topSpan;
 }
 
-// Gives up the entries that are left when a thread ends before their scopes.
+// When a thread ends before its scopes, this gives up the remaining entries.
 struct ThreadSpansEnd
 {
     bool used = false;
@@ -370,7 +373,7 @@ static ActiveSpanScope::Entry *makeEntry(Owned<ISpan> span)
 ActiveSpanScope::ActiveSpanScope(ISpan *taken) : entry(makeEntry(Owned<ISpan>(taken ? taken : getNullSpan())))
 {
     topSpan = entry;
-    threadSpansEnd.used = true; // makes its destructor run
+    threadSpansEnd.used = true; // accessing it makes sure that its destructor runs
 }
 
 ActiveSpanScope::~ActiveSpanScope()

@@ -1,4 +1,4 @@
-// Trace spans: the timed pieces of a request's work, and the ids that tie them together across processes.
+// Trace spans measure parts of a request's work. They carry the ids that connect these parts across processes.
 #pragma once
 
 #include "platform/core/clock.h"
@@ -14,18 +14,19 @@ class ISpan : public IInterface
 {
 public:
     virtual bool isRecording() const = 0;
-    virtual void setSpanAttribute(const char *name, const char *value) = 0; // null removes
+    virtual void setSpanAttribute(const char *name, const char *value) = 0; // null removes the attribute
     virtual void setSpanAttribute(const char *name, uint64_t value) = 0;
     virtual void setStatus(bool success, const char *message) = 0;
-    virtual const char *queryGlobalId() const = 0; // the three ids: null when none
+    virtual const char *queryGlobalId() const = 0; // this and the next two return null if there is no such id
     virtual const char *queryCallerId() const = 0;
     virtual const char *queryLocalId() const = 0;
-    [[nodiscard]] virtual NameValueSet *
-    getSpanContext() const = 0; // new reference: for work of the same request elsewhere
-    [[nodiscard]] virtual NameValueSet *
-    getClientHeaders() const = 0; // new reference: for services that the request calls
-    virtual StringBuffer &appendLogPrefix(StringBuffer &out) const = 0; // "[caller:X,local:Y]", only what it has
-    [[nodiscard]] virtual ISpan *createChild(const char *name) = 0;     // new reference; inherits the ids
+    /// Returns a new reference to the headers for work of the same request on other nodes.
+    [[nodiscard]] virtual NameValueSet *getSpanContext() const = 0;
+    /// Returns a new reference to the headers for services that the request calls.
+    [[nodiscard]] virtual NameValueSet *getClientHeaders() const = 0;
+    /// Appends "[caller:X,local:Y]", without the ids that are missing.
+    virtual StringBuffer &appendLogPrefix(StringBuffer &out) const = 0;
+    [[nodiscard]] virtual ISpan *createChild(const char *name) = 0; // new reference; the child inherits the ids
 };
 
 namespace observe {
@@ -33,21 +34,22 @@ ISpan *queryNullSpan(); // borrowed
 extern constinit std::atomic<bool> spanLogging;
 } // namespace observe
 
-/// When a request began: taken when its first block has been read. 0 while nobody will see it.
+/// The time at which a request began, which is when its first block was read. It is 0 while spans are not logged.
 struct SpanTimeStamp
 {
     uint64_t ns = observe::spanLogging.load(std::memory_order_relaxed) ? nsTick() : 0;
 };
 
-[[nodiscard]] ISpan *getNullSpan(); // new reference, never null; records nothing, and so do its children
+[[nodiscard]] ISpan *getNullSpan(); // new reference, never null; neither this span nor its children record anything
 
-/// New reference. The headers ("traceparent", "Global-Id", "Caller-Id", in any case) come from the client and may be
-/// null; those of another form are ignored. `ensureGlobalId` makes a global id when the headers have none.
+/// Returns a new reference. The headers "traceparent", "Global-Id" and "Caller-Id" (in upper or lower case) come from
+/// the client. `headers` may be null, and headers with a wrong format are ignored. `ensureGlobalId` creates a global id
+/// if the headers contain none.
 ISpan *createServerSpan(const char *name, const NameValueSet *headers, const SpanTimeStamp *started = nullptr,
                         bool ensureGlobalId = false);
 
-/// Makes a span the active one of the calling thread until the scope ends. Scopes may live in the heap and end in any
-/// order, and on another thread.
+/// Makes a span the active one of the calling thread until the scope ends. Scopes may be on the heap, and may end in
+/// any order and on another thread.
 class ActiveSpanScope
 {
 public:
@@ -55,15 +57,16 @@ public:
     ~ActiveSpanScope();
     ActiveSpanScope(const ActiveSpanScope &) = delete;
     ActiveSpanScope &operator=(const ActiveSpanScope &) = delete;
-    ISpan *query() const; // borrowed, never null
+    ISpan *query() const; // returns a borrowed span, never null
 
-    struct Entry; // a place in the thread's list of active spans
+    struct Entry; // an entry in the thread's list of active spans
 
 private:
     Entry *entry;
 };
 
-ISpan *queryThreadActiveSpan(); // borrowed; the null span when none
+ISpan *queryThreadActiveSpan(); // borrowed; the null span if there is none
 
-/// While on, spans record, and each is written to the log as one line when its last reference goes. Off at first.
+/// If it is on, spans record data, and each is logged as one line when its last reference is released. The default is
+/// off.
 void setSpanLogging(bool on);

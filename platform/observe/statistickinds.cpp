@@ -41,7 +41,7 @@ static constexpr StatsMergeAction mergeRule(StatisticKind kind, StatisticMeasure
     }
 }
 
-// "StCycle" X "Cycles" and "StTime" X.
+// Returns whether the names are "StCycle" X "Cycles" and "StTime" X for the same X.
 static constexpr bool isPair(std::string_view cycle, std::string_view time)
 {
     return cycle.starts_with("StCycle") && cycle.ends_with("Cycles") && time.starts_with("StTime") &&
@@ -152,7 +152,7 @@ static constinit std::atomic<const char *> componentName{""};
 
 void setStatisticsComponentName(StatisticCreatorType type, const char *name)
 {
-    // The few old names stay: somebody may be reading them.
+    // Old names are never freed, because another thread may be reading them. There are only a few.
     static Mutex lock;
     static auto &names = *new std::set<std::string>;
     LockScope guard(lock);

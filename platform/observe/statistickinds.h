@@ -1,4 +1,4 @@
-// What is known of each statistic kind. Only the sources of this folder use it.
+// The properties of each statistic kind. Only the sources of this folder use it.
 #pragma once
 
 #include "platform/observe/statistics.h"
@@ -11,12 +11,12 @@ struct KindInfo
     const char *name; // without the "St"
     StatisticMeasure measure;
     StatsMergeAction merge;
-    StatisticKind partner; // the same measure in cycles or in time; StKindCount when none
+    StatisticKind partner; // the kind that has the same measure in cycles or in time; StKindCount: there is none
 };
 extern const std::array<KindInfo, StKindCount> kindTable;
 using KindBits = std::array<uint64_t, (StKindCount + 63) / 64>;
-extern const KindBits summedKinds; // those that are added up
-extern const KindBits pairedKinds; // those with a partner
+extern const KindBits summedKinds; // the kinds whose values are added up
+extern const KindBits pairedKinds; // the kinds that have a partner
 
 inline const KindInfo &queryKind(StatisticKind kind)
 {

@@ -18,11 +18,11 @@ static constexpr StatisticsMapping sectionStatistics{StTimeElapsed, StNumSection
 struct CRuntimeStatisticCollection::Sections
 {
     Mutex lock;
-    /// Entries stay until the end.
+    /// Entries are never removed.
     std::map<std::string, CRuntimeStatisticCollection, std::less<>> byName GUARDED_BY(lock);
 };
 
-/// In whole lines of the processors' caches: the parts of a total are written by different cores.
+/// Rounds up to complete cache lines, because different cores write the parts of a total.
 static constexpr unsigned roomFor(unsigned count) { return (count + 7) / 8 * 8; }
 
 CRuntimeStatisticCollection::CRuntimeStatisticCollection(const StatisticsMapping &mapping, Users users)
@@ -48,7 +48,7 @@ static uint64_t combine(uint64_t old, uint64_t value, StatsMergeAction rule)
     }
 }
 
-/// The value is not 0.
+/// `value` must not be 0.
 inline void CRuntimeStatisticCollection::mergeInto(Counter &counter, StatisticKind kind, uint64_t value)
 {
     const StatsMergeAction rule = kindTable[kind].merge;
@@ -86,7 +86,8 @@ void CRuntimeStatisticCollection::mergeIntoPartner(StatisticKind kind, uint64_t 
                   kindTable[kind].measure == SMeasureCycle ? cyclesToNs(value) : nsToCycles(value));
 }
 
-// Visits the sections with no lock held: the visitor may take that of another collection, or this one's.
+// Visits the sections without holding a lock, because the visitor may take the lock of another collection, or of this
+// one.
 template <class F> void CRuntimeStatisticCollection::forEachNested(F visit) const
 {
     Sections *sections = nested.load(std::memory_order_acquire);
@@ -105,8 +106,8 @@ template <class F> void CRuntimeStatisticCollection::forEachNested(F visit) cons
 
 void CRuntimeStatisticCollection::merge(const CRuntimeStatisticCollection &from)
 {
-    // Each request merges several collections. These are variables, as the compiler would read the members again after
-    // each change of a counter.
+    // Each request merges several collections. These local variables make it faster, because the compiler would read
+    // members again after each change of a counter.
     Counter *const to = counters.get(), *const added = from.counters.get();
     const uint8_t *const toPosition = mapping.position, *const addedPosition = from.mapping.position;
     const Users toUsers = users;
@@ -136,7 +137,7 @@ void CRuntimeStatisticCollection::merge(const CRuntimeStatisticCollection &from)
 
 CRuntimeStatisticCollection &CRuntimeStatisticCollection::queryNested(const char *name)
 {
-    constexpr unsigned maxSections = 1000; // names come from other nodes, too
+    constexpr unsigned maxSections = 1000; // limited, because the names can come from other nodes
     REQUIRE(&mapping != &sectionStatistics);
     Sections *sections = nested.load(std::memory_order_acquire);
     if (!sections) {
@@ -186,7 +187,7 @@ bool CRuntimeStatisticCollection::isEmpty() const
     return empty;
 }
 
-// Visits what is not zero, each measure once: cycles come as their time. `clear` takes the values out.
+// Visits each measure once if its value is not 0. Cycles are converted to time. `clear` sets the counters to 0.
 template <class F> void CRuntimeStatisticCollection::forEachReported(bool clear, F visit) const
 {
     auto take = [clear](Counter &counter) {
@@ -214,7 +215,7 @@ template <class F> void CRuntimeStatisticCollection::forEachReported(bool clear,
 
 void CRuntimeStatisticCollection::recordStatistics(IStatisticGatherer &gatherer, bool clear) const
 {
-    // What was taken out is no longer a total: it goes on top of what was recorded before.
+    // A value that was taken out is no longer a total, so it is added to what was recorded before.
     forEachReported(clear, [&](StatisticKind kind, uint64_t value) {
         if (clear)
             gatherer.updateStatistic(kind, value, kindTable[kind].merge);
@@ -230,7 +231,7 @@ void CRuntimeStatisticCollection::recordStatistics(IStatisticGatherer &gatherer,
     });
 }
 
-// "NumIndexSeeks" -> "num_index_seeks", "TimeSoapcallDNS" -> "time_soapcall_dns"
+// Appends "num_index_seeks" for "NumIndexSeeks", and "time_soapcall_dns" for "TimeSoapcallDNS".
 static void appendSnakeCase(StringBuffer &out, const char *name)
 {
     for (unsigned i = 0; name[i]; i++) {
@@ -277,7 +278,8 @@ StringBuffer &CRuntimeStatisticCollection::getText(StringBuffer &out) const
 
 // ---- Of activities ----
 
-/// The moments are in cycles; `when` follows the earliest in microseconds since 1970.
+/// Keeps the earlier time. `earliest` and `moment` are in cycles, and `when` is the same time as `earliest` in
+/// microseconds since 1970.
 static void keepEarliest(uint64_t &earliest, uint64_t &when, uint64_t moment)
 {
     if (!moment || (earliest && earliest <= moment))
@@ -325,7 +327,7 @@ SharedStatistics::Part &SharedStatistics::part()
     auto &place = ofCores[currentCore() % std::size(ofCores)];
     if (Part *known = place.load(std::memory_order_acquire))
         return *known;
-    // Most activities of a node seldom run, and are not worth the memory.
+    // Most activities of a node seldom run, so their totals are not worth the memory.
     constexpr unsigned mergesForPart = 64;
     static constinit thread_local unsigned merges = 0;
     if (++merges % mergesForPart)
@@ -334,7 +336,7 @@ SharedStatistics::Part &SharedStatistics::part()
         auto made = std::make_unique<Part>(queryMapping());
         Part *others = nullptr;
         return place.compare_exchange_strong(others, made.get(), std::memory_order_acq_rel) ? *made.release() : *others;
-    } catch (const std::bad_alloc &) { // what ends adds its figures, and cannot fail
+    } catch (const std::bad_alloc &) { // this is called when a run ends, and must not fail
         return first;
     }
 }
@@ -404,8 +406,8 @@ StringBuffer &SharedStatistics::getText(StringBuffer &out) const
 }
 
 // ---- Travelling ----
-// u16 number, and for each: u16 kind, u64 value. Then u16 number of sections, and for each: its name, and its values
-// in the same form. Cycles travel as their time.
+// The format for other nodes: the u16 number of values, and for each its u16 kind and u64 value. Then the u16 number of
+// sections, and for each its name and its values in the same form. Cycles are converted to time.
 
 bool CRuntimeStatisticCollection::serializeValues(MemoryBuffer &out) const
 {
@@ -415,7 +417,7 @@ bool CRuntimeStatisticCollection::serializeValues(MemoryBuffer &out) const
     forEachUsed([&](StatisticKind kind, const Counter &) {
         if (kindTable[kind].measure == SMeasureCycle) {
             kind = kindTable[kind].partner;
-            if (isUsed(kind)) // which includes them
+            if (isUsed(kind)) // its time includes the cycles
                 return;
         }
         if (const uint64_t value = get(kind)) {
@@ -460,7 +462,7 @@ template <class F> static void readValues(MemoryBuffer &in, F visit)
 
 void CRuntimeStatisticCollection::deserializeMerge(MemoryBuffer &in)
 {
-    // First to the end without merging: a damaged record must leave nothing behind.
+    // Reads everything once without merging, so that a damaged record changes nothing.
     const unsigned start = in.position();
     uint16_t sections;
     const char *name;

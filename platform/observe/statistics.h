@@ -1,4 +1,4 @@
-// Statistics: the kinds, the collections that hot code counts into, and the gatherers that reports are made with.
+// Statistics: the kinds, the collections that hot code counts in, and the gatherers that create reports.
 #pragma once
 
 #include "platform/core/error.h"
@@ -15,20 +15,25 @@
 class ISpan;
 class MemoryBuffer;
 
-/// The prefix gives unit and merge rule: StNum a count, StSize bytes, StTime nanoseconds, StCycle processor cycles (all
-/// added up), StWhen microseconds since 1970 (0 = unset; the earliest is kept, of StWhenFinished the latest), StEnum
-/// bits (joined by or). A few kinds keep the largest value instead: see queryMergeMode.
+/// The prefix of a kind tells its unit and how values are merged.
 ///
-/// StTimeX and StCycleXCycles are one measure. Hot code counts cycles; reports and other nodes see the time alone.
+/// - StNum is a count, StSize bytes, StTime nanoseconds and StCycle processor cycles. These are added up.
+/// - StWhen is in microseconds since 1970, and 0 means "not set". The earliest value is kept, but for StWhenFinished
+///   the latest.
+/// - StEnum is a set of bits, which are combined by "or".
 ///
-/// Values travel between nodes: append only, never renumber.
+/// A few kinds keep the largest value instead. See queryMergeMode.
+///
+/// StTimeX and StCycleXCycles are the same measure. Hot code counts cycles. Reports and other nodes get only the time.
+///
+/// Nodes send these values to each other. So only append new kinds, and never change the numbers.
 #define STATISTIC_KINDS(KIND)                                                                                          \
-    /* runs, graphs, activities; memory is the process's */                                                            \
+    /* runs, graphs and activities; memory is that of the process */                                                   \
     KIND(StWhenStarted)                                                                                                \
     KIND(StWhenFinished)                                                                                               \
     KIND(StWhenFirstRow)                                                                                               \
     KIND(StTimeElapsed)      /* a whole run, graph or workflow item */                                                 \
-    KIND(StTimeDelayed)      /* asleep up to the minimum time of a run */                                              \
+    KIND(StTimeDelayed)      /* sleeping until the minimum time of a run is over */                                    \
     KIND(StTimeQueryConsume) /* reading and parsing the request */                                                     \
     KIND(StTimeUser)                                                                                                   \
     KIND(StTimeSystem)                                                                                                 \
@@ -40,26 +45,26 @@ class MemoryBuffer;
     KIND(StTimeDependencies)                                                                                           \
     KIND(StCycleDependenciesCycles)                                                                                    \
     KIND(StTimeFirstExecute) /* until the first row */                                                                 \
-    KIND(StTimeLocalExecute) /* without the inputs */                                                                  \
+    KIND(StTimeLocalExecute) /* the activity without its inputs */                                                     \
     KIND(StCycleLocalExecuteCycles)                                                                                    \
-    KIND(StTimeTotalExecute) /* with the inputs */                                                                     \
+    KIND(StTimeTotalExecute) /* the activity with its inputs */                                                        \
     KIND(StCycleTotalExecuteCycles)                                                                                    \
     KIND(StNumRowsProcessed)                                                                                           \
     KIND(StNumStarts)                                                                                                  \
-    KIND(StNumStops)  /* equals the starts */                                                                          \
-    KIND(StNumSlaves) /* 1 once started */                                                                             \
+    KIND(StNumStops)  /* always equal to StNumStarts */                                                                \
+    KIND(StNumSlaves) /* 1 after the first start */                                                                    \
     KIND(StNumStrands)                                                                                                 \
     KIND(StEnumActivityCharacteristics)                                                                                \
     /* row memory */                                                                                                   \
     KIND(StSizeMaxRowSize)                                                                                             \
     KIND(StNumAllocations)                                                                                             \
-    KIND(StNumAllocationScans) /* times that a heap took another page */                                               \
-    KIND(StNumScansPerRow)     /* those by rows, rounded down */                                                       \
+    KIND(StNumAllocationScans) /* how often a heap took another page */                                                \
+    KIND(StNumScansPerRow)     /* the scans divided by the rows, rounded down */                                       \
     /* relational activities */                                                                                        \
     KIND(StTimeSortElapsed)                                                                                            \
     KIND(StNumGroups)                                                                                                  \
     KIND(StNumGroupMax)                                                                                                \
-    KIND(StNumAtmostTriggered) /* groups dropped by ATMOST */                                                          \
+    KIND(StNumAtmostTriggered) /* groups that ATMOST dropped */                                                        \
     /* index reading */                                                                                                \
     KIND(StNumServerCacheHits) /* reads answered in the server */                                                      \
     KIND(StNumIndexSeeks)                                                                                              \
@@ -73,11 +78,11 @@ class MemoryBuffer;
     KIND(StNumPostFiltered)                                                                                            \
     KIND(StNumIndexAccepted) /* rows that the helper kept */                                                           \
     KIND(StNumIndexRejected) /* rows that it dropped */                                                                \
-    KIND(StNumIndexRowsRead) /* both */                                                                                \
+    KIND(StNumIndexRowsRead) /* accepted and rejected rows */                                                          \
     KIND(StNumBloomAccepts)                                                                                            \
     KIND(StNumBloomRejects)                                                                                            \
     KIND(StNumBloomSkips)                                                                                              \
-    /* index node caches: Load is the whole, Read from disk, Fetch the system call */                                  \
+    /* index node caches: Load is everything, Read is from disk, Fetch is the system call */                           \
     KIND(StNumNodeCacheHits)                                                                                           \
     KIND(StNumLeafCacheHits)                                                                                           \
     KIND(StNumBlobCacheHits)                                                                                           \
@@ -124,11 +129,11 @@ class MemoryBuffer;
     KIND(StTimeFileWriteIO)                                                                                            \
     /* agent traffic */                                                                                                \
     KIND(StSizeAgentReply)                                                                                             \
-    KIND(StTimeAgentWait)    /* the server waiting */                                                                  \
+    KIND(StTimeAgentWait)    /* waiting of the server */                                                               \
     KIND(StTimeAgentQueue)   /* in the agent's work queue */                                                           \
-    KIND(StTimeAgentProcess) /* from the look-up to the end of the work */                                             \
+    KIND(StTimeAgentProcess) /* from finding the query to the end of the work */                                       \
     KIND(StTimeIBYTIDelay)   /* held back */                                                                           \
-    KIND(StNumAckRetries)    /* resends for want of an acknowledgement */                                              \
+    KIND(StNumAckRetries)    /* requests sent again because no acknowledgement came */                                 \
     KIND(StNumAgentRequests)                                                                                           \
     KIND(StSizeAgentRequests)                                                                                          \
     KIND(StSizeContinuationData)    /* the continuation blocks of replies */                                           \
@@ -169,22 +174,22 @@ enum StatsMergeAction
     StatsMergeEarliest,
     StatsMergeLargest,
     StatsMergeJoinBits,
-    StatsMergeAppend // one more entry beside the old ones; where there can be only one, as replace
+    StatsMergeAppend // adds another entry and keeps the old ones; works like replace where only one entry is possible
 };
 
 StatsMergeAction queryMergeMode(StatisticKind kind);
 StatisticMeasure queryMeasure(StatisticKind kind);
-const char *queryStatisticName(StatisticKind kind); // without the "St": "NumRowsProcessed"
-StatisticKind findStatistic(const char *name);      // with or without the "St"; StKindCount = unknown
-/// Times as "12ns", "1.234us", "1.234ms", "1.234s"; all others as decimal numbers.
+const char *queryStatisticName(StatisticKind kind); // returns the name without "St", such as "NumRowsProcessed"
+StatisticKind findStatistic(const char *name);      // accepts names with or without "St"; StKindCount: unknown
+/// Appends times as "12ns", "1.234us", "1.234ms" or "1.234s", and all other values as decimal numbers.
 StringBuffer &formatStatistic(StringBuffer &out, uint64_t value, StatisticMeasure measure);
 
-/// An immutable, ordered set of kinds: what a collection holds. Mappings are constexpr, so that nothing depends on the
-/// order of static construction. A kind given twice counts once.
+/// An immutable, ordered set of the kinds that a collection holds. Mappings are constexpr, so that nothing depends on
+/// the order of static construction. If a kind is given twice, it counts once.
 class StatisticsMapping
 {
 public:
-    /// Of kinds and of other sets.
+    /// Creates a set from kinds and from other sets.
     template <class... Parts> constexpr StatisticsMapping(const Parts &...parts) { (add(parts), ...); }
     constexpr unsigned count() const { return num; }
     constexpr StatisticKind kindAt(unsigned place) const { return kinds[place]; }
@@ -208,8 +213,8 @@ private:
     static constexpr unsigned setWords = (StKindCount + 63) / 64;
 
     StatisticKind kinds[StKindCount]{};
-    uint8_t position[StKindCount + 1]{}; // 1-based, 0 = not in the set; StKindCount never is
-    uint64_t members[setWords]{};        // a bit for each kind
+    uint8_t position[StKindCount + 1]{}; // counted from 1; 0: not in the set; StKindCount is never in the set
+    uint64_t members[setWords]{};        // one bit for each kind
     unsigned num = 0;
     static_assert(StKindCount <= UINT8_MAX);
 };
@@ -221,15 +226,15 @@ inline constexpr StatisticsMapping diskLocalStatistics{StNumFileReads,  StSizeFi
 
 class IStatisticGatherer;
 
-/// One counter for each kind of a mapping, and such collections of named sections below it. Any thread may add while
-/// others merge and read: no sum is ever lost, but a report is no snapshot.
+/// Has a counter for each kind of a mapping, and nested collections for named sections. Any thread may add values while
+/// others merge and read. No value is ever lost, but a report is not a snapshot.
 class CRuntimeStatisticCollection
 {
 public:
     enum class Users
     {
         anyThread,
-        oneThread // at a time: counts without atomic operations. Others may read meanwhile
+        oneThread // one thread at a time, so it counts without atomic operations; others may read at the same time
     };
     /// The mapping is borrowed.
     explicit CRuntimeStatisticCollection(const StatisticsMapping &mapping, Users users = Users::anyThread);
@@ -237,42 +242,47 @@ public:
     CRuntimeStatisticCollection(const CRuntimeStatisticCollection &) = delete;
     CRuntimeStatisticCollection &operator=(const CRuntimeStatisticCollection &) = delete;
 
-    /// From now on, when no other one counts any more.
+    /// Counts without atomic operations from now on. Call it when no other thread counts any more.
     void leaveToOneThread() { users.store(Users::oneThread, std::memory_order_relaxed); }
 
     const StatisticsMapping &queryMapping() const { return mapping; }
-    /// A kind outside the mapping is a mistake in the program: an assertion.
+    /// Adds to a counter. It is an assertion failure if the mapping does not have the kind.
     void add(StatisticKind kind, uint64_t value) { increase(use(kind), value); }
     void set(StatisticKind kind, uint64_t value) { use(kind).store(value, std::memory_order_relaxed); }
-    /// By the kind's rule; dropped when the mapping holds neither the kind nor its partner in time or cycles.
+    /// Merges a value by the rule of its kind. The value is dropped if the mapping has neither the kind nor its partner
+    /// in time or cycles.
     void mergeValue(StatisticKind kind, uint64_t value);
-    /// 0 for a kind outside the mapping. A time includes its cycles.
+    /// Returns 0 if the mapping does not have the kind. A time includes its partner in cycles.
     uint64_t get(StatisticKind kind) const;
     void merge(const CRuntimeStatisticCollection &from);
     void reset();
     bool isEmpty() const;
 
-    /// The collection of a named section, made on first use: StTimeElapsed and StNumSectionRuns, whatever this mapping
-    /// holds. Lives as long as this collection. Sections have none of their own.
+    /// Returns the collection of a named section, and creates it at the first call. It has StTimeElapsed and
+    /// StNumSectionRuns, whatever this mapping has. It exists as long as this collection. Sections cannot have sections
+    /// of their own.
     CRuntimeStatisticCollection &queryNested(const char *name);
     bool hasNested() const { return nested.load(std::memory_order_acquire) != nullptr; }
 
-    /// All that is not zero, then a scope for each section. `clear` takes each value as it is read.
+    /// Records all values that are not 0, and then a scope for each section. `clear` sets each value to 0 when it is
+    /// read.
     void recordStatistics(IStatisticGatherer &gatherer, bool clear) const;
-    /// As number attributes: the prefix, then "num_index_seeks". The prefix is as before at the end.
+    /// Exports the values as number attributes, whose names are the prefix and then, for example, "num_index_seeks".
+    /// The prefix is unchanged at the end.
     void exportToSpan(ISpan *span, StringBuffer &prefix) const;
-    /// " NumIndexSeeks=3 TimeLocalExecute=1.250ms", sections as " NAME={ ... }". Needs no escaping in XML.
+    /// Appends " NumIndexSeeks=3 TimeLocalExecute=1.250ms", and sections as " NAME={ ... }". The text can be used in
+    /// XML without escaping.
     StringBuffer &getText(StringBuffer &out) const;
-    /// For another node. False and nothing appended when empty.
+    /// Writes the values for another node. If there are none, it returns false and appends nothing.
     bool serialize(MemoryBuffer &out) const;
-    /// Kinds that are unknown here are dropped; a damaged record throws and merges nothing.
+    /// Drops kinds that are unknown here. If the record is damaged, it throws and merges nothing.
     void deserializeMerge(MemoryBuffer &in);
 
 private:
     using Counter = std::atomic<uint64_t>;
     struct Sections;
 
-    /// All 0 at first. Its end tells the heap its size, which finds it sooner.
+    /// Its elements are 0 at first. The destructor passes the size to the heap, which then finds the memory faster.
     class CounterArray
     {
     public:
@@ -339,7 +349,8 @@ private:
             forEachKind(word, used[word].load(std::memory_order_relaxed),
                         [&](StatisticKind kind) { visit(kind, counterOf(kind)); });
     }
-    Counter &counterOf(StatisticKind kind) const { return counters[mapping.position[kind] - 1u]; } // a known one
+    /// Only for kinds that the mapping has.
+    Counter &counterOf(StatisticKind kind) const { return counters[mapping.position[kind] - 1u]; }
     Counter *findCounter(StatisticKind kind) const { return mapping.hasKind(kind) ? &counterOf(kind) : nullptr; }
     template <class F> void forEachReported(bool clear, F visit) const;
     template <class F> void forEachNested(F visit) const;
@@ -348,37 +359,38 @@ private:
     const StatisticsMapping &mapping;
     std::atomic<Users> users;
     const CounterArray counters;
-    /// Most collections only ever count a few of their kinds. When the counters are cleared, the bits of these stay as
-    /// long as another thread may be adding to them.
+    /// Tells which counters were used, because most collections use only a few. When the counters are cleared, the bits
+    /// stay set if other threads may be adding values.
     std::atomic<uint64_t> used[StatisticsMapping::setWords]{};
     std::atomic<Sections *> nested{nullptr};
 };
 
-/// What every activity measures of each run. These are plain numbers, as requests add them up and hardly anybody reads
-/// them: a collection would cost more than the measuring.
+/// What every activity measures in each run. These are plain numbers, because requests add them up and they are rarely
+/// read. A collection would cost more than the measuring.
 struct ActivityFigures
 {
-    uint64_t elapsed = 0, total = 0, untilFirstRow = 0, local = 0, starting = 0; // cycles
-    uint64_t started = 0, firstRow = 0;                                          // when, in cycles; 0 = never
+    uint64_t elapsed = 0, total = 0, untilFirstRow = 0, local = 0, starting = 0; // in cycles
+    uint64_t started = 0, firstRow = 0;                                          // times in cycles; 0: never
     uint64_t rows = 0, starts = 0;
-    uint64_t characteristics = 0; // bits
+    uint64_t characteristics = 0; // a set of bits
 };
 
-/// The figures of any number of runs.
+/// Adds up the figures of any number of runs.
 class ActivityTotals
 {
 public:
     void add(const ActivityFigures &run);
-    /// By the kinds' rules. Kinds that it lacks are skipped.
+    /// Merges the sums by the rules of the kinds. Kinds that `stats` does not have are skipped.
     void addTo(CRuntimeStatisticCollection &stats) const;
 
 private:
-    ActivityFigures sum;                        // its moments are the earliest
-    uint64_t whenStarted = 0, whenFirstRow = 0; // those in the time of day: cycles of long ago tell it badly
+    ActivityFigures sum; // has the earliest times
+    /// The same times as time of day, because cycles that are long ago cannot be converted precisely.
+    uint64_t whenStarted = 0, whenFirstRow = 0;
 };
 
-/// Totals that the threads of many requests merge into, and few read. Where much is merged each processor core gets a
-/// part of its own, as the cores would wait for each other.
+/// Totals that the threads of many requests merge into, and few threads read. If there are many merges, each processor
+/// core gets a part of its own, because the cores would otherwise wait for each other.
 class SharedStatistics
 {
 public:
@@ -390,7 +402,7 @@ public:
     {
         change([&](CRuntimeStatisticCollection &stats) { stats.merge(from); });
     }
-    /// Of an activity: its figures, and what it has counted besides.
+    /// Adds an activity's run: its figures and its other statistics.
     void addRun(const ActivityFigures &run, const CRuntimeStatisticCollection &others)
     {
         Part &mine = part();
@@ -400,7 +412,7 @@ public:
         mine.outputStarts += run.starts;
         mine.stats.merge(others);
     }
-    /// change(stats) may add to them and merge into them, and should be brief.
+    /// Calls change(stats), which may add and merge values. It should be brief, because it holds a lock.
     template <class F> void change(F change)
     {
         Part &mine = part();
@@ -411,11 +423,12 @@ public:
     void reset();
     void recordStatistics(IStatisticGatherer &gatherer, bool clear) const;
     StringBuffer &getText(StringBuffer &out) const;
-    /// What has left the activity, for the edge to its reader: apart from the rest, which leaves it alone.
+    /// Sums what the activity has returned to its reader. The other functions, except reset, leave these values
+    /// unchanged.
     void sumOutput(CRuntimeStatisticCollection &into, bool clear) const;
 
 private:
-    /// One lock for all that a run has counted costs less than an atomic operation for each value.
+    /// One lock for everything that a run has counted costs less than an atomic operation for each value.
     struct alignas(coreSpacing) Part
     {
         explicit Part(const StatisticsMapping &mapping) : stats(mapping, CRuntimeStatisticCollection::Users::oneThread)
@@ -432,12 +445,12 @@ private:
         ActivityTotals runs;
         uint64_t outputRows = 0, outputStarts = 0;
     };
-    Part &part(); // of the calling thread
+    Part &part(); // returns the part that the calling thread should use
     template <class F> void forEachPart(F visit) const;
     void sum(CRuntimeStatisticCollection &into, bool clear = false) const;
 
     mutable Part first;
-    std::atomic<Part *> ofCores[8]{}; // null: the first one
+    std::atomic<Part *> ofCores[8]{}; // null: the core uses `first`
 };
 
 enum StatisticCreatorType
@@ -465,12 +478,13 @@ struct StatisticScopeId
     StatisticScopeType type = ScopeGlobal;
     unsigned id = 0;
     unsigned output = 0;
-    const char *name = nullptr; // of graphs and sections; borrowed
+    const char *name = nullptr; // the name of graphs and sections; borrowed
 };
-/// "w1", "graph1", "sg3", "a12", "e12_0", "cg7", "ch2"; after a ":" unless out is empty. The global scope is "".
+/// Appends "w1", "graph1", "sg3", "a12", "e12_0", "cg7" or "ch2", after a ":" unless `out` is empty. The global scope
+/// is "".
 StringBuffer &appendScope(StringBuffer &out, const StatisticScopeId &scope);
 
-/// Receives statistics scope by scope. One thread at a time.
+/// Receives statistics, one scope after another. Only one thread may use it at a time.
 class IStatisticCollection;
 class IStatisticGatherer : public IInterface
 {
@@ -482,24 +496,25 @@ public:
     void beginChildGraphScope(unsigned id) { beginScope({ScopeChildGraph, id}); }
     void beginChannelScope(unsigned id) { beginScope({ScopeChannel, id}); }
     virtual void endScope() = 0;
-    virtual void addStatistic(StatisticKind kind, uint64_t value) = 0; // replaces
+    virtual void addStatistic(StatisticKind kind, uint64_t value) = 0; // replaces the value
     virtual void updateStatistic(StatisticKind kind, uint64_t value, StatsMergeAction action) = 0;
     [[nodiscard]] virtual IStatisticCollection *getResult() = 0; // new reference
 };
 
-/// What a gatherer holds: a tree of scopes.
+/// The result of a gatherer, which is a tree of scopes.
 class IStatisticCollection : public IInterface
 {
 public:
-    /// The whole tree below the open scope of `into`. `mergeValues`: each value by its kind's rule, else replacing.
+    /// Adds the whole tree below the open scope of `into`. `mergeValues` merges each value by the rule of its kind.
+    /// Otherwise values are replaced.
     virtual void replay(IStatisticGatherer &into, bool mergeValues) const = 0;
 };
 
-/// New reference. A scope that is opened again is continued.
+/// Returns a new reference. If a scope is opened a second time, it continues.
 [[nodiscard]] IStatisticGatherer *createStatisticsGatherer(StatisticCreatorType creatorType, const char *creator,
                                                            const StatisticScopeId &root);
 
-/// Where single statistics are put with their scope. Not counted.
+/// Receives single statistics together with their scope. Not counted.
 class IStatisticTarget
 {
 public:
@@ -507,8 +522,8 @@ public:
                               StatsMergeAction action) = 0;
 };
 
-void setStatisticsComponentName(StatisticCreatorType type, const char *name); // once, at start-up
+void setStatisticsComponentName(StatisticCreatorType type, const char *name); // call it once, at start-up
 StatisticCreatorType queryStatisticsComponentType();
 const char *queryStatisticsComponentName();
-/// "Graph graph1", then " - 3" and " (12)" when not 0.
+/// Appends "Graph graph1", followed by " - 3" and " (12)" if these numbers are not 0.
 StringBuffer &formatGraphTimerLabel(StringBuffer &out, const char *graph, unsigned subgraph = 0, uint64_t id = 0);

@@ -3,7 +3,7 @@
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
 
-/// Tells somebody when the last of its users is gone: its destruction calls the function, once.
+/// Calls a function, once, after its last user has released it.
 class TerminationCallbackInfo : public CInterface
 {
 public:

@@ -10,35 +10,35 @@
 class CRuntimeStatisticCollection;
 struct ActivityFigures;
 
-/// Where the time of one activity or strand went, in cycles.
+/// Tells how an activity or a strand spent its time, in cycles.
 class ActivityTimeAccumulator
 {
 public:
-    OwnCount startCycles;     // when the first row call began
-    OwnCount totalCycles;     // inside row calls
-    OwnCount endCycles;       // when the latest row call ended
-    OwnCount firstExitCycles; // when the first row call ended, 0 = none yet
-    OwnCount blockedCycles;   // waiting for others
+    OwnCount startCycles;     // the time at which the first row call began
+    OwnCount totalCycles;     // spent in row calls
+    OwnCount endCycles;       // the time at which the latest row call ended
+    OwnCount firstExitCycles; // the time at which the first row call ended; 0: none has ended
+    OwnCount blockedCycles;   // spent waiting for others
     OwnCount lookAheadCycles; // spent by a read-ahead thread
 
     void addTo(ActivityFigures &run) const;
     void reset();
 
-    const void *owner = nullptr; // the activity, for whoever looks at innermostTimes
+    const void *owner = nullptr; // the activity, for crash reports that read innermostTimes
 };
 
 namespace observe {
-/// Of the row call that the thread is in, for the report of a crash; null outside of them.
+/// The times of the row call that the thread is in, for crash reports. Null outside of row calls.
 extern constinit thread_local const ActivityTimeAccumulator *innermostTimes __attribute__((tls_model("initial-exec")));
 } // namespace observe
 
-/// Around one row call, which is a step of its run: see checkStep. Reads no clock when disabled.
+/// Measures one row call, which counts as a step of its run (see checkStep). Reads no clock if it is disabled.
 class ActivityTimer
 {
 public:
     ActivityTimer(ActivityTimeAccumulator &times, bool enabled) : times(enabled ? &times : nullptr)
     {
-        checkStep(); // before anything that would have to be taken back
+        checkStep(); // this can throw, so it comes before anything that would have to be undone
         outer = std::exchange(observe::innermostTimes, &times);
         if (enabled) {
             begun = cycleCount();
@@ -70,7 +70,7 @@ private:
     uint64_t begun = 0;
 };
 
-/// Adds the block's cycles to a counter: uint64_t, OwnCount or an atomic.
+/// Adds the cycles of the block to a counter, which is a uint64_t, an OwnCount or an atomic.
 template <class Counter> class CycleScope
 {
 public:
@@ -88,8 +88,8 @@ private:
     uint64_t begun;
 };
 
-/// A named timer for generated code. It adds each section at its end to the collection that it was made from, which may
-/// go before it: sections end earlier than both.
+/// A named timer for generated code. It adds the time of each section to the collection that it was created from. The
+/// collection may be destroyed before the timer, but not before the last section has ended.
 class VundSectionTimer : public CInterfaceOf<ISectionTimer>
 {
 public:
@@ -105,11 +105,12 @@ private:
     CRuntimeStatisticCollection &section;
 };
 
-/// The timers that generated code has asked for, one for each section of a collection.
+/// The timers that generated code has requested, one for each section of a collection.
 class SectionTimers
 {
 public:
-    ISectionTimer *query(CRuntimeStatisticCollection &stats, const char *name, unsigned statsOption); // borrowed
+    /// Returns a borrowed timer.
+    ISectionTimer *query(CRuntimeStatisticCollection &stats, const char *name, unsigned statsOption);
 
 private:
     BriefMutex lock;

@@ -49,7 +49,7 @@ public:
         return out;
     }
 
-    // Sections stay: code that is timed holds on to them.
+    // Sections are never removed, because the code that is measured keeps references to them.
     void reset() override
     {
         LockScope block(lock);
@@ -64,7 +64,7 @@ private:
 
 TimeReporter &activeTimer()
 {
-    static TimeReporter *timer = new TimeReporter; // never destroyed: it is used until the last destructor
+    static TimeReporter *timer = new TimeReporter; // never destroyed, because it is used until the last destructor
     return *timer;
 }
 } // namespace

@@ -1,4 +1,4 @@
-// Timers: named sections of code, and how a thread divides its time between states.
+// Timers for named sections of code, and for how a thread divides its time between states.
 #pragma once
 
 #include "platform/core/clock.h"
@@ -11,30 +11,31 @@
 #include <initializer_list>
 #include <vector>
 
-/// A named timer lent to generated code. Any thread; sections may nest.
+/// A named timer that generated code borrows. Any thread may use it, and sections may be nested.
 class ISectionTimer : public IInterface
 {
 public:
-    virtual uint64_t beginSection() = 0; // what endSection wants to have back
+    virtual uint64_t beginSection() = 0; // returns the value to pass to endSection
     virtual void endSection(uint64_t begun) = 0;
 };
-ISectionTimer *queryNullSectionTimer(); // borrowed; times nothing
+ISectionTimer *queryNullSectionTimer(); // borrowed; measures nothing
 
-/// Sections by name: how often, how long, and the longest.
+/// Tells for each named section how often it ran, how long in total, and how long at most.
 class ITimeReporter : public IInterface
 {
 public:
     virtual void addSection(const char *name, uint64_t ns) = 0;
-    /// Visits a copy, with no lock held.
+    /// Calls `visit` with copies of the values, without holding a lock.
     virtual void forEach(
         const std::function<void(const char *name, uint64_t count, uint64_t totalNs, uint64_t maxNs)> &visit) const = 0;
-    virtual StringBuffer &getReport(StringBuffer &out) const = 0; // a line a section, safe inside XML
+    /// Appends one line for each section, which is safe inside XML.
+    virtual StringBuffer &getReport(StringBuffer &out) const = 0;
     virtual void reset() = 0;
 };
 [[nodiscard]] ITimeReporter *createTimeReporter(); // new reference
-ITimeReporter *queryActiveTimer();                 // the process's own; borrowed, never null
+ITimeReporter *queryActiveTimer();                 // returns the process's own reporter; borrowed, never null
 
-/// Times a block into a reporter; both are borrowed, a null reporter is allowed.
+/// Adds the time of a block to a reporter. The reporter and the name are borrowed. A null reporter is allowed.
 class TimeSection
 {
 public:
@@ -59,7 +60,7 @@ struct SectionTimes
     void add(uint64_t ns);
     void reset();
 };
-SectionTimes &activeTimerSection(const char *name); // lives as long as the process
+SectionTimes &activeTimerSection(const char *name); // exists as long as the process
 
 class SectionClock
 {
@@ -75,15 +76,15 @@ private:
 };
 } // namespace observe
 
-/// Times the rest of the block in queryActiveTimer(). The name is looked up once for each place in the code.
+/// Measures the rest of the block in queryActiveTimer(). Each place in the code looks up the name only once.
 #define TIME_SECTION(name) TIME_SECTION_AT(name, __LINE__)
 #define TIME_SECTION_AT(name, line) TIME_SECTION_NAMED(name, line)
 #define TIME_SECTION_NAMED(name, line)                                                                                 \
     static observe::SectionTimes &sectionTimes##line = observe::activeTimerSection(name);                              \
     observe::SectionClock sectionClock##line(sectionTimes##line)
 
-/// How one thread divides its time between numbered states, logged now and then. State 0, where it starts, is never
-/// reported. Names are borrowed.
+/// Tells how one thread divides its time between numbered states, and logs this from time to time. The thread starts in
+/// state 0, which is never reported. Names are borrowed.
 class TimeDivisionTracker
 {
 public:

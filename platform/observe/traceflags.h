@@ -1,4 +1,5 @@
-// What is traced: a detail level and one bit a feature, for the process and, in its place, for a single request.
+// Tells what is traced: a detail level, and one bit for each feature. There are flags for the process, and a request
+// can have its own flags instead.
 #pragma once
 
 #include "platform/core/text.h"
@@ -9,7 +10,7 @@
 
 extern std::atomic<unsigned> traceLevel; // process-wide, 0 to 100
 
-using TraceFlags = uint32_t; // the two low bits hold the detail level, the rest are features
+using TraceFlags = uint32_t; // the two lowest bits are the detail level, all others are features
 constexpr TraceFlags traceNone = 0;
 constexpr TraceFlags traceStandard = 1;
 constexpr TraceFlags traceDetailed = 2;
@@ -43,17 +44,18 @@ using TraceOptions = std::vector<TraceOption>;
 namespace observe {
 constexpr uint64_t requestFlagsSet = uint64_t(1) << 32;
 extern std::atomic<TraceFlags> processTraceFlags;
-extern constinit thread_local uint64_t requestTraceFlags; // the flags with requestFlagsSet, or 0 when there are none
+/// The flags combined with requestFlagsSet; 0: the request has no flags of its own.
+extern constinit thread_local uint64_t requestTraceFlags;
 } // namespace observe
 
-/// The calling thread's request flags when it has some, else the process's.
+/// Returns the flags of the request that the calling thread works for, or those of the process if the request has none.
 inline TraceFlags queryTraceFlags()
 {
     uint64_t request = observe::requestTraceFlags;
     return request ? TraceFlags(request) : observe::processTraceFlags.load(std::memory_order_relaxed);
 }
 
-/// True when the feature is traced and the detail level is at least `level`.
+/// Returns true if the feature is traced and the detail level is at least `level`.
 inline bool doTrace(TraceFlags feature, TraceFlags level = traceStandard)
 {
     TraceFlags flags = queryTraceFlags();
@@ -62,12 +64,13 @@ inline bool doTrace(TraceFlags feature, TraceFlags level = traceStandard)
     return (flags & bits) == bits && (flags & traceMax) >= wanted;
 }
 
-/// With `wholeProcess` false the flags hold for the running request alone: they belong to the thread's innermost
-/// LogContextScope, go to the threads that inherit its context, and end with it. Without a scope nothing happens.
+/// Sets the flags of the process. If `wholeProcess` is false, it sets only those of the running request: they belong to
+/// the innermost LogContextScope of the thread, apply also to threads that inherit its context, and end with the scope.
+/// Without a scope it does nothing.
 void updateTraceFlags(TraceFlags flags, bool wholeProcess = true);
 
-/// The flags that a property tree sets, one attribute an option. The constraint keeps workunits out, which have a form
-/// of their own.
+/// Returns the flags that a property tree sets, where each option is an attribute. The constraint excludes workunits,
+/// which store options in a different form.
 template <class Tree>
 requires requires(const Tree &t) { t.exists(""); }
 TraceFlags loadTraceFlags(const Tree *tree, const TraceOptions &options, TraceFlags start)
