@@ -6,7 +6,8 @@ TreeBuilder::~TreeBuilder()
         children[i]->Release();
 }
 
-/// Few are better off as elements, and a second list, too: an element has one packed.
+/// Returns whether the next child should be packed. A few children are better as elements. So is a second list of rows,
+/// because an element can only have one packed list.
 bool TreeBuilder::isToPack(std::string_view name) const
 {
     constexpr size_t few = 4;
@@ -72,7 +73,7 @@ void TreeBuilder::end(std::string_view content, bool binary, unsigned flags)
     parts.packedAt = element.packedAt;
     parts.isEmptyObject = element.isEmptyObject;
 
-    childCount = element.children; // the new element owns them, even when it fails
+    childCount = element.children; // the new element owns these children, even if its creation fails
     PTree *made = PTree::create(parts, flags, &room);
     if (childCount == children.size())
         children.push_back(made);

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-// Makes a tree from its elements in document order. Each element becomes one block when it ends, so what is known of
-// the open ones waits on stacks: the innermost open element is always on top.
+// Builds a tree from its elements in document order. Each element becomes one block of memory when it ends. Until then
+// its parts are on stacks, with the innermost open element at the top.
 class TreeBuilder
 {
 public:
@@ -20,18 +20,19 @@ public:
     ~TreeBuilder();
 
     void begin(std::string_view name);
-    void attribute(std::string_view bareName, std::string_view value); // of the innermost element, at any time
-    void emptyObject();                                                // is what the innermost element came from
+    /// Adds to the innermost open element, at any time.
+    void attribute(std::string_view bareName, std::string_view value);
+    void emptyObject(); // the innermost open element was an empty JSON object
     void end(std::string_view content, bool binary, unsigned flags);
 
-    /// Whether the next child, of this name, would stay packed. If so, it may be added as a record.
+    /// Returns whether the next child would stay packed if it has this name. Such a child may be added as a record.
     bool packs(std::string_view name) const { return packsRows && !openPacked && !open.empty() && isToPack(name); }
     void addRecord(std::string_view name, std::span<const NamedText> children, bool sameNames)
     {
         openPack(name).addRecord(children, sameNames);
     }
 
-    PTree *detachRoot(); // null: there was no element
+    PTree *detachRoot(); // returns null if there was no element
 
 private:
     struct Open
@@ -40,7 +41,7 @@ private:
         size_t attributes;
         size_t children;
         unsigned attributeCount;
-        size_t packedAt; // children before the packed ones
+        size_t packedAt; // how many children come before the packed ones
         Owned<PackedElements> packed;
         bool isEmptyObject = false;
     };
@@ -49,11 +50,11 @@ private:
     PackedElements &openPack(std::string_view name);
 
     const bool packsRows;
-    unsigned openPacked = 0; // elements among the packed children of the innermost one that is open outside of them
+    unsigned openPacked = 0; // how many elements are open among the packed children of the innermost other open element
     ElementRoom room;
     std::vector<Open> open;
     std::string names;
     std::string attributes;
-    std::vector<PTree *> children; // the first childCount are references held here
+    std::vector<PTree *> children; // the first `childCount` are references that the builder owns
     size_t childCount = 0;
 };

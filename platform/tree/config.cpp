@@ -36,8 +36,8 @@ void requireName(const char *source, const std::string &name)
 
 // ---- YAML ----------------------------------------------------------------------------------------------------------
 
-/// Who gets in: left out, everybody does, so one of these with nothing behind it is an empty list. Other options that
-/// say nothing are as good as absent.
+/// These options list who has access. If such an option is missing, everybody has access. So an option of this list
+/// without a value counts as an empty list, not as missing. Other options without a value count as missing.
 constexpr const char *closedWhenEmpty[] = {"trusted_peers", "tokenHosts", "Access"};
 
 bool isEmptyList(const std::string &name, const YAML::Node &value)
@@ -111,7 +111,8 @@ private:
         }
     }
 
-    /// Of two lists the first would be lost, such as one that says who gets in.
+    /// Refuses a list whose option was given before, because the first value would be lost. It could be a list of who
+    /// has access.
     void refuseSecond(const YAML::Node &map, const YAML::Node &list) const
     {
         for (const auto &entry : map) {
@@ -129,14 +130,14 @@ private:
             element.removeChild(old);
     }
 
-    // Without elements nothing would tell it from an option that was left out.
+    // Stores an empty list as an empty attribute. Otherwise it would look like an option that is missing.
     static void applyEmptyList(IPropertyTree &element, const std::string &name)
     {
         removeAll(element, name);
         element.setAttribute(("@" + name).c_str(), "");
     }
 
-    // A later list stands for all that had its name.
+    // Replaces everything that had the name of the list.
     void applyList(IPropertyTree &element, const char *name, const YAML::Node &list, unsigned depth)
     {
         removeAll(element, name);
@@ -183,7 +184,7 @@ std::string readFile(const char *path)
 
 // ---- Environment and command line ----------------------------------------------------------------------------------
 
-// The last step is an attribute, those before it are elements.
+// Sets an option. The last step is an attribute, and those before it are elements.
 void applyOption(IPropertyTree &target, const char *source, std::string_view option, std::string_view separator,
                  const char *value)
 {
@@ -201,7 +202,7 @@ void applyOption(IPropertyTree &target, const char *source, std::string_view opt
     }
 }
 
-/// Variables that are read where they are needed, before there is a configuration.
+/// These variables are not options. They are read where they are needed, before the configuration is loaded.
 constexpr std::string_view notOptions[] = {"HOST", "SECRETS", "SENTINEL"};
 
 void applyEnvironment(IPropertyTree &target, const char *prefix)

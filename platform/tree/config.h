@@ -4,45 +4,56 @@
 #include "platform/core/text.h"
 #include "platform/tree/tree.h"
 
-/// The configuration of this process: one element named as the component, its options being attributes.
-/// Later sources win: the legacy XML file when it exists, else the default YAML; the YAML file of "--config=FILE"; the
-/// environment (PREFIX_option, PREFIX_child__option); the command line (--option=value, --child.option=value,
-/// --option). argv ends with a null, and entry 0 is the program. Errors are 3014 and name the source.
+/// Loads the configuration of this process. It is one element that has the name of the component, and its options are
+/// attributes.
+///
+/// The sources are, in this order, and later ones override earlier ones:
+/// - the legacy XML file if it exists, otherwise the default YAML
+/// - the YAML file of "--config=FILE"
+/// - the environment (PREFIX_option, PREFIX_child__option)
+/// - the command line (--option=value, --child.option=value, --option).
+///
+/// `argv` ends with a null, and its first entry is the program. Errors have the code 3014 and name the source.
 [[nodiscard]] IPropertyTree *loadConfiguration(const char *defaultYaml, const char *const *argv, const char *component,
                                                const char *envPrefix, const char *legacyFile); // new reference
-[[nodiscard]] IPropertyTree *getComponentConfig(); // new reference to the same tree; an empty one before loading
+/// New reference to the same tree, which is empty before the configuration is loaded.
+[[nodiscard]] IPropertyTree *getComponentConfig();
 void releaseComponentConfig();
 
 /// A tree that its owner renews, such as certificates.
 class ISyncedPropertyTree : public IInterface
 {
 public:
-    [[nodiscard]] virtual IPropertyTree *
-    getTree() const = 0;                     // new reference to the present tree; null when there is none
-    virtual bool isValid() const = 0;        // there is a tree
-    virtual unsigned getVersion() const = 0; // grows with each renewal: rebuild what was made from the tree
+    /// Returns a new reference to the current tree, or null if there is none.
+    [[nodiscard]] virtual IPropertyTree *getTree() const = 0;
+    virtual bool isValid() const = 0; // returns whether there is a tree
+    /// Increases when the tree is renewed; objects made from the old tree then have to be made again.
+    virtual unsigned getVersion() const = 0;
     virtual void setTree(IPropertyTree *taken) = 0;
 };
-ISyncedPropertyTree *createSyncedPropertyTree(IPropertyTree *taken); // null allowed
+ISyncedPropertyTree *createSyncedPropertyTree(IPropertyTree *taken); // `taken` may be null
 
 // ---- Places and values that the configuration gives --------------------------------------------------------------
 
-/// The category ("query", "data", "data2" ... "data4", "spill", "temp") is an attribute of `directories`, in whose
-/// value
-/// "{component}" and "{instance}" are replaced. False: not configured.
+/// Gets the directory for a category, which is "query", "data", "data2" to "data4", "spill" or "temp". It is an
+/// attribute of `directories`. "{component}" and "{instance}" are replaced in its value. Returns false if the directory
+/// is not configured.
 bool getConfigurationDirectory(const IPropertyTree *directories, const char *category, const char *component,
                                const char *instance, StringBuffer &out);
 
-/// Where data files lie, by replication level 0 to 3. Not set: "data" to "data4" below the working directory.
+/// The directory of the data files for each replication level from 0 to 3. If it is not set, it is "data", or "data2"
+/// to "data4", in the working directory.
 void setBaseDirectory(const char *directory, unsigned replicationLevel);
 const char *queryBaseDirectory(unsigned replicationLevel);
 
-/// The configured directory, else a private one of this user below $TMPDIR or /tmp. Made when missing; no separator at
-/// the end.
+/// Appends the configured directory, or a private directory of this user in $TMPDIR or /tmp. The directory is created
+/// if it does not exist. The path has no separator at the end.
 StringBuffer &getSpillFilePath(StringBuffer &out, const char *component);
 StringBuffer &getTempFilePath(StringBuffer &out, const char *component);
 
-bool getPackageFolder(StringBuffer &out); // ends in a separator; false: unknown
-/// A malloc text of the caller, or null: "@value" of the element "EnvironmentValue" with that "@name".
+bool getPackageFolder(StringBuffer &out); // ends with a separator; returns false if the folder is not known
+/// Returns "@value" of the element "EnvironmentValue" that has this "@name", or the default value. The result is null,
+/// or a malloc text that the caller owns.
 char *getPlatformEnvironmentValue(const char *name, const char *defaultValue);
-int getExpertOptionInt(const char *name, int defaultValue); // attribute `name`, without "@", of the element "expert"
+/// Reads an attribute of the element "expert"; `name` has no "@".
+int getExpertOptionInt(const char *name, int defaultValue);

@@ -11,11 +11,11 @@
 #include <memory>
 #include <string>
 
-// How an element keeps its attributes, content and children. Paths and values: query.cpp.
+// How an element stores its attributes, content and children. Paths and values are in query.cpp.
 
 namespace {
 
-// Larger contents are allocated on their own, so that replacing one frees it.
+// Larger contents are allocated separately, so that replacing a content frees its memory.
 constexpr size_t contentInBlock = 1024;
 constexpr unsigned indexFrom = 32;
 
@@ -31,7 +31,7 @@ char lowerCase(char c) { return c >= 'A' && c <= 'Z' ? char(c | 0x20) : c; }
 
 unsigned hashName(std::string_view name, bool ignoreCase)
 {
-    // Names come from requests: unknown to their senders, the seed keeps them from choosing names that collide.
+    // Names come from requests. The random seed prevents clients from choosing names that collide.
     static const hash64_t seed = [] {
         hash64_t value;
         secureRandom(sizeof(value), &value);
@@ -49,14 +49,14 @@ unsigned hashName(std::string_view name, bool ignoreCase)
     return unsigned(hash);
 }
 
-SharedCount localElements, atomElements; // that live
+SharedCount localElements, atomElements; // how many elements exist
 
-/// What a thread has made more of them than ended, and the counts do not know yet: the tree of a request comes and
-/// goes.
+/// How many more elements a thread has created than destroyed since it last updated the counts. The tree of a request
+/// is created and destroyed, so most changes cancel out.
 struct Untold
 {
     int local, atom;
-    int most; // 0 before the first one, and after the thread's end
+    int most; // 0 before the first element and after the end of the thread
 
     void tell()
     {
@@ -68,7 +68,7 @@ constinit thread_local Untold untold __attribute__((tls_model("initial-exec"))) 
 
 struct ThreadEnd
 {
-    void watch() {} // its first use on a thread
+    void watch() {} // the first call on a thread creates the object
     ~ThreadEnd()
     {
         hasEnded = true;
@@ -95,12 +95,12 @@ void countElement(unsigned flags, int change)
         tellOthers();
 }
 
-// Grows when an element that stands in an index gets another name. An element knows no parent, so this is how the
-// indexes learn of it: all are out of date then, and look-ups go through the list until a writer renews them.
+// Increases when an indexed element is renamed. An element does not know its parents, so this tells all indexes that
+// they may be out of date. Until a writer renews an index, look-ups search the list instead.
 std::atomic<unsigned> indexedRenames{0};
 
 Mutex liveWriters;
-Mutex unpacking; // who reads packed children, or makes elements of them
+Mutex unpacking; // held while packed children are read or turned into elements
 
 } // namespace
 
@@ -144,7 +144,7 @@ void Attribute::append(std::string &blocks, std::string_view bareName, std::stri
 void countPTrees(unsigned &local, unsigned &atom)
 {
     untold.tell();
-    // What others change during the sum may leave it below zero
+    // Threads may change the counts during the sum, which can make it negative.
     local = unsigned(std::max<int64_t>(int64_t(localElements.load()), 0));
     atom = unsigned(std::max<int64_t>(int64_t(atomElements.load()), 0));
 }
@@ -161,8 +161,8 @@ void PTree::operator delete(PTree *element, std::destroying_delete_t)
         free(static_cast<void *>(element));
 }
 
-// Where the parts stand in an element's block, one behind the other: the object, the list of children, the table of
-// attributes and these, the name, the content.
+// The offsets of the parts in an element's block. The order is: the object, the list of children, the table of
+// attributes, the attributes, the name, the content.
 struct PTree::BlockLayout
 {
     explicit BlockLayout(const ElementParts &parts)
@@ -176,7 +176,7 @@ struct PTree::BlockLayout
           size(content + (hasContent ? parts.content.size() + 1 : 1))
     {
     }
-    const bool hasContent; // else it is too long, and stands elsewhere
+    const bool hasContent; // false: the content is too long and is allocated separately
     const size_t table, attributes, name, content, size;
 };
 
@@ -227,7 +227,7 @@ PTree *PTree::create(const ElementParts &parts, unsigned flags, ElementRoom *roo
     return isComplete ? element : complete(element, parts);
 }
 
-// With what needs memory of its own.
+// Adds the parts that need memory of their own.
 PTree *PTree::complete(PTree *taken, const ElementParts &parts)
 {
     Owned<PTree> element(taken);
@@ -240,7 +240,8 @@ PTree *PTree::complete(PTree *taken, const ElementParts &parts)
     return element.detach();
 }
 
-// In order of name. Of names that are equal here the last one stays, as if they had been written one after another.
+// Sorts the attributes by name. If several names are equal here, the last one is kept, as if they had been written one
+// after another.
 void PTree::fillTable(AttributeTable *table, char *blocks, unsigned blockCount)
 {
     std::atomic<Attribute *> *slots = table->slots();
@@ -275,27 +276,30 @@ void PTree::fillTable(AttributeTable *table, char *blocks, unsigned blockCount)
 struct PTree::Retired
 {
     Retired *next;
-    Attribute *attribute;  // or null
-    AttributeTable *table; // or null
+    Attribute *attribute;  // may be null
+    AttributeTable *table; // may be null
 };
 
-// From slot to slot of the same name.
+// Links each slot to the next one with the same name.
 struct PTree::NameIndex
 {
     struct Chain
     {
         unsigned hash = 0;
-        unsigned head = NotFound; // a child that is there; none: the last one of that name went
-        unsigned tail = NotFound; // none: free
+        unsigned head = NotFound; // an existing child; NotFound: the last child with this name was removed
+        unsigned tail = NotFound; // NotFound: the chain is free
     };
-    unsigned renames; // when this was made
+    unsigned renames; // the value of `indexedRenames` when this index was made
     unsigned holes = 0;
-    unsigned first = 0; // slots before it are holes: whoever removes children from the front passes them once
+    // All slots before it are empty, so that removing children from the front does not search them again and again.
+    unsigned first = 0;
     unsigned usedChains = 0;
-    size_t latest = 0;          // chain that a child was added to: many in a row have the same name
-    std::vector<uint32_t> next; // for each slot; has the room that the list has
-    std::vector<Chain> chains;  // a power of two of them
-    // As long as markPacked is set: children that stand before this slot, and have the name of the one before them.
+    // The chain that the last child was added to, because successive children often have the same name.
+    size_t latest = 0;
+    std::vector<uint32_t> next; // has an entry for each slot, and as much room as the list
+    std::vector<Chain> chains;  // their number is a power of two
+    // Used while markPacked is set. The packed children belong before this slot, and have the same name as the child
+    // before them.
     size_t packedAt = 0;
     Linked<const PackedElements> packed;
 
@@ -311,7 +315,7 @@ struct PTree::NameIndex
                 return &chain;
         }
     }
-    // False: the table is full, make another.
+    // Returns false if the table is full and a larger one is needed.
     bool add(const ChildList &list, unsigned position, bool ignoreCase)
     {
         next.push_back(NotFound);
@@ -415,7 +419,7 @@ void PTree::setContent(std::string_view bytes, bool asBinary)
         memcpy(fresh, bytes.data(), bytes.size());
         fresh[bytes.size()] = 0;
     }
-    freePart(std::exchange(content, fresh)); // last: the bytes may be a part of it
+    freePart(std::exchange(content, fresh)); // this comes last, because `bytes` may be part of the old content
     contentRoom = room;
     contentLength = uint32_t(bytes.size());
     binary = asBinary;
@@ -513,8 +517,8 @@ Attribute *PTree::makeAttribute(std::string_view name, std::string_view value)
     return Attribute::fill(allocate(Attribute::sizeFor(name.size(), value.size())), name.substr(1), value);
 }
 
-/// Others may be reading the old value, which therefore stays. When it comes again it is used again, so that an option
-/// switched to and fro takes no further memory.
+/// Replaces a value while other threads may be reading the old one, which is therefore kept. If an old value is set
+/// again, it is reused. So switching an option back and forth needs no further memory.
 void PTree::replaceLive(AttributeTable &table, std::atomic<Attribute *> &slot, std::string_view value)
 {
     Attribute *old = slot.load(std::memory_order_relaxed);
@@ -635,7 +639,7 @@ unsigned PTree::scanNamed(unsigned from, std::string_view wanted) const
 
 PTree *PTree::firstChildNamed(std::string_view wanted) const
 {
-    const auto block = keepPacked(); // no packed child is the first of its name
+    const auto block = keepPacked(); // packed children are never the first ones with their name
     const unsigned position = findNamed(wanted);
     return position == NotFound ? nullptr : children->slots[position];
 }
@@ -646,8 +650,8 @@ unsigned PTree::childCount() const
     return children ? children->used - (children->index ? children->index->holes : 0) : 0;
 }
 
-// Drops the holes, and indexes the list when it is long enough. Without memory for an index the list is searched: what
-// changed it has succeeded.
+// Removes the empty slots, and creates an index if the list is long enough. If there is no memory for an index,
+// look-ups search the list. This must not fail, because the change of the list has already succeeded.
 void PTree::renewIndex()
 {
     const std::unique_ptr<NameIndex> old(std::exchange(children->index, nullptr));
@@ -669,7 +673,8 @@ PTree::NameIndex *PTree::makeIndex() const
     index->next.reserve(children->room);
     for (unsigned i = 0; i < children->used; ++i)
         children->slots[i]->mark(markIndexed);
-    // Not much smaller than the list: names that come and go use the chains up, and each renewal costs the whole list.
+    // The table is not much smaller than the list. Names that come and go use up its chains, and each renewal has to
+    // read the whole list.
     for (size_t size = std::max<size_t>(16, std::bit_ceil(children->used / 4));; size *= 4) {
         index->chains.assign(size, {});
         index->usedChains = 0;
@@ -690,7 +695,7 @@ std::optional<LockScope<Mutex>> PTree::keepPacked() const
 
 bool PTree::anyChildName(bool (*test)(const char *name)) const
 {
-    const auto block = keepPacked(); // no packed child is the first of its name
+    const auto block = keepPacked(); // packed children are never the first ones with their name
     return children && std::any_of(children->slots, children->slots + children->used,
                                    [test](const PTree *child) { return child && test(child->name); });
 }
@@ -711,7 +716,7 @@ Linked<const PackedElements> PTree::getChildren(std::vector<Linked<PTree>> &made
 void PTree::addPacked(const PackedElements &packed, size_t position)
 {
     REQUIRE(children);
-    if (!children->index) // of a short list, or there was no memory
+    if (!children->index) // the list is short, or there was no memory for an index
         children->index = makeIndex();
     children->index->packed.set(&packed);
     children->index->packedAt = position;
@@ -836,7 +841,7 @@ bool PTree::removeChild(const IPropertyTree *child)
     unsigned position = positionOf(of(child));
     if (position == NotFound)
         return false;
-    Owned<PTree> gone = takeOut(position); // released when the list is whole again
+    Owned<PTree> gone = takeOut(position); // released at the end, when the list is consistent again
     return true;
 }
 
@@ -851,7 +856,7 @@ IPropertyTree *PTree::replaceChild(const char *wanted, IPropertyTree *taken)
     if (position == NotFound)
         return appendChild(std::move(child));
 
-    IArrayOf<PTree> old; // released when the list is whole again
+    IArrayOf<PTree> old; // released at the end, when the list is consistent again
     old.reserve(children->used);
     old.append(linked(children->slots[position]));
     putInPlace(position, std::move(child));

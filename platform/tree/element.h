@@ -15,14 +15,14 @@
 class PackedElements;
 class ParsedPath;
 
-// How names compare below an element: exactly, or without regard to ASCII case.
+// These compare names exactly, or ignore the case of ASCII letters.
 int compareNames(std::string_view left, std::string_view right, bool ignoreCase);
 bool sameName(std::string_view left, std::string_view right, bool ignoreCase);
 
-// "@name\0value\0" in one block, never changed after it was made.
+// An attribute is one block with "@name\0value\0", which never changes.
 struct Attribute
 {
-    uint32_t nameLength; // with the "@"
+    uint32_t nameLength; // includes the "@"
     uint32_t valueLength;
 
     char *chars() { return reinterpret_cast<char *>(this + 1); }
@@ -31,21 +31,21 @@ struct Attribute
     std::string_view nameView() const { return {name(), nameLength}; }
     std::string_view valueView() const { return {value(), valueLength}; }
 
-    // Blocks of attributes that follow each other keep their alignment.
+    // Rounds up, so that successive attributes stay aligned.
     static size_t sizeFor(size_t nameLength, size_t valueLength)
     {
         return (sizeof(Attribute) + nameLength + valueLength + 2 + 3) & ~size_t(3);
     }
     size_t size() const { return sizeFor(nameLength, valueLength); }
-    // `bareName`: without the "@".
+    // `bareName` has no "@".
     static Attribute *fill(void *place, std::string_view bareName, std::string_view value);
     static void append(std::string &blocks, std::string_view bareName, std::string_view value);
 };
 
 class PTree;
 
-// Room for the many small elements of one large text. An element that outlives the others keeps its piece of the room,
-// so small trees, which may stay for long, do without.
+// Provides memory for the many small elements of one large text. If a single element lives longer than the others, it
+// keeps its whole piece of memory. So small trees, which may exist for a long time, do not use this.
 class ElementRoom
 {
 public:
@@ -54,7 +54,8 @@ public:
     ElementRoom &operator=(const ElementRoom &) = delete;
     ~ElementRoom() { leave(); }
 
-    // Null: the element needs a block of its own. `offset` leads back to the piece, in units of 8 bytes.
+    // Returns null if the element needs a block of its own. `offset` is the distance from the start of the piece, in
+    // units of 8 bytes.
     void *take(size_t size, unsigned flags, uint16_t &offset);
     static void giveBack(void *element, uint16_t offset);
 
@@ -63,32 +64,33 @@ private:
     void leave();
 
     Piece *piece = nullptr;
-    uint32_t used = 0; // bytes
+    uint32_t used = 0; // in bytes
     uint32_t given = 0;
-    uint32_t seen = 0; // elements before the first piece
+    uint32_t seen = 0; // how many elements came before the first piece
 };
 
-// What a reader knows of an element at its end; it then becomes one block of memory.
+// What a reader knows about an element when the element ends. It then becomes one block of memory.
 struct ElementParts
 {
     std::string_view name;
-    std::string_view attributes{}; // Attribute blocks that follow each other, in any order
+    std::string_view attributes{}; // successive Attribute blocks, in any order
     unsigned attributeCount = 0;
     std::string_view content{};
     bool binary = false;
-    std::span<PTree *const> children{};     // references taken over
-    const PackedElements *packed = nullptr; // further children, behind the first `packedAt` of the others; linked
+    std::span<PTree *const> children{}; // references that the new element takes over
+    // Further children, which come after the first `packedAt` of the others; the element links them.
+    const PackedElements *packed = nullptr;
     size_t packedAt = 0;
     bool isEmptyObject = false;
 };
 
-// The one class behind IPropertyTree.
+// The only class that implements IPropertyTree.
 //
-// An element that a reader made is one block: name, content, attributes and the list of children stand behind the
-// object. What is written later is allocated on its own, and `inBlock` tells the two apart.
+// An element that a reader has made is one block: the object is followed by its list of children, its attributes, its
+// name and its content. Parts that are written later are allocated separately. `inBlock` distinguishes the two.
 //
-// Attributes are a table in order of name. With ipt_liveAttributes readers need no lock: a writer replaces a slot, or
-// the whole table, by one atomic store, and what it replaced is kept until the element dies.
+// Attributes are in a table that is sorted by name. With ipt_liveAttributes, readers need no lock: a writer replaces a
+// slot or the whole table by one atomic store. The replaced parts are kept until the element is destroyed.
 class PTree final : public CInterfaceOf<IPropertyTree>
 {
 public:
@@ -96,18 +98,18 @@ public:
     static void operator delete(PTree *element, std::destroying_delete_t);
     ~PTree() override;
 
-    // Every tree in this process is made of this class.
+    // This is safe because every tree in this process consists of this class.
     static PTree *of(IPropertyTree *tree) { return static_cast<PTree *>(tree); }
     static const PTree *of(const IPropertyTree *tree) { return static_cast<const PTree *>(tree); }
 
     std::string_view nameView() const { return {name, nameLength}; }
     std::string_view contentView() const { return {content, contentLength}; }
     bool holdsBinary() const { return binary; }
-    bool isEmptyObject() const { return isMarked(markEmptyObject); } // of JSON, when a request was read
+    bool isEmptyObject() const { return isMarked(markEmptyObject); } // set only for JSON in requests
     bool ignoresCase() const { return flags & ipt_caseInsensitive; }
 
     const Attribute *findAttribute(std::string_view name) const;
-    // visit(const Attribute &), in order of name.
+    // Calls visit(const Attribute &) in order of name.
     template <class F> void forEachAttribute(F visit) const
     {
         if (const AttributeTable *table = attributes.load(std::memory_order_acquire))
@@ -115,11 +117,11 @@ public:
                 visit(*table->slots()[i].load(std::memory_order_acquire));
     }
     unsigned attributeCount() const;
-    // Name with its "@". It keeps the letters with which it was written first.
+    // `name` has its "@". If the attribute exists, the letters of its name do not change.
     void putAttribute(std::string_view name, std::string_view value);
     bool removeAttribute(std::string_view name);
 
-    // visit(PTree &) gives true to stop; so does the result.
+    // Calls visit(PTree &) for each child. If `visit` returns true, the loop stops and returns true.
     template <class F> bool forEachChild(F visit) const
     {
         unpack();
@@ -137,14 +139,15 @@ public:
         return false;
     }
     PTree *firstChildNamed(std::string_view wanted) const;
-    // For whoever reads all children once: those that are elements, and what stands behind the first `packedAt` of
-    // them, or null.
+    // For code that reads all children once. Adds the children that are elements to `made`. Returns the packed ones,
+    // which come after the first `packedAt` children, or null if there are none.
     Linked<const PackedElements> getChildren(std::vector<Linked<PTree>> &made, size_t &packedAt) const;
     unsigned childCount() const;
     bool anyChildName(bool (*test)(const char *name)) const;
 
-    PTree *appendChild(Owned<PTree> child); // borrowed
-    // Puts an unshared copy of the child (its attributes, and references to its children) in its place.
+    PTree *appendChild(Owned<PTree> child); // returns a borrowed pointer
+    // Replaces the child by a copy that is not shared. The copy has the child's attributes and references to the
+    // child's children.
     PTree *unshareChild(PTree *child);
     PTree *copyOneLevel() const;
     void setContent(std::string_view bytes, bool asBinary);
@@ -191,7 +194,7 @@ private:
     {
         uint32_t count;
         uint32_t room;
-        Retired *retired; // live attributes: what was replaced; for writers alone
+        Retired *retired; // for live attributes: the replaced parts; only writers use it
 
         std::atomic<Attribute *> *slots() { return reinterpret_cast<std::atomic<Attribute *> *>(this + 1); }
         const std::atomic<Attribute *> *slots() const
@@ -203,10 +206,10 @@ private:
     struct NameIndex;
     struct ChildList
     {
-        PTree **slots; // null: a child that was removed; only with an index
+        PTree **slots; // null: a removed child, which is only possible with an index
         uint32_t used;
         uint32_t room;
-        NameIndex *index; // of long lists; made and kept by writers
+        NameIndex *index; // only for long lists; writers create and update it
     };
 
     PTree(unsigned flags, uint32_t blockSize, uint16_t roomOffset)
@@ -218,7 +221,8 @@ private:
 
     bool inBlock(const void *part) const
     {
-        return uintptr_t(part) - uintptr_t(this) < blockSize; // a lower address wraps round
+        // If the address is lower than the object's, the difference wraps to a large number.
+        return uintptr_t(part) - uintptr_t(this) < blockSize;
     }
     void freePart(void *part)
     {
@@ -226,13 +230,14 @@ private:
             free(part);
     }
 
-    char *emptyText() { return reinterpret_cast<char *>(this) + blockSize - 1; } // the block ends in a zero byte
+    char *emptyText() { return reinterpret_cast<char *>(this) + blockSize - 1; } // the block ends with a zero byte
     void extendContent(std::string_view bytes);
 
     static PTreeValue valueOf(const PTree &element) { return {element.contentView(), true, element.holdsBinary()}; }
     static PTreeValue valueOf(const Attribute *attribute);
     void write(const char *path, std::string_view text, bool asBinary);
-    // The element that a write of this path changes, made when missing; `attribute` stays empty for its content.
+    // Returns the element that a write to this path changes, and creates it if it does not exist. `attribute` stays
+    // empty if the write changes the element's content.
     PTree &elementToWrite(const char *path, std::string_view &attribute);
     PTree &ensureElement(const char *path, const ParsedPath &parsed, unsigned end);
     Owned<PTree> makeChild(std::string_view childName) const;
@@ -242,45 +247,46 @@ private:
     static void copySlot(AttributeTable *to, unsigned toPosition, const AttributeTable *from, unsigned fromPosition);
     static PTree *complete(PTree *taken, const ElementParts &parts);
     void fillTable(AttributeTable *table, char *blocks, unsigned blockCount);
-    static Attribute *makeAttribute(std::string_view name, std::string_view value); // name with its "@"
+    static Attribute *makeAttribute(std::string_view name, std::string_view value); // `name` has its "@"
     void insertAttribute(unsigned position, Attribute *fresh, bool live);
     static void replaceLive(AttributeTable &table, std::atomic<Attribute *> &slot, std::string_view value);
     void replaceTable(AttributeTable *target, bool live);
 
-    // What stands packed becomes elements with the first access that is not among those made for it.
+    // Turns packed children into elements. Every access calls this, except those that can read packed children.
     void unpack() const
     {
         if (marks.load(std::memory_order_acquire) & markPacked)
             const_cast<PTree *>(this)->unpackAll();
     }
     void unpackAll();
-    std::optional<LockScope<Mutex>> keepPacked() const; // for access to those that are elements alone
+    // A lock for accesses that need only the children that are elements.
+    std::optional<LockScope<Mutex>> keepPacked() const;
     void addPacked(const PackedElements &packed, size_t position);
     void useSlots(size_t room);
-    unsigned findNamed(std::string_view wanted) const; // among those that are elements
+    unsigned findNamed(std::string_view wanted) const; // searches only the children that are elements
 
     unsigned firstNamed(std::string_view wanted) const;
     unsigned nextNamed(unsigned position, std::string_view wanted) const;
     unsigned scanNamed(unsigned from, std::string_view wanted) const;
     bool indexHolds() const;
-    unsigned firstSlot() const { return children->index ? firstSlotOfIndex() : 0; } // all before it are removed
+    unsigned firstSlot() const { return children->index ? firstSlotOfIndex() : 0; } // all slots before it are empty
     unsigned firstSlotOfIndex() const;
     void renewIndex();
     NameIndex *makeIndex() const;
     Owned<PTree> takeOut(unsigned position);
     unsigned positionOf(const PTree *child) const;
-    void putInPlace(unsigned position, Owned<PTree> child); // its name is that of the child there
-    bool holds(const PTree *element) const;                 // as itself or anywhere below
+    void putInPlace(unsigned position, Owned<PTree> child); // `child` must have the same name as the replaced child
+    bool holds(const PTree *element) const; // returns whether `element` is this element or anywhere below it
     void checkNoCycle(const PTree *child) const;
     static Owned<PTree> withName(Owned<PTree> element, std::string_view name);
     void renameTo(std::string_view name);
 
-    // Marks set while the element may be shared between threads.
+    // These marks can be set while several threads share the element.
     enum Mark : uint8_t
     {
         markHasParent = 1,
         markIndexed = 2,
-        markPacked = 4, // the index has further children
+        markPacked = 4, // the index has packed children
         markEmptyObject = 8
     };
     void mark(uint8_t marks)
@@ -290,15 +296,16 @@ private:
     }
     bool isMarked(Mark mark) const { return marks.load(std::memory_order_relaxed) & mark; }
 
-    // Together with the count and the table pointer, 64 bytes.
+    // These members have 64 bytes, together with the reference count and the pointer to the virtual functions.
     const uint8_t flags : 7;
     uint8_t binary : 1;
     std::atomic<uint8_t> marks{0};
-    const uint16_t roomOffset; // 0: a block of its own
+    const uint16_t roomOffset; // 0: the element has a block of its own
     uint32_t blockSize;
     uint32_t nameLength = 0;
     uint32_t contentLength = 0;
-    uint32_t contentRoom = 0; // bytes that may be written in place, with the zero byte; 0 while in the block
+    // How many bytes can be written in place, including the zero byte; 0 while the content is in the block.
+    uint32_t contentRoom = 0;
     char *name = nullptr;
     char *content;
     std::atomic<AttributeTable *> attributes{nullptr};

@@ -7,10 +7,11 @@
 
 struct ElementRoom::Piece
 {
-    static constexpr uint32_t size = 0x10000; // reached by a 16-bit offset
+    static constexpr uint32_t size = 0x10000; // a 16-bit offset can reach all of it
     static constexpr uint32_t held = 0x80000000;
 
-    std::atomic<uint32_t> living{held}; // `held` as long as elements are added, for those given out meanwhile
+    // Includes `held` while elements are added, so that the piece is not dropped early.
+    std::atomic<uint32_t> living{held};
 
     static Piece *make();
     static void drop(Piece *piece);
@@ -21,8 +22,9 @@ namespace {
 constexpr unsigned elementsWithoutRoom = 500;
 constexpr size_t largestInRoom = 2048;
 
-// Pieces are kept for the next large request: mapping fresh memory takes longer than filling it. Each thread has a few,
-// so that most need no lock. They are linked through themselves, as elements are also released when memory is short.
+// Keeps pieces for the next large request, because mapping new memory takes longer than filling it. Each thread keeps a
+// few, so that most accesses need no lock. The list is stored in the pieces themselves, because elements are released
+// even when memory is short.
 class KeptPieces
 {
 public:
@@ -31,7 +33,7 @@ public:
     {
         while (void *piece = take())
             free(piece);
-        room = 0; // whatever is released later is freed at once
+        room = 0; // pieces that are released later are freed immediately
     }
     bool put(void *piece)
     {
@@ -55,13 +57,14 @@ private:
         Kept *next;
     };
     Kept *last = nullptr;
-    unsigned room; // for so many more
+    unsigned room; // how many more pieces it can keep
 };
-/// Elements may still be released while the thread's objects go: this outlives them, as it has no destructor.
+/// Elements may still be released while the thread's objects are destroyed. This variable has no destructor, so it
+/// stays valid.
 constinit thread_local KeptPieces ownPieces(16);
 struct OwnPiecesEnd
 {
-    void watch() {} // its first use on a thread
+    void watch() {} // the first call on a thread creates the object
     ~OwnPiecesEnd() { ownPieces.end(); }
 };
 thread_local OwnPiecesEnd ownPiecesEnd;

@@ -1,12 +1,13 @@
 #include "platform/tree/element.h"
 #include "platform/tree/json.h"
 
-// Trees of requests whose query, and perhaps values, stand in a URL. Its names are names: none is parsed as a path.
+// Creates trees for requests whose query name, and possibly values, are in the URL. Names in a URL are never parsed as
+// paths.
 
 IPropertyTree *createPTreeFromHttpParameters(const char *rootName, const NameValueSet &parameters, bool skipSettings,
                                              unsigned flags)
 {
-    // A form may bring any number of names: written one by one, attributes would take quadratic time.
+    // A form can have any number of names. Adding the attributes one by one would take quadratic time.
     std::string attributes;
     unsigned attributeCount = 0;
     struct Children : std::vector<PTree *>
@@ -18,7 +19,7 @@ IPropertyTree *createPTreeFromHttpParameters(const char *rootName, const NameVal
         }
     } children;
     children.reserve(parameters.count());
-    ElementRoom room; // whose pieces are counted
+    ElementRoom room; // reports its memory to the TreeMemoryWatch
     parameters.forEach([&](std::string_view name, std::string_view value) {
         if (name.empty() || (skipSettings && name[0] == '.'))
             return;
@@ -29,7 +30,8 @@ IPropertyTree *createPTreeFromHttpParameters(const char *rootName, const NameVal
         }
         children.push_back(PTree::create({.name = name, .content = value}, flags, &room));
     });
-    const std::vector<PTree *> given = std::move(children); // also when the root fails
+    // The new root takes over the references, even if its creation fails.
+    const std::vector<PTree *> given = std::move(children);
     return PTree::create(
         {.name = rootName, .attributes = attributes, .attributeCount = attributeCount, .children = given}, flags);
 }

@@ -4,37 +4,42 @@
 #include "platform/tree/reader.h"
 #include "platform/tree/tree.h"
 
-/// An object is an element and each of its members a child; an array gives one child of the member's name for each
-/// item. Member "@x" is an attribute, "#value" the element's own text, null an element without text. What has no member
-/// name is called "__object__", "__array__" or "__item__".
+/// How JSON becomes a tree: an object is an element, and each of its members is a child. An array becomes one child for
+/// each item, and all have the name of the member. A member "@x" is an attribute, and "#value" is the text of the
+/// element. Null becomes an element without text. Elements without a member name are called "__object__", "__array__"
+/// or "__item__".
 ///
-/// ptr_keepEmptyArrays: a member that is an empty array becomes one empty element, so that a parameter without rows can
-/// be told from none. Not so the lists of a request's own form: "Row", "Item", and those named "...Request".
+/// ptr_keepEmptyArrays: a member with an empty array becomes one empty element, so that a parameter without rows
+/// differs from a missing parameter. This does not apply to the lists that belong to the form of a request: "Row",
+/// "Item", and names that end with "Request".
 constexpr PTreeReaderOptions ptr_keepEmptyArrays = PTreeReaderOptions(0x400);
-/// Values may hold zero characters, for readers that go by their length.
+/// Values may contain zero bytes, for code that uses their length.
 constexpr PTreeReaderOptions ptr_allowZeros = PTreeReaderOptions(0x1000);
-bool isNamelessJSON(std::string_view name); // one of those three
-/// Whether the element is no single value, but has members. The readers make [""] an element that holds a blank "Item".
+bool isNamelessJSON(std::string_view name); // returns whether it is one of the three names above
+/// Returns whether the element has members, and is not a single value. The readers turn [""] into an element with a
+/// blank "Item".
 bool isObject(const IPropertyTree &element);
 IPropertyTree *createPTreeFromJSONString(const char *text, unsigned flags = ipt_none,
                                          PTreeReaderOptions options = ptr_ignoreWhiteSpace);
 IPropertyTree *createPTreeFromJSONString(size32_t len, const char *text, unsigned flags, PTreeReaderOptions options);
 
-/// The text and the receiver are borrowed, the stream is linked.
+/// Borrows the text and the receiver, and links the stream.
 IPTreePullReader *createJSONPullReader(size32_t len, const char *text, IPTreeNotifyEvent &to,
                                        PTreeReaderOptions options);
 IPTreePullReader *createJSONPullReader(ISimpleReadStream *source, IPTreeNotifyEvent &to, PTreeReaderOptions options);
 
-/// Appends the VALUE of the root, without its name. Children of one name become an array at the place of the first.
+/// Appends the value of the root without its name. Children with the same name become an array at the place of the
+/// first one.
 StringBuffer &toJSON(const IPropertyTree *tree, StringBuffer &out, unsigned indent = 0, unsigned flags = 0);
 
 // ---- Requests in a URL -------------------------------------------------------------------------------------------
 
-/// Each parameter becomes a child of the root with its value, "@x" an attribute. skipSettings leaves out names that
-/// begin with ".".
+/// Creates a tree in which each parameter is a child of the root. A parameter "@x" becomes an attribute. `skipSettings`
+/// ignores names that begin with ".".
 IPropertyTree *createPTreeFromHttpParameters(const char *rootName, const NameValueSet &parameters, bool skipSettings,
                                              unsigned flags);
-/// `nodes` are the path's nodes from the query name on, each decoded on its own; the first names the root. Takes the
-/// content over: it becomes the child that a node "input(name)" names. With "input()" it keeps its name, and the
-/// members of an anonymous object go directly below the root.
+/// Creates a tree from a URL path and the content of the request. `nodes` are the parts of the path from the query name
+/// on, each decoded separately. The first one is the name of the root. The function takes over the content, which
+/// becomes a child with the name in the part "input(name)". With "input()" the content keeps its name, and the members
+/// of an anonymous object become children of the root.
 IPropertyTree *createPTreeFromHttpPath(const StringArray &nodes, IPropertyTree *taken, unsigned flags);

@@ -6,27 +6,27 @@
 #include <rapidjson/error/en.h>
 #include <rapidjson/reader.h>
 
-// RapidJSON reads strings and scalars; the structure around them is kept here, so that a caller can stop after any
-// event.
+// RapidJSON reads strings and other single values. The reader here handles the structure around them, so that a caller
+// can stop after any event.
 
 namespace {
 
 bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
 
-// Most items of a long list are objects of plain members: names and strings of printable ASCII without escapes, numbers
-// without an exponent, and words. They are read here in one pass; whatever else comes is left to the reader.
+// Reads objects with plain members in one pass, as most items of a long list are. Plain members have names and strings
+// of printable ASCII without escapes, numbers without an exponent, or words. The JSONReader reads everything else.
 class PlainObjects
 {
 public:
     PlainObjects(const char *at, const char *end) : at(at), end(end) {}
 
-    // Behind the latest one that was taken.
+    // Returns the position after the last object that was taken.
     const char *position() const { return at; }
     const std::vector<NamedText> &queryMembers() const { return members; }
-    bool hasSameNames() const { return sameNames; } // as the one before
+    bool hasSameNames() const { return sameNames; } // whether the names are those of the object before
 
-    // With the comma before it unless it is the first of its list. An empty one is left, too. False: nothing is taken,
-    // and the names are lost.
+    // Takes the next object, with the comma before it unless it is the first of its list. Does not take empty objects.
+    // If it returns false, it has not moved on, but the names are lost.
     bool takeNext(bool isFirst)
     {
         const char *const start = at;
@@ -60,7 +60,8 @@ private:
         if (!takes('}')) {
             do {
                 std::string_view name;
-                if (!takes('"') || !takeString(name) || name.empty() || !takes(':')) // a new entry's name is empty, too
+                // The name must not be empty, because a new entry's name is empty, too.
+                if (!takes('"') || !takeString(name) || name.empty() || !takes(':'))
                     return false;
                 if (count == members.size())
                     members.emplace_back();
@@ -85,7 +86,7 @@ private:
     {
         if (takes('"'))
             return takeString(text);
-        const char *const from = at; // there are no blanks here any more
+        const char *const from = at; // the blanks were already skipped
         if (takeNumber()) {
             text = {from, size_t(at - from)};
             return true;
@@ -99,7 +100,7 @@ private:
             }
         return false;
     }
-    bool takeString(std::string_view &text) // behind its first quote
+    bool takeString(std::string_view &text) // starts after the first quote
     {
         text = {at, plainJSONLength(size_t(end - at), at)};
         at += text.size();
@@ -128,8 +129,8 @@ private:
     bool sameNames = false;
 };
 
-// The text as RapidJSON wants it, with its position. A zero byte stands for the end, as JSON has none outside of
-// strings.
+// Provides the text in the form that RapidJSON requires, and tracks the position. A zero byte stands for the end,
+// because JSON has no zero bytes outside of strings.
 class JSONStream
 {
 public:
@@ -138,7 +139,7 @@ public:
     explicit JSONStream(MarkupInput input) : input(std::move(input))
     {
         refill();
-        if (std::string_view(at, size_t(end - at)).starts_with("\xEF\xBB\xBF")) // a byte order mark
+        if (std::string_view(at, size_t(end - at)).starts_with("\xEF\xBB\xBF")) // skips a byte order mark
             at += 3;
         if (at == end)
             refill();
@@ -162,7 +163,7 @@ public:
         while (isBlank(Peek()))
             Take();
     }
-    // A string without escapes needs no decoding. Takes it with its quotes, or nothing.
+    // Takes a string with its quotes if it has no escapes, because then it needs no decoding. Otherwise takes nothing.
     bool takePlainString(std::string &out)
     {
         const char *from = at + 1;
@@ -174,7 +175,7 @@ public:
         Take();
         return true;
     }
-    // Nor does an integer. Takes it when its end is here, too.
+    // Takes an integer, which needs no decoding, either. The end of the integer must be in the same piece of input.
     bool takePlainInteger(std::string &out)
     {
         const char *digits = at + (at < end && *at == '-');
@@ -187,7 +188,7 @@ public:
         at = to;
         return true;
     }
-    // take(PlainObjects &) takes as many as it likes.
+    // Calls take(PlainObjects &), which may take any number of objects.
     template <class F> void takePlainObjects(F take)
     {
         PlainObjects objects(at, end);
@@ -204,7 +205,7 @@ public:
         return here;
     }
 
-    // Required by RapidJSON, for writing in place alone.
+    // RapidJSON requires these functions but calls them only when it decodes in place.
     char *PutBegin() { return nullptr; }
     void Put(char) {}
     size_t PutEnd(char *) { return 0; }
@@ -231,8 +232,8 @@ private:
     const char *start = nullptr;
     const char *at = nullptr;
     const char *end = nullptr;
-    offset_t before = 0; // bytes of earlier pieces
-    uint64_t lines = 0;  // ended in them
+    offset_t before = 0; // how many bytes earlier pieces had
+    uint64_t lines = 0;  // how many lines ended in earlier pieces
     offset_t lastLineStart = 0;
 };
 
@@ -303,20 +304,20 @@ private:
 
     enum Kind
     {
-        object,       // an element
-        memberItems,  // the array of a member: no element, its items take the member's name
+        object,       // is an element
+        memberItems,  // the array of a member: it is not an element, and its items get the name of the member
         namelessItems // an array that is an element itself
     };
     struct Open
     {
         Kind kind;
-        std::string name; // memberItems
-        std::string text; // "#value"
+        std::string name; // only for memberItems
+        std::string text; // the text of "#value"
         bool hasItems = false;
         bool contentBegun = false;
         bool binary = false;
-        bool isFirstItem = false; // object: of a member's array
-        // memberItems
+        bool isFirstItem = false; // for objects: whether it is the first item of a member's array
+        // These are only for memberItems.
         bool hasObjects = false, hasNulls = false;
     };
 
@@ -371,7 +372,8 @@ private:
         value(std::move(name), true);
     }
 
-    // Each item of an array takes the array's name: a long one before many short items would take memory without end.
+    // Returns the name for an item of an array. Each item gets a copy of the array's name. So a long name with many
+    // short items would need unlimited memory.
     std::string repeatedName(const std::string &name)
     {
         constexpr uint64_t mostRepeated = 0x4000000;
@@ -380,7 +382,8 @@ private:
         return name;
     }
 
-    // Items of a list for a target that takes records, as far as they are plain. False: none.
+    // Passes the next items of a list as records, as long as they are plain and the target accepts records. Returns
+    // false if there were none.
     bool takeRecords(Open &list)
     {
         if (depth + 1 >= maxPTreeDepth || list.name.size() > usualName || !target.takesRecords(list.name))
@@ -393,8 +396,8 @@ private:
         return taken;
     }
 
-    // The only item of an array, when it is blank or empty, is an element within that of the array's name, which alone
-    // would say that there is none (isObject).
+    // Returns whether the value is blank and the only item of an array. Such a value is stored in a child of the
+    // element that has the array's name. Otherwise the element would look like an empty array (see isObject).
     bool isLoneBlank()
     {
         return isFirstItem && isParameter(open.back().name) && text.find_first_not_of(" \t\r\n") == std::string::npos &&
@@ -423,7 +426,7 @@ private:
             target.beginContent();
     }
 
-    // Without a name: the root, or an item of an array that has none.
+    // Reads a value. The name is empty for the root and for items of an array that has no name.
     void value(std::string name, bool isMember)
     {
         char c = stream.Peek();
@@ -489,7 +492,8 @@ private:
         open.pop_back();
     }
 
-    /// The second half of a pair without the first, which the parser lets pass. It is no UTF-8.
+    /// Returns whether there is a second half of a surrogate pair without the first one. The parser accepts it, but it
+    /// is not valid UTF-8.
     static bool hasLoneSurrogate(std::string_view text)
     {
         for (size_t at = 0; (at = text.find('\xED', at)) != text.npos; ++at)
@@ -498,7 +502,7 @@ private:
         return false;
     }
 
-    bool scalar(bool mayHoldZeros = false) // into `text`; true: null
+    bool scalar(bool mayHoldZeros = false) // reads into `text`; returns true for null
     {
         if (stream.Peek() == '"' ? stream.takePlainString(text) : stream.takePlainInteger(text))
             return false;
@@ -524,10 +528,10 @@ private:
     MarkupTarget &target;
     const bool noRoot, keepsEmptyArrays, allowsZeros;
     bool hasRoot = false;
-    unsigned depth = 0; // open elements
+    unsigned depth = 0; // how many elements are open
     offset_t eventStart = 0;
-    bool isFirstItem = false; // of a member's array, the value that is read
-    uint64_t repeated = 0;    // bytes of long names that arrays gave to their items
+    bool isFirstItem = false; // whether the current value is the first item of a member's array
+    uint64_t repeated = 0;    // the total length of the long names that items got from their arrays
     std::vector<Open> open;
     std::string text;
     rapidjson::Reader parser;

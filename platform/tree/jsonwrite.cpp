@@ -109,7 +109,8 @@ private:
         out.append('}');
     }
 
-    // All children of one name. A single one that is an array stands in another: its items would take the name.
+    // Writes all children with the same name. A single child that is an array is written within another array, because
+    // otherwise its items would get the name.
     void writeMember(std::span<const PTree *const> group, unsigned indent)
     {
         if (group.size() == 1 && !isArray(*group[0]))
@@ -118,7 +119,8 @@ private:
             writeItems(group, indent);
     }
 
-    // Few children of different names, as most elements have: they need no grouping.
+    // Returns whether there are only a few children, all with different names. Most elements are like this, and need no
+    // grouping.
     static bool isSimpleRecord(const std::vector<const PTree *> &children, bool ignoreCase)
     {
         if (children.size() > 12)

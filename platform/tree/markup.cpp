@@ -89,7 +89,7 @@ bool decodeBase64(std::string_view text, std::string &out)
             out.push_back(char(group >> (16 - 8 * i)));
         group = digits = 0;
         if (padding)
-            digits = 4; // nothing may follow
+            digits = 4; // nothing may follow the padding
     }
     return digits == 0 || (digits == 4 && padding);
 }
@@ -98,7 +98,7 @@ bool decodeBase64(std::string_view text, std::string &out)
 
 MarkupInput::MarkupInput(size32_t len, const char *text) : left(text, len)
 {
-    const bool isWide = len > 1 && (text[1] == 0 || text[0] == '\xFF'); // UTF-16 of which the lower byte comes first
+    const bool isWide = len > 1 && (text[1] == 0 || text[0] == '\xFF'); // the text is UTF-16 with the lower byte first
     if (!isWide && !left.empty() && left.back() == 0)
         left.remove_suffix(1);
 }

@@ -8,15 +8,17 @@
 #include <string>
 #include <string_view>
 
-// What the readers of XML and JSON share: where the text comes from, who takes what they find, and their errors.
+// The common parts of the XML reader and the JSON reader: the input, the receivers of what they find, and their errors.
 
 constexpr std::string_view binaryAttribute = "__binary__"; // marks content that is written as base64
 constexpr std::string_view binaryEncoding = "base64";
 
 void appendBase64(std::string_view bytes, StringBuffer &out);
-bool decodeBase64(std::string_view text, std::string &out); // replaces `out`; blanks are skipped; false: no base64
+/// Replaces `out` and skips blanks; returns false if the text is not base64.
+bool decodeBase64(std::string_view text, std::string &out);
 
-// Of a name whose ASCII characters are legal: whether the others are too, by the tables of the XML reader.
+// Returns whether the non-ASCII characters of a name are legal by the tables of the XML reader. The ASCII characters
+// have to be legal.
 bool parsesAsXMLName(std::string_view name);
 
 struct MarkupPosition
@@ -33,15 +35,15 @@ enum MarkupError : int
 [[noreturn]] void throwReadError(MarkupError kind, const MarkupPosition &at, const char *reason);
 [[noreturn]] void throwTooDeep(const MarkupPosition &at);
 
-// A text in memory, or a stream.
+// The input of a reader, which is a text in memory or a stream.
 class MarkupInput
 {
 public:
     MarkupInput(size32_t len, const char *text);
     explicit MarkupInput(ISimpleReadStream *source) : source(source) {}
 
-    // The next bytes, at most that many (all of a text in memory when asked for enough); empty at the end. They are
-    // valid until the next call.
+    // Returns at most `atMost` of the next bytes, or an empty text at the end. A text in memory is returned as a whole
+    // if `atMost` is large enough. The result is valid until the next call.
     std::string_view next(size_t atMost);
 
 private:
@@ -50,18 +52,18 @@ private:
     std::string buffer;
 };
 
-// Takes the elements in document order. The views last for the call.
+// Receives the elements in document order. The texts are only valid during the call.
 class MarkupTarget
 {
 public:
     virtual void begin(std::string_view name) = 0;
     virtual void attribute(std::string_view bareName, std::string_view value) = 0;
-    virtual void beginContent() = 0; // JSON may bring further attributes later
+    virtual void beginContent() = 0; // in JSON, further attributes may follow later
     virtual void end(std::string_view content, bool binary) = 0;
-    /// The element that ends next is a JSON object without members.
+    /// Tells that the element that ends next is a JSON object without members.
     virtual void emptyObject() {}
 
-    /// Whether an element of this name may come as a record when it is one: children with nothing but a text each.
+    /// Returns whether an element with this name may be passed to `record`, if all its children have only a text.
     virtual bool takesRecords(std::string_view) const { return false; }
     virtual void record(std::string_view, std::span<const NamedText>, bool /*sameNames*/) {}
 
@@ -73,13 +75,14 @@ class MarkupReader
 {
 public:
     virtual ~MarkupReader() = default;
-    virtual bool advance() = 0; // reads on and tells the target what it finds; false at the end
-    // While the target is called: where the element or its end begins, and where it ends.
+    virtual bool advance() = 0; // reads on and passes what it finds to the target; returns false at the end
+    // These can be called while the reader calls the target. They return where the element or its end tag begins and
+    // ends.
     virtual offset_t startOffset() const = 0;
     virtual offset_t endOffset() const = 0;
 };
 
-// Builds a tree of what a reader finds.
+// Builds a tree from what a reader finds.
 class TreeTarget final : public MarkupTarget
 {
 public:
@@ -102,13 +105,13 @@ private:
     unsigned flags;
 };
 
-// Keeps what a reader finds until the caller asks for it.
+// Stores what a reader finds until the caller requests it.
 class EventQueue final : public MarkupTarget
 {
 public:
     void watch(const MarkupReader &reader) { this->reader = &reader; }
     bool isEmpty() const { return taken == events.size(); }
-    void deliver(IPTreeNotifyEvent &to); // the oldest
+    void deliver(IPTreeNotifyEvent &to); // passes on the oldest event
     offset_t lastOffset() const { return last; }
 
     void begin(std::string_view name) override;
@@ -128,7 +131,7 @@ private:
     {
         Kind kind;
         bool binary;
-        size_t name; // in `texts`
+        size_t name; // its offset in `texts`
         size_t value;
         size_t valueLength;
         offset_t offset;
@@ -139,8 +142,8 @@ private:
     const MarkupReader *reader = nullptr;
     std::vector<Event> events;
     size_t taken = 0;
-    std::string texts;     // of the waiting events, each with a zero byte
-    std::string openNames; // of the open elements, each with a zero byte
+    std::string texts;     // the texts of the waiting events, each with a zero byte
+    std::string openNames; // the names of the open elements, each with a zero byte
     std::vector<size_t> open;
     offset_t last = 0;
 };
@@ -157,7 +160,7 @@ public:
     ~PullReader() override
     {
         try {
-            throwFailure(); // nobody has asked for it
+            throwFailure(); // nobody has requested the failure
         } catch (IException *e) {
             e->Release();
         } catch (...) {
@@ -173,7 +176,7 @@ public:
             try {
                 ended = !reader.advance();
             } catch (...) {
-                failure = std::current_exception(); // what was found before it comes first
+                failure = std::current_exception(); // the events before the failure are delivered first
                 ended = true;
             }
         }
@@ -183,7 +186,7 @@ public:
     offset_t queryOffset() const override { return queue.lastOffset(); }
 
 private:
-    /// Once: whoever catches an exception releases it.
+    /// Throws the failure only once, because whoever catches the exception releases it.
     void throwFailure()
     {
         if (failure)

@@ -5,7 +5,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
-// Whole trees: making, copying, merging, and their binary form.
+// Functions for whole trees: creating, copying and merging them, and their binary form.
 
 namespace {
 
@@ -30,7 +30,8 @@ bool isSecret(std::string_view name)
     return false;
 }
 
-/// Settings of a connection, such as "user=x password=y" or "postgresql://x:y@host".
+/// Returns whether the value contains connection settings with a secret, such as "user=x password=y" or
+/// "postgresql://x:y@host".
 bool holdsSecret(std::string_view value)
 {
     auto isSpace = [](char c) { return c == ' ' || c == '\t'; };
@@ -51,7 +52,7 @@ bool holdsSecret(std::string_view value)
 void copyInto(TreeBuilder &copy, const PTree &from, bool withSecrets)
 {
     copy.begin(from.nameView());
-    bool namesSecret = false; // <variable name="..." value="..."/>
+    bool namesSecret = false; // for elements such as <variable name="..." value="..."/>
     if (!withSecrets)
         from.forEachAttribute([&](const Attribute &attribute) {
             namesSecret |= sameName(attribute.nameView(), "@name", true) && isSecret(attribute.valueView());
@@ -90,7 +91,7 @@ void serializeElement(const PTree &element, MemoryBuffer &out)
     });
 }
 
-// Counts need no check of their own: each item takes bytes, and a read behind the end raises.
+// The numbers of items need no check, because each item takes some bytes, and reading beyond the end throws.
 void deserializeElement(TreeBuilder &tree, MemoryBuffer &in, unsigned flags, unsigned depth)
 {
     if (depth > maxPTreeDepth)
@@ -114,7 +115,7 @@ void deserializeElement(TreeBuilder &tree, MemoryBuffer &in, unsigned flags, uns
     tree.end(content, kind == contentBinary, flags);
 }
 
-// Where the children of a merge's target are found: by name and key, or by all that they hold.
+// Finds the children of the target of a merge by name and key, or by their whole content.
 class MergeTarget
 {
 public:
@@ -130,7 +131,7 @@ public:
     }
 
 private:
-    // Name and key of an element that has one, else empty.
+    // Returns the name and the key of an element, or an empty text if it has no key.
     std::string keyOf(const PTree &element) const
     {
         const Attribute *id = element.findAttribute("@id");

@@ -7,7 +7,7 @@ static byte *store(byte *to, std::string_view text)
 {
     const auto length = uint32_t(text.size());
     memcpy(to, &length, sizeof(length));
-    if (length) // else the text may be null
+    if (length) // if the text is empty, its pointer may be null
         memcpy(to + sizeof(length), text.data(), length);
     return to + sizeof(length) + text.size();
 }

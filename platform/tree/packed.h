@@ -12,7 +12,8 @@
 class PTree;
 class TreeBuilder;
 
-/// For readers of XML and JSON: many elements of one name side by side stay packed until somebody asks for one.
+/// Tells the readers of XML and JSON to keep successive elements with the same name packed until somebody requests one
+/// of them.
 constexpr PTreeReaderOptions ptr_packRows = PTreeReaderOptions(0x800);
 
 struct NamedText
@@ -20,17 +21,17 @@ struct NamedText
     std::string_view name, text;
 };
 
-/// Elements of one name as a reader found them, one behind another. Most rows of a large request are read once, from
-/// first to last: this takes a fraction of the time and memory that a tree of them needs. Never changed once its reader
-/// is through.
+/// Stores successive elements with the same name in the form in which a reader found them. Most rows of a large request
+/// are read only once, from the first to the last. For that, this needs only a fraction of the time and the memory of a
+/// tree. It never changes after its reader has finished.
 class PackedElements final : public CInterface
 {
 public:
     explicit PackedElements(std::string_view name) : name(name) {}
     std::string_view queryName() const { return name; }
 
-    /// An element that has nothing but these children, each with nothing but a text. `sameNames`: as those of the one
-    /// before.
+    /// Adds an element whose children have only a text, and which has nothing else. `sameNames` means that the children
+    /// have the same names as those of the previous record.
     void addRecord(std::span<const NamedText> children, bool sameNames);
     void begin(std::string_view name);
     void attribute(std::string_view bareName, std::string_view value);
@@ -44,20 +45,20 @@ private:
     {
         kindBegin,
         kindAttribute,
-        kindEmptyObject, // the element that ends next
+        kindEmptyObject, // the element that ends next is an empty object
         kindEnd,
         kindBinaryEnd,
-        kindNames, // of the children of the records that follow, u32 count behind it
-        kindRecord // their texts behind it, each with its u32 length
+        kindNames, // the names of the children in the following records, after their u32 number
+        kindRecord // the texts of the children, each after its u32 length
     };
     void add(Kind kind, std::string_view text);
 
     const std::string name;
-    MemoryBuffer events; // most: the kind, u32 length and the text
+    MemoryBuffer events; // most consist of the kind, a u32 length and the text
     bool namesDue = true;
 };
 
-/// Goes over them once. The views last as long as they do.
+/// Reads the elements once. The returned texts are valid as long as the packed elements exist.
 class PackedElements::Reader
 {
 public:
@@ -66,10 +67,10 @@ public:
     {
     }
     bool atEnd() const { return at == last; }
-    /// The next element, when all it has are children that have nothing but a text. Else null, and it is still next.
+    /// Returns the next element if it has only children with a text. Otherwise returns null and does not move on.
     const std::vector<NamedText> *takeRecord();
-    bool hasSameNames() const { return sameNames; }        // the latest record as the one before it
-    PTree *takeElement(TreeBuilder &tree, unsigned flags); // a new reference, made by an empty builder
+    bool hasSameNames() const { return sameNames; } // whether the latest record has the same names as the one before
+    PTree *takeElement(TreeBuilder &tree, unsigned flags); // returns a new reference; `tree` has to be empty
 
 private:
     struct Event
@@ -83,6 +84,6 @@ private:
 
     const std::string_view name;
     const byte *at, *const last;
-    std::vector<NamedText> children; // of the latest record
+    std::vector<NamedText> children; // the children of the latest record
     bool sameNames = false;
 };

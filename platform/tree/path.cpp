@@ -76,7 +76,7 @@ public:
 private:
     [[noreturn]] void fail() const { throwInvalidPath(path); }
 
-    bool separator() // true: "//"
+    bool separator() // returns true for "//"
     {
         ++at;
         if (*at != '/')
@@ -245,7 +245,7 @@ void parsePTreePath(PTreePath &out, const char *path)
 
 StringBuffer &appendPathValue(StringBuffer &path, const char *value)
 {
-    // No literal can hold both quotes: pieces alternate between the two kinds, and touch.
+    // A literal cannot contain both kinds of quotes. So this writes successive pieces with alternating quotes.
     const char *at = value ? value : "";
     do {
         size_t length = strcspn(at, "'");

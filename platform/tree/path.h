@@ -5,7 +5,8 @@
 #include <string_view>
 #include <vector>
 
-// The parsed form of a path, as the tree itself uses it: views into the path's text, and no allocation for usual paths.
+// The parsed form of a path that the tree itself uses. It consists of views into the path's text, and usual paths need
+// no memory.
 
 struct PathPredicate
 {
@@ -15,15 +16,15 @@ struct PathPredicate
         attribute,
         text
     } kind;
-    unsigned number;        // position
-    std::string_view name;  // attribute, with its "@"
-    std::string_view value; // attribute, text
+    unsigned number;        // for positions
+    std::string_view name;  // for attributes, including the "@"
+    std::string_view value; // for attributes and texts
 };
 
 struct PathStep
 {
     bool anyDepth;
-    std::string_view name; // empty: any
+    std::string_view name; // empty: any name
     unsigned firstPredicate;
     unsigned endPredicate;
 
@@ -33,7 +34,8 @@ struct PathStep
 class ParsedPath
 {
 public:
-    explicit ParsedPath(const char *path); // the text must outlive this; 3012 when it is no path
+    // The text has to exist as long as this object; throws error 3012 if it is not a valid path.
+    explicit ParsedPath(const char *path);
     ParsedPath(const ParsedPath &) = delete;
     ParsedPath &operator=(const ParsedPath &) = delete;
 
@@ -42,14 +44,14 @@ private:
     std::pmr::monotonic_buffer_resource arena{space, sizeof(space)};
 
 public:
-    std::pmr::vector<PathStep> steps{&arena}; // none: the element itself
+    std::pmr::vector<PathStep> steps{&arena}; // empty: the element itself
     std::pmr::vector<PathPredicate> predicates{&arena};
-    std::string_view attribute; // with its "@"; empty when the path ends in an element
+    std::string_view attribute; // includes the "@"; empty if the path ends with an element
 
 private:
     friend class PathParser;
 };
 
 bool isPathName(std::string_view name);
-std::string_view wholePathName(const char *path); // empty when it is more than one name
+std::string_view wholePathName(const char *path); // returns an empty text if the path is more than one name
 [[noreturn]] void throwInvalidPath(const char *path);

@@ -9,7 +9,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// Directories and single values that the configuration gives.
+// The directories and single values that come from the configuration.
 
 namespace {
 
@@ -19,7 +19,7 @@ struct BaseDirectories
 {
     Mutex lock;
     const char *present[replicationLevels] GUARDED_BY(lock) = {};
-    std::deque<std::string> all GUARDED_BY(lock); // earlier ones too: callers hold their texts
+    std::deque<std::string> all GUARDED_BY(lock); // includes earlier values, because callers may still use their texts
 
     void set(unsigned level, std::string directory) NEEDS_LOCK(lock)
     {
@@ -39,7 +39,8 @@ void replaceAll(std::string &text, std::string_view what, const char *with)
         text.replace(at, what.size(), value);
 }
 
-// Others may write to the directory above: what stands there must be this user's own, and no link to somewhere else.
+// Other users may write to the parent directory. So an existing directory must belong to this user, and must not be a
+// link.
 void makePrivateDirectory(const char *path)
 {
     if (mkdir(path, 0700) != 0 && errno != EEXIST) {

@@ -5,7 +5,7 @@
 #include <deque>
 #include <limits>
 
-// What a path finds in a tree, and values as numbers and texts.
+// Finds the elements that match a path, and converts values to numbers and texts.
 
 namespace {
 
@@ -43,7 +43,7 @@ std::vector<unsigned> makePositions(const ParsedPath &path, const PathStep &step
     return std::vector<unsigned>(countsPositions(path, step) ? step.endPredicate - step.firstPredicate : 0);
 }
 
-// Paths without "//": nested loops give document order.
+// Handles paths without "//". Nested loops visit the matches in document order.
 template <class F> bool selectSteps(const PTree &parent, const ParsedPath &path, unsigned from, unsigned end, F &visit)
 {
     const PathStep &step = path.steps[from];
@@ -56,8 +56,8 @@ template <class F> bool selectSteps(const PTree &parent, const ParsedPath &path,
     return step.name.empty() ? parent.forEachChild(found) : parent.forEachNamed(step.name, found);
 }
 
-// Paths with "//": one walk over the tree in document order. It carries the steps that the children of the present
-// element may match, each with the positions counted so far below the element that started it.
+// Handles paths with "//" in one walk over the tree in document order. `active` has the steps that the children of the
+// current element may match. Each step has its own position counts, which start at the element that began the search.
 template <class F> class DeepSelection
 {
 public:
@@ -78,7 +78,8 @@ private:
 
     void carry(Search *search, size_t from)
     {
-        // Without positions one search for a step finds all that another would: nested matches must not multiply.
+        // If there are no positions, a second search for the same step would find the same elements. So only one is
+        // kept, or nested matches would multiply the searches.
         if (search->positions.empty())
             for (size_t i = from; i < active.size(); ++i)
                 if (active[i]->step == search->step)
@@ -118,12 +119,12 @@ private:
     const ParsedPath &path;
     unsigned end;
     F &visit;
-    std::deque<Search> searches; // addresses stay
+    std::deque<Search> searches; // a deque, because the addresses of its entries do not change
     std::vector<Search *> active;
 };
 
-// visit(element, its parent) for each element that the first `end` steps give, in document order, until it answers
-// true.
+// Calls visit(element, its parent) in document order for each element that matches the first `end` steps, until `visit`
+// returns true.
 template <class F> bool select(const PTree &root, const ParsedPath &path, unsigned end, F visit)
 {
     if (end == 0)
@@ -166,7 +167,7 @@ bool isWord(std::string_view text, const char *word)
     return end != std::string_view::npos && sameName(text.substr(0, end + 1), word, true);
 }
 
-// Of a text without leading blanks. Values beyond 64 bits stop at the limit.
+// The value of a text that has no leading blanks. Values that do not fit in 64 bits become the largest number.
 struct Whole
 {
     bool negative = false;
@@ -187,7 +188,7 @@ Whole parseWhole(std::string_view text)
         number.digits = number.digits * 10 + digit;
     }
     if (at == 0 && isWord(text, "true"))
-        number.digits = 1; // an option written as a bool may be summed as a number
+        number.digits = 1; // options that are written as bools may be read as numbers
     return number;
 }
 
@@ -200,7 +201,8 @@ double parseReal(std::string_view text)
     double value = 0;
     auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     if (error == std::errc::result_out_of_range) {
-        // Too large or too small: the exponent's sign tells, or else the digits before the point.
+        // The value is too large or too small. The sign of the exponent tells which, or else whether there are digits
+        // before the point.
         std::string_view number(text.data(), size_t(end - text.data()));
         size_t exponent = number.find_first_of("eE");
         bool tiny = exponent != std::string_view::npos ? number[exponent + 1] == '-'
@@ -291,7 +293,7 @@ PTreeValue PTree::value(const char *path) const
 {
     if (isOwnContent(path))
         return valueOf(*this);
-    // Most paths are one name.
+    // Most paths are a single name.
     if (path[0] == '@') {
         if (std::string_view name = wholePathName(path + 1); !name.empty())
             return valueOf(findAttribute({path, name.size() + 1}));
@@ -379,7 +381,7 @@ IPropertyTree *PTree::queryChild(const char *path) const
 IPTreeIterator *PTree::getMatches(const char *path) const
 {
     Owned<MatchIterator> matches(new MatchIterator);
-    if (path && !strcmp(path, "*")) { // what most ask for
+    if (path && !strcmp(path, "*")) { // this is the most frequent path
         forEachChild([&matches](PTree &element) {
             matches->found.emplace_back(&element);
             return false;
@@ -441,7 +443,7 @@ IPropertyTree *PTree::findChild(const char *childName, const char *attribute, co
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-// `end` steps, of which the missing ones are made below the first match of what exists.
+// Returns the element for the first `end` steps. Missing steps are created below the first match of the existing ones.
 PTree &PTree::ensureElement(const char *path, const ParsedPath &parsed, unsigned end)
 {
     unsigned existing = end;
@@ -480,7 +482,7 @@ PTree &PTree::elementToWrite(const char *path, std::string_view &attribute)
     auto steps = unsigned(parsed.steps.size());
     if (parsed.attribute.empty())
         return ensureElement(path, parsed, steps);
-    // The attribute's text lies within `path`, so it outlives the parsed form.
+    // The attribute's name is part of `path`, so it is valid longer than the parsed path.
     attribute = parsed.attribute;
     PTree *withAttribute = nullptr;
     select(*this, parsed, steps, [&](PTree &element, const PTree &) {
@@ -498,7 +500,7 @@ void PTree::write(const char *path, std::string_view text, bool asBinary)
     if (attribute.empty())
         element.setContent(text, asBinary);
     else if (asBinary)
-        throwInvalidPath(path); // attributes are text
+        throwInvalidPath(path); // attributes cannot be binary
     else
         element.putAttribute(attribute, text);
 }
@@ -521,7 +523,7 @@ void PTree::writeText(const char *path, const char *text)
 
 void PTree::writeText(const char *path, size32_t len, const char *text)
 {
-    write(path, {text, len ? strnlen(text, len) : 0}, false); // texts hold no zero bytes
+    write(path, {text, len ? strnlen(text, len) : 0}, false); // texts end at their first zero byte
 }
 
 void PTree::writeBool(const char *path, bool value) { write(path, value ? "true" : "false", false); }
@@ -605,7 +607,7 @@ bool PTree::remove(const char *path)
         return select(*this, parsed, steps,
                       [&parsed](PTree &element, const PTree &) { return element.removeAttribute(parsed.attribute); });
     PTree *found = nullptr;
-    PTree *parent = nullptr; // one of several that the element may have
+    PTree *parent = nullptr; // one of the element's parents, as it may have several
     select(*this, parsed, steps, [&](PTree &element, const PTree &holder) {
         found = &element;
         parent = const_cast<PTree *>(&holder);

@@ -7,35 +7,38 @@
 
 #include <functional>
 
-/// What the readers of XML and JSON have in common.
+/// The common interfaces of the XML reader and the JSON reader.
 
-/// Every reader's error: 3010 (XML), 3011 (JSON), 3013 (nested too deeply or too large). The message tells the position
-/// and never quotes the input, which may be confidential.
+/// The error of every reader. The codes are 3010 (XML), 3011 (JSON) and 3013 (nested too deeply or too large). The
+/// message contains the position but never quotes the input, because that may be confidential.
 class IPTreeReadException : public IException
 {
 public:
-    virtual offset_t queryOffset() const = 0; // bytes before the error
-    virtual unsigned queryLine() const = 0;   // from 1
+    virtual offset_t queryOffset() const = 0; // the number of bytes before the error
+    virtual unsigned queryLine() const = 0;   // counted from 1
 };
 
-/// Receives what a pull reader finds. The texts are borrowed for the time of the call.
+/// Receives what a pull reader finds. The texts are only valid during the call.
 class IPTreeNotifyEvent : public IInterface
 {
 public:
     virtual void beginNode(const char *tag, offset_t startOffset) = 0;
-    virtual void newAttribute(const char *name, const char *value) = 0; // name with its "@"
-    virtual void beginNodeContent(const char *tag) = 0; // attributes are known now; JSON may bring more of them later
+    virtual void newAttribute(const char *name, const char *value) = 0; // `name` has its "@"
+    /// The attributes are complete now, but in JSON further ones may follow.
+    virtual void beginNodeContent(const char *tag) = 0;
     virtual void endNode(const char *tag, size32_t len, const void *content, bool binary, offset_t endOffset) = 0;
 };
 
 class IPTreePullReader : public IInterface
 {
 public:
-    virtual bool next() = 0;                  // delivers one event; false at the end. The caller may stop at any time
-    virtual offset_t queryOffset() const = 0; // of the latest event; behind the last element when next() gave false
+    virtual bool next() = 0; // delivers one event, or returns false at the end; the caller may stop at any time
+    /// Returns the offset of the latest event, or the end of the last element if next() returned false.
+    virtual offset_t queryOffset() const = 0;
 };
 
-/// As long as it lives, large trees that its thread makes ask it for each further piece of memory. It may throw.
+/// While this object exists, it is called for each further piece of memory that large trees of its thread need.
+/// `notePiece` may throw.
 class TreeMemoryWatch
 {
 public:

@@ -9,21 +9,22 @@
 
 #include <expat.h>
 
-// Expat finds the markup; this keeps the texts of the open elements and decides on their white space.
+// Expat parses the markup. The reader here stores the texts of the open elements, and decides which white space to
+// keep.
 
 namespace {
 
 constexpr size_t usualPiece = 0x10000;
-constexpr size_t largestPiece = 0x20000000; // Expat takes an int
-constexpr size_t firstPulledPiece = 1024;   // whoever pulls may only want the first element
+constexpr size_t largestPiece = 0x20000000; // Expat expects an int
+constexpr size_t firstPulledPiece = 1024;   // a caller that pulls events may only want the first element
 
-// Stands around the elements of a text without a root. Input that ends it early is an error.
+// These tags are put around a text without a root element. Input that closes the wrapper early is an error.
 constexpr char wrapperStart[] = "<r>";
 constexpr char wrapperEnd[] = "</r>";
 
 bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
 
-// Making a parser takes longer than reading a short request, so each thread keeps one.
+// Keeps a parser for each thread, because creating one takes longer than reading a short request.
 class ParserLoan
 {
 public:
@@ -36,7 +37,7 @@ public:
         static const unsigned long salt = [] {
             unsigned long value;
             secureRandom(sizeof(value), &value);
-            return value | 1; // 0 would mean none
+            return value | 1; // 0 would mean that there is no salt
         }();
         XML_SetHashSalt(parser, salt);
     }
@@ -44,7 +45,8 @@ public:
     ParserLoan &operator=(const ParserLoan &) = delete;
     ~ParserLoan()
     {
-        // Not one that has grown with its input, and not while it is in use by a call further up the stack.
+        // A parser is not kept if it has grown with its input. There may already be a kept one if this thread was using
+        // two parsers at once.
         if (!kept.parser && !large && XML_ParserReset(parser, nullptr))
             kept.parser = parser;
         else
@@ -94,7 +96,7 @@ public:
             for (beginning = text; !text.empty() && endsInDeclaration(beginning); beginning += text)
                 text = input.next(piece);
             text = startWithoutRoot(beginning);
-            if (text.empty()) // there was only the declaration so far
+            if (text.empty()) // so far there was only the declaration
                 text = input.next(piece);
         }
         started = true;
@@ -109,8 +111,8 @@ public:
         parse(text, false);
         fed += text.size();
         parser.large = fed > 0x100000;
-        // A token that a piece cuts is read again from its start: pieces grow with it, or a long one takes quadratic
-        // time.
+        // If a token is cut at the end of a piece, the parser reads it again from its start. So the pieces grow with
+        // the token. Otherwise a long token would take quadratic time.
         XML_Index done = XML_GetCurrentByteIndex(parser);
         size_t pending = done < 0 ? 0 : size_t(fed + (noRoot ? sizeof(wrapperStart) - 1 : 0)) - size_t(done);
         piece = std::min(std::max(std::min(piece * 2, usualPiece), pending), largestPiece);
@@ -126,13 +128,16 @@ public:
 private:
     struct Open
     {
-        size_t text;     // where its text starts; all behind belongs to it, as inner elements are gone
-        size_t keptFrom; // white space from character references lies between these and is never dropped
+        // Where the element's text starts; everything after it belongs to the element, because inner elements have
+        // ended.
+        size_t text;
+        size_t keptFrom; // white space from character references is between these two offsets, and is never removed
         size_t keptTo;
         bool binary;
     };
 
-    // Streams give as little as they like. What is too long for a declaration is none.
+    // Returns whether the text ends within a possible XML declaration, because a stream may return any number of bytes.
+    // A text that is too long for a declaration does not count.
     static bool endsInDeclaration(std::string_view text)
     {
         constexpr std::string_view mark = "\xEF\xBB\xBF", start = "<?xml ";
@@ -144,7 +149,7 @@ private:
                text.find("?>") == std::string_view::npos;
     }
 
-    // A declaration may only stand at the very start, which the wrapper takes.
+    // Removes an XML declaration, which is only allowed at the very start. There the wrapper has to be.
     std::string_view startWithoutRoot(std::string_view text)
     {
         if (text.starts_with("\xEF\xBB\xBF"))
@@ -174,7 +179,7 @@ private:
     }
     [[noreturn]] void fail(const char *reason) const { throwReadError(errorXML, position(), reason); }
 
-    // Exceptions must not pass through Expat: they wait until it has returned.
+    // Exceptions must not pass through Expat. So they are stored and thrown after it has returned.
     template <class F> void guarded(F work)
     {
         if (failure)
@@ -216,7 +221,8 @@ private:
         self(XML_GetUserData(parser)).refuse("external references are not accepted");
         return XML_STATUS_ERROR;
     }
-    // A long default, repeated by each of many short elements, would take memory without end.
+    // Refuses default values of attributes. If many short elements repeated a long default value, they would need
+    // unlimited memory.
     static void XMLCALL onAttributeList(void *data, const XML_Char *, const XML_Char *, const XML_Char *,
                                         const XML_Char *defaultValue, int)
     {
@@ -237,7 +243,7 @@ private:
 
         std::string_view shown = name;
         if (ignoreNameSpaces)
-            shown.remove_prefix(shown.find(':') + 1); // none: npos + 1 is 0
+            shown.remove_prefix(shown.find(':') + 1); // without a prefix, npos + 1 is 0
         target.begin(shown);
         for (; *attributes; attributes += 2) {
             if (attributes[0] == binaryAttribute && attributes[1] == binaryEncoding)
@@ -274,7 +280,7 @@ private:
 
     void addText(const char *added, size_t length)
     {
-        if (open.empty()) { // between the elements of a text without a root
+        if (open.empty()) { // this text is between the elements of a text without a root
             if (!std::all_of(added, added + length, isBlank))
                 fail("text outside of an element");
             return;
@@ -298,7 +304,7 @@ private:
                (context[at] == '&' || (!context[at] && at + 1 < size && context[at + 1] == '&'));
     }
 
-    // Pieces of white space between two tags are layout.
+    // Removes white space between two tags, because it is only layout.
     void endPiece()
     {
         if (!ignoreWhiteSpace || open.empty() || open.back().keptTo > pieceStart)
@@ -336,10 +342,10 @@ private:
     bool closing = false;
     size_t piece;
     uint64_t fed = 0;
-    size_t skipped = 0; // bytes of a declaration that Expat does not see
+    size_t skipped = 0; // the length of a declaration that is not passed to Expat
     std::vector<Open> open;
-    std::string text;      // of the open elements, one behind the other
-    size_t pieceStart = 0; // text since the latest tag
+    std::string text;      // the texts of the open elements, one after another
+    size_t pieceStart = 0; // where the text after the latest tag starts
     std::string decoded;
     std::exception_ptr failure;
 };

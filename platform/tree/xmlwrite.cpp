@@ -47,7 +47,8 @@ public:
     }
 
 private:
-    /// A short one that needs no escaping, as those of most requests are. False: it is another.
+    /// Writes a short element that needs no escaping, as most elements of requests are. Returns false if the element is
+    /// different.
     bool writePlain(const PTree &element)
     {
         char text[160];
