@@ -1,8 +1,10 @@
 #pragma once
 
-// Helpers that read and write files and indexes: what they do for most queries without code of their own, and what a
-// lookup adds. Part of querylib.h. Their members end in _, since a class of a query sees them before the query's own
-// names: a format called `left` has to stay that format in KeyedJoin(left, ...).
+// Helpers that read and write files and indexes. Most queries can use them without code of their own; a lookup adds its
+// conditions. This file is part of querylib.h.
+//
+// Names of members end in _ because the class of a query sees them before the query's own names: in KeyedJoin(left,
+// ...), `left` has to be the query's format of that name.
 
 #include "platform/core/buffer.h"
 #include "platform/loader/queryvalues.h"
@@ -14,8 +16,9 @@
 #include <charconv>
 #include <optional>
 
-// A helper with values of the request: `fromRequest("name", name)` in its constructor has the member `name` filled at
-// each start. Reads of files and indexes run on agents, too, which do not know the request: these values go with them.
+// A helper that uses values of the request. Call `fromRequest("name", name)` in its constructor, and the member `name`
+// is filled at each start. Reads of files and indexes also run on agents, which do not know the request, so these
+// values are sent along.
 template <class I> class CTakesValues : public CVundArgOf<I>
 {
 public:
@@ -38,7 +41,7 @@ protected:
         constexpr bool isPossible = std::is_same_v<T, std::string> || std::is_same_v<T, int64_t> ||
                                     std::is_same_v<T, double> || std::is_same_v<T, bool>;
         static_assert(isPossible, "What fromRequest fills must be a std::string, an int64_t, a double or a bool");
-        if constexpr (isPossible) { // else the compiler would say much more
+        if constexpr (isPossible) { // without this test the compiler would report many more errors
             if (values_.empty())
                 values_.reserve(4);
             values_.push_back({name, &member});
@@ -49,17 +52,18 @@ private:
     std::vector<RequestMember> values_;
 };
 
-// Whether a query left the transform of a short form as it is. Then the output has no fields but those of its rows.
+// True if a query did not replace the transform of a short form. Then the output can only have fields that its rows
+// have.
 template <class Short, class T>
 concept hasTransformOf = std::is_same_v<decltype(&T::transform), decltype(&Short::transform)>;
-// A join that makes one row of a whole group is asked for another.
+// True if a query replaced neither transform of a join. The second one makes one row of a whole group.
 template <class Short, class T>
 concept joinsAsIn =
     hasTransformOf<Short, T> && std::is_same_v<decltype(&T::transformGroup), decltype(&Short::transformGroup)>;
 
 // ---- Reading -----------------------------------------------------------------------------------------------------
 
-// What a read looks for, by the names of the stored fields. Conditions on the leading fields of an index are fast.
+// The conditions of a read, by the names of the stored fields. Conditions on the leading fields of an index are fast.
 class Conditions
 {
 public:
@@ -70,7 +74,7 @@ public:
     {
         if constexpr (std::is_integral_v<N>)
             if (isInt(value) && ranges.addIntegers(record, field, int64_t(value), int64_t(value)))
-                return *this; // as for most rows of a join
+                return *this; // the usual case in a join
         return between(field, value, value);
     }
     Conditions &equals(const char *field, const std::string &text) { return between(field, text, text); }
@@ -80,7 +84,7 @@ public:
             filters.emplace_back(createPrefixFilter(record, field, text));
         return *this;
     }
-    // Both ends are in it, and texts may be shorter than the field: between("day", "2020-03", "2020-03-31")
+    // Both ends are included, and texts may be shorter than the field: between("day", "2020-03", "2020-03-31")
     template <class From, class To>
     requires std::is_arithmetic_v<std::common_type_t<From, To>> Conditions &between(const char *field, From from, To to)
     {
@@ -101,8 +105,8 @@ public:
             filters.emplace_back(createTextFilter(record, field, from, to));
         return *this;
     }
-    // One of the values in a list such as "AT,DE". The list may come from the request: each item is a value, whatever
-    // it looks like. An empty list finds nothing.
+    // Finds each of the values in a list such as "AT,DE". The list may come from the request: each item is taken as a
+    // value, whatever characters it has. An empty list finds nothing.
     Conditions &anyOf(const char *field, const std::string &list)
     {
         std::string quoted;
@@ -117,8 +121,8 @@ public:
         }
         return where(field, quoted);
     }
-    // Values and ranges: "5,10..20,(30..40)", "'m'..". Put no text of the request in here, as it could find more than
-    // it may: use anyOf.
+    // Takes values and ranges: "5,10..20,(30..40)", "'m'..". Never put text of the request in here, because it could
+    // then find more than it should. Use anyOf for that.
     Conditions &where(const char *field, const std::string &ranges)
     {
         IFieldFilter *filter = parse(std::string(field) + "=" + ranges);
@@ -134,7 +138,8 @@ public:
     }
     void handOver(IIndexReadContext &out)
     {
-        // In the order of their fields: nodes of earlier builds would read the whole index else
+        // Conditions are sent in the order of their fields. Nodes of earlier builds would otherwise read the whole
+        // index.
         const unsigned numRanges = ranges.count();
         const auto isAmongRanges = [&](auto &filter) {
             return numRanges && filter->getField() <= ranges.fieldOf(numRanges - 1);
@@ -158,7 +163,7 @@ private:
         std::string text;
         Owned<IFieldFilter> filter;
     };
-    /// A join mostly has the same text for its next row.
+    /// Keeps what was parsed, because a join mostly has the same text for its next row.
     IFieldFilter *parse(std::string &&text)
     {
         if (numParsed == parsed.size())
@@ -172,7 +177,7 @@ private:
     }
 
     template <class N> static bool isInt(N value) { return value <= N(0) || uint64_t(value) <= uint64_t(INT64_MAX); }
-    template <class N> static bool isReal(N value) // exactly
+    template <class N> static bool isReal(N value) // whether a double holds it exactly
     {
         return std::is_floating_point_v<N> || (value >= N(0) ? uint64_t(value) : ~uint64_t(value)) < uint64_t(1) << 53;
     }
@@ -180,7 +185,7 @@ private:
     {
         return isReal(from) && isReal(to) && ranges.addReals(record, field, double(from), double(to));
     }
-    /// The shortest one that is read as the same number.
+    /// Returns the shortest text that is read as the same number.
     template <class N> static std::string textOf(N value)
     {
         if constexpr (std::is_integral_v<N>)
@@ -190,14 +195,14 @@ private:
     }
 
     const RtlRecord &record;
-    FieldRanges ranges;                       // conditions of the usual kind
-    std::vector<Owned<IFieldFilter>> filters; // others
-    std::vector<Parsed> parsed;               // those of `where`, since the last `clear` or from before
+    FieldRanges ranges;                       // most conditions
+    std::vector<Owned<IFieldFilter>> filters; // conditions that `ranges` cannot hold
+    std::vector<Parsed> parsed; // what `where` parsed; the first `numParsed` are in use, the others are kept for reuse
     size_t numParsed = 0;
 };
 
-// Files hold the rows of a `dataset` one behind the other, as `inline`. Code of a query that has such rows in its hands
-// needs a format that says so.
+// Files store the rows of a `dataset` field inline, one after the other. If a query's own code handles stored rows, it
+// has to give a format that says so.
 inline void rtlCheckSeesRows(IOutputMetaData *given)
 {
     if (given->queryTypeInfo()->hasDatasets())
@@ -206,7 +211,7 @@ inline void rtlCheckSeesRows(IOutputMetaData *given)
                     rtlDiskForm(given)->queryTypeInfo()->queryLayout());
 }
 
-// Any kind of read: CReadOf<IHVundIndexCountArg>("people", key, number)
+// The base of all reads, also of kinds without a short form: CReadOf<IHVundIndexCountArg>("people", key, number)
 template <class I> class CReadOf : public CTakesValues<I>
 {
 public:
@@ -222,14 +227,14 @@ public:
         choose(conditions);
         conditions.handOver(*out);
     }
-    virtual void choose(Conditions &) {} // all rows
+    virtual void choose(Conditions &) {} // without conditions, all rows are read
 
 protected:
     const char *const file_;
     IOutputMetaData *const given_, *const stored_;
 };
 
-// indexread: rows of the output format, whose fields have the names that they have in the index
+// indexread: returns rows of the output format. Its fields have the same names as in the index.
 class IndexRead : public CReadOf<IHVundIndexReadArg>
 {
 public:
@@ -267,13 +272,13 @@ public:
 
 private:
     RtlFieldSources sources_;
-    bool copies_ = false;    // else the query's own transform makes the rows
-    bool keepsRows_ = false; // rows can be passed over without a look
-    bool seesRows_ = false;  // the query's own code does
+    bool copies_ = false;    // whether the query uses this transform, not its own
+    bool keepsRows_ = false; // whether rows can be skipped without a look at them
+    bool seesRows_ = false;  // whether the query's own code sees stored rows
 };
 
-// indexread whose rows an nwaymergejoin matches with those of others by `fields`: the ones that follow in the index
-// behind those for which `choose` gives a single value. The output keeps them.
+// indexread for an nwaymergejoin, which matches its rows with those of other inputs by `fields`. In the index, these
+// fields have to follow the ones for which `choose` gives a single value. The output has to keep them.
 class SteppedRead : public IndexRead
 {
 public:
@@ -317,7 +322,7 @@ private:
     std::optional<RtlKeptStepping> kept_;
 };
 
-// diskread: the same of a flat file. The output format may add virtual fields.
+// diskread: returns the rows of a flat file, as IndexRead does for an index. The output format may add virtual fields.
 class DiskRead : public CReadOf<IHVundDiskReadArg>
 {
 public:
@@ -344,10 +349,10 @@ public:
 
 private:
     bool copies_ = false;
-    bool seesRows_ = false; // the query's own code does
+    bool seesRows_ = false; // whether the query's own code sees stored rows
 };
 
-// csvread: column i becomes field i; further columns are left out. Files outside the cluster store are named by their
+// csvread: column i becomes field i, and further columns are ignored. Name a file outside the cluster store by its
 // path.
 class CsvRead : public CVundArgOf<IHVundCsvReadArg>, private ICsvParameters
 {
@@ -367,8 +372,9 @@ private:
     const unsigned headerLines_;
 };
 
-// xmlread, jsonread: each element at `path` gives a row, its elements of the fields' names the values. The path begins
-// with the outermost element, "/Dataset/Row"; in JSON with a member of the outermost object, "/people".
+// xmlread, jsonread: each element at `path` becomes a row. Its child elements fill the fields of the same names. The
+// path begins with the outermost element, "/Dataset/Row"; in JSON it begins with a member of the outermost object,
+// "/people".
 class XmlRead : public CVundArgOf<IHVundXmlReadArg>
 {
 public:
@@ -383,7 +389,7 @@ private:
 };
 using JsonRead = XmlRead;
 
-// The same of what a keyed join does with whole rows.
+// These are true if a query did not replace how a keyed join copies its left rows, or the rows that it finds.
 template <class Short, class T>
 concept copiesInputOf = std::is_same_v<decltype(&T::extractIndexReadInput), decltype(&Short::extractIndexReadInput)> &&
     std::is_same_v<decltype(&T::queryIndexReadInputMeta), decltype(&Short::queryIndexReadInputMeta)>;
@@ -392,9 +398,9 @@ concept copiesFieldsOf = std::is_same_v<decltype(&T::extractJoinFields), decltyp
     std::is_same_v<decltype(&T::queryJoinFieldsMeta), decltype(&Short::queryJoinFieldsMeta)> &&
     std::is_same_v<decltype(&T::queryProjectedIndexRecordSize), decltype(&Short::queryProjectedIndexRecordSize)>;
 
-// keyedjoin: each row with the rows of an index that belong to it, or with the records of a flat file that these lead
-// to by their position. The output has the fields of both by name, the left row's first. Those of a row that
-// JFleftouter keeps without a match are empty.
+// keyedjoin: joins each row with the matching rows of an index, or with the records of a flat file whose positions
+// these index rows hold. The output has the fields of both by name; if both have a field, the left row's value is
+// taken. If JFleftouter keeps a row without a match, the fields of the right side are empty.
 class KeyedJoin : public CTakesValues<IHVundKeyedJoinArg>
 {
 public:
@@ -411,7 +417,7 @@ public:
         if (left_->queryTypeInfo()->hasDatasets())
             withoutRows_ = createFormatWithoutRows(*left_->queryTypeInfo());
     }
-    // On the fields of the index. Datasets of the left row are empty here.
+    // Sets conditions on the fields of the index. Datasets of the left row are empty here.
     virtual void choose(Conditions &, const void *leftRow) = 0;
 
     char *getIndexFileName() override { return rtlCopyText(index_); }
@@ -483,7 +489,7 @@ protected:
     const char *const index_, *const file_;
 
 private:
-    /// Its fields lie where those of the record do. Rows with datasets cannot be sent to agents.
+    /// Its fields are at the same offsets as in `record`. Rows with datasets cannot be sent to agents.
     static Owned<IOutputMetaData> createFormatWithoutRows(const RtlRecord &record)
     {
         std::string layout;
@@ -494,18 +500,18 @@ private:
         return Owned<IOutputMetaData>(createRecordMeta(layout.c_str()));
     }
 
-    Owned<IOutputMetaData> withoutRows_; // of left rows that have datasets, for `choose`
+    Owned<IOutputMetaData> withoutRows_; // the format that `choose` gets if left rows have datasets
     IOutputMetaData *const givenKey_, *const givenRecord_;
     RtlFieldSources sources_;
-    Conditions conditions_; // of one row after another
+    Conditions conditions_; // reused for each left row
     bool copies_ = false, copiesInput_ = false, copiesFields_ = false;
-    bool seesKeys_ = false, seesRecords_ = false; // the query's own code does
-    bool hasDefaults_ = true; // of its own, for rows without a match
+    bool seesKeys_ = false, seesRecords_ = false; // whether the query's own code sees stored rows
+    bool hasDefaults_ = true; // whether the query has its own createDefaultRight, for rows without a match
 };
 
 // ---- Writing -----------------------------------------------------------------------------------------------------
 
-// diskwrite: a flat file, which takes the place of the one that had the name
+// diskwrite: writes a flat file, which replaces an existing one of the same name.
 class DiskWrite : public CVundArgOf<IHVundDiskWriteArg>
 {
 public:
@@ -517,7 +523,7 @@ private:
     const char *const file_;
 };
 
-// csvwrite: the fields as columns, below a line of `headings` if there is one
+// csvwrite: writes the fields as columns. `headings` is the first line, unless it is empty.
 class CsvWrite : public CVundArgOf<IHVundCsvWriteArg>, private ICsvParameters
 {
 public:
@@ -536,8 +542,8 @@ private:
     const char *const file_, *const separator_, *const headings_;
 };
 
-// indexwrite: an index with the fields of `key`, which the sorted rows have under the same names. A file position at
-// its end comes from the rows, too.
+// indexwrite: writes an index with the fields of `key`. The rows have to be sorted and to have fields of the same
+// names. If the key ends with a file position, it comes from the rows, too.
 class IndexWrite : public CVundArgOf<IHVundIndexWriteArg>
 {
 public:
@@ -555,7 +561,7 @@ public:
         RtlBufferRowBuilder whole(keyRow_);
         whole.needWholeTexts();
         size32_t size = sources_.convert(whole, key_, {queryOutputMeta(), row});
-        if (record.hasTrailingFileposition()) { // which is stored apart
+        if (record.hasTrailingFileposition()) { // the file position is stored apart
             size -= record.typeOf(record.countFields() - 1).size;
             filePosition = record.typeOf(record.countFields() - 1).getUInt(keyRow_.toByteArray() + size);
         }
@@ -581,5 +587,5 @@ private:
     RtlFieldSources sources_;
     MemoryBuffer keyRow_;
     bool copies_ = false;
-    bool makesRows_ = false; // the query's own code does
+    bool makesRows_ = false; // whether the query's own code makes stored rows
 };

@@ -1,6 +1,7 @@
 #pragma once
 
-// What an author of query libraries includes: the contract with the engine, and short forms of what every query needs.
+// Authors of query libraries include this file. It has the contract with the engine, and short forms of what every
+// query needs.
 
 #include "platform/loader/queryfiles.h"
 #include "platform/loader/querytotals.h"
@@ -12,7 +13,7 @@
 #include <numeric>
 #include <string>
 
-// The format of a query's rows, made once when the library is loaded: static const RowFormat people("string name");
+// The format of a query's rows. Make it once, when the library is loaded: static const RowFormat people("string name");
 class RowFormat
 {
 public:
@@ -20,11 +21,11 @@ public:
     operator IOutputMetaData *() const & { return meta.get(); }
     operator IOutputMetaData *() const && = delete; // helpers keep the pointer
 
-    // return people.write(out).put("Ada").finish();
+    // Writes a row: return people.write(out).put("Ada").finish();
     RtlRowWriter write(ARowBuilder &out) const { return RtlRowWriter(out, record); }
-    // people.read(row).getText(0)
+    // Reads a row: people.read(row).getText(0)
     RtlDynRow read(const void *row) const { return RtlDynRow(record, row); }
-    // The place of a field, for a helper to keep: const unsigned age = people.field("age");
+    // Returns the number of a field, for a helper to keep: const unsigned age = people.field("age");
     unsigned field(const char *name) const
     {
         const unsigned place = record.findField(name);
@@ -38,7 +39,7 @@ private:
     const RtlRecord &record;
 };
 
-// Activity `id`, a workunitwrite, sends its rows to the client as the result `name`; results are numbered from 0.
+// Sends the rows of activity `id`, a workunitwrite, to the client as the result `name`. Results are numbered from 0.
 #define QUIRN_RESULT(id, number, name, format)                                                                         \
     QUIRN_EXPORT IHVundArg *fAc##id() { return new QueryResult(format, number, name); }
 
@@ -56,7 +57,8 @@ private:
 
 // ---- Helpers that need no code of their own: QUIRN_HELPER(3, Sort(people, "surname, -age")) -----------------------
 
-class Sort : public CVundArgOf<IHVundSortArg> // sort; "-": descending. Many rows are sorted by several threads
+// sort: "-" before a field means descending. Several threads sort if there are many rows.
+class Sort : public CVundArgOf<IHVundSortArg>
 {
 public:
     Sort(GivenFormat format, const char *fields) : CVundArgOf(format), order_(*format->queryTypeInfo(), fields) {}
@@ -67,8 +69,8 @@ private:
     RtlFieldOrder order_;
 };
 
-// group: a new group begins where one of the fields changes. It compares as Sort does, so that a sort by the same
-// fields puts each group together.
+// group: a new group begins where one of the fields changes. Fields are compared as Sort compares them, so a sort by
+// the same fields puts the rows of each group together.
 class GroupBy : public CVundArgOf<IHVundGroupArg>
 {
 public:
@@ -79,7 +81,7 @@ private:
     RtlFieldOrder order_;
 };
 
-class Split : public CVundArgOf<IHVundSplitArg> // split; its readers say in="3:0", in="3:1", ...
+class Split : public CVundArgOf<IHVundSplitArg> // split; activities that read it say in="3:0", in="3:1", ...
 {
 public:
     Split(GivenFormat format, unsigned branches) : CVundArgOf(format), branches_(branches) {}
@@ -89,14 +91,14 @@ private:
     const unsigned branches_;
 };
 
-class Concatenate : public CVundArgOf<IHVundFunnelArg> // funnel: one input after the other
+class Concatenate : public CVundArgOf<IHVundFunnelArg> // funnel: reads one input after the other
 {
 public:
     using CVundArgOf::CVundArgOf;
     bool isOrdered() override { return true; }
 };
 
-class FirstRows : public CVundArgOf<IHVundFirstNArg> // firstn
+class FirstRows : public CVundArgOf<IHVundFirstNArg> // firstn: only the first `limit` rows
 {
 public:
     FirstRows(GivenFormat format, uint64_t limit) : CVundArgOf(format), limit_(limit) {}
@@ -106,7 +108,8 @@ private:
     const uint64_t limit_;
 };
 
-// firstn: the page of the rows that the request asks for by its values `limit` (without one `size`) and `offset`
+// firstn: returns the page of rows that the request asks for with its values `limit` (`size` if it has none) and
+// `offset`.
 class Page : public CTakesValues<IHVundFirstNArg>
 {
 public:
@@ -123,7 +126,8 @@ private:
     int64_t limit_ = 0, offset_ = 0;
 };
 
-class TopRows : public CVundArgOf<IHVundTopNArg> // topn: what Sort and FirstRows give, without sorting the rest
+// topn: returns what Sort and FirstRows return together, but does not sort the other rows.
+class TopRows : public CVundArgOf<IHVundTopNArg>
 {
 public:
     TopRows(IOutputMetaData *format, const char *fields, unsigned limit)
@@ -138,8 +142,8 @@ private:
     const unsigned limit_;
 };
 
-// hashdedup: of all rows that have the same `fields` the one that is first in that order, BestOf(fare, "from, to",
-// "price")
+// hashdedup: keeps one of all rows that have the same `fields`, the first in the given order. The cheapest fare of each
+// connection: BestOf(fare, "from, to", "price")
 class BestOf : public CVundArgOf<IHVundHashDedupArg>
 {
 public:
@@ -157,10 +161,11 @@ private:
     RtlFieldOrder keys_, order_;
 };
 
-// lookupjoin: each row of the first input with all of the second that have the same `fields`, "stop, trip = id" where
-// their names differ. The output has the fields of both by name, the first input's first. With JFleftouter a row
-// without a partner stays, and the fields of the second are empty. The second input is kept in memory; `join` sorts
-// both, and with JFrightouter keeps rows of the second, too.
+// lookupjoin: joins each row of the first input with all rows of the second that have the same `fields`. Write "stop,
+// trip = id" if the names differ. The output has the fields of both by name; if both have a field, the first input's
+// value is taken. With JFleftouter a row without a match stays, and the fields of the second input are empty. The
+// second input is kept in memory. The activity `join` sorts both inputs instead, and with JFrightouter it keeps
+// unmatched rows of the second, too.
 class JoinRows : public CTakesValues<IHVundHashJoinArg>
 {
 public:
@@ -204,7 +209,7 @@ private:
           sources_(output, left, right), pairs_(fields), flags_(flags)
     {
     }
-    // A row without a partner has the fields by which it was joined all the same.
+    // Even without a match, a row of the second input fills the fields by which the inputs are joined.
     size32_t keepSecond(ARowBuilder &out, const void *row)
     {
         const RtlRecord &output = *queryOutputMeta()->queryTypeInfo();
@@ -228,7 +233,7 @@ private:
         std::string_view firsts = pairs_.left, seconds = pairs_.right;
         while (!firsts.empty()) {
             std::string_view first = takeItem(firsts, ','), second = takeItem(seconds, ',');
-            first.remove_prefix(first.starts_with('-')); // descending
+            first.remove_prefix(first.starts_with('-')); // "-" means descending
             second.remove_prefix(second.starts_with('-'));
             if (left.findField(first) == inFirst)
                 return right.findField(second);
@@ -244,7 +249,7 @@ private:
     bool copies_ = false;
 };
 
-// nwayinput: as many of its inputs as a run needs, from the first. The others are not read.
+// nwayinput: reads only its first inputs, as many as countInputs() returns for this run.
 class FirstInputs : public CTakesValues<IHVundNWayInputArg>
 {
 public:
@@ -275,7 +280,7 @@ private:
     RtlSteppingMeta stepping_;
 };
 
-class RequestRows : public CVundArgOf<IHVundWorkunitReadArg> // workunitread: the rows that the request has as `name`
+class RequestRows : public CVundArgOf<IHVundWorkunitReadArg> // workunitread: the rows that the request passes as `name`
 {
 public:
     RequestRows(GivenFormat format, const char *name) : CVundArgOf(format), name_(name) {}
@@ -286,12 +291,12 @@ private:
     const char *const name_;
 };
 
-// What a child query, the body of a loop or a library is given, and what it gives, has a number.
+// The inputs and outputs of a child query, of the body of a loop, and of a library are numbered. These are a loop's.
 enum LoopRows : unsigned
 {
-    LoopOutput = 0, // the body writes
-    LoopInput = 1,  // the body reads
-    LoopCounter = 2 // the same, with LFcounter: one row "unsigned4 iteration", from 1 on
+    LoopOutput = 0, // the rows that the body writes
+    LoopInput = 1,  // the rows that the body reads
+    LoopCounter = 2 // with LFcounter, the body can also read one row "unsigned4 iteration", which counts from 1
 };
 
 class GraphInput : public CVundArgOf<IHVundLocalResultReadArg> // localresultread, localstreamread
@@ -314,8 +319,9 @@ private:
     const unsigned number_;
 };
 
-// project: each row with what its child query finds for it. Fields that the row has not are datasets: the first is the
-// child query's result 0, the next its result 1. Helpers in there have the row: people.read(parentExtract).getText(0)
+// project: adds to each row what its child query finds for it. Output fields that the row does not have are datasets:
+// the first takes result 0 of the child query, the next one result 1. Helpers in the child query can read the row:
+// people.read(parentExtract).getText(0)
 class WithChildren : public CVundArgOf<IHVundProjectArg>
 {
 public:
@@ -358,7 +364,7 @@ public:
     unsigned queryChildQuery() override { return childQuery_; }
     IOutputMetaData *queryChildFormat(unsigned result) override
     {
-        if (result == NotFound) // what the child query gets
+        if (result == NotFound) // the format of the row that the child query gets
             return rows_;
         for (const RtlField &field : queryOutputMeta()->queryTypeInfo()->queryFields())
             if (copies_ && rows_->queryTypeInfo()->findField(field.name) == NotFound && !result--)

@@ -1,10 +1,11 @@
 #pragma once
 
-// Helpers that count and sum rows. Part of querylib.h.
+// Helpers that count and sum rows. This file is part of querylib.h.
 //
-// The format of the totals says what is made. With "string country; unsigned4 inhabitants; unsigned4 towns" and the key
-// "country", rows that have the fields `country` and `inhabitants` are summed by the one, and counted as `towns`. Other
-// fields are named in a text behind it: "largest = highest inhabitants, mean = inhabitants / towns".
+// The format of the totals says what is computed. For example, take "string country; unsigned4 inhabitants; unsigned4
+// towns", the key "country", and rows that have the fields `country` and `inhabitants`. Then `inhabitants` is the sum
+// of that field for each country, and `towns` is the number of rows, as the rows have no such field. For anything else,
+// add a text: "largest = highest inhabitants, mean = inhabitants / towns".
 
 #include "platform/loader/queryfiles.h"
 #include "platform/runtime/totals.h"
@@ -13,14 +14,14 @@
 #include <memory>
 #include <string>
 
-// The totals of one helper. They are planned once for all runs of the query, as they depend on formats and texts alone:
-// a library keeps the plans that it has made until it is unloaded, and requests side by side find them without a lock.
+// The totals of one helper. They depend only on formats and texts, so they are planned once for all runs of the query.
+// A library keeps its plans until it is unloaded, and parallel requests find them without a lock.
 class PlannedTotals
 {
 public:
     PlannedTotals(IOutputMetaData *rows, const char *key, IOutputMetaData *totals, const char *made)
     {
-        constexpr unsigned mostKept = 64; // a helper could make its texts or formats anew for each request
+        constexpr unsigned mostKept = 64; // a helper could make new texts or formats for each request
         static Kept kept;
         unsigned number = 0;
         for (plan = kept.newest; plan; plan = plan->older, ++number)
@@ -40,7 +41,7 @@ public:
     RtlTotals *operator->() const { return &plan->how; }
 
 private:
-    struct Plan // keeps both formats, so that no others come to lie where they are
+    struct Plan // keeps both formats alive, so that no other format can get their addresses
     {
         Plan(IOutputMetaData *rows, const char *key, IOutputMetaData *totals, const char *made)
             : rows(rows), totals(totals), key(key), made(made),
@@ -52,7 +53,7 @@ private:
         RtlTotals how;
         Plan *older = nullptr;
     };
-    struct Kept // only added to
+    struct Kept // plans are only added, never removed
     {
         ~Kept()
         {
@@ -92,13 +93,13 @@ public:
     ICompare *queryGroupCompare() override { return &this->totals_->queryTotalOrder(); }
 };
 
-class Totals : public CTotalsOf<CVundArgOf<IHVundAggregateArg>> // aggregate: of all rows
+class Totals : public CTotalsOf<CVundArgOf<IHVundAggregateArg>> // aggregate: totals of all rows
 {
 public:
     Totals(IOutputMetaData *rows, IOutputMetaData *totals, const char *made = "") : CTotalsOf(rows, "", totals, made) {}
 };
 
-class TotalsBy : public CTotalsByKeyOf<CVundArgOf<IHVundHashAggregateArg>> // hashaggregate
+class TotalsBy : public CTotalsByKeyOf<CVundArgOf<IHVundHashAggregateArg>> // hashaggregate: totals for each key
 {
 public:
     TotalsBy(IOutputMetaData *rows, const char *key, IOutputMetaData *totals, const char *made = "")
@@ -107,8 +108,9 @@ public:
     }
 };
 
-class IndexTotals : public CTotalsByKeyOf<CReadOf<IHVundIndexGroupAggregateArg>> // indexgroupaggregate: without a row
-{                                                                                // for each that it reads
+// indexgroupaggregate: computes the totals where the index is read, without making a row for each one that it reads.
+class IndexTotals : public CTotalsByKeyOf<CReadOf<IHVundIndexGroupAggregateArg>>
+{
 public:
     IndexTotals(const char *file, IOutputMetaData *stored, const char *key, IOutputMetaData *totals,
                 const char *made = "")

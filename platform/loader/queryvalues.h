@@ -1,6 +1,6 @@
 #pragma once
 
-// Values of the request, for helpers.
+// Helpers read the values of a request with these functions.
 
 #include "platform/core/buffer.h"
 #include "platform/runtime/codecontext.h"
@@ -8,7 +8,8 @@
 #include <string>
 #include <variant>
 
-// 0 or empty when the request has none of that name. A text that is no such number is an error for the client.
+// These return 0 or an empty text if the request has no value of that name. If a text is not a valid number, the client
+// gets an error.
 int64_t requestInt(ICodeContext *ctx, const char *name);
 double requestReal(ICodeContext *ctx, const char *name);
 inline bool requestBool(ICodeContext *ctx, const char *name)
@@ -24,7 +25,7 @@ inline std::string requestText(ICodeContext *ctx, const char *name)
     return {text, length};
 }
 
-// A member of a helper that holds such a value.
+// Fills a member of a helper with a value of the request.
 class RequestMember
 {
 public:
