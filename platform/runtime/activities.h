@@ -1,6 +1,6 @@
 #pragma once
 
-// The interfaces of all helpers. Behind each stand the kinds of activities that it serves.
+// The interfaces of all helpers. The comment after each one names the kinds of activities that use it.
 
 #include "platform/runtime/activities/call.h"
 #include "platform/runtime/activities/control.h"

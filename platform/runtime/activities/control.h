@@ -41,7 +41,7 @@ struct IHVundCatchArg : IHVundArg // catch, skipcatch, createrowcatch
     virtual size32_t transformException(ARowBuilder &, IException *) { return 0; }
 };
 
-struct IHVundTraceArg : IHVundArg // trace; keep limit -1 = query option
+struct IHVundTraceArg : IHVundArg // trace; a keep limit of -1 takes the query's option
 {
     virtual bool canMatchAny() { return true; }
     virtual unsigned getKeepLimit() { return NotFound; }

@@ -4,10 +4,10 @@
 
 #include "platform/runtime/activities/disk.h"
 
-struct IHVundFetchContext // the data file
+struct IHVundFetchContext // describes the data file
 {
     virtual unsigned getFetchFlags() { return 0; }
-    virtual char *getFileName() { return nullptr; } // needed unless no fetch takes place
+    virtual char *getFileName() { return nullptr; } // needed if records are fetched
     virtual IOutputMetaData *queryDiskRecordSize() { return nullptr; }
     virtual IOutputMetaData *queryProjectedDiskRecordSize() { return queryDiskRecordSize(); }
     virtual unsigned getDiskFormatCrc() { return rtlFormatCrc(queryDiskRecordSize()); }
@@ -18,7 +18,10 @@ struct IHVundFetchBaseArg : IHVundArg, IHVundFetchContext
 {
     virtual uint64_t getRowLimit() { return NoLimit64; }
     virtual void onLimitExceeded() { rtlFailLimit(); }
-    virtual IOutputMetaData *queryExtractedMeta() { return nullptr; } // null: transforms need no input fields
+    virtual IOutputMetaData *queryExtractedMeta()
+    {
+        return nullptr;
+    } // null: transforms do not need fields of the input
     virtual size32_t extractFields(ARowBuilder &, const void *inputRow) RTL_NEEDED;
     virtual uint64_t getFilePosition(const void *inputRow) RTL_NEEDED;
 };
@@ -35,7 +38,7 @@ struct IHVundCsvFetchArg : IHVundFetchBaseArg // csvfetch
     virtual unsigned getMaxColumns() RTL_NEEDED;
     virtual size32_t transform(ARowBuilder &, const unsigned *lengths, const char *const *data, const void *extracted,
                                uint64_t filePosition) RTL_NEEDED;
-    IOutputMetaData *queryDiskRecordSize() override { return rtlDiskForm(queryOutputMeta()); } // of no use for texts
+    IOutputMetaData *queryDiskRecordSize() override { return rtlDiskForm(queryOutputMeta()); } // unused for text files
     unsigned getProjectedFormatCrc() override { return 0; }
 };
 
@@ -43,7 +46,7 @@ struct IHVundXmlFetchArg : IHVundFetchBaseArg // xmlfetch, jsonfetch
 {
     virtual size32_t transform(ARowBuilder &, IColumnProvider *, const void *extracted,
                                uint64_t filePosition) RTL_NEEDED;
-    IOutputMetaData *queryDiskRecordSize() override { return rtlDiskForm(queryOutputMeta()); } // of no use for texts
+    IOutputMetaData *queryDiskRecordSize() override { return rtlDiskForm(queryOutputMeta()); } // unused for text files
     unsigned getProjectedFormatCrc() override { return 0; }
 };
 
@@ -56,9 +59,9 @@ struct IHVundKeyedJoinArg : IHVundArg, IHVundFetchContext
     virtual unsigned getMatchAbortLimit() { return 0; }
     virtual uint64_t getRowLimit() { return NoLimit64; }
     virtual void onLimitExceeded() { rtlFailLimit(); }
-    virtual void onMatchAbortLimitExceeded() {} // before 1434 is raised; may throw its own error
-    // index stage
-    virtual char *getIndexFileName() RTL_NEEDED; // with JFindexfromactivity: null
+    virtual void onMatchAbortLimitExceeded() {} // called before 1434 is raised; may throw another error
+    // The following are about reading the index.
+    virtual char *getIndexFileName() RTL_NEEDED; // null with JFindexfromactivity
     virtual IOutputMetaData *queryIndexRecordSize() RTL_NEEDED;
     virtual IOutputMetaData *queryProjectedIndexRecordSize() { return queryIndexRecordSize(); }
     virtual unsigned getIndexFormatCrc() { return rtlFormatCrc(queryIndexRecordSize()); }
@@ -68,7 +71,8 @@ struct IHVundKeyedJoinArg : IHVundArg, IHVundFetchContext
         size = 0;
         return nullptr;
     }
-    virtual IOutputMetaData *queryIndexReadInputMeta() RTL_NEEDED; // what travels to the agents for a left row
+    virtual IOutputMetaData *
+    queryIndexReadInputMeta() RTL_NEEDED; // the format of what is sent to agents for a left row
     virtual size32_t extractIndexReadInput(ARowBuilder &, const void *left) RTL_NEEDED;
     virtual bool leftRowCanMatch(const void *left) { return true; }
     virtual void createSegmentMonitors(IIndexReadContext *, const void *indexReadInput) RTL_NEEDED;
@@ -76,7 +80,7 @@ struct IHVundKeyedJoinArg : IHVundArg, IHVundFetchContext
     {
         return true;
     }
-    virtual IOutputMetaData *queryJoinFieldsMeta() RTL_NEEDED; // the right side's row as transforms see it
+    virtual IOutputMetaData *queryJoinFieldsMeta() RTL_NEEDED; // the format of the right row that transforms get
     virtual size32_t extractJoinFields(ARowBuilder &, const void *keyRowOrRecord,
                                        IVundIndexCallback *blobs /* null after a fetch */) RTL_NEEDED;
     virtual size32_t createDefaultRight(ARowBuilder &out) { return rtlDefaultRow(out, queryJoinFieldsMeta()); }
@@ -84,16 +88,16 @@ struct IHVundKeyedJoinArg : IHVundArg, IHVundFetchContext
                                unsigned counter) RTL_NEEDED;
     virtual size32_t transformOnFail(ARowBuilder &, const void *left, const void *right, uint64_t filePosition,
                                      IException *) RTL_NEEDED;
-    // what is kept of the rows is copied: they have no count of their own to link them by
+    // If you keep anything of the rows, copy it. They have no reference count.
     virtual size32_t transformGroup(ARowBuilder &, const void *left, const void *firstRight, unsigned count,
                                     const void **rows) RTL_NEEDED;
-    // fetch stage; its file: IHVundFetchContext
-    // false = half keyed; the node's "_diskAccessRequired" must say the same
+    // The following are about fetching records from the file that IHVundFetchContext describes. Return false if the
+    // join only needs the index. The node's "_diskAccessRequired" must say the same.
     virtual bool diskAccessRequired() { return false; }
     virtual IOutputMetaData *queryFetchInputMeta() RTL_NEEDED;
     virtual size32_t extractFetchInput(ARowBuilder &, const void *left) RTL_NEEDED;
     virtual bool fetchMatches(const void *fetchInput, const void *record) { return true; }
-    virtual unsigned getCopies() { return 0; } // KJ...
+    virtual unsigned getCopies() { return 0; } // KJ... flags
 };
 
 struct IHVundRemoteArg : IHVundArg // remotegraph
@@ -103,7 +107,7 @@ struct IHVundRemoteArg : IHVundArg // remotegraph
     virtual void onLimitExceeded() { rtlFailLimit(); }
 };
 
-struct IHVundRemoteResultArg : IHVundArg // remoteresult; row may be null, not kept
+struct IHVundRemoteResultArg : IHVundArg // remoteresult; the row may be null, and is not kept
 {
     virtual int getSequence() { return ResultSequenceInternal; }
     virtual void takeResult(const void *row) RTL_NEEDED;

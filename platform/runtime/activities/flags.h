@@ -1,6 +1,6 @@
 #pragma once
 
-// Flags that helpers answer.
+// Helpers return these flags.
 
 // Sorts
 enum : unsigned
@@ -86,7 +86,7 @@ enum : unsigned // joins
     JFindexoptional = 0x800,
     JFslidingmatch = 0x1000,
     JFmatchrequired = 0x2000,
-    JFmanylookup = 0x4000, // a lookup join finds all partners of a row: without it only the first
+    JFmanylookup = 0x4000, // a lookup join finds all matches of a row; without this flag only the first
     JFparallel = 0x10000,
     JFcountmatchabortlimit = 0x80000,
     JFtransformmatchesleft = 0x200000,
@@ -99,7 +99,7 @@ enum : unsigned // joins
     JFnewfilters = 0x80000000
 };
 
-// Given to join transforms: that row is a real one
+// Join transforms get these flags. They say which rows are real ones, not defaults.
 enum : unsigned
 {
     JTFmatchedleft = 1,
@@ -147,14 +147,14 @@ enum : unsigned // index reads
     VIRcountkeyedlimit = 0x10000,
     VIRunfilteredtransform = 0x20000,
     VIRnewfilters = 0x40000,
-    VIRkeepsrows = 0x80000,  // each row that the field filters allow becomes a row of the output
-    VIRcopiesrows = 0x100000 // rows of the output are those of the index as they are: none needs its transform
+    VIRkeepsrows = 0x80000,  // each row that the field filters allow becomes an output row
+    VIRcopiesrows = 0x100000 // output rows are equal to the index rows, so the transform need not be called
 };
 
-enum : unsigned // of a keyed join: which of its operations copy a row as it is, and need no call
+enum : unsigned // for a keyed join: which operations only copy a row, so that they need not be called
 {
     KJcopiesinput = 1, // extractIndexReadInput
-    KJcopiesfields = 2 // extractJoinFields, the row of the index
+    KJcopiesfields = 2 // extractJoinFields, called with the row of the index
 };
 
 // Index writes
@@ -208,7 +208,7 @@ enum : unsigned
     VPFnofail = 1024
 };
 
-// Control ids of dependencies; branches from 1
+// Control ids of dependencies. Branches are numbered from 1.
 enum : int
 {
     WhenDefaultId = 0,

@@ -11,7 +11,7 @@ struct IHVundSplitArg : IHVundArg // split
 };
 
 using CVundSplitArg = CVundArgOf<IHVundSplitArg>;
-struct IHVundSpillArg : IHVundArg // spill, memoryspillsplit: outputs = this + 1
+struct IHVundSpillArg : IHVundArg // spill, memoryspillsplit; the number of outputs is this count + 1
 {
     virtual unsigned getTempUsageCount() { return 1; }
 };
@@ -26,19 +26,20 @@ struct IHVundIfArg : IHVundArg // if, childif, ifaction
     virtual bool isTrue() RTL_NEEDED;
 };
 
-struct IHVundCaseArg : IHVundArg // case, childcase; from 0, beyond the inputs: the last
+struct IHVundCaseArg
+    : IHVundArg // case, childcase; branches count from 0, and a number that is too large means the last input
 {
     virtual unsigned getBranchNumber() RTL_NEEDED;
 };
 
-struct VundNumberList // BYTES of u32 numbers (u64 for quantiles); caller frees
+struct VundNumberList // `length` is in BYTES; the numbers are u32 (u64 for quantiles); the caller frees them
 {
     bool isAll = true;
     unsigned length = 0;
     void *numbers = nullptr;
 };
 
-struct IHVundNWayInputArg : IHVundArg // nwayinput; from 1
+struct IHVundNWayInputArg : IHVundArg // nwayinput; inputs count from 1
 {
     virtual void getSelection(VundNumberList &) {}
 };
@@ -54,15 +55,16 @@ enum : unsigned
 struct IHVundLoopArg : IHVundArg // loopcount, looprow, loopdataset
 {
     virtual unsigned getFlags() { return 0; }
-    // LFfiltered; false = the row leaves (from several threads, one at a time)
+    // Called with LFfiltered. If it returns false, the row leaves the loop. Several threads call it, but only one at a
+    // time.
     virtual bool entersLoop(unsigned counter, const void *row) { return true; }
-    virtual int getIterationCount() { return 0; } // loopcount; negative = 0
-    // loopdataset
+    virtual int getIterationCount() { return 0; } // for loopcount; a negative count means 0
+    // Called for loopdataset.
     virtual bool continueLoop(unsigned counter, unsigned count, const void **rows) { return count != 0; }
     virtual void buildParentExtract(rtlRowBuilder &) {}
-    virtual unsigned getParallelIterations() { return 0; } // 0 = 1
+    virtual unsigned getParallelIterations() { return 0; } // 0 means 1
     virtual bool runsFirstIteration() { return true; }
-    virtual unsigned getContinueSequence() RTL_NEEDED; // LFnewloopagain
+    virtual unsigned getContinueSequence() RTL_NEEDED; // called with LFnewloopagain
 };
 
 enum : unsigned
@@ -78,7 +80,7 @@ struct IHVundGraphLoopArg : IHVundArg // graphloop, parallelgraphloop
     virtual void buildParentExtract(rtlRowBuilder &) {}
 };
 
-struct IHVundGraphLoopResultReadArg : IHVundArg // negative reads nothing
+struct IHVundGraphLoopResultReadArg : IHVundArg // a negative number reads nothing
 {
     virtual int querySequence() RTL_NEEDED;
 };
@@ -87,7 +89,7 @@ struct IHVundGraphLoopResultWriteArg : IHVundArg
 {
 };
 
-struct IHVundNWayGraphLoopResultReadArg : IHVundArg // result numbers
+struct IHVundNWayGraphLoopResultReadArg : IHVundArg // reads the results of these numbers
 {
     virtual void getSelection(VundNumberList &) RTL_NEEDED;
     virtual bool isGrouped() { return false; }

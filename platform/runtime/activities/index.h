@@ -2,7 +2,8 @@
 
 // Helpers that read indexes.
 //
-// Counts of files and indexes give `unsigned1` (EXISTS; above 255 counts as 255) or `unsigned8`.
+// Counts of files and indexes return a row with one field: `unsigned8`, or `unsigned1` for EXISTS. The latter holds 255
+// for all larger counts.
 
 #include "platform/runtime/activities/disk.h"
 
@@ -16,15 +17,16 @@ struct IHVundIndexReadBaseArg : IHVundArg
 {
     virtual unsigned getFlags() { return VIRnewfilters; }
     virtual char *getFileName() RTL_NEEDED;
-    virtual IOutputMetaData *queryDiskRecordSize() RTL_NEEDED; // the whole key row, file position at its end
+    virtual IOutputMetaData *queryDiskRecordSize() RTL_NEEDED; // the whole index row, with the file position at its end
     virtual IOutputMetaData *queryProjectedDiskRecordSize() { return queryDiskRecordSize(); }
     virtual unsigned getDiskFormatCrc() { return rtlFormatCrc(queryDiskRecordSize()); }
     virtual unsigned getProjectedFormatCrc() { return rtlFormatCrc(queryProjectedDiskRecordSize()); }
     virtual bool canMatchAny() { return true; }
-    // in field order from the first; a field left out is wild
+    // Sets conditions on fields, in the order of the fields. A field without a condition may have any value.
     virtual void createSegmentMonitors(IIndexReadContext *) {}
     virtual void setCallback(IVundIndexCallback *) {}
-    // over the key row; the first field not at offset 0
+    // Describes the fields of the index row by which a reader can step, or returns null. The first of these fields must
+    // not be at offset 0.
     virtual ISteppingMeta *queryRawSteppingMeta() { return nullptr; }
     virtual IHVundSteppedSourceExtra *querySteppedExtra() { return nullptr; }
     virtual IHVundSourceLimitTransformExtra *queryLimitTransformExtra() { return nullptr; }
@@ -35,12 +37,12 @@ struct IHVundIndexReadArg : IHVundIndexReadBaseArg, IHVundCompoundExtra, IHVundS
 {
     virtual bool canMatch(const void *row) { return true; }
     virtual size32_t transform(ARowBuilder &, const void *row) RTL_NEEDED;
-    // VIRunfilteredtransform
+    // Called instead of `transform` with VIRunfilteredtransform.
     virtual size32_t unfilteredTransform(ARowBuilder &out, const void *row) { return transform(out, row); }
     virtual bool transformMayFilter() { return false; }
-    // over the output row; null = the raw one serves both
+    // Describes the stepping fields in the output row. Null: they are where queryRawSteppingMeta has them.
     virtual ISteppingMeta *queryProjectedSteppingMeta() { return nullptr; }
-    // with the above: writes the stepping fields where they stand in a raw key row
+    // Needed if queryProjectedSteppingMeta is not null. Writes the stepping fields to their places in an index row.
     virtual size32_t mapOutputToInput(ARowBuilder &, const void *projectedRow, unsigned numFields) RTL_NEEDED;
     VUND_LIMIT_ROWS
 };
@@ -53,7 +55,7 @@ struct IHVundIndexNormalizeArg : IHVundIndexReadBaseArg, IHVundCompoundNormalize
 
 struct IHVundIndexCountArg : IHVundIndexReadBaseArg, IHVundCompoundExtra // indexcount
 {
-    virtual bool hasFilter() { return false; } // some condition is not in the field filters
+    virtual bool hasFilter() { return false; } // true if some condition is not among the field filters
     virtual uint64_t numValid(const void *row) { return 1; }
 };
 

@@ -6,11 +6,12 @@
 #include "platform/runtime/helperbase.h"
 #include "platform/runtime/rowwriter.h"
 
-struct IHVundProjectArg : IHVundArg // project (called from several threads)
+struct IHVundProjectArg : IHVundArg // project; called from several threads
 {
     virtual size32_t transform(ARowBuilder &, const void *row) RTL_NEEDED;
-    /// Where results of a child query become child rows as they are: that query, and the format of each. Null: no more.
-    /// For NotFound, the format of the rows that the child query gets as its extract. Null: it gets other values.
+    /// Tells where results of a child query become child rows unchanged: the id of this query, and the format of each
+    /// result. Null ends the list. For NotFound, queryChildFormat returns the format of the row that the child query
+    /// gets as its extract, or null if it gets other values.
     virtual unsigned queryChildQuery() { return 0; }
     virtual IOutputMetaData *queryChildFormat(unsigned) { return nullptr; }
 };
@@ -44,7 +45,7 @@ struct IHVundFirstNArg : IHVundArg // firstn
     virtual uint64_t getSkip() { return 0; }
 };
 
-struct IHVundSampleArg : IHVundArg // sample: one in N
+struct IHVundSampleArg : IHVundArg // sample; returns one row in N
 {
     virtual unsigned getProportion() RTL_NEEDED;
     virtual unsigned getSampleNumber() { return 1; }
@@ -73,7 +74,7 @@ struct IHVundProcessArg : IHVundArg // process
 {
     virtual IOutputMetaData *queryRightMeta() RTL_NEEDED;
     virtual size32_t createInitialRight(ARowBuilder &out) { return rtlDefaultRow(out, queryRightMeta()); }
-    // fills both; when it answers 0, the next row gets the same `right` again
+    // Fills both rows. If it returns 0, the next row gets the same `right` again.
     virtual size32_t transform(ARowBuilder &, ARowBuilder &nextRight, const void *row, const void *right,
                                unsigned counter) RTL_NEEDED;
 };
@@ -84,7 +85,7 @@ struct IHVundNormalizeArg : IHVundArg // normalize
     virtual size32_t transform(ARowBuilder &, const void *row, unsigned counter) RTL_NEEDED;
 };
 
-struct INormalizeChildIterator // rows stay the iterator's
+struct INormalizeChildIterator // the iterator owns the rows
 {
     virtual const byte *first(const void *parent) = 0;
     virtual const byte *next() = 0;
@@ -96,7 +97,7 @@ struct IHVundNormalizeChildArg : IHVundArg // normalizechild
     virtual size32_t transform(ARowBuilder &, const void *row, const void *child, unsigned counter) RTL_NEEDED;
 };
 
-struct IHVundNormalizeLinkedChildArg : IHVundArg // normalizelinkedchild; the engine links them
+struct IHVundNormalizeLinkedChildArg : IHVundArg // normalizelinkedchild; the engine takes references to the rows
 {
     virtual const byte *first(const void *row) RTL_NEEDED;
     virtual const byte *next() RTL_NEEDED;
@@ -126,21 +127,21 @@ struct IHVundChildIteratorArg : IHVundArg // childiterator
 struct IHVundPrefetchProjectArg : IHVundArg // prefetchproject
 {
     virtual unsigned getFlags() { return 0; }
-    virtual unsigned getLookahead() { return 0; } // 0 = query option
-    // false drops the row; may run on another thread than transform
+    virtual unsigned getLookahead() { return 0; } // 0: the query's option
+    // Returns false to drop the row. It may run on another thread than transform.
     virtual bool preTransform(rtlRowBuilder &extract, const void *row, uint64_t counter) { return true; }
     virtual IVundChildGraph *queryChildQuery() { return nullptr; }
     virtual size32_t transform(ARowBuilder &, const void *row, IOxtGraphResults *, uint64_t counter) RTL_NEEDED;
 };
 
-struct IHVundChooseSetsArg : IHVundArg // choosesets; 0 drop, 1 keep, 2 keep and end
+struct IHVundChooseSetsArg : IHVundArg // choosesets; actions are 0: drop, 1: keep, 2: keep and stop
 {
     virtual unsigned getNumSets() RTL_NEEDED;
     virtual void takeCounts(unsigned *counts) RTL_NEEDED;
     virtual unsigned getRowAction(const void *row) RTL_NEEDED;
 };
 
-struct IHVundChooseSetsExArg : IHVundArg // choosesetslast, choosesetsenth; category 0 = in no set
+struct IHVundChooseSetsExArg : IHVundArg // choosesetslast, choosesetsenth; category 0: the row is in no set
 {
     virtual unsigned getNumSets() RTL_NEEDED;
     virtual void fillLimits(int64_t *limits) RTL_NEEDED;

@@ -2,10 +2,14 @@
 
 // Helpers of sorts, groups, aggregates and joins.
 //
-// RtlFieldOrder serves as compare and hash. Hash dedup: the hash gets input rows, the key compare two key rows, or two
-// whole rows with `keepBest`: let queryKeyMeta be the output format with createKey copying the row, or keep the key
-// fields in front. For aggregates over `in` giving `out` by the key k: RtlFieldOrder(in, k, out, k) is the hash of rows
-// and their compare with groups, RtlFieldOrder(out, k) both of groups. RtlTotals has the two, and adds.
+// An RtlFieldOrder can be used as compare and as hash.
+//
+// Hash dedup: the hash gets input rows, and the key compare gets two key rows. With `keepBest` it gets two whole rows.
+// Then let queryKeyMeta return the output format and createKey copy the row, or put the key fields first.
+//
+// Aggregates of rows `in` to totals `out` by the key k: use RtlFieldOrder(in, k, out, k) to hash rows and to compare
+// them with groups, and RtlFieldOrder(out, k) to hash and compare groups. RtlTotals has both of them, and computes the
+// totals.
 
 #include "platform/core/sort.h"
 #include "platform/runtime/activities/flags.h"
@@ -33,15 +37,18 @@ struct IHVundQuantileArg : IHVundArg // quantile
     virtual ICompare *queryRowCompare() RTL_NEEDED;
     virtual size32_t transform(ARowBuilder &, const void *row, uint64_t quantile) RTL_NEEDED;
     virtual size32_t createDefault(ARowBuilder &out) { return rtlDefaultRow(out, queryOutputMeta()); }
-    virtual void getRange(VundNumberList &) {} // u64 quantile numbers
+    virtual void getRange(VundNumberList &) {} // fills in u64 numbers of quantiles
 };
 
 struct IHVundTopNArg : IHVundArg // topn
 {
     virtual ICompare *queryRowCompare() RTL_NEEDED;
-    virtual int64_t getLimit() RTL_NEEDED; // read at each start
+    virtual int64_t getLimit() RTL_NEEDED; // called at each start
     virtual bool hasBest() { return false; }
-    virtual int compareBest(const void *row) { return 1; } // row against the best value: negative = before it
+    virtual int compareBest(const void *row)
+    {
+        return 1;
+    } // compares the row with the best value; negative: the row comes first
 };
 
 struct IHVundMergeArg : IHVundArg // merge
@@ -55,24 +62,26 @@ struct IHVundNWayMergeArg : IHVundMergeArg // nwaymerge
     virtual ISteppingMeta *queryStepping() RTL_NEEDED;
 };
 
-struct IHVundNWaySelectArg : IHVundArg // nwayselect; from 1, 0 = none
+struct IHVundNWaySelectArg : IHVundArg // nwayselect; inputs count from 1, and 0 selects none
 {
     virtual unsigned getInputNumber() RTL_NEEDED;
 };
 
-// nwayjoin, nwaymergejoin; read by the helper library's processors
+// nwayjoin, nwaymergejoin. The processors of the helper library read these.
 struct IHVundNWayMergeJoinArg : IHVundArg
 {
     virtual unsigned getJoinFlags() { return MJFinner; }
     virtual IOutputMetaData *queryInputMeta() { return queryOutputMeta(); }
-    virtual ICompare *queryRowCompare() RTL_NEEDED;    // full order of the inputs
-    virtual ISteppingMeta *queryStepping() RTL_NEEDED; // the join's equal fields, leading in that order
+    virtual ICompare *queryRowCompare() RTL_NEEDED; // the full sort order of the inputs
+    virtual ISteppingMeta *
+    queryStepping() RTL_NEEDED; // the fields that have to be equal, which come first in that order
     virtual unsigned getMinMatches() { return 1; }
-    virtual unsigned getMaxMatches() { return 0; } // M of N; 0 = no most
-    // MJFhasrange: low <= position(row of input i) - position(row of input i-1) <= high, i from 1
+    virtual unsigned getMaxMatches() { return 0; } // the most inputs that may match, for joins of M of N; 0: no limit
+    // With MJFhasrange, the positions in neighbouring inputs have to fit: low <= position(row of input i) -
+    // position(row of input i-1) <= high, for i from 1.
     virtual int64_t getPosition(const void *row) { return 0; }
     virtual void getRange(unsigned input, int64_t &low, int64_t &high) { low = high = 0; }
-    // MJFtransform; else the first matching row is returned
+    // Called with MJFtransform. Without the flag, the first matching row is returned.
     virtual size32_t transform(ARowBuilder &, unsigned count, const void **rows) RTL_NEEDED;
 };
 
@@ -118,7 +127,7 @@ struct IHVundRollupArg : IHVundArg // rollup
 {
     virtual unsigned getFlags() { return 0; }
     virtual bool matches(const void *previous, const void *next) RTL_NEEDED;
-    // 0 = the left row stays
+    // Returns 0 to keep the left row.
     virtual size32_t transform(ARowBuilder &, const void *left, const void *right) RTL_NEEDED;
 };
 
@@ -127,7 +136,7 @@ struct IHVundRollupGroupArg : IHVundArg // rollupgroup
     virtual size32_t transform(ARowBuilder &, unsigned count, const void **rows) RTL_NEEDED;
 };
 
-struct IHVundRowAggregator // each answers the size of the builder's row
+struct IHVundRowAggregator // each operation returns the size of the builder's row
 {
     virtual size32_t clearAggregate(ARowBuilder &) RTL_NEEDED;
     virtual size32_t processFirst(ARowBuilder &out, const void *row)
@@ -139,15 +148,16 @@ struct IHVundRowAggregator // each answers the size of the builder's row
     virtual size32_t mergeAggregate(ARowBuilder &, const void *partial) RTL_NEEDED;
 };
 
-struct IHVundHashAggregateExtra // keys for the helper library's RowAggregator
+struct IHVundHashAggregateExtra // the keys that RowAggregator of the helper library needs
 {
-    virtual IHash *queryHash() RTL_NEEDED;               // of an input row
-    virtual IHash *queryGroupHash() RTL_NEEDED;          // of a group's row: the same value for the same key
-    virtual ICompare *queryRowGroupCompare() RTL_NEEDED; // input row, group row
-    virtual ICompare *queryGroupCompare() RTL_NEEDED;    // two group rows: merging
+    virtual IHash *queryHash() RTL_NEEDED; // hashes an input row
+    virtual IHash *
+    queryGroupHash() RTL_NEEDED; // hashes a group's row; equal keys must have the same hash as input rows
+    virtual ICompare *queryRowGroupCompare() RTL_NEEDED; // compares an input row with a group row
+    virtual ICompare *queryGroupCompare() RTL_NEEDED;    // compares two group rows, to merge them
 };
 
-// aggregate, existsaggregate, countaggregate (called from several threads)
+// aggregate, existsaggregate, countaggregate. Several threads may call these.
 struct IHVundAggregateArg : IHVundArg, IHVundRowAggregator
 {
     virtual unsigned getAggregateFlags() { return 0; }
@@ -157,7 +167,7 @@ struct IHVundHashAggregateArg : IHVundArg, IHVundRowAggregator, IHVundHashAggreg
 {
 };
 
-struct IHVundGroupAggregateCallback // the row stays the caller's
+struct IHVundGroupAggregateCallback // the caller keeps the row
 {
     virtual void processRow(const void *row) = 0;
 };
@@ -184,19 +194,19 @@ struct IHVundDistributionArg : IHVundArg // distribution
     virtual void send(unsigned len, const char *text) RTL_NEEDED;
 };
 
-struct IHVundJoinCommon : IHVundArg // what every local join has
+struct IHVundJoinCommon : IHVundArg // what all joins have that do not read an index
 {
     virtual unsigned getJoinFlags() { return 0; }
     virtual unsigned getKeepLimit() { return 0; }
     virtual bool match(const void *left, const void *right) { return true; }
-    // join and denormalize
+    // Called by join and denormalize.
     virtual size32_t transform(ARowBuilder &, const void *left, const void *right, unsigned counter,
                                unsigned flags) RTL_NEEDED;
-    // denormalizegroup
+    // Called by denormalizegroup.
     virtual size32_t transformGroup(ARowBuilder &, const void *left, const void *firstRight, unsigned count,
                                     const void **rows, unsigned flags) RTL_NEEDED;
     virtual size32_t createDefaultLeft(ARowBuilder &) RTL_NEEDED;
-    // outer joins, ONFAIL: rtlDefaultRow of that side's format
+    // Called for outer joins and ONFAIL. Usually returns rtlDefaultRow of that side's format.
     virtual size32_t createDefaultRight(ARowBuilder &) RTL_NEEDED;
 };
 
@@ -209,18 +219,18 @@ struct IHVundJoinArg : IHVundJoinCommon
 {
     virtual unsigned getMatchLimit() { return 0; }
     virtual unsigned getAtMostLimit() { return 0; }
-    // each by the fields of the join alone: rows that are the same to them belong together
+    // Each compares two rows of its side by the fields of the join only.
     virtual ICompare *queryLeftCompare() RTL_NEEDED;
     virtual ICompare *queryRightCompare() RTL_NEEDED;
     virtual ICompare *queryLeftRightCompare() RTL_NEEDED;
     virtual ICompare *queryLowerCompare() { return queryLeftRightCompare(); }
-    virtual ICompare *queryUpperCompare() { return queryLeftRightCompare(); } // JFslidingmatch
-    virtual ICompare *queryPrefixCompare() { return nullptr; }                // JFlimitedprefixjoin
+    virtual ICompare *queryUpperCompare() { return queryLeftRightCompare(); } // used with JFslidingmatch
+    virtual ICompare *queryPrefixCompare() { return nullptr; }                // used with JFlimitedprefixjoin
     virtual bool isLeftAlreadySorted() { return false; }
     virtual bool isRightAlreadySorted() { return false; }
     virtual size32_t transformOnFail(ARowBuilder &, const void *left, const void *right, IException *,
                                      unsigned flags) RTL_NEEDED;
-    virtual void onMatchLimitExceeded() {} // before 1408 is raised; may throw its own error
+    virtual void onMatchLimitExceeded() {} // called before 1408 is raised; may throw another error
 };
 
 // lookupjoin, smartjoin, lookupdenormalize(group), smartdenormalize(group)

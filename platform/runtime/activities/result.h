@@ -11,11 +11,12 @@
 
 struct IHVundWorkUnitWriteArg : IHVundArg // workunitwrite
 {
-    virtual int getSequence() RTL_NEEDED; // >= 0 numbered, from 1000000000 a library's output, negative stored
+    virtual int getSequence()
+        RTL_NEEDED; // >= 0: a numbered result; from 1000000000: an output of a library; negative: a stored value
     virtual const char *queryName() { return nullptr; }
     virtual unsigned getFlags() { return 0; }
-    virtual int getMaxSize() { return 0; } // MB, POFmaxsize
-    // fields only
+    virtual int getMaxSize() { return 0; } // in MB; used with POFmaxsize
+    // Writes only the fields, without an element around them.
     virtual void serializeXml(const byte *row, IXmlWriter &out) { rtlNeedMeta(queryOutputMeta()).toXML(row, out); }
 };
 
@@ -35,17 +36,17 @@ struct IHVundWorkunitReadArg : IHVundArg // workunitread
     virtual IXmlToRowTransformer *queryXmlTransformer() { return ::queryXmlTransformer(queryOutputMeta()); }
 };
 
-struct IHVundLinkedRawIteratorArg : IHVundArg // linkedrawiterator; the helper keeps the row
+struct IHVundLinkedRawIteratorArg : IHVundArg // linkedrawiterator; the helper keeps its reference to the row
 {
     virtual const byte *next() RTL_NEEDED;
 };
 
-struct IHVundStreamedIteratorArg : IHVundArg // streamediterator; a new one per start
+struct IHVundStreamedIteratorArg : IHVundArg // streamediterator; called for a new stream at each start
 {
     virtual IRowStream *createRows() RTL_NEEDED;
 };
 
-struct IHVundInlineTableArg : IHVundArg // inlinetable (called from several threads)
+struct IHVundInlineTableArg : IHVundArg // inlinetable; called from several threads
 {
     virtual uint64_t getRowCount() RTL_NEEDED;
     virtual size32_t buildRow(ARowBuilder &, uint64_t i) RTL_NEEDED;
@@ -59,25 +60,25 @@ struct IHVundXmlParseArg : IHVundArg // xmlparse
     virtual size32_t transform(ARowBuilder &, const void *row, IColumnProvider *) RTL_NEEDED;
 };
 
-struct IMatchedResults // a named group; "" = the whole match; false = unset
+struct IMatchedResults // returns a named group; "" is the whole match; false: the group did not match
 {
     virtual bool getMatch(const char *name, size32_t &len, const char *&text) = 0;
 };
 
-struct IMatchWalker // named groups of the pattern
+struct IMatchWalker // the named groups of the pattern
 {
     virtual unsigned numGroups() = 0;
     virtual const char *queryName(unsigned i) = 0;
 };
 
-struct IHVundHelper : IInterface // an object for the algorithm's parser; no use yet
+struct IHVundHelper : IInterface // an object for the parser; not used yet
 {
 };
 
-struct IHVundParseArg : IHVundArg // parse (called from several threads)
+struct IHVundParseArg : IHVundArg // parse; called from several threads
 {
-    // regular expression with named groups "(?P<name>...)"; every match from left to right, not overlapping.
-    // \w, \d and \b know ASCII alone: a letter of any alphabet is \pL
+    // Returns a regular expression with named groups "(?P<name>...)". All matches are found from left to right, without
+    // overlaps. \w, \d and \b only know ASCII: write \pL for a letter of any alphabet.
     virtual const char *queryPattern() RTL_NEEDED;
     virtual bool ignoreCase() { return false; }
     virtual IHVundHelper *queryParseHelper() { return nullptr; }

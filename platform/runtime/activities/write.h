@@ -14,12 +14,12 @@ struct IHVundDiskWriteArg : IHVundArg // diskwrite, spillwrite, memoryspillwrite
     virtual int getSequence() { return -1; }
     virtual IOutputMetaData *queryDiskRecordSize() { return rtlDiskForm(queryOutputMeta()); }
     virtual unsigned getFormatCrc() { return rtlFormatCrc(queryDiskRecordSize()); }
-    // null for a format without a layout
+    // Returns null if the format has no layout.
     virtual const char *queryRecordOXT() { return rtlLayoutText(queryDiskRecordSize()); }
     virtual unsigned getTempUsageCount() { return 0; }
     virtual const char *getCluster(unsigned i) { return nullptr; }
     virtual unsigned getExpiryDays() { return 0; }
-    // the caller zeroes and frees it
+    // The caller clears and frees the key.
     virtual void getEncryptKey(size32_t &len, void *&key)
     {
         len = 0;
@@ -32,19 +32,19 @@ struct IHVundDiskWriteArg : IHVundArg // diskwrite, spillwrite, memoryspillwrite
     }
 };
 
-struct IHVundCsvWriteExtra // rows as CSV: files and pipes
+struct IHVundCsvWriteExtra // for files and pipes that get rows as CSV
 {
     virtual ICsvParameters *queryCsvParameters() { return &defaultCsvParameters; }
     virtual void writeRow(const byte *row, ICsvFieldWriter &) RTL_NEEDED;
 };
 
-struct IHVundXmlWriteExtra // rows as XML or JSON
+struct IHVundXmlWriteExtra // for files and pipes that get rows as XML or JSON
 {
     virtual char *getRowPath() { return nullptr; }
     virtual char *getHeader() { return nullptr; }
-    virtual char *getFooter() { return nullptr; } // none: "Row", "<Dataset>\n", "</Dataset>"
+    virtual char *getFooter() { return nullptr; } // if these three return null: "Row", "<Dataset>\n", "</Dataset>"
     virtual unsigned getXmlFlags() { return 0; }
-    virtual void writeRow(const byte *row, IXmlWriter &) RTL_NEEDED; // meta->toXML
+    virtual void writeRow(const byte *row, IXmlWriter &) RTL_NEEDED; // usually calls toXML of the format
 };
 
 struct IHVundCsvWriteArg : IHVundDiskWriteArg, IHVundCsvWriteExtra // csvwrite
@@ -57,40 +57,40 @@ struct IHVundXmlWriteArg : IHVundDiskWriteArg, IHVundXmlWriteExtra // xmlwrite, 
     void writeRow(const byte *row, IXmlWriter &out) override { rtlNeedMeta(queryOutputMeta()).toXML(row, out); }
 };
 
-struct IVundBlobCreator // gives the blob's id
+struct IVundBlobCreator // returns the id of the blob
 {
     virtual uint64_t createBlob(size32_t size, const void *data) = 0;
 };
 
-struct VundBloomFilter // bit i = field i
+struct VundBloomFilter // bit i stands for field i
 {
     uint64_t fieldMask;
     uint64_t rowLimit;
     double probability;
 };
 
-struct IHVundIndexWriteArg : IHVundArg // indexwrite; the names that disk writes have
+struct IHVundIndexWriteArg : IHVundArg // indexwrite; operations that disk writes also have keep their names
 {
     virtual unsigned getFlags() { return 0; }
     virtual char *getFileName() RTL_NEEDED;
     virtual int getSequence() { return -1; }
-    // keyed fields, payload:, ..., bigunsigned8 fpos @fileposition
+    // Returns a layout such as: keyed fields, payload:, other fields, bigunsigned8 fpos @fileposition
     virtual IOutputMetaData *queryDiskRecordSize() RTL_NEEDED;
     virtual unsigned getFormatCrc() { return rtlFormatCrc(queryDiskRecordSize()); }
     virtual const char *queryRecordOXT() { return rtlLayoutText(queryDiskRecordSize()); }
-    // the key row WITHOUT the trailing position
+    // Writes the index row WITHOUT the file position at its end.
     virtual size32_t transform(ARowBuilder &, const void *row, IVundBlobCreator *, uint64_t &filePosition) RTL_NEEDED;
-    // NotFound = not given: the whole record
+    // Returns the size of the keyed fields. NotFound: the whole record is the key.
     virtual unsigned getKeyedSize() { return rtlKeyedSize(queryDiskRecordSize()); }
-    virtual unsigned getMaxKeySize() { return 0x7fff; }                           // VIWmaxlength
-    virtual const VundBloomFilter *const *queryBloomFilters() { return nullptr; } // the list ends in null
+    virtual unsigned getMaxKeySize() { return 0x7fff; }                           // used with VIWmaxlength
+    virtual const VundBloomFilter *const *queryBloomFilters() { return nullptr; } // null ends the list
     virtual bool getIndexLayout(size32_t &len, void *&layout)
     {
         len = 0;
         layout = nullptr;
         return false;
     }
-    // user metadata: "_nodeSize", "_noSeek", "_useTrailingHeader"
+    // Returns metadata, also "_nodeSize", "_noSeek" and "_useTrailingHeader". False ends the list.
     virtual bool getIndexMeta(unsigned i, char *&name, char *&value) { return false; }
     virtual const char *getCluster(unsigned i) { return nullptr; }
     virtual unsigned getExpiryDays() { return 0; }
