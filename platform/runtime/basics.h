@@ -1,28 +1,30 @@
 #pragma once
 
-// What every header of the contract with query code stands on.
+// Every header of the contract with query code includes this file.
 //
-// Who owns what: `char *` or `void *` that an operation hands out is a malloc block which the caller frees with
-// rtlFree (take it into an RtlText at once); null means none. `const char *` and what `query...` gives is borrowed.
-// A row (`const void *`, `const byte *`) carries one counted reference.
+// Ownership:
+// - A `char *` or `void *` that an operation returns was allocated with malloc, and the caller has to free it with
+//   rtlFree. It is best taken into an RtlText at once. Null means that there is no value.
+// - A `const char *`, and what `query...` functions return, is borrowed.
+// - A row (`const void *`, `const byte *`) has a reference count, and whoever gets it owns one reference.
 
 #include "platform/core/types.h"
 #include <memory>
 
-using UChar = char16_t; // UTF-16 unit, as ICU has it
+using UChar = char16_t; // a UTF-16 unit, the same type as in ICU
 
 constexpr uint64_t NoLimit64 = ~0ULL;                     // no row or keyed limit
 constexpr uint64_t NoChooseLimit = 0x7FFFFFFFFFFFFFFFULL; // no choose-N limit
 
 void rtlFree(void *);
-char *rtlCopyText(const char *); // malloc copy, null stays null
+char *rtlCopyText(const char *); // copies with malloc; null stays null
 struct RtlFreer
 {
     void operator()(void *p) const { rtlFree(p); }
 };
-using RtlText = std::unique_ptr<char, RtlFreer>; // holder for texts handed out
+using RtlText = std::unique_ptr<char, RtlFreer>; // owns a text that an operation returned
 
-// Errors of this library
+// The errors of this library.
 enum RtlError : int
 {
     RtlErrMissingOperation = 3101,
@@ -37,9 +39,9 @@ enum RtlError : int
 };
 
 [[noreturn]] void rtlMissingOperation(const char *name);
-[[noreturn]] void rtlFailLimit(); // "Row limit exceeded", a user error
+[[noreturn]] void rtlFailLimit(); // throws "Row limit exceeded", a user error
 
-// Body of a helper operation without a sensible default: whoever needs it has to supply it.
+// The body of a helper's operation that has no sensible default. A helper whose activity calls it has to override it.
 #define RTL_NEEDED                                                                                                     \
     {                                                                                                                  \
         rtlMissingOperation(__func__);                                                                                 \

@@ -1,6 +1,6 @@
 #pragma once
 
-// What query code may ask of the engine.
+// Query code calls the engine through these interfaces.
 
 #include "platform/core/refcount.h"
 #include "platform/core/types.h"
@@ -35,14 +35,15 @@ enum : int
 };
 inline bool isSpecialResultSequence(unsigned s) { return int(s) < 0; }
 
-// A binary contract with compiled queries: no reference counting, and the order of the operations is fixed.
-// Value getters end in (name, sequence); a missing scalar is 0, false or empty. On an agent no helper may write
-// results, touch the workunit or execute graphs (1413).
+// This is a binary contract with compiled queries. So the order of the operations is fixed, and there is no reference
+// count.
+// Values are read by (name, sequence). A missing scalar is 0, false or empty. On an agent, helpers must not write
+// results, change the workunit or execute graphs: these calls fail with 1413.
 struct ICodeContext
 {
     virtual const char *loadResource(unsigned id) = 0;
     virtual bool getResultBool(const char *name, unsigned sequence) = 0;
-    // hex text, 2 digits a byte, odd last digit ignored
+    // Reads hex text with 2 digits for each byte. An odd last digit is ignored.
     virtual void getResultData(unsigned &len, void *&data, const char *name, unsigned sequence) = 0;
     virtual void getResultDecimal(unsigned tlen, int precision, bool isSigned, void *target, const char *name,
                                   unsigned sequence) = 0;
@@ -59,7 +60,8 @@ struct ICodeContext
                                  IEngineRowAllocator *, bool isGrouped, IXmlToRowTransformer *,
                                  ICsvToRowTransformer *) = 0;
     virtual void getResultString(unsigned &len, char *&text, const char *name, unsigned sequence) = 0;
-    virtual void getResultStringF(int tlen, char *target, const char *name, unsigned sequence) = 0; // padded or cut
+    // The text is padded or cut to `tlen`.
+    virtual void getResultStringF(int tlen, char *target, const char *name, unsigned sequence) = 0;
     virtual void getResultUnicode(unsigned &units, UChar *&text, const char *name, unsigned sequence) = 0;
     virtual char *getResultVarString(const char *name, unsigned sequence) = 0;
     virtual UChar *getResultVarUnicode(const char *name, unsigned sequence) = 0;
@@ -77,7 +79,7 @@ struct ICodeContext
     virtual void setResultUnicode(const char *name, unsigned sequence, int len, const UChar *) = 0;
     virtual void setResultVarString(const char *name, unsigned sequence, const char *) = 0;
     virtual void setResultVarUnicode(const char *name, unsigned sequence, const UChar *) = 0;
-    virtual unsigned getResultHash(const char *name, unsigned sequence) = 0; // always 1413
+    virtual unsigned getResultHash(const char *name, unsigned sequence) = 0; // not supported: always fails with 1413
     virtual uint64_t getDatasetHash(const char *logicalName, uint64_t crc) = 0;
     virtual char *getClusterName() = 0;
     virtual char *getEnv(const char *name, const char *defaultValue) = 0;
@@ -94,46 +96,46 @@ struct ICodeContext
     virtual void addWuAssertFailure(unsigned code, const char *text, const char *filename, unsigned lineno,
                                     unsigned column, bool isAbort) = 0;
     virtual char *getExpandLogicalName(const char *logicalName) = 0;
-    virtual uint64_t getFileOffset(const char *logicalName) = 0;         // never answered: 1413
-    virtual char *getFilePart(const char *logicalPart, bool create) = 0; // never answered: 1413, 1417
+    virtual uint64_t getFileOffset(const char *logicalName) = 0;         // not supported: fails with 1413
+    virtual char *getFilePart(const char *logicalPart, bool create) = 0; // not supported: fails with 1413 or 1417
     virtual IDistributedFileTransaction *querySuperFileTransaction() = 0;
     virtual IUserDescriptor *queryUserDescriptor() = 0; // may be null
     virtual void executeGraph(const char *name, bool realVund, unsigned parentExtractSize,
                               const void *parentExtract) = 0;
-    virtual unsigned getGraphLoopCounter() const = 0; // 0 outside an iteration graph
+    virtual unsigned getGraphLoopCounter() const = 0; // 0: this is not an iteration of a graph loop
     [[nodiscard]] virtual IVundChildGraph *resolveChildQuery(int64_t activityId,
-                                                             IHVundArg *colocal) = 0; // NEW reference
+                                                             IHVundArg *colocal) = 0; // a new reference
     virtual IOxtGraphResults *resolveLocalQuery(int64_t activityId) = 0;              // borrowed
-    virtual unsigned logString(const char *) const = 0;                               // length logged
+    virtual unsigned logString(const char *) const = 0; // returns the length of what was logged
     virtual const IContextLogger &queryContextLogger() const = 0;
     virtual IDebuggableContext *queryDebugContext() const = 0; // may be null
     [[nodiscard]] virtual IEngineRowAllocator *getRowAllocator(IOutputMetaData *,
                                                                unsigned activityId) const = 0; // new reference
-    virtual const char *cloneVString(const char *) const = 0;                                  // in the row heap
+    virtual const char *cloneVString(const char *) const = 0; // the copy is in the row heap
     virtual const char *cloneVString(unsigned len, const char *) const = 0;
     virtual const void *fromXml(IEngineRowAllocator *, unsigned len, const char *utf8, IXmlToRowTransformer *,
                                 bool stripWhitespace) = 0;
     virtual void getRowXML(unsigned &len, char *&text, IOutputMetaData &, const void *row, unsigned flags) = 0;
-    // never answered: 1413, 1417
+    // Not supported: fails with 1413 or 1417.
     virtual void getExternalResultRaw(unsigned &len, void *&data, const char *wuid, const char *stepname,
                                       unsigned sequence, IXmlToRowTransformer *, ICsvToRowTransformer *) = 0;
-    virtual char *queryIndexMetaData(const char *logicalName, const char *path) = 0; // never answered: 1413
+    virtual char *queryIndexMetaData(const char *logicalName, const char *path) = 0; // not supported: fails with 1413
     virtual IEngineContext *queryEngineContext() = 0;                                // null on agents
     virtual char *getPilkServers() = 0;
-    [[nodiscard]] virtual IWorkUnit *updateWorkUnit() const = 0; // new reference, locked; or null
+    [[nodiscard]] virtual IWorkUnit *updateWorkUnit() const = 0; // a new reference to the locked workunit, or null
     virtual const void *fromJson(IEngineRowAllocator *, unsigned len, const char *utf8, IXmlToRowTransformer *,
                                  bool stripWhitespace) = 0;
     virtual void getRowJSON(unsigned &len, char *&text, IOutputMetaData &, const void *row, unsigned flags) = 0;
     virtual unsigned getExternalResultHash(const char *wuid, const char *stepname, unsigned sequence) = 0;
-    // borrowed, lives with the context
+    // Returns a borrowed timer that lives as long as the context.
     virtual ISectionTimer *registerTimer(unsigned activityId, const char *name) = 0;
-    // new reference
+    // Returns a new reference.
     [[nodiscard]] virtual IEngineRowAllocator *getRowAllocatorEx(IOutputMetaData *, unsigned activityId,
                                                                  unsigned heapFlags) const = 0;
     virtual void addWuExceptionEx(const char *text, unsigned code, unsigned severity, unsigned audience,
                                   const char *source) = 0;
     virtual unsigned getElapsedMs() const = 0;
-    virtual unsigned getWorkflowId() const = 0; // 0 when no graph executes
+    virtual unsigned getWorkflowId() const = 0; // 0: no graph is being executed
     virtual ISectionTimer *registerStatsTimer(unsigned activityId, const char *name, unsigned statsOption) = 0;
 };
 
@@ -142,7 +144,7 @@ enum : unsigned
     NumCodeContextSlots = 73
 };
 
-// Passes every operation on; 1413 while there is nowhere to pass it.
+// Passes all operations on to another context. Without one, they fail with 1413.
 class IndirectCodeContext : public ICodeContext
 {
 public:
@@ -156,7 +158,7 @@ protected:
     ICodeContext *inner;
 };
 
-// Every operation fails with "Unexpected call to ...": a base for contexts that offer few.
+// All operations fail with "Unexpected call to ...". This is the base of contexts that support only a few.
 class CRefusingCodeContext : public ICodeContext
 {
 public:
@@ -165,12 +167,12 @@ public:
 #include "platform/runtime/codecontextops.h"
 };
 
-struct IGlobalCodeContext // the order of the operations is fixed; not counted
+struct IGlobalCodeContext // the order of the operations is fixed; no reference count
 {
     virtual ICodeContext *queryCodeContext() = 0;
-    virtual void fail(int code, const char *text) = 0; // records it; the caller raises it itself
+    virtual void fail(int code, const char *text) = 0; // only records the failure; the caller has to throw
     virtual bool isResult(const char *name, unsigned sequence) = 0;
-    virtual unsigned getWorkflowIdDeprecated() = 0; // 1413, like fileExists and deleteFile
+    virtual unsigned getWorkflowIdDeprecated() = 0; // not supported: fails with 1413, as fileExists and deleteFile do
     virtual void doNotify(const char *name, const char *text) = 0;
     virtual int queryLastFailCode() = 0;
     virtual void getLastFailMessage(unsigned &outLen, char *&outStr, const char *tag) = 0;
@@ -187,7 +189,7 @@ struct IGlobalCodeContext // the order of the operations is fixed; not counted
     virtual void doNotify(const char *name, const char *text, const char *target) = 0;
 };
 
-// Forwards to another context, but its code context answers getWorkflowId with the id of one workflow item.
+// Passes calls on to another context. But getWorkflowId of its code context returns the id of one workflow item.
 class GlobalCodeContextExtra : public IGlobalCodeContext
 {
 public:
@@ -241,7 +243,7 @@ private:
 };
 
 typedef void (*QueryTermCallback)(const char *id);
-struct IEngineContext // the order of the operations is fixed; not counted
+struct IEngineContext // the order of the operations is fixed; no reference count
 {
     virtual uint64_t getGlobalUniqueIds(unsigned num, SocketEndpoint *foreignNode) = 0;
     virtual bool allowPilkAccess() const = 0;
@@ -251,19 +253,20 @@ struct IEngineContext // the order of the operations is fixed; not counted
     virtual bool allowTrebbAccess() const = 0;
 };
 
-struct IOxtGraphResults : IInterface // sets and rows come with a new reference
+struct IOxtGraphResults : IInterface // row sets and rows are returned with a new reference
 {
     virtual void getLinkedResult(unsigned &count, const byte **&rows, unsigned id) = 0;
-    virtual void getDictionaryResult(unsigned &count, const byte **&rows, unsigned id) = 0; // count = slots
+    // `count` is the number of slots.
+    virtual void getDictionaryResult(unsigned &count, const byte **&rows, unsigned id) = 0;
     virtual const void *getLinkedRowResult(unsigned id) = 0;
 };
 
-struct IVundChildGraph : IInterface // new reference
+struct IVundChildGraph : IInterface // evaluate returns a new reference
 {
     virtual IOxtGraphResults *evaluate(unsigned parentExtractSize, const byte *parentExtract) = 0;
 };
 
-struct IVundActivityContext // where an embedded-language activity runs
+struct IVundActivityContext // tells embedded code where it runs
 {
     virtual bool isLocal() const { return false; }
     virtual unsigned numSlaves() const { return 1; }

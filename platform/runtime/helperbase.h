@@ -1,13 +1,16 @@
 #pragma once
 
-// Helpers: the objects by which a compiled query tells each of its activities what to do.
+// Helpers are the objects by which a compiled query tells each of its activities what to do. Each helper belongs to one
+// instance of an activity.
 //
-// On the server `extra` is null; onCreate runs once, at the first start and after the activity's dependencies; onStart
-// at every start, before the inputs. On an agent a helper serves one packet: onCreate reads exactly what
-// serializeCreateContext wrote on the server, onStart what serializeStartContext wrote; more data follows them.
+// On the server, `extra` is null. onCreate is called once, at the first start and after the dependencies of the
+// activity. onStart is called at every start, before the inputs start.
 //
-// Flags, counts, formats, file names and compares are also asked of throw-away helpers when a query is loaded: they
-// must answer before onCreate, and making a helper has no side effect. A helper belongs to one activity instance.
+// On an agent, a helper serves one packet. onCreate has to read exactly what serializeCreateContext wrote on the
+// server, and onStart what serializeStartContext wrote, because more data follows.
+//
+// When a query is loaded, temporary helpers are asked for flags, counts, formats, file names and compares. So these
+// operations must work before onCreate, and the constructor of a helper must not have side effects.
 
 #include "platform/core/refcount.h"
 #include "platform/runtime/basics.h"
@@ -26,17 +29,18 @@ class MemoryBuffer;
 struct IHVundArg : IInterface // counted
 {
     virtual IOutputMetaData *queryOutputMeta() { return nullptr; }
-    virtual void checkWhenLoaded() {} // throws what is wrong with its formats. Asked once, when the query is loaded
+    virtual void checkWhenLoaded() {} // throws if the formats are wrong; called once, when the query is loaded
     virtual void onCreate(ICodeContext *ctx, IHVundArg *colocalParent, MemoryBuffer *extra) {}
     virtual void onStart(const byte *parentExtract, MemoryBuffer *extra) {}
     virtual void serializeCreateContext(MemoryBuffer &out) {}
     virtual void serializeStartContext(MemoryBuffer &out) {}
 };
 
-typedef IHVundArg *(*HelperFactory)(); // "fAc<activity id>": a new helper with one reference
+typedef IHVundArg *(*HelperFactory)(); // the type of "fAc<activity id>", which returns a new helper with one reference
 
-// A helper's own format, `meta` in its code. It hides a query's format of that name, which the constructor of a helper
-// cannot mean then: its own is not set before its base has one.
+// The format of a helper, which is `meta` in its code. This type keeps the constructor of a helper from passing `meta`
+// to its base by mistake: there, the name means the helper's own format, which is not set yet, and hides a format of
+// the query with the same name.
 class HelperFormat
 {
 public:
@@ -48,7 +52,7 @@ private:
     IOutputMetaData *const format;
 };
 
-// A format for a new helper, which borrows it.
+// The format that a new helper is given. The helper borrows it.
 class GivenFormat
 {
 public:
@@ -66,8 +70,9 @@ private:
     IOutputMetaData *const format;
 };
 
-// Base of hand-written helpers: override what differs. A format is borrowed, as all requests share it and a count of
-// its users would slow them all down: it has to live as long as the helpers do, as a static RowFormat does.
+// The base of hand-written helpers. Override what should differ. The format is borrowed and has to live as long as the
+// helpers, as a static RowFormat does. It is not counted, because all requests share it and a count would slow them all
+// down.
 template <class I> class CVundArgOf : public CInterfaceOf<I>
 {
 public:
@@ -90,8 +95,8 @@ public:
     }
 
 protected:
-    virtual void readCreateContext(MemoryBuffer &) {} // the inverse of serializeCreateContext
-    virtual void readStartContext(MemoryBuffer &) {}  //   and serializeStartContext
+    virtual void readCreateContext(MemoryBuffer &) {} // reads what serializeCreateContext wrote
+    virtual void readStartContext(MemoryBuffer &) {}  // reads what serializeStartContext wrote
     template <class T> T extractValue(size32_t offset) const
     {
         T v;
@@ -105,10 +110,10 @@ protected:
     const HelperFormat meta;
 
 private:
-    const Owned<IOutputMetaData> ownMeta; // made for this helper alone
+    const Owned<IOutputMetaData> ownMeta; // set if the format was made for this helper only
 };
 
-// No output format, keeps the context as `ctx`, does nothing at start
+// The base of helpers without an output format.
 template <class I> class CVundSinkArgOf : public CVundArgOf<I>
 {
 };
@@ -119,7 +124,7 @@ template <class I> class CVundSinkArgOf : public CVundArgOf<I>
 #define QUIRN_HELPER(id, Class)                                                                                        \
     QUIRN_EXPORT IHVundArg *fAc##id() { return rtlShowClass(new Class); }
 
-/// A helper that has noteClass learns in this way which of its operations the author has written.
+/// Tells a helper that has noteClass which of its operations the author of the query has replaced.
 template <class T> T *rtlShowClass(T *helper)
 {
     if constexpr (requires { helper->noteClass(helper); })
@@ -127,21 +132,22 @@ template <class T> T *rtlShowClass(T *helper)
     return helper;
 }
 
-constexpr unsigned CurrentHelperVersion = 655;    // accepted: 650 to 655
-constexpr const char *CurrentHelperBuild = "1.0"; // the workunit's build version
+constexpr unsigned CurrentHelperVersion = 655;    // versions 650 to 655 are accepted
+constexpr const char *CurrentHelperBuild = "1.0"; // the build version in workunits
 
-// From "createProcess"; one per run, one thread at a time unless the workflow is parallel
+// "createProcess" returns one of these for each run. Only one thread uses it at a time, unless the workflow is
+// parallel.
 struct IOxtProcess : IInterface
 {
-    // must equal the workunit's code version
+    // This has to be the code version of the workunit.
     virtual unsigned getHelperVersion() const { return CurrentHelperVersion; }
-    // runs workflow item wfid; 0 = the whole query without a workflow
+    // Runs the workflow item `wfid`. 0 runs the whole query if it has no workflow.
     virtual void perform(IGlobalCodeContext *, unsigned wfid) = 0;
 };
 
-typedef IOxtProcess *(*ProcessFactory)(); // a new process with one reference
+typedef IOxtProcess *(*ProcessFactory)(); // returns a new process with one reference
 
-// Item 0: executeGraph of each name in order; override perform for a workflow
+// Item 0 executes the graphs in the order of their names here. Override `perform` if the query has a workflow.
 class CVundProcess : public CInterfaceOf<IOxtProcess>
 {
 public:
@@ -155,14 +161,14 @@ private:
 #define QUIRN_PROCESS(...)                                                                                             \
     QUIRN_EXPORT IOxtProcess *createProcess() { return new CVundProcess({__VA_ARGS__}); }
 
-struct IResourceContext // zero-terminated, lives with the library; null = none
+struct IResourceContext // resources end with a zero byte and live as long as the library; null: there is none
 {
     virtual const char *loadResource(unsigned id) = 0;
 };
 
 [[noreturn]] void rtlThrowWrongHelper(unsigned activityId, VundActivityKind);
 
-// The kind's interface; an error when the query put another class behind the activity.
+// Returns the interface that this kind of activity needs. It is an error if the query's helper has another one.
 template <class I> I &helperAs(IHVundArg &helper, unsigned activityId, VundActivityKind kind)
 {
     if (I *wanted = dynamic_cast<I *>(&helper))

@@ -1,9 +1,9 @@
 #pragma once
 
-// Row formats: how large a row is, what it owns, how it is written out and read back.
+// A row format knows how large a row is, what it owns, and how it is written and read.
 //
-// A format is made from a layout text, "unsigned4 id; string name; dataset{real8 x} points"; the same text is stored
-// with files and sent to agents. layout.h describes the text.
+// A format is made from a layout text such as "unsigned4 id; string name; dataset{real8 x} points". The same text is
+// stored with files and sent to agents. record.h describes it.
 
 #include "platform/core/error.h"
 #include "platform/core/refcount.h"
@@ -22,17 +22,18 @@ enum : unsigned
 {
     MDFgrouped = 1,
     MDFhasxml = 2,
-    MDFneeddestruct = 4,     // rows own something: `destruct` runs at their last release
-    MDFneedserializedisk = 8 // rows cannot be sent or stored as their bytes
+    MDFneeddestruct = 4,     // rows own something, so `destruct` is called when their last reference is released
+    MDFneedserializedisk = 8 // the bytes of a row cannot be sent or stored as they are
 };
 
 struct IRecordSize : IInterface
 {
-    virtual size32_t getRecordSize(const void *row) = 0; // null row: initial size, enough for a default row
+    // For a null row, the initial size of a new row, which is enough for a default row.
+    virtual size32_t getRecordSize(const void *row) = 0;
     virtual size32_t getMinRecordSize() const = 0;
-    virtual size32_t getFixedSize() const = 0; // 0 = variable
+    virtual size32_t getFixedSize() const = 0; // 0: the size varies
 };
-// The same records, each `extra` bytes longer (the end-of-group byte of stored rows)
+// Returns the sizes of the same records, each `extra` bytes longer. Stored rows have an end-of-group byte.
 IRecordSize *createPaddedRecordSize(IRecordSize *, size32_t extra);
 
 struct IRowsetVisitor
@@ -40,17 +41,18 @@ struct IRowsetVisitor
     virtual void onRowset(size32_t count, const byte **rows) = 0;
 };
 
-struct IOutputMetaData : IRecordSize // immutable, used by any thread
+struct IOutputMetaData : IRecordSize // immutable; any thread may use it
 {
     virtual unsigned getVersion() const { return 2; }
     virtual unsigned getMetaFlags() = 0;
-    virtual const RtlRecord *queryTypeInfo() const { return nullptr; } // null: an engine-made format without a layout
+    virtual const RtlRecord *queryTypeInfo() const { return nullptr; } // null: a format of the engine, without a layout
     virtual const RtlRecord &queryRecordAccessor(bool expand) const { throwUnexpectedCall("queryRecordAccessor"); }
     virtual void toXML(const byte *row, IXmlWriter &out) {}
     virtual void destruct(byte *row) {} // releases what the row owns
     virtual void process(const byte *row, class IFieldProcessor &, const char *parent) {}
-    virtual void walkIndirectMembers(const byte *row, IRowsetVisitor &) {} // each row set that the row owns
-    // New references; the context may be null.
+    // Calls the visitor for each row set that the row owns.
+    virtual void walkIndirectMembers(const byte *row, IRowsetVisitor &) {}
+    // These return new references. The context may be null.
     virtual IOutputRowSerializer *createDiskSerializer(ICodeContext *, unsigned activityId) { return nullptr; }
     virtual IOutputRowDeserializer *createDiskDeserializer(ICodeContext *, unsigned activityId) { return nullptr; }
     virtual IOutputRowSerializer *createInternalSerializer(ICodeContext *c, unsigned id)
@@ -62,26 +64,30 @@ struct IOutputMetaData : IRecordSize // immutable, used by any thread
         return createDiskDeserializer(c, id);
     }
     virtual ISourceRowPrefetcher *createDiskPrefetcher() { return nullptr; }
-    virtual IOutputMetaData *querySerializedDiskMeta() { return this; } // the disk form; itself when rows own nothing
-    virtual IOutputMetaData *queryChildMeta(unsigned i) { return nullptr; } // format of the i-th dataset field
+    // The disk form; this format itself if rows own nothing.
+    virtual IOutputMetaData *querySerializedDiskMeta() { return this; }
+    virtual IOutputMetaData *queryChildMeta(unsigned i) { return nullptr; } // the format of the i-th dataset field
 
     bool isGrouped() { return getMetaFlags() & MDFgrouped; }
     bool hasXML() { return getMetaFlags() & MDFhasxml; }
 };
 
-// A new format from a layout text. Fails with "Record layout: ..." on a bad one. Also for static objects.
+// Returns a new format, made from a layout text. Throws "Record layout: ..." if the text is not valid. Static objects
+// may call this, too.
 IOutputMetaData *createRecordMeta(const char *layout, bool grouped = false);
 
 IOutputMetaData *rtlDiskForm(IOutputMetaData *); // borrowed; null stays null
-unsigned rtlFormatCrc(IOutputMetaData *);        // of the canonical layout text, never 0; without a layout 0
-const char *rtlLayoutText(IOutputMetaData *);    // borrowed; null without a layout
-unsigned rtlKeyedSize(IOutputMetaData *);        // bytes before "payload:", NotFound without one
-IOutputMetaData &rtlNeedMeta(IOutputMetaData *); // the same format; 1413 when a helper gave none
+unsigned rtlFormatCrc(IOutputMetaData *); // a CRC of the canonical layout text, never 0; 0: the format has no layout
+const char *rtlLayoutText(IOutputMetaData *);    // borrowed; null: the format has no layout
+unsigned rtlKeyedSize(IOutputMetaData *);        // bytes before "payload:"; NotFound: the layout has none
+IOutputMetaData &rtlNeedMeta(IOutputMetaData *); // returns the same format; throws 1413 if the helper gave none
 
-bool dumpTypeInfo(MemoryBuffer &out, const RtlRecord *); // layout text; null: false, nothing written
-IOutputMetaData *createTypeInfoOutputMetaData(MemoryBuffer &in, bool isGrouped); // reads it back, at most 1 MiB
+// Writes the layout text; returns false, and writes nothing, for null.
+bool dumpTypeInfo(MemoryBuffer &out, const RtlRecord *);
+// Reads what dumpTypeInfo wrote, at most 1 MiB.
+IOutputMetaData *createTypeInfoOutputMetaData(MemoryBuffer &in, bool isGrouped);
 
-// Base of engine formats of one fixed structure
+// The base of formats that the engine makes for one fixed structure.
 class CFixedRowMeta : public CInterfaceOf<IOutputMetaData>
 {
 public:
@@ -96,7 +102,8 @@ private:
     unsigned flags;
 };
 
-// Keeps the sizes and flags of a borrowed format. May be empty: sizes 0, flags false.
+// Keeps the sizes and flags of a borrowed format, so that they are quick to read. Without a format, sizes are 0 and
+// flags are false.
 class BorrowedOutputMetaData
 {
 public:
@@ -123,7 +130,7 @@ private:
     unsigned flags;
 };
 
-// The same with a link to the format.
+// The same, but with a counted reference to the format.
 class CachedOutputMetaData : public BorrowedOutputMetaData
 {
 public:

@@ -2,8 +2,8 @@
 
 // The layout of a record, and views of its rows.
 //
-// Layout text: `type name;` ... with free blanks and line ends; the last `;` may miss. Names are unique without regard
-// to case; a dot in one nests in XML and JSON (`addr.city`).
+// Layout text: `type name;` ... with any blanks and line ends. The last `;` may be left out. Names have to be unique if
+// case is ignored. A dot in a name nests the field in XML and JSON (`addr.city`).
 //
 //   bool                          1 byte
 //   int1..8, unsigned1..8         little-endian
@@ -16,10 +16,10 @@
 //   dataset{layout}               u32 row count, 8-byte pointer to a row set that the row owns; in memory only
 //   inline{layout}                u32 length in bytes, rows back to back: the disk form of a dataset
 //
-// `@fileposition`, `@localfileposition` or `@filename` behind a name: a virtual field, filled when a file is read.
-// `payload:` between two fields: those before it are the keyed fields of an index.
+// `@fileposition`, `@localfileposition` or `@filename` after a name makes a virtual field, which is filled when a file
+// is read. `payload:` between two fields ends the keyed fields of an index.
 //
-// Rows are packed: fields lie at any address and are read through the classes below.
+// Rows are packed: fields may be at any address, and have to be read through the classes below.
 
 #include "platform/core/hash.h"
 #include "platform/core/refcount.h"
@@ -50,16 +50,19 @@ enum class RtlTypeKind : byte
     inlined
 };
 
-struct RtlFieldType // immutable, part of its record
+struct RtlFieldType // immutable; part of its record
 {
-    const char *queryText() const { return text.c_str(); }         // "unsigned4"
-    size32_t getMinSize() const { return size; }                   // fixed bytes, 0 = variable
-    size32_t measure(const byte *value, size32_t available) const; // NotFound: runs past the end
+    const char *queryText() const { return text.c_str(); } // "unsigned4"
+    size32_t getMinSize() const { return size; }           // the bytes of a fixed type; 0: the size varies
+    // NotFound: the value does not end within `available`.
+    size32_t measure(const byte *value, size32_t available) const;
     int compare(const byte *left, const byte *right) const;
-    hash64_t hash(const byte *value, hash64_t seed) const; // equal numbers, equal texts hash equal whatever their types
-    bool isByteOrdered() const;                            // memcmp gives the order of values
+    // Numbers that are equal, and texts, have equal hashes in all types.
+    hash64_t hash(const byte *value, hash64_t seed) const;
+    bool isByteOrdered() const; // whether memcmp orders the values
 
-    // Values of different types: numbers among each other, texts among each other, both through their text.
+    // Compares values of two types, which may be two types of numbers, of texts or of data. Other types have to be the
+    // same. Throws if they cannot be compared.
     static int compare(const RtlFieldType &leftType, const byte *left, const RtlFieldType &rightType,
                        const byte *right);
 
@@ -67,7 +70,7 @@ struct RtlFieldType // immutable, part of its record
     bool isText() const { return kind == RtlTypeKind::text; }
     bool isSingle() const { return kind < RtlTypeKind::set; }
     bool hasRows() const { return kind >= RtlTypeKind::dataset; }
-    size32_t valueSize(const byte *value) const // for values known to be whole
+    size32_t valueSize(const byte *value) const // the value has to be whole
     {
         if (size)
             return size;
@@ -76,21 +79,23 @@ struct RtlFieldType // immutable, part of its record
         return headerSize + length;
     }
 
-    int64_t getInt(const byte *value) const { return readInt(*this, value); } // numbers saturate, texts are parsed
+    // Numbers that are too large or too small become the nearest int64_t; texts are parsed.
+    int64_t getInt(const byte *value) const { return readInt(*this, value); }
     uint64_t getUInt(const byte *value) const { return readUInt(*this, value); }
     double getReal(const byte *value) const;
-    RtlDecimal getDecimal(const byte *value) const;    // of decimals and whole numbers, exactly
-    std::string_view getText(const byte *value) const; // texts and data, without the padding of fixed ones
-    StringBuffer &appendText(const byte *value, StringBuffer &) const; // any scalar: data in hex
-    // Into a field of the usual whole numbers. False: it is no such field or the value does not fit; nothing is stored.
+    RtlDecimal getDecimal(const byte *value) const;    // exact; for decimals and whole numbers
+    std::string_view getText(const byte *value) const; // for texts and data; fixed ones without their padding
+    StringBuffer &appendText(const byte *value, StringBuffer &) const; // takes any scalar; data is written in hex
+    // Stores a value in a field of one of the usual types for whole numbers. Returns false, and stores nothing, if it
+    // is another type or the value does not fit.
     bool storeWhole(byte *at, uint64_t value) const { return writeWhole(*this, at, value); }
-    void findQuickWays(); // once its members below are known
+    void findQuickWays(); // to be called when the members below are set
 
     RtlTypeKind kind = RtlTypeKind::boolean;
     bool isSigned = false;
     byte digits = 0, precision = 0; // of decimals
-    byte headerSize = 0;            // before the bytes of a variable value; its last four are their length
-    size32_t size = 0;              // 0 = variable
+    byte headerSize = 0;            // bytes before a variable value; the last four of them hold its length
+    size32_t size = 0;              // 0: the size varies
     std::string text;
     std::shared_ptr<const RtlFieldType> element; // of a set
     Linked<IOutputMetaData> child;               // of a dataset or inline
@@ -103,7 +108,8 @@ private:
     static bool writeNone(const RtlFieldType &, byte *, uint64_t) { return false; }
     hash64_t hashOther(const byte *value, hash64_t seed) const;
 
-    // Helpers read and write most numbers, so each type has functions that need not look at its members.
+    // Helpers read and write numbers more than anything else. So each type has functions of its own, which need not
+    // look at the type's members.
     int64_t (*readInt)(const RtlFieldType &, const byte *value) = readAnyInt;
     uint64_t (*readUInt)(const RtlFieldType &, const byte *value) = readAnyUInt;
     bool (*writeWhole)(const RtlFieldType &, byte *at, uint64_t value) = writeNone;
@@ -117,51 +123,52 @@ enum class RtlVirtual : byte
     filename
 };
 
-/// A place in the rows of a record: `delta` bytes behind the end of the variable field number `anchor` (from 1), or
-/// behind the start of the row (anchor 0).
+/// A place in the rows of a record. It is `delta` bytes after the end of the variable field number `anchor`, which
+/// counts from 1. If `anchor` is 0, it is `delta` bytes after the start of the row.
 struct RtlPlace
 {
     uint32_t anchor, delta;
 };
-struct RtlFieldSpan // neighbouring fields
+struct RtlFieldSpan // fields that follow each other
 {
     unsigned count;
     RtlPlace begin, end;
 };
 
-struct RtlField : RtlPlace // behind the last variable field before it
+struct RtlField : RtlPlace // its place is relative to the last variable field before it
 {
     std::string name;
-    hash64_t nameHash; // without regard to case
+    hash64_t nameHash; // ignores case
     RtlFieldType type;
     RtlVirtual virtualKind;
-    uint32_t defaultAt; // in the image of the default row
-    uint32_t later;     // bytes that the fields behind it take at least
+    uint32_t defaultAt; // its offset in the default row
+    uint32_t later;     // the least size of all fields after it
 };
 
 class RtlRecord // immutable; lives as long as its format
 {
 public:
     unsigned countFields() const { return fields.size(); }
-    bool hasField(unsigned field) const // by places, which takes no division
+    bool hasField(unsigned field) const // compares places, which needs no division
     {
         return fields.data() + field < std::to_address(fields.end());
     }
-    unsigned countKeyedFields() const { return keyedFields; } // all without "payload:"
+    unsigned countKeyedFields() const { return keyedFields; } // all fields if the layout has no "payload:"
     const char *nameOf(unsigned field) const { return fields[field].name.c_str(); }
     const RtlFieldType &typeOf(unsigned field) const { return fields[field].type; }
     const RtlField &queryField(unsigned field) const { return fields[field]; }
     const std::vector<RtlField> &queryFields() const { return fields; }
-    unsigned findField(std::string_view name) const;                  // NotFound when absent; ignores case
-    unsigned findField(const RtlField &named, unsigned likely) const; // the same name; looks at `likely` first
+    unsigned findField(std::string_view name) const; // ignores case; NotFound: there is none
+    // Finds the field of the same name, and looks at `likely` first.
+    unsigned findField(const RtlField &named, unsigned likely) const;
 
     size32_t getFixedSize() const { return variables.empty() ? minSize : 0; }
     size32_t getMinRecordSize() const { return minSize; } // also the size of the default row
-    size32_t getRecordSize(const void *row) const         // for rows known to be whole
+    size32_t getRecordSize(const void *row) const         // the row has to be whole
     {
         return endOfVariable(static_cast<const byte *>(row), variables.size()) + tail;
     }
-    size32_t measure(const void *row, size32_t available) const; // NotFound when the row ends beyond `available`
+    size32_t measure(const void *row, size32_t available) const; // NotFound: the row does not end within `available`
     size32_t offsetOf(const void *row, unsigned field) const { return offsetOf(row, fields[field]); }
     size32_t offsetOf(const void *row, const RtlPlace &place) const
     {
@@ -172,21 +179,23 @@ public:
 
     bool hasTrailingFileposition() const;
     bool hasPayload() const { return payload; }
-    bool hasDatasets() const { return datasets != 0; } // rows own row sets
+    bool hasDatasets() const { return datasets != 0; } // such rows own row sets
     bool hasVirtualFields() const;
-    const char *queryLayout() const { return layout.c_str(); } // canonical text
+    const char *queryLayout() const { return layout.c_str(); } // the canonical layout text
     unsigned queryLayoutCrc() const { return layoutCrc; }
-    IOutputMetaData *queryFormat() const { return format; } // the owner
+    IOutputMetaData *queryFormat() const { return format; } // the format that owns this record
 
-    // Where a variable field begins behind the end of the one before, and where its length word ends.
+    // Where a variable field begins after the end of the one before, and where the length word of its value ends.
     struct Variable
     {
         uint32_t delta;
         uint32_t header;
     };
     const std::vector<Variable> &queryVariables() const { return variables; }
-    size32_t queryTail() const { return tail; } // bytes behind the last variable field, or of the whole fixed row
-    /// Tells the end of each variable field up to that number. `first`: from that one on, behind `at`.
+    // Bytes after the last variable field; the whole row if all fields are fixed.
+    size32_t queryTail() const { return tail; }
+    /// Calls `note` with the end of each variable field up to number `numVariable`. It starts with field `first`, which
+    /// follows `at`.
     template <class Note>
     void findEnds(const byte *row, size_t numVariable, Note note, size_t first = 0, size32_t at = 0) const
     {
@@ -222,7 +231,7 @@ private:
 
 [[noreturn]] void rtlThrowNoField(const RtlRecord &, unsigned field);
 
-// A view of one row
+// Reads the fields of one row.
 class RtlDynRow
 {
 public:
@@ -240,10 +249,10 @@ public:
         row = static_cast<const byte *>(newRow);
         locate(record.queryVariables().size());
     }
-    void setRow(const void *newRow, unsigned numFields); // locates as many fields as needed
+    void setRow(const void *newRow, unsigned numFields); // locates only the first `numFields` fields
     const RtlRecord &queryRecord() const { return record; }
     const byte *queryRow() const { return row; }
-    const byte *queryField(unsigned field) const // all others below come here first
+    const byte *queryField(unsigned field) const // all functions below use this one
     {
         if (__builtin_expect(!record.hasField(field), 0))
             rtlThrowNoField(record, field);
@@ -256,13 +265,14 @@ public:
     double getReal(unsigned field) const { return record.typeOf(field).getReal(queryField(field)); }
     RtlDecimal getDecimal(unsigned field) const { return record.typeOf(field).getDecimal(queryField(field)); }
     std::string_view getText(unsigned field) const { return record.typeOf(field).getText(queryField(field)); }
-    const byte **queryRows(unsigned field, size32_t &count) const; // `dataset` fields; borrowed
+    const byte **queryRows(unsigned field, size32_t &count) const; // for `dataset` fields; borrowed
 
 private:
-    // Nothing here lets a pointer to the view or its members out, so that most of them stay in registers.
+    // No function here passes on a pointer to this object or its members, so that most members stay in registers.
     static constexpr size_t mostEnds = 32;
 
-    static size_t stepOf(const RtlRecord &); // of more variable fields, each so many-th one has its end there
+    // `ends` has every n-th variable field if there are more than it can hold; this returns n.
+    static size_t stepOf(const RtlRecord &);
     size32_t endOf(uint32_t anchor) const
     {
         if (!anchor)
@@ -282,10 +292,11 @@ private:
         for (size_t i = 0; (i + 1) * step <= numVariable; ++i)
             ends[i] = findEnd(record, row, i * step, i ? ends[i - 1] : 0, (i + 1) * step);
     }
-    /// Of the variable field number `wanted`, counted from 1. `known`: number of one before it, which ends there.
+    /// Finds the end of the variable field number `wanted`, which counts from 1. Field number `known` before it ends at
+    /// `end`.
     static size32_t findEnd(const RtlRecord &, const byte *row, size_t known, size32_t end, size_t wanted);
 
     const RtlRecord &record;
     const byte *row = nullptr;
-    size32_t ends[mostEnds]; // of the variable fields
+    size32_t ends[mostEnds]; // offsets at which variable fields end
 };

@@ -18,10 +18,8 @@ struct IHVundFetchBaseArg : IHVundArg, IHVundFetchContext
 {
     virtual uint64_t getRowLimit() { return NoLimit64; }
     virtual void onLimitExceeded() { rtlFailLimit(); }
-    virtual IOutputMetaData *queryExtractedMeta()
-    {
-        return nullptr;
-    } // null: transforms do not need fields of the input
+    // Null: transforms do not need fields of the input.
+    virtual IOutputMetaData *queryExtractedMeta() { return nullptr; }
     virtual size32_t extractFields(ARowBuilder &, const void *inputRow) RTL_NEEDED;
     virtual uint64_t getFilePosition(const void *inputRow) RTL_NEEDED;
 };
@@ -71,8 +69,8 @@ struct IHVundKeyedJoinArg : IHVundArg, IHVundFetchContext
         size = 0;
         return nullptr;
     }
-    virtual IOutputMetaData *
-    queryIndexReadInputMeta() RTL_NEEDED; // the format of what is sent to agents for a left row
+    // The format of what is sent to agents for a left row.
+    virtual IOutputMetaData *queryIndexReadInputMeta() RTL_NEEDED;
     virtual size32_t extractIndexReadInput(ARowBuilder &, const void *left) RTL_NEEDED;
     virtual bool leftRowCanMatch(const void *left) { return true; }
     virtual void createSegmentMonitors(IIndexReadContext *, const void *indexReadInput) RTL_NEEDED;

@@ -26,8 +26,8 @@ struct IHVundIfArg : IHVundArg // if, childif, ifaction
     virtual bool isTrue() RTL_NEEDED;
 };
 
-struct IHVundCaseArg
-    : IHVundArg // case, childcase; branches count from 0, and a number that is too large means the last input
+// case, childcase: branches count from 0, and a number that is too large means the last input.
+struct IHVundCaseArg : IHVundArg
 {
     virtual unsigned getBranchNumber() RTL_NEEDED;
 };

@@ -45,10 +45,8 @@ struct IHVundTopNArg : IHVundArg // topn
     virtual ICompare *queryRowCompare() RTL_NEEDED;
     virtual int64_t getLimit() RTL_NEEDED; // called at each start
     virtual bool hasBest() { return false; }
-    virtual int compareBest(const void *row)
-    {
-        return 1;
-    } // compares the row with the best value; negative: the row comes first
+    // Compares the row with the best value; negative: the row comes first.
+    virtual int compareBest(const void *row) { return 1; }
 };
 
 struct IHVundMergeArg : IHVundArg // merge
@@ -73,8 +71,8 @@ struct IHVundNWayMergeJoinArg : IHVundArg
     virtual unsigned getJoinFlags() { return MJFinner; }
     virtual IOutputMetaData *queryInputMeta() { return queryOutputMeta(); }
     virtual ICompare *queryRowCompare() RTL_NEEDED; // the full sort order of the inputs
-    virtual ISteppingMeta *
-    queryStepping() RTL_NEEDED; // the fields that have to be equal, which come first in that order
+    // The fields that have to be equal, which come first in that order.
+    virtual ISteppingMeta *queryStepping() RTL_NEEDED;
     virtual unsigned getMinMatches() { return 1; }
     virtual unsigned getMaxMatches() { return 0; } // the most inputs that may match, for joins of M of N; 0: no limit
     // With MJFhasrange, the positions in neighbouring inputs have to fit: low <= position(row of input i) -
@@ -151,8 +149,8 @@ struct IHVundRowAggregator // each operation returns the size of the builder's r
 struct IHVundHashAggregateExtra // the keys that RowAggregator of the helper library needs
 {
     virtual IHash *queryHash() RTL_NEEDED; // hashes an input row
-    virtual IHash *
-    queryGroupHash() RTL_NEEDED; // hashes a group's row; equal keys must have the same hash as input rows
+    // Hashes a group's row; equal keys must have the same hash as input rows.
+    virtual IHash *queryGroupHash() RTL_NEEDED;
     virtual ICompare *queryRowGroupCompare() RTL_NEEDED; // compares an input row with a group row
     virtual ICompare *queryGroupCompare() RTL_NEEDED;    // compares two group rows, to merge them
 };

@@ -11,8 +11,8 @@
 
 struct IHVundWorkUnitWriteArg : IHVundArg // workunitwrite
 {
-    virtual int getSequence()
-        RTL_NEEDED; // >= 0: a numbered result; from 1000000000: an output of a library; negative: a stored value
+    // >= 0: a numbered result; from 1000000000: an output of a library; negative: a stored value.
+    virtual int getSequence() RTL_NEEDED;
     virtual const char *queryName() { return nullptr; }
     virtual unsigned getFlags() { return 0; }
     virtual int getMaxSize() { return 0; } // in MB; used with POFmaxsize
