@@ -7,12 +7,12 @@
 #include "platform/runtime/basics.h"
 #include <vector>
 
-class rtlRowBuilder // growable bytes: parent extracts, read by the child's extractValue
+class rtlRowBuilder // growable bytes, used for parent extracts, which extractValue of child helpers reads
 {
 public:
     void clear() { data.clear(); }
     size32_t size() const { return data.size(); }
-    const byte *bytes() const { return data.empty() ? nullptr : data.data(); } // null when empty
+    const byte *bytes() const { return data.empty() ? nullptr : data.data(); } // null if it is empty
     void append(size32_t length, const void *bytes)
     {
         const byte *from = static_cast<const byte *>(bytes);
@@ -27,17 +27,17 @@ private:
 class RtlLinkedDatasetBuilder
 {
 public:
-    // The allocator gives the set its memory and is borrowed. Rows beyond a limit are released.
+    // The allocator is borrowed; the row set is allocated from it. Rows beyond the limit are released.
     explicit RtlLinkedDatasetBuilder(IEngineRowAllocator *, int limit = -1);
     ~RtlLinkedDatasetBuilder() { clear(); }
     RtlLinkedDatasetBuilder(const RtlLinkedDatasetBuilder &) = delete;
     RtlLinkedDatasetBuilder &operator=(const RtlLinkedDatasetBuilder &) = delete;
 
-    void append(const void *row);                       // takes the reference over; null = end of a group
-    void appendRows(size32_t count, const byte **rows); // links each
+    void append(const void *row);                       // takes ownership of the reference; null ends a group
+    void appendRows(size32_t count, const byte **rows); // adds a reference to each row
     size32_t count() const { return used; }
     const byte **queryRows() const { return rows; }
-    const byte **linkRows(); // the set with one more reference, for rtlReleaseRowset(count)
+    const byte **linkRows(); // returns the set with a reference more; release it with rtlReleaseRowset(count)
     void clear();
 
 private:
@@ -49,12 +49,13 @@ private:
     size32_t used = 0, room = 0;
 };
 
-struct IHVundHashLookupInfo // over the key fields
+struct IHVundHashLookupInfo // compares and hashes the key fields
 {
     virtual IHash *queryKeyHash() RTL_NEEDED virtual ICompare *queryKeyCompare() RTL_NEEDED
 };
 
-// A table of rows, at most 3/4 full, probed linearly from `hash % slots`; free slots are null.
+// A hash table of rows. At most 3/4 of its slots are in use, and free ones are null. A row is searched from slot `hash
+// % slots` on.
 class RtlLinkedDictionaryBuilder
 {
 public:
@@ -63,8 +64,8 @@ public:
     RtlLinkedDictionaryBuilder(const RtlLinkedDictionaryBuilder &) = delete;
     RtlLinkedDictionaryBuilder &operator=(const RtlLinkedDictionaryBuilder &) = delete;
 
-    void appendOwn(const void *row);         // takes over; a second row of an equal key is released
-    size32_t count() const { return slots; } // TABLE SIZE in slots
+    void appendOwn(const void *row); // takes ownership of the row; if the key exists already, the row is released
+    size32_t count() const { return slots; } // the number of SLOTS, not of rows
     const byte **queryRows() const { return table; }
     const byte **linkRows();
 
@@ -78,4 +79,4 @@ private:
     size32_t slots = 0, used = 0;
 };
 const byte *rtlFindInDictionary(IHVundHashLookupInfo &, size32_t slots, const byte **table,
-                                const void *keyRow); // borrowed or null
+                                const void *keyRow); // borrowed; null if there is no such row

@@ -1,10 +1,10 @@
 #pragma once
 
-// Conditions on single fields, and walks over sorted rows that satisfy them.
+// Conditions on single fields, and a search for matching rows in sorted ones.
 //
-// Condition text: values and ranges joined by commas, "id=5,10..20,(30..40)", "name=..'m'", "x=*"; either end of `..`
-// may be open, round brackets leave the ends out. Texts with `,` `.` `(` or blanks stand in single quotes, which are
-// doubled inside.
+// The text of a condition has values and ranges, separated by commas: "id=5,10..20,(30..40)", "name=..'m'", "x=*".
+// Either end of a range may be missing. Round brackets exclude the ends. Texts that have `,` `.` `(` or blanks need
+// single quotes, and single quotes inside them are doubled.
 
 #include "platform/core/containers.h"
 #include "platform/core/refcount.h"
@@ -14,30 +14,33 @@
 
 class FieldRanges;
 
-// Immutable; ranges ascend and lie apart from each other. The record outlives it.
+// Immutable. Ranges ascend and do not touch. The record has to live longer than the filter.
 struct IFieldFilter : IInterface
 {
     virtual unsigned getField() const = 0;
-    virtual bool isWild() const = 0;           // accepts all
-    virtual unsigned getScore() const = 0;     // the field's minimum size, 5 when variable; wild 0
-    virtual unsigned getNumRanges() const = 0; // 0 = accepts nothing
-    virtual const byte *queryLow(unsigned range, bool &included) const = 0; // as the field stores it; null = open
+    virtual bool isWild() const = 0; // accepts all values
+    // Returns the least size of the field, 5 if its size varies, or 0 if the filter is wild.
+    virtual unsigned getScore() const = 0;
+    virtual unsigned getNumRanges() const = 0; // 0: accepts nothing
+    // Returns the limit in the stored form of the field, or null if there is none.
+    virtual const byte *queryLow(unsigned range, bool &included) const = 0;
     virtual const byte *queryHigh(unsigned range, bool &included) const = 0;
-    virtual const byte *querySingleValue() const = 0;                          // null: not known to accept only one
-    virtual int compareWithRange(const byte *value, unsigned range) const = 0; // -1 below, 0 inside, 1 above
+    virtual const byte *querySingleValue() const = 0; // null: the filter may accept more than one value
+    // Returns -1 for a value below the range, 0 inside, and 1 above.
+    virtual int compareWithRange(const byte *value, unsigned range) const = 0;
     virtual bool matches(const byte *value) const = 0;
-    virtual StringBuffer &describe(StringBuffer &out) const = 0; // "surname=a..f,smith"
+    virtual StringBuffer &describe(StringBuffer &out) const = 0; // such as "surname=a..f,smith"
 };
 IFieldFilter *createFieldFilter(const RtlRecord &, const char *condition);
-// As the condition "FIELD=LOW..HIGH", or "FIELD=LOW" where they are the same.
+// Equal to the condition "FIELD=LOW..HIGH", or "FIELD=LOW" if both are the same.
 IFieldFilter *createIntegerFilter(const RtlRecord &, const char *field, int64_t low, int64_t high);
-// As the condition "FIELD='LOW'..'HIGH'", or "FIELD='LOW'" where they are the same.
+// Equal to the condition "FIELD='LOW'..'HIGH'", or "FIELD='LOW'" if both are the same.
 IFieldFilter *createTextFilter(const RtlRecord &, const char *field, std::string_view low, std::string_view high);
-// Texts that begin so, whatever they go on with.
+// Accepts texts that begin with `begin`.
 IFieldFilter *createPrefixFilter(const RtlRecord &, const char *field, std::string_view begin);
-// Equals that stored value; short texts are padded.
+// Accepts only this stored value. Short texts are padded.
 IFieldFilter *createValueFilter(const RtlRecord &, unsigned field, size32_t len, const void *value);
-// From one stored value to the other, both included.
+// Accepts stored values from `low` to `high`, including both.
 IFieldFilter *createRangeFilter(const RtlRecord &, unsigned field, std::vector<byte> low, std::vector<byte> high);
 IFieldFilter *createWildFilter(const RtlRecord &, unsigned field);
 
@@ -46,15 +49,15 @@ enum FFoption : unsigned
     FFnone = 0
 };
 
-struct IIndexReadContext // where a helper puts its conditions, in field order; not counted
+struct IIndexReadContext // takes the conditions of a helper, in the order of their fields; no reference count
 {
-    virtual void append(class IKeySegmentMonitor *) = 0; // an older form of conditions: refused
+    virtual void append(class IKeySegmentMonitor *) = 0; // an older form of conditions, which is refused
     virtual void append(FFoption, const IFieldFilter *taken) = 0;
-    // The same conditions as those that it creates; they are copied.
+    // Adds the conditions that these ranges stand for. The ranges are copied.
     virtual void append(const RtlRecord &, const FieldRanges &);
 };
 
-class RowFilter // conditions joined by AND
+class RowFilter // all conditions have to match
 {
 public:
     void addFilter(const IFieldFilter *taken);
@@ -62,10 +65,10 @@ public:
     unsigned numFilters() const { return filters.size(); }
     const IFieldFilter *findFilter(unsigned field) const;
     const IFieldFilter *queryFilter(unsigned i) const { return filters[i].get(); }
-    bool matches(const RtlDynRow &) const; // a row set with countFieldsNeeded() fields
+    bool matches(const RtlDynRow &) const; // the row needs its first countFieldsNeeded() fields located
     unsigned countFieldsNeeded() const { return fieldsNeeded; }
     void recalcFieldsNeeded();
-    // Moves the conditions on the leading sort fields, up to the first field without one.
+    // Moves the conditions on the leading sort fields to `out`, up to the first field that has none.
     void extractMemKeyFilter(const UnsignedArray &sortFields, RowFilter &out);
 
 private:
@@ -73,27 +76,28 @@ private:
     unsigned fieldsNeeded = 0;
 };
 
-// A position within the ranges of the filters on sorted fields: the lowest place where the next matching row can be.
+// A position within the ranges of filters on sorted fields. It is the lowest position at which the next matching row
+// can be.
 class RowCursor
 {
 public:
     RowCursor(const RtlRecord &, const UnsignedArray &sortFields, const RowFilter &);
 
     int compareWithWanted(const RtlDynRow &) const; // negative: the row sorts before the wanted position
-    bool toFirst();                                 // false: nothing can match
-    // For a row at or behind the wanted position. False: it lies outside the ranges; the next wanted position is set,
-    // or none is left (atEnd).
+    bool toFirst();                                 // false: no row can match
+    // The row must not be before the wanted position. Returns true if it is within the ranges. Otherwise the wanted
+    // position moves to the next one that is possible, or atEnd() becomes true.
     bool advanceTo(const RtlDynRow &);
     bool atEnd() const { return ended; }
     unsigned countFieldsNeeded() const { return fieldsNeeded; }
 
 private:
-    struct Wanted // of one sort field: at least `value`, or more than that
+    struct Wanted // for each sort field: the least value, which may be excluded
     {
         Linked<const IFieldFilter> filter;
         unsigned field;
         const RtlFieldType *type;
-        const byte *value = nullptr; // null: from the very first; lies in the filter or in `copy`
+        const byte *value = nullptr; // null: no lower limit; points into the filter or to `copy`
         bool included = true;
         std::vector<byte> copy;
     };
@@ -107,14 +111,15 @@ private:
     bool ended = false;
 };
 
-struct ISourceRowCursor // sorted rows
+struct ISourceRowCursor // reads sorted rows
 {
-    virtual const byte *findNext(const RowCursor &) = 0; // the first later row not before the wanted position
+    // Returns the first later row that is not before the wanted position.
+    virtual const byte *findNext(const RowCursor &) = 0;
     virtual const byte *next() = 0;
     virtual void reset() = 0;
 };
 
-class KeySearcher : public CInterface // walks the rows of a source that lie in the filters' ranges
+class KeySearcher : public CInterface // returns the rows of a source that are within the ranges of the filters
 {
 public:
     KeySearcher(const RtlRecord &, const UnsignedArray &sortFields, const RowFilter &, ISourceRowCursor *);

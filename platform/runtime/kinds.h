@@ -2,16 +2,16 @@
 
 // clang-format off
 
-/// What the engine knows of the kinds of activities: KIND(name, inputs, rows, groups, helper)
+/// All kinds of activities: KIND(name, inputs, rows, groups, helper)
 ///
-/// inputs   that an activity of the kind always reads; it may have more
-/// rows     the inputs whose rows may come out as they went in, so that both have one format; so have the rows that a
-///          writer takes and says to have. Flags may add to them
-/// groups   the inputs the ends of whose groups pass on with what their rows give. What reads a result of a graph has
-///          that for an input
+/// inputs   how many inputs an activity of the kind always reads; it may have more
+/// rows     the inputs whose rows may be passed on unchanged, so that input and output have the same format. This is
+///          also true of the rows that a writer takes. Flags may add inputs
+/// groups   the inputs whose ends of groups are passed on with what is made of their rows. If a kind reads the result
+///          of a graph, this counts as an input
 /// helper   the interface that the helper has, or one of several
 ///
-/// Their numbers follow from this order, and stand in graphs: new kinds come last.
+/// The numbers of kinds follow from this order and are stored in graphs. So new kinds have to come last.
 #define ACTIVITY_KINDS(KIND)                                                              \
     KIND(none,                     0, none,  none,  IHVundArg)                            \
     KIND(subgraph,                 0, none,  none,  IHVundArg)                            \
@@ -223,13 +223,13 @@ enum VundActivityKind : unsigned
 
 struct IHVundArg;
 
-/// "sort"; "unknown" for a number that is no kind.
+/// Returns a name such as "sort", or "unknown" if the number is not a kind.
 const char *getActivityText(VundActivityKind);
-/// Without regard to case; VAKlast when unknown.
+/// Ignores case. Returns VAKlast if there is no such kind.
 VundActivityKind findActivityKind(const char *text);
 
 unsigned countNeededInputs(VundActivityKind);
 bool passesRowsOn(VundActivityKind, IHVundArg &helper, unsigned input);
 bool keepsGroups(VundActivityKind, unsigned input);
-/// Does the helper have the interface of the kind?
+/// Returns true if the helper has the interface that the kind needs.
 bool helperServesKind(const IHVundArg &, VundActivityKind);

@@ -6,7 +6,8 @@
 #include "platform/runtime/record.h"
 #include <vector>
 
-// "surname, -score": "-" = descending. Immutable; keeps the formats that it compares.
+// Takes a list of fields such as "surname, -score", where "-" means descending. Immutable. Keeps the formats of the
+// rows.
 class RtlFieldOrder : public ICompare, public IRangeCompare, public IHash
 {
 public:
@@ -15,20 +16,20 @@ public:
 
     int docompare(const void *left, const void *right) const override { return docompare(left, right, NotFound); }
     int docompare(const void *left, const void *right, unsigned numFields) const override;
-    // Of a LEFT row. Equal keys hash equal in every layout, so joins use one object a side.
+    // Hashes a LEFT row. Equal keys have equal hashes in all layouts, so a join has one object for each side.
     unsigned hash(const void *row) const override;
 
-    // The beginning of a row's key as a number: rows whose heads differ have the order of these. For an order of rows
-    // of one format.
+    // Returns the start of a row's key as a number. If these numbers differ, they are in the same order as the rows.
+    // Use it only if the order is for rows of a single format.
     uint64_t headOf(const void *row) const;
-    bool isBytewise() const; // all fields are compared by their bytes
+    bool isBytewise() const; // whether all fields are compared as bytes
     bool hasHeads() const { return numHeadSteps; }
     bool areHeadsWhole() const { return headsWhole; } // rows with equal heads are equal
 
 private:
     enum class Way : byte // how the field's values are compared
     {
-        byte1, // whole numbers, and texts of such sizes, at the same place in every row
+        byte1, // whole numbers and short texts at the same offset in every row
         unsigned2,
         unsigned4,
         unsigned8,
@@ -37,9 +38,9 @@ private:
         big2,
         big4,
         big8,
-        bytes, // both are of byte order and of one size
+        bytes, // of the same size, and their bytes have the order of the values
         sameType,
-        swapped2, // from here on of two types. Without a sign, as a key of an index has them and the rows made of it
+        swapped2, // this and the following are for two types; unsigned numbers, one of them big-endian as in an index
         swapped4,
         swapped8,
         mixed
@@ -60,19 +61,19 @@ private:
     std::vector<Step> steps;
     Linked<IOutputMetaData> leftFormat, rightFormat;
     const RtlRecord &left, &right;
-    unsigned numHeadSteps = 0; // that are in the head, the last perhaps in part
+    unsigned numHeadSteps = 0; // steps whose fields are in the head; the last field may be there only in part
     bool headsWhole = false;
 };
 
-// "stop, trip = id": by which fields the rows of two formats belong together, each with its name in the one and the
-// other
+// Parses which fields match those of another format, such as "stop, trip = id". The second name is only needed if the
+// names differ.
 struct RtlFieldPairs
 {
     explicit RtlFieldPairs(std::string_view pairs);
-    std::string left, right; // lists for RtlFieldOrder
+    std::string left, right; // lists of fields for RtlFieldOrder
 };
 
-struct SteppedField // bytes in the row
+struct SteppedField // in bytes, within the row
 {
     unsigned offset, size;
 };
@@ -80,34 +81,36 @@ struct IDistanceCalculator
 {
     virtual uint64_t getDistance(const void *left, const void *right, unsigned numFields) = 0;
 };
-struct ISteppingMeta // fields by which a stream can be sought
+struct ISteppingMeta // the fields by which a reader can skip forward in a stream
 {
     virtual unsigned countFields() = 0;
     virtual const SteppedField *queryFields() = 0;
     virtual IRangeCompare *queryRangeCompare() = 0;
     virtual IDistanceCalculator *queryDistanceCalculator() { return nullptr; }
 };
-class RtlSteppingMeta : public ISteppingMeta // fixed fields; over a raw key: of byte order and side by side
+// Fields of fixed size; in an index they have to be next to each other, and their bytes in the order of the values.
+class RtlSteppingMeta : public ISteppingMeta
 {
 public:
     RtlSteppingMeta(const RtlRecord &, const char *fields);
     unsigned countFields() override { return fields.size(); }
     const SteppedField *queryFields() override { return fields.data(); }
     IRangeCompare *queryRangeCompare() override { return &order; }
-    void checkKeys() const; // throws if keys cannot be sought by them
+    void checkKeys() const; // throws if an index cannot be searched by them
 
 private:
     RtlFieldOrder order;
     std::vector<SteppedField> fields;
 };
 
-// Of rows that are made of such keys. They have the same fields by name.
+// For rows that are made from index rows and have the stepping fields under the same names.
 class RtlKeptStepping : public RtlSteppingMeta
 {
 public:
     RtlKeptStepping(const RtlRecord &key, const RtlRecord &kept, const char *fields);
-    bool isAsInKeys() const { return asInKeys; }                              // at the same places
-    size32_t writeKey(byte *key, const void *kept, unsigned numFields) const; // the fields alone, where keys have them
+    bool isAsInKeys() const { return asInKeys; } // whether the fields are at the same offsets as in the index
+    // Writes only these fields, to their places in an index row.
+    size32_t writeKey(byte *key, const void *kept, unsigned numFields) const;
 
 private:
     struct Field

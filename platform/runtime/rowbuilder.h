@@ -1,7 +1,7 @@
 #pragma once
 
-// Where transforms write their row. A row under construction belongs to its builder, which discards it unless it is
-// finished.
+// Transforms write their rows into these builders. A builder owns its row until it is finished, and discards it if that
+// does not happen.
 
 #include "platform/core/error.h"
 #include "platform/runtime/allocator.h"
@@ -20,27 +20,28 @@ public:
         }
         return self;
     }
-    virtual byte *createSelf() = 0; // makes the row when there is none
-    // The row, perhaps moved; 3102 when it cannot grow. When there is none, `required` should be its size.
+    virtual byte *createSelf() = 0; // makes a row if there is none yet
+    // Returns the row, which may have moved. Throws 3102 if it cannot grow. If there is no row yet, `required` should
+    // be the size that it will have.
     virtual byte *ensureCapacity(size32_t required, const char *fieldName) = 0;
     virtual void reportMissingRow() const { throwUnexpected("row builder without a row"); }
-    virtual IEngineRowAllocator *queryAllocator() const = 0; // child rows come from its getChildAllocator; may be null
+    virtual IEngineRowAllocator *queryAllocator() const = 0; // its getChildAllocator makes the child rows; may be null
 
-    // ensureCapacity without the virtual call where the row is known to be large enough
+    // Does the same as ensureCapacity, but without a virtual call if the row is known to be large enough.
     byte *need(size32_t required, const char *fieldName)
     {
         return self && required <= known ? self : ensureCapacity(required, fieldName);
     }
-    size32_t queryRoom() const { return known; } // bytes that need no further call
+    size32_t queryRoom() const { return known; } // bytes that can be written without another call
     byte *queryMade() const { return self; }     // null: there is no row yet
 
-    // A text that a field of fixed size would cut fails the row.
+    // After this call, a text that is too long for a field of fixed size is an error. Otherwise it is cut.
     void needWholeTexts() { wholeTexts = true; }
     bool needsWholeTexts() const { return wholeTexts; }
 
 protected:
     byte *self = nullptr;
-    size32_t known = 0; // bytes of `self` that may be written; builders that do not keep it leave it 0
+    size32_t known = 0; // bytes of `self` that may be written; stays 0 in builders that do not track it
     bool wholeTexts = false;
     ~ARowBuilder() {}
 };
@@ -58,7 +59,7 @@ public:
     byte *ensureCapacity(size32_t, const char *) override;
     IEngineRowAllocator *queryAllocator() const override { return allocator; }
 
-    const void *finish(size32_t size); // the finished row with one reference; the builder is empty again
+    const void *finish(size32_t size); // returns the row with one reference; the builder can then make the next one
     bool exists() const { return self != nullptr; }
     void clear()
     {
@@ -78,7 +79,7 @@ private:
     IEngineRowAllocator *allocator;
 };
 
-// Over a caller's buffer: refuses to pass its capacity.
+// Writes into a buffer of the caller. Throws if its capacity is exceeded.
 class RtlFixedRowBuilder : public ARowBuilder
 {
 public:
@@ -96,7 +97,7 @@ private:
     IEngineRowAllocator *children;
 };
 
-// Appends one row to a buffer; what is there before it stays.
+// Appends one row to a buffer. What the buffer had before is kept.
 class RtlBufferRowBuilder : public ARowBuilder
 {
 public:
@@ -104,7 +105,7 @@ public:
     byte *createSelf() override;
     byte *ensureCapacity(size32_t required, const char *fieldName) override;
     IEngineRowAllocator *queryAllocator() const override { return children; }
-    void finish(size32_t size); // cuts the buffer behind the row; the next row follows it
+    void finish(size32_t size); // cuts the buffer after the row, so that the next row can follow
 
 private:
     MemoryBuffer &out;

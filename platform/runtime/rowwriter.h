@@ -7,10 +7,13 @@
 #include <type_traits>
 #include <utility>
 
-// Values go in the order of the layout and are converted to the field's type. A number that does not fit fails
-// with 3109, a text that is no number of the type with 3002; a fraction that there is no room for is rounded in
-// decimals and cut in whole numbers. A text too long for a field of fixed size is cut, except in the rows of an index.
-// Fields left out get their default. Until `finish` the writer owns the child rows put into it.
+// Values have to be written in the order of the layout. They are converted to the type of their field:
+// - A number that does not fit fails with 3109, and a text that is not a number of this type with 3002.
+// - Digits after the point for which there is no room are rounded in decimals, and cut in whole numbers.
+// - A text that is too long for a field of fixed size is cut, except in the rows of an index.
+// - Fields without a value get their default.
+//
+// Until `finish`, the writer owns the child rows that were put into it.
 class RtlRowWriter
 {
 public:
@@ -38,26 +41,30 @@ public:
             return putUInt(value);
     }
     RtlRowWriter &put(const RtlDecimal &);
-    RtlRowWriter &put(std::string_view);                                     // `data` fields: the bytes as they are
-    RtlRowWriter &putRows(size32_t count, const byte **rows);                // takes the row set over
-    RtlRowWriter &putSet(bool isAll, size32_t length, const void *elements); // elements of the field's type
-    RtlRowWriter &putInline(size32_t length, const void *rows);              // `inline` fields: whole rows back to back
-    RtlRowWriter &putField(const RtlFieldType &, const byte *value); // a field of another row; child sets are linked
-    RtlRowWriter &putSpan(const RtlDynRow &from, const RtlFieldSpan &span); // fields of the same types, no datasets
-    RtlRowWriter &skip();                                                   // the default
-    RtlRowWriter &copySame(const RtlDynRow &from); // every later field: the one of the same name, else the default
-    // Number of the field that comes next
+    RtlRowWriter &put(std::string_view);                      // `data` fields take the bytes unchanged
+    RtlRowWriter &putRows(size32_t count, const byte **rows); // takes ownership of the row set
+    // The elements have to be of the field's type.
+    RtlRowWriter &putSet(bool isAll, size32_t length, const void *elements);
+    RtlRowWriter &putInline(size32_t length, const void *rows); // for `inline` fields: whole rows, one after the other
+    // Copies a field of another row; for child row sets, adds a reference.
+    RtlRowWriter &putField(const RtlFieldType &, const byte *value);
+    // Copies several fields; they must have the same types, and none may be a dataset.
+    RtlRowWriter &putSpan(const RtlDynRow &from, const RtlFieldSpan &span);
+    RtlRowWriter &skip(); // leaves the default
+    // Fills all remaining fields from those of the same names, or with their defaults.
+    RtlRowWriter &copySame(const RtlDynRow &from);
+    // Returns the number of the next field.
     unsigned queryPosition() const { return unsigned(field - record.queryFields().data()); }
-    size32_t finish() // the transform's result
+    size32_t finish() // returns the size of the row, which is the result of a transform
     {
         if (field != end)
             skipOthers();
-        return std::exchange(offset, 0); // the row owns its children now
+        return std::exchange(offset, 0); // from now on, the row owns its children
     }
 
 private:
     RtlRowWriter &putInt(int64_t value) { return value < 0 ? putNegative(value) : putUInt(uint64_t(value)); }
-    /// As the usual way, in which little is called.
+    /// Does the same as the general way, but with fewer calls.
     RtlRowWriter &putUInt(uint64_t value)
     {
         const RtlField &current = *field;
@@ -85,11 +92,12 @@ private:
 
     ARowBuilder &out;
     const RtlRecord &record;
-    const RtlField *field, *const end; // the next one
+    const RtlField *field, *const end; // `field` is the next one to write
     size32_t offset = 0;               // bytes written
-    size32_t ensured;                  // bytes that the row is known to have; 0: there may be none yet
+    size32_t ensured;                  // bytes that the row is known to have; 0: there may be no row yet
 };
 
-// The same layout: a copy, child sets linked. Disk form to memory: child rows made. Else field by field, by name.
+// If the layouts are equal, this copies the row and adds references to its child row sets. If `from` is the disk form
+// of `to`, it makes the child rows. Otherwise it converts the fields by name.
 size32_t rtlConvertRow(ARowBuilder &, IOutputMetaData *to, IOutputMetaData *from, const void *row);
-size32_t rtlDefaultRow(ARowBuilder &, IOutputMetaData *); // all defaults; null format: 0
+size32_t rtlDefaultRow(ARowBuilder &, IOutputMetaData *); // all fields get their defaults; returns 0 for a null format

@@ -1,9 +1,8 @@
 #pragma once
 
-// Rows as bytes: what is sent to other nodes and stored in files.
-//
-// The serialised form is the row's disk form (record.h): its fields, datasets inline. Raw blocks hold rows back to
-// back, each followed, when grouped, by one byte (1 = its group ends).
+// Rows are sent to other nodes and stored in files in their disk form (record.h): all fields, with datasets inline. A
+// raw block has whole rows, one after the other. If they are grouped, a byte follows each row, which is 1 at the end of
+// a group.
 
 #include "platform/core/refcount.h"
 #include "platform/core/types.h"
@@ -16,16 +15,16 @@ class MemoryBuffer;
 struct IRowSerializerTarget
 {
     virtual void write(size32_t length, const void *data) = 0;
-    virtual size32_t beginBlock() = 0;         // a 4-byte placeholder,
-    virtual void endBlock(size32_t begun) = 0; //   patched with the length of what follows it
+    virtual size32_t beginBlock() = 0;         // writes 4 bytes, which endBlock fills in,
+    virtual void endBlock(size32_t begun) = 0; // with the length of what was written since
 };
 
-// Every read is bounded: 3001 past the end. A block never reaches past the one around it.
+// All reads are checked: past the end they fail with 3001. No block can end after the one around it.
 struct IRowDeserializerSource
 {
     virtual void read(size32_t length, void *data) = 0;
     virtual bool eos() = 0;
-    virtual size32_t beginBlock() = 0; // reads the length word
+    virtual size32_t beginBlock() = 0; // reads the length of the block
     virtual bool atBlockEnd() = 0;
     virtual void endBlock() = 0;
 };
@@ -36,11 +35,12 @@ struct IOutputRowSerializer : IInterface
 };
 struct IOutputRowDeserializer : IInterface
 {
-    virtual size32_t deserialize(ARowBuilder &, IRowDeserializerSource &) = 0; // the row's size
+    virtual size32_t deserialize(ARowBuilder &, IRowDeserializerSource &) = 0; // returns the size of the row
 };
 struct ISourceRowPrefetcher : IInterface
 {
-    virtual void readAhead(CVundContiguousRowBuffer &) = 0; // to the end of one stored row; 3001 at a truncated one
+    // Reads to the end of one stored row; throws 3001 if it is cut off.
+    virtual void readAhead(CVundContiguousRowBuffer &) = 0;
 };
 
 class CVundDemoRowSerializer : public IRowSerializerTarget // appends to a buffer
@@ -67,18 +67,18 @@ public:
     void endBlock() override;
 
 private:
-    static constexpr unsigned MaxDepth = 33; // record layouts nest up to 32 deep
+    static constexpr unsigned MaxDepth = 33; // record layouts may nest 32 deep
 
     void take(size32_t length);
 
     ISerialInputStream *stream;
     unsigned depth = 0;
-    uint64_t consumed = 0;        // since the outermost block began
-    uint64_t ends[MaxDepth] = {}; // of the open blocks, in the same count
+    uint64_t consumed = 0;        // bytes since the outermost block began
+    uint64_t ends[MaxDepth] = {}; // ends of the open blocks, counted in the same way
 };
 
-// One stored row in one piece, in place over what a stream lets peek. Prefetchers extend the row by skip and
-// readLength; finishedRow moves the stream behind it.
+// Holds one stored row in one piece. If possible, it points into the data that the stream lets it peek at. Prefetchers
+// extend the row with skip and readLength. finishedRow moves the stream to the end of the row.
 class CVundContiguousRowBuffer
 {
 public:
@@ -88,7 +88,7 @@ public:
         stream = s;
         clear();
     }
-    void clear() // needed after the stream was moved
+    void clear() // to be called after the stream was moved
     {
         row = nullptr;
         size = available = flags = passed = 0;
@@ -103,7 +103,7 @@ public:
     uint32_t readLength();
     const byte *queryRow() const { return row; } // valid until the next call that reads
     size32_t queryRowSize() const { return size; }
-    byte readGroupEnd(); // the flag byte behind a row of a grouped file; read it before queryRow
+    byte readGroupEnd(); // reads the byte after a row of a grouped file; call it before queryRow
     void finishedRow()
     {
         const size32_t length = size + flags;
@@ -113,7 +113,7 @@ public:
         size = flags = 0;
     }
     bool eos() { return !available && isStreamAtEnd(); }
-    offset_t tell() const; // of the row's first byte; after finishedRow of the byte behind it
+    offset_t tell() const; // the position of the row's first byte; after finishedRow, the position after the row
 
 private:
     void fetch(uint64_t more);
@@ -123,5 +123,5 @@ private:
     ISerialInputStream *stream;
     const byte *row = nullptr;
     size32_t size = 0, available = 0, flags = 0;
-    size32_t passed = 0; // bytes of finished rows in front of this one, which the stream still has to skip
+    size32_t passed = 0; // bytes of finished rows before this one, which the stream still has to skip
 };

@@ -1,6 +1,6 @@
 #pragma once
 
-// From text to rows and back: what parsers hand to a query's transforms.
+// Transforms of queries get parsed XML, JSON and CSV through these interfaces.
 
 #include "platform/core/error.h"
 #include "platform/core/refcount.h"
@@ -12,7 +12,7 @@ class StringBuffer;
 struct IOutputMetaData;
 struct IXmlWriter;
 
-// What a stored row does not hold; also fills virtual fields. Not counted.
+// Returns what a stored row does not contain, and fills virtual fields. No reference count.
 struct IVundDiskCallback
 {
     virtual uint64_t getFilePosition(const void *row) = 0;
@@ -20,7 +20,7 @@ struct IVundDiskCallback
     virtual const char *queryLogicalFilename(const void *row) = 0;
     virtual const byte *lookupBlob(uint64_t id) = 0;
 };
-class UnexpectedVirtualFieldCallback : public IVundDiskCallback // where no virtual field can occur
+class UnexpectedVirtualFieldCallback : public IVundDiskCallback // for rows that cannot have virtual fields
 {
 public:
     uint64_t getFilePosition(const void *) override { throwUnexpectedCall("getFilePosition"); }
@@ -28,7 +28,8 @@ public:
     const char *queryLogicalFilename(const void *) override { throwUnexpectedCall("queryLogicalFilename"); }
     const byte *lookupBlob(uint64_t) override { throwUnexpectedCall("lookupBlob"); }
 };
-class FetchVirtualFieldCallback : public UnexpectedVirtualFieldCallback // both positions are the one fetched from
+// Both positions are the one from which the row was fetched.
+class FetchVirtualFieldCallback : public UnexpectedVirtualFieldCallback
 {
 public:
     explicit FetchVirtualFieldCallback(uint64_t filePosition) : position(filePosition) {}
@@ -42,17 +43,20 @@ struct IVundIndexCallback
 {
     virtual const byte *lookupBlob(uint64_t id) = 0; // valid until the row is finished
 };
-constexpr uint64_t LocalPositionFlag = 1ULL << 63; // local position: this bit, the part in bits 48-62, the offset below
+// A local position has this bit, the number of the part in bits 48-62, and the offset below them.
+constexpr uint64_t LocalPositionFlag = 1ULL << 63;
 
-// One selected XML element or JSON object. What it hands out is valid while it is linked.
+// One selected XML element or JSON object. What it returns is valid as long as it is referenced.
 struct IColumnProvider : IInterface
 {
-    virtual bool queryText(const char *path, std::string_view &text) = 0; // "a/b", "@x", "" = its own text; false =
-                                                                          // absent
-    virtual bool queryContents(const char *path, std::string_view &markup) = 0;        // the inside as it was written
-    virtual unsigned count(const char *path) = 0;                                      // a last step "*": any element
-    [[nodiscard]] virtual IColumnProvider *getChild(const char *path, unsigned i) = 0; // new reference
-    // Holds elements where a text is wanted, which is a client's mistake. Files may have more in them than is read.
+    // "a/b", "@x", or "" for its own text; false: absent.
+    virtual bool queryText(const char *path, std::string_view &text) = 0;
+    // Returns the contents as they were written.
+    virtual bool queryContents(const char *path, std::string_view &markup) = 0;
+    virtual unsigned count(const char *path) = 0; // "*" as the last step counts all elements
+    [[nodiscard]] virtual IColumnProvider *getChild(const char *path, unsigned i) = 0; // a new reference
+    // Returns true if there are elements where a text is expected. In a request this is the client's mistake. Files may
+    // have more elements than are read.
     virtual bool isObject(const char *path) { return false; }
 };
 struct IXmlToRowTransformer : IInterface
@@ -60,7 +64,7 @@ struct IXmlToRowTransformer : IInterface
     virtual size32_t transform(ARowBuilder &, IColumnProvider *, IVundDiskCallback *) = 0;
 };
 
-struct ICsvParameters // an index past the end: null
+struct ICsvParameters // an index after the last one returns null
 {
     virtual bool queryEBCDIC() { return false; }
     virtual unsigned getHeaderLines() { return 0; }
@@ -74,7 +78,7 @@ struct ICsvParameters // an index past the end: null
 };
 extern ICsvParameters defaultCsvParameters;
 
-struct ICsvToRowTransformer : IInterface // field i: lengths[i] bytes at data[i]
+struct ICsvToRowTransformer : IInterface // field i has lengths[i] bytes at data[i]
 {
     virtual unsigned getMaxColumns() = 0;
     virtual ICsvParameters *queryCsvParameters() = 0;
@@ -92,18 +96,20 @@ struct ICsvFieldWriter
     virtual void writeUInt(uint64_t) = 0;
     virtual void writeReal(double) = 0;
     virtual void writeBool(bool) = 0;
-    virtual void writeData(unsigned len, const void *) = 0; // hex
+    virtual void writeData(unsigned len, const void *) = 0; // written in hex
 };
 
-// Transformers from a layout. Texts too long for their field are cut.
+// These return the transformers of a format with a layout. They cut texts that are too long for their field.
 //
-// Element or member per field. The rows of a dataset are elements "field/Row", or several of the field's own name, as
-// JSON's arrays give them; the items of a set "field/Item", or such elements. A text that is no number for a field of
-// numbers is an error, as is one that has no hex digits for data; an empty one gives the default. Borrowed; null
-// without a layout.
+// XML and JSON: each field is read from the element or member of its name. The rows of a dataset are elements
+// "field/Row", or several elements with the name of the field, which is how arrays in JSON are read. The items of a set
+// are elements "field/Item", or again several elements with the field's name. It is an error if a numeric field gets a
+// text that is not a number, or a data field something other than hex digits. An empty text gives the default. The
+// result is borrowed; it is null for a format without a layout.
 IXmlToRowTransformer *queryXmlTransformer(IOutputMetaData *);
-// Column i gives field i; missing columns the default. Borrowed; null without a layout.
+// CSV: column i is read into field i, and missing columns give the default. The result is borrowed; it is null for a
+// format without a layout.
 ICsvToRowTransformer *queryCsvTransformer(IOutputMetaData *);
-ICsvToRowTransformer &rtlNeedCsvTransformer(IOutputMetaData *);      // the same; 1413 when there is none
-ISetToXmlTransformer *createSetTransformer(const char *elementType); // "unsigned4"
+ICsvToRowTransformer &rtlNeedCsvTransformer(IOutputMetaData *);      // the same, but throws 1413 if there is none
+ISetToXmlTransformer *createSetTransformer(const char *elementType); // takes a type such as "unsigned4"
 void rtlWriteCsvFields(IOutputMetaData *, const byte *row, ICsvFieldWriter &);

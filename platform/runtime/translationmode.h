@@ -1,7 +1,7 @@
 #pragma once
 #include "platform/core/types.h"
 
-/// What happens to the rows of a file whose layout differs from the one that a query was compiled for.
+/// Decides what happens to the rows of a file if its layout differs from the one that the query was compiled for.
 enum class RecordTranslationMode : byte
 {
     None = 0,
@@ -12,7 +12,7 @@ enum class RecordTranslationMode : byte
     Unspecified = 6
 };
 
-/// Reads a mode's own name, or a yes (Payload) or no (None), in any case. An empty text is Unspecified for a hint and
-/// PayloadRemoveOnly otherwise. Any other text: 3107.
+/// Reads the name of a mode, or a yes (Payload) or no (None). Case is ignored. An empty text means Unspecified for a
+/// hint, and PayloadRemoveOnly otherwise. Any other text fails with 3107.
 RecordTranslationMode getTranslationMode(const char *text, bool isHint);
 const char *getTranslationModeText(RecordTranslationMode mode);

@@ -10,49 +10,52 @@
 
 enum : unsigned
 {
-    XWFtrim = 1,           // texts without trailing blanks
-    XWFopt = 2,            // empty fields left out
+    XWFtrim = 1,           // cut blanks at the end of texts
+    XWFopt = 2,            // leave out empty fields
     XWFnoindent = 4,       // no blanks or line ends
     XWFexpandempty = 8,    // "<a></a>" instead of "<a/>"
-    XWFonlyindentroot = 16 // line ends between outermost elements only
+    XWFonlyindentroot = 16 // line ends only between outermost elements
 };
 
 class JsonRecord;
 
-struct IXmlWriter : IInterface // texts are UTF-8; names that are no XML names have their bad characters replaced by "_"
+struct IXmlWriter : IInterface // texts are UTF-8; "_" replaces characters that are not allowed in XML names
 {
     virtual void outputBeginNested(const char *name, bool nestChildren) = 0;
     virtual void outputEndNested(const char *name) = 0;
-    virtual void outputBeginArray(const char *name) = 0; // elements of one name follow; XML writes nothing
+    virtual void outputBeginArray(const char *name) = 0; // elements of the same name follow; XML writers write nothing
     virtual void outputEndArray(const char *name) = 0;
-    // Name "@x": an attribute. Null: text only; (0, null, null) completes an open start tag.
+    // A name "@x" writes an attribute. A null name writes only the text. The call (0, null, null) ends an open start
+    // tag.
     virtual void outputString(unsigned len, const char *text, const char *name) = 0;
     virtual void outputBool(bool, const char *name) = 0;
-    virtual void outputInt(int64_t, unsigned size, const char *name) = 0; // the whole value whatever the size
+    // Writes the whole value, whatever the size is.
+    virtual void outputInt(int64_t, unsigned size, const char *name) = 0;
     virtual void outputUInt(uint64_t, unsigned size, const char *name) = 0;
-    virtual void outputReal(double, const char *name) = 0; // JSON: not finite = null
+    virtual void outputReal(double, const char *name) = 0; // JSON: infinite values and NaN become null
     virtual void outputDecimal(const void *, unsigned len, unsigned precision, bool isSigned, const char *name) = 0;
-    virtual void outputData(unsigned len, const void *, const char *name) = 0;       // upper-case hex
-    virtual void outputQuoted(const char *text) = 0;                                 // unchanged
-    virtual bool outputRecord(const JsonRecord &, const byte *row) { return false; } // false: field by field, please
+    virtual void outputData(unsigned len, const void *, const char *name) = 0; // in upper-case hex
+    virtual void outputQuoted(const char *text) = 0;                           // writes the text unchanged
+    // False: write the row field by field.
+    virtual bool outputRecord(const JsonRecord &, const byte *row) { return false; }
 };
 
 struct IXmlStreamFlusher
 {
-    virtual void takeText(StringBuffer &text, bool closing) = 0; // takes what is there and empties it
-    virtual StringBuffer *queryText() { return nullptr; }        // not null: writers write there at once
+    virtual void takeText(StringBuffer &text, bool closing) = 0; // takes the text and empties the buffer
+    virtual StringBuffer *queryText() { return nullptr; }        // not null: writers write directly into this text
 };
 
 struct IXmlWriterExt : IXmlWriter
 {
-    virtual void clear() = 0; // drops the text, but keeps the nesting and whether a "," is due
+    virtual void clear() = 0; // drops the text, but remembers the nesting and whether a "," has to follow
     virtual unsigned length() const = 0;
     virtual const char *str() const = 0;
     virtual void flush(bool closing) = 0;
 };
 
-// The text of a writer and its way out. A flusher that takes text gets it at the end of an outermost element once 32
-// KiB are there, by flush, and for the last time by the destructor.
+// Holds the text of a writer, and passes it to a flusher if there is one. This happens when an outermost element ends
+// and there are 32 KiB, when `flush` is called, and finally in the destructor.
 class GatheringWriter : public CInterfaceOf<IXmlWriterExt>
 {
 public:
@@ -73,14 +76,15 @@ private:
     StringBuffer own;
 
 protected:
-    StringBuffer &out; // `own`, or the flusher's
+    StringBuffer &out; // refers to `own` or to the flusher's text
 
 private:
-    IXmlStreamFlusher *const flusher; // null: nobody takes the text from here
+    IXmlStreamFlusher *const flusher; // null: the caller takes the text
 };
 
-// An outermost element begins after `initialIndent` blanks and ends with a line end. Children of an element that nests
-// them stand on lines of their own, one blank deeper, else inside the same line. May stand on the stack.
+// An outermost element begins after `initialIndent` blanks and ends with a line end. If an element has nested children,
+// each child has a line of its own, with one blank more. Otherwise they are in the same line. Objects may be on the
+// stack.
 class CommonXmlWriter : public GatheringWriter
 {
 public:
@@ -103,13 +107,13 @@ public:
     void outputQuoted(const char *text) override;
 
 protected:
-    unsigned nesting = 0; // open elements
-    bool tagOpen = false; // a start tag still waits for attributes or its ">"
+    unsigned nesting = 0; // the number of open elements
+    bool tagOpen = false; // the start tag is not complete: attributes may follow, or ">"
 
 private:
     struct Element
     {
-        bool childLines; // children stand on lines of their own
+        bool childLines; // each child has a line of its own
         bool hasLines = false;
     };
     bool isLeftOut(size_t length) const { return !length && (flags & XWFopt) && !amongItems; }
@@ -120,8 +124,8 @@ private:
     void writeValue(const char *name, size_t length, const char *text, bool encode);
     template <class N> void writeWhole(const char *name, N value);
 
-    std::vector<Element> elements; // the open ones
-    bool amongItems = false;       // values right in an array: each has its place, empty ones, too
+    std::vector<Element> elements; // open elements
+    bool amongItems = false;       // values are items of an array, so that empty ones are written, too
 };
 
 class CommonJsonWriter : public GatheringWriter
@@ -132,7 +136,7 @@ public:
     void outputBeginNested(const char *name, bool nestChildren) override;
     void outputEndNested(const char *name) override;
     void outputBeginArray(const char *name) override;
-    void outputEndArray(const char *name) override; // also one "}" for each "/" in the name
+    void outputEndArray(const char *name) override; // also writes one "}" for each "/" in the name
     void outputString(unsigned len, const char *text, const char *name) override;
     void outputBool(bool, const char *name) override;
     void outputInt(int64_t, unsigned size, const char *name) override;
@@ -144,18 +148,19 @@ public:
     bool outputRecord(const JsonRecord &, const byte *row) override;
 
 protected:
-    void beginArrayLevel(bool hasItems = false); // delimiter, indent, one level deeper; writes no name or bracket
+    // Writes a delimiter and the indentation, and goes one level deeper; writes neither name nor bracket.
+    void beginArrayLevel(bool hasItems = false);
     void endArrayLevel();
-    bool isNested() const { return levels.size() > 1; }      // in anything
-    bool isNestedArray() const { return levels.size() > 2; } // the array that is open lies in something
-    // Among the members outside of everything, or the items of an array there
+    bool isNested() const { return levels.size() > 1; }      // inside an object or array
+    bool isNestedArray() const { return levels.size() > 2; } // the open array is inside an object or array
+    // Returns true among the outermost members, and among the items of an outermost array.
     bool isOutermost() const { return levels.size() == 1 || (levels.size() == 2 && levels.back().isArray); }
     void writeName(const char *name);
 
 private:
     struct Level
     {
-        bool isArray; // its items have no names
+        bool isArray; // items have no names
         bool hasItems = false;
     };
     void beginItem();
@@ -166,20 +171,20 @@ private:
     template <class N> void writeWhole(const char *name, N value);
     void writeQuoted(const char *name, size_t length, const char *text);
 
-    std::vector<Level> levels; // the first holds the members written outermost
+    std::vector<Level> levels; // the first one is for the outermost members
 };
 
 enum XmlWriterType
 {
     WTStandard,
-    WTJSONRootless // members without an outer object
+    WTJSONRootless // members without an object around them
 };
 IXmlWriterExt *createIXmlWriterExt(unsigned flags, unsigned initialIndent, IXmlStreamFlusher *, XmlWriterType);
 
-class SimpleOutputWriter : public CInterfaceOf<IXmlWriterExt> // plain text, fields joined by ","
+class SimpleOutputWriter : public CInterfaceOf<IXmlWriterExt> // plain text; fields are separated by ","
 {
 public:
-    explicit SimpleOutputWriter(bool isCsv = false) : isCsv(isCsv) {} // CSV: texts are quoted where they have to be
+    explicit SimpleOutputWriter(bool isCsv = false) : isCsv(isCsv) {} // CSV: texts are quoted if necessary
     void outputBeginNested(const char *name, bool nestChildren) override {}
     void outputEndNested(const char *name) override {}
     void outputBeginArray(const char *name) override {}
@@ -205,7 +210,9 @@ private:
     StringBuffer out;
     bool separatorDue = false;
 };
-StringBuffer &appendCsvText(StringBuffer &out, size_t len, const char *text); // quoted when it has to be
+StringBuffer &appendCsvText(StringBuffer &out, size_t len, const char *text); // quoted if necessary
 
-StringBuffer &buildJsonHeader(StringBuffer &out, const char *header, const char *rowTag); // header or "{", "\"Row\": ["
-StringBuffer &buildJsonFooter(StringBuffer &out, const char *footer, const char *rowTag); // "]", footer or "}"
+// Writes `header`, or "{", and then "\"Row\": [".
+StringBuffer &buildJsonHeader(StringBuffer &out, const char *header, const char *rowTag);
+// Writes "]", and then `footer` or "}".
+StringBuffer &buildJsonFooter(StringBuffer &out, const char *footer, const char *rowTag);
