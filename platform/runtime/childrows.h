@@ -1,14 +1,14 @@
 #pragma once
 
-// The child rows of a field. Used inside this library alone.
+// Child rows of a field. Only this library uses this header.
 
 #include "platform/runtime/record.h"
 #include "platform/runtime/scalar.h"
 
-/// Calls visit(row) for each, whether they are rows of their own or lie inline.
+/// Calls visit(row) for each child row, whether it has memory of its own or is stored inline.
 template <class Visit> void rtlForEachChild(const RtlFieldType &type, const byte *value, Visit visit)
 {
-    uint32_t count; // rows, or bytes when they lie inline
+    uint32_t count; // the number of rows, or of bytes if they are inline
     memcpy(&count, value, 4);
     if (type.kind == RtlTypeKind::dataset) {
         const byte **rows;

@@ -44,7 +44,7 @@ int64_t rtlStrToInt8(size32_t len, const char *text)
 
 // ---- UTF-8 -----------------------------------------------------------------------------------------------------
 
-// The length of the character at `at`, 0 when the bytes there are none.
+// Returns the length of the character at `at`, or 0 if it is not valid UTF-8.
 static size32_t characterLength(const uint8_t *at, size32_t left)
 {
     if (*at < 0x80)
@@ -99,7 +99,7 @@ size32_t rtlCutUtf8(size32_t len, const char *utf8, size32_t room)
 {
     if (len <= room)
         return len;
-    // Back over the following bytes of a character that the edge would cut.
+    // Goes back to the start of a character that would be cut.
     size32_t cut = room;
     while (cut && room - cut < 3 && (utf8[cut] & 0xC0) == 0x80)
         cut--;
@@ -180,14 +180,14 @@ void serializeFixedData(size32_t len, const void *data, MemoryBuffer &out) { out
 
 // ---- Texts with tags -------------------------------------------------------------------------------------------
 
-// The contents of the first element `tag` in a text; false without one.
+// Finds the contents of the first element `tag` in a text. Returns false if there is none.
 static bool findElement(std::string_view text, const std::string &tag, std::string_view &contents)
 {
     std::string open = "<" + tag, close = "</" + tag + ">";
     for (size_t at = 0; (at = text.find(open, at)) != text.npos; at += open.size()) {
         size_t behind = at + open.size();
         if (behind >= text.size() || !strchr("> \t\r\n/", text[behind]))
-            continue; // a longer name
+            continue; // this element has a longer name
         size_t end = text.find('>', behind);
         if (end == text.npos)
             return false;

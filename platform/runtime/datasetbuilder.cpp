@@ -30,7 +30,7 @@ RtlLinkedDatasetBuilder::RtlLinkedDatasetBuilder(IEngineRowAllocator *allocator,
 {
 }
 
-// The set may have been handed out by linkRows: then it is not changed any more, but copied.
+// If linkRows has returned the set to a caller, it must not be changed any more. Then this makes a copy.
 void RtlLinkedDatasetBuilder::makeRoom(size32_t more)
 {
     uint64_t needed = uint64_t(used) + more;
@@ -92,7 +92,7 @@ void RtlLinkedDatasetBuilder::clear()
 
 // ---- Dictionaries ----------------------------------------------------------------------------------------------
 
-// The slot of the equal row, or the free one where it belongs; `slots` when the table is full of others.
+// Returns the slot of an equal row, or the free slot for this row, or `slots` if the table is full of other rows.
 static size32_t findSlot(IHash &hash, ICompare &compare, size32_t slots, const byte **table, const void *row)
 {
     size32_t slot = hash.hash(row) % slots;
@@ -121,7 +121,7 @@ RtlLinkedDictionaryBuilder::~RtlLinkedDictionaryBuilder() { rtlReleaseRowset(slo
 
 void RtlLinkedDictionaryBuilder::resize(size32_t newSlots)
 {
-    // Every row is linked into the new table first, so an error of the query's hash or compare costs nothing.
+    // All rows are linked into the new table first, so nothing is lost if the query's hash or compare throws.
     const byte **larger = allocator->allocateRowset(newSlots);
     try {
         for (size32_t i = 0; i < slots; i++)

@@ -1,6 +1,8 @@
-// Packed decimals: two digits a byte, highest first; signed ones end in a half-byte 0xC (plus) or 0xD (minus).
+// Packed decimals have two digits in each byte, the highest first. Signed ones end in a half-byte 0xC (plus) or 0xD
+// (minus).
 //
-// Eight bytes are read and written at once, by the digits of 64 bits side by side. Most decimals need no more.
+// Eight bytes are read and written at once, and their digits are computed in parallel within a 64-bit number. Most
+// decimals are not longer.
 
 #include "platform/runtime/decimal.h"
 #include "platform/core/error.h"
@@ -27,7 +29,8 @@ void store4(byte *at, uint32_t bits)
     memcpy(at, &bits, 4);
 }
 
-/// Up to eight bytes, the first the highest. The two halves of more than four may overlap.
+/// Reads up to eight bytes, the highest first. If there are more than four, they are read in two halves, which may
+/// overlap.
 uint64_t loadWord(const byte *at, unsigned len)
 {
     if (len >= 4)
@@ -48,7 +51,7 @@ void storeWord(byte *at, unsigned len, uint64_t bits)
         at[--len] = byte(bits);
 }
 
-/// A damaged digit stays a digit.
+/// Makes a digit between 0 and 9 of a damaged one.
 uint64_t mendDigits(uint64_t packed)
 {
     uint64_t mended = 0;
@@ -68,7 +71,7 @@ uint64_t unpack(uint64_t packed)
     return (eights & 0xFFFFFFFF) + 100000000 * (eights >> 32);
 }
 
-/// Eight digits. Multiplying and shifting divides the numbers that lie side by side.
+/// Packs eight digits. Multiplications and shifts divide several numbers within one word at the same time.
 uint64_t packEight(uint32_t value)
 {
     const uint64_t fours = value % 10000 | uint64_t(value / 10000) << 32;
@@ -86,7 +89,7 @@ uint64_t pack(uint64_t value)
                         : packEight(uint32_t(value / half)) << 32 | packEight(uint32_t(value % half));
 }
 
-/// All digits fit into the bytes.
+/// The digits must fit into the bytes.
 void storeDigits(byte *at, unsigned len, bool isSigned, bool negative, unsigned __int128 digits)
 {
     const auto unit = uint64_t(rtlPowerOf10(isSigned ? WordDigits - 1 : WordDigits));
@@ -104,7 +107,8 @@ void storeDigits(byte *at, unsigned len, bool isSigned, bool negative, unsigned 
     storeDigits(at, len - WordBytes, false, false, rest);
 }
 
-/// With another number of digits after the point; surplus ones are rounded half away from zero.
+/// Returns the digits for another number of digits after the point. Surplus digits are rounded, and halves away from
+/// zero.
 unsigned __int128 rescale(const RtlDecimal &value, unsigned scale, bool &fits)
 {
     fits = true;
@@ -197,7 +201,7 @@ const char *rtlParseDecimal(const char *text, size32_t len, unsigned precision, 
     if (text < end && (*text == '-' || *text == '+'))
         out.negative = *text++ == '-';
     out.scale = precision;
-    unsigned after = 0; // digits seen behind the point
+    unsigned after = 0; // digits read after the point
     bool point = false;
     for (; text < end; text++) {
         if (*text == '.' && !point) {
@@ -244,7 +248,7 @@ StringBuffer &RtlDecimal::appendText(StringBuffer &out) const
     unsigned __int128 high = digits;
     for (; high > UINT64_MAX; high /= 10)
         write(unsigned(high % 10));
-    // At least one digit before the point.
+    // writes at least one digit before the point
     for (uint64_t left = uint64_t(high); left || written <= scale; left /= 10)
         write(unsigned(left % 10));
     if (negative && digits)

@@ -11,7 +11,7 @@ constexpr unsigned MaxDecimalDigits = 33;
 struct RtlDecimal
 {
     unsigned __int128 digits = 0; // up to MaxDecimalDigits of them
-    unsigned scale = 0;           // that many stand after the point
+    unsigned scale = 0;           // how many of the digits are after the point
     bool negative = false;
 
     static RtlDecimal of(int64_t value, unsigned scale = 0) // of(1250, 2) is 12.50
@@ -22,6 +22,6 @@ struct RtlDecimal
     StringBuffer &appendText(StringBuffer &) const; // "-0.50"
 };
 
-// With the longer scale of the two. 3109 when that takes too many digits.
+// The result has the longer scale of the two. Throws 3109 if it would need too many digits.
 RtlDecimal operator+(const RtlDecimal &, const RtlDecimal &);
 inline RtlDecimal operator-(const RtlDecimal &left, const RtlDecimal &right) { return left + -right; }

@@ -2,7 +2,7 @@
 
 #include "platform/runtime/transform.h"
 
-/// For rows that come from no file.
+/// The callback for rows that do not come from a file.
 class NullDiskCallback : public IVundDiskCallback
 {
 public:

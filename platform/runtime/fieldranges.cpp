@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
-/// That of the row before which is the next one's turn, if it is on this field.
+/// Returns the range that was at the next position before the last `clear`, if it was on this field.
 inline const FieldRanges::Range *FieldRanges::findExpected(const RtlRecord &record, const char *name) const
 {
     const Range *next = numRanges < numKnown ? &ranges[numRanges] : nullptr;
     return next && !strcmp(record.nameOf(next->field), name) ? next : nullptr;
 }
 
-/// Else they come in the order of their fields, mostly.
+/// Looks at the next fields first, as conditions mostly come in the order of their fields.
 unsigned FieldRanges::findField(const RtlRecord &record, const char *name) const
 {
     const unsigned likely = numRanges ? ranges[numRanges - 1].field + 1 : 0;
@@ -19,7 +19,7 @@ unsigned FieldRanges::findField(const RtlRecord &record, const char *name) const
     return record.findField(name);
 }
 
-/// Where its values are to stand. NotFound: there is no room.
+/// Returns the offset for the values of a condition on the field, or NotFound if there is no room.
 unsigned FieldRanges::findPlace(const RtlRecord &record, unsigned field) const
 {
     const RtlField &wanted = record.queryField(field);
@@ -34,11 +34,11 @@ unsigned FieldRanges::findPlace(const RtlRecord &record, unsigned field) const
     return behindEnd + uint64_t(wanted.type.size) <= room ? behindEnd : NotFound;
 }
 
-/// Whose values stand there.
+/// Inserts a range whose values were written already.
 void FieldRanges::insertRange(const Range &added)
 {
     forgetOthers();
-    unsigned place = numRanges, behind = 0; // bits of the form
+    unsigned place = numRanges, behind = 0; // `behind` counts bits of the form
     for (; place && ranges[place - 1].field > added.field; --place, behind += 8)
         ranges[place] = ranges[place - 1];
     ranges[place] = added;
@@ -63,7 +63,7 @@ static bool isWhole(const RtlFieldType &type)
     return type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger;
 }
 
-/// The bits of a number that the field has as the field stores them, its first byte lowest.
+/// Returns the bits of a number as the field stores them, with its first byte lowest.
 static inline uint64_t toStored(const RtlFieldType &type, uint64_t bits)
 {
     if (type.kind != RtlTypeKind::bigInteger)
@@ -71,7 +71,7 @@ static inline uint64_t toStored(const RtlFieldType &type, uint64_t bits)
     return __builtin_bswap64((bits ^ (type.isSigned ? rtlSignBit(type.size) : 0)) << (64 - 8 * type.size));
 }
 
-/// The nearest number that the field has.
+/// Returns the nearest number that the field can hold.
 static inline int64_t nearestOf(const RtlFieldType &type, int64_t value)
 {
     if (type.kind == RtlTypeKind::boolean)
@@ -80,7 +80,7 @@ static inline int64_t nearestOf(const RtlFieldType &type, int64_t value)
     return std::clamp(value, type.isSigned ? ~most : 0, most);
 }
 
-/// Leaves what is behind the field as it is.
+/// Writes only the field's own bytes.
 static inline void putStored(const RtlFieldType &type, byte *at, uint64_t bits)
 {
     const uint64_t mask = ~uint64_t(0) >> (64 - 8 * type.size);
@@ -93,7 +93,7 @@ static inline void putStored(const RtlFieldType &type, byte *at, uint64_t bits)
 bool FieldRanges::addIntegers(const RtlRecord &record, const char *name, int64_t low, int64_t high)
 {
     const Range *expected = findExpected(record, name);
-    if (expected && low >= 0 && low <= high && expected->isSingle == (low == high)) { // as for most rows of a join
+    if (expected && low >= 0 && low <= high && expected->isSingle == (low == high)) { // the usual case in a join
         const RtlFieldType &type = record.typeOf(expected->field);
         if (type.storeWhole(lowest + expected->at, uint64_t(low)) &&
             type.storeWhole(highest + expected->at, uint64_t(high))) {
@@ -108,7 +108,7 @@ bool FieldRanges::addIntegers(const RtlRecord &record, const char *name, int64_t
     if (!isWhole(type) && type.kind != RtlTypeKind::boolean)
         return false;
     const int64_t least = nearestOf(type, low), most = nearestOf(type, high);
-    if (least < low || most > high) // all are beyond its numbers
+    if (least < low || most > high) // the field can only hold numbers outside the range
         return false;
     const unsigned at = expected ? expected->at : findPlace(record, field);
     if (at == NotFound)
@@ -119,12 +119,12 @@ bool FieldRanges::addIntegers(const RtlRecord &record, const char *name, int64_t
     return true;
 }
 
-/// False: the field may have no such number.
+/// Returns false if the field may not be able to hold this number.
 static bool putReal(const RtlFieldType &type, byte *at, double value)
 {
     if (type.kind == RtlTypeKind::real)
         return rtlStoreNumber(type, at, value);
-    // Up to 15 digits are the shortest text of the number that is nearest to them.
+    // A decimal of up to 15 digits is the shortest text of the double that is nearest to it.
     if (type.kind != RtlTypeKind::decimal || type.precision > 15)
         return false;
     const auto scale = double(rtlPowerOf10(type.precision));
@@ -156,7 +156,8 @@ bool FieldRanges::addReals(const RtlRecord &record, const char *name, double low
     return true;
 }
 
-/// Texts of a fixed size. `write(lowest, highest, size)` answers false where the field has none of the values.
+/// Adds a range of texts of fixed size. `write(lowest, highest, size)` returns false if the field cannot hold any of
+/// the values.
 template <class Write> bool FieldRanges::addWritten(const RtlRecord &record, const char *name, Write write)
 {
     const Range *expected = findExpected(record, name);
@@ -174,7 +175,8 @@ template <class Write> bool FieldRanges::addWritten(const RtlRecord &record, con
     return true;
 }
 
-/// Writes the last value of the field that is within an end of a range, which may be longer. False: there is none.
+/// Writes the last value that the field can hold within one end of a range. The end may be longer than the field.
+/// Returns false if there is no such value.
 static bool storeEnd(byte *at, size32_t size, std::string_view end, bool isLow)
 {
     const size_t length = std::min<size_t>(end.size(), size);
@@ -208,13 +210,13 @@ bool FieldRanges::addPrefix(const RtlRecord &record, const char *name, std::stri
             return false;
         for (byte *end : {least, most})
             begin.copy(reinterpret_cast<char *>(end), begin.size());
-        memset(least + begin.size(), 0, size - begin.size()); // blanks, which fill up short texts, are above it
+        memset(least + begin.size(), 0, size - begin.size()); // the blanks that pad short texts are above zero bytes
         memset(most + begin.size(), 0xFF, size - begin.size());
         return true;
     });
 }
 
-/// The lowest or the highest value that a field can have. False: it is not known.
+/// Writes the lowest or highest value of the field. Returns false if it is not known.
 static bool storeLimit(const RtlFieldType &type, byte *at, bool isLow)
 {
     if (type.kind == RtlTypeKind::decimal) {
@@ -230,7 +232,7 @@ static bool storeLimit(const RtlFieldType &type, byte *at, bool isLow)
     return true;
 }
 
-/// The last value within an end of a range. False: it is not known, or there is none.
+/// Writes the last value within one end of a range. Returns false if it is not known or does not exist.
 static bool storeWithin(const RtlFieldType &type, byte *at, const byte *end, bool isIncluded, bool isLow)
 {
     if (!end)

@@ -1,4 +1,4 @@
-// Values of fields: how large they are, how they compare, hash, convert.
+// Values of fields: their size, and how they are compared, hashed and converted.
 
 #include "platform/core/error.h"
 #include "platform/core/hash.h"
@@ -41,7 +41,7 @@ static constexpr auto widePowersOf10 = [] {
     return powers;
 }();
 
-/// The nearest double, so that equal decimals give the same one whatever their scale.
+/// Returns the nearest double. So equal decimals give the same double, whatever their scales are.
 static double realOf(const RtlDecimal &value)
 {
     constexpr uint64_t behindDouble = 0x7FF, halfWay = 0x400, mostOff = 2;
@@ -49,7 +49,7 @@ static double realOf(const RtlDecimal &value)
     double magnitude = double(wide);
     uint64_t mantissa;
     memcpy(&mantissa, &wide, sizeof mantissa);
-    // Rounded twice. That is the same as once, but about half way between two doubles.
+    // This rounds twice. The result can only differ from rounding once if it is near the middle between two doubles.
     if ((mantissa & behindDouble) - (halfWay - mostOff) <= 2 * mostOff) {
         StringBuffer text;
         RtlDecimal{value.digits, value.scale, false}.appendText(text);
@@ -109,11 +109,11 @@ bool rtlStoreNumber(const RtlFieldType &type, byte *at, RtlInteger value)
     }
 }
 
-/// Ties go to the even digit, as printf has it.
+/// Ties are rounded to the even digit, as printf does.
 static RtlDecimal nearestDecimal(double value, unsigned scale)
 {
     constexpr int fractionBits = 52, bias = 1075;
-    constexpr unsigned maxScale = 18; // so that 128 bits hold all that is below 2^63
+    constexpr unsigned maxScale = 18; // so that 128 bits can hold all numbers below 2^63
     if (scale > maxScale || std::fabs(value) >= 0x1p63) {
         char text[400];
         const int len = snprintf(text, sizeof text, "%.*f", int(scale), value);
@@ -214,7 +214,7 @@ size32_t RtlFieldType::measure(const byte *value, size32_t available) const
     return length <= available - headerSize ? headerSize + length : NotFound;
 }
 
-/// Apart, so that the usual way keeps few registers.
+/// This is a function of its own so that the common case needs few registers.
 [[gnu::noinline]] static int64_t convertToInt(const RtlFieldType &type, const byte *value)
 {
     switch (type.kind) {
@@ -270,7 +270,7 @@ uint64_t RtlFieldType::readAnyUInt(const RtlFieldType &type, const byte *value)
 
 namespace {
 
-/// Integers of 1, 2, 4 or 8 bytes, as `Word` has them in memory.
+/// Integers of 1, 2, 4 or 8 bytes. `Word` has the same size.
 template <class Word, bool isBig, bool isSigned> struct Whole
 {
     static constexpr Word sign = Word(Word(1) << (8 * sizeof(Word) - 1));
@@ -338,7 +338,7 @@ void RtlFieldType::findQuickWays()
     }
 }
 
-/// The number that a text begins with
+/// Returns the number at the start of a text.
 static double beginningReal(std::string_view text)
 {
     text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
@@ -377,7 +377,7 @@ RtlDecimal RtlFieldType::getDecimal(const byte *value) const
     return {integer.magnitude, 0, integer.negative};
 }
 
-/// Most fixed texts end in many blanks, so it looks at eight bytes at once.
+/// Looks at eight bytes at a time, as most fixed texts end in many blanks.
 static std::string_view withoutPadding(std::string_view text, RtlTypeKind kind)
 {
     const char padding = kind == RtlTypeKind::text ? ' ' : '\0';
@@ -442,8 +442,8 @@ StringBuffer &RtlFieldType::appendText(const byte *value, StringBuffer &out) con
 
 // ---- Comparing and hashing -------------------------------------------------------------------------------------
 //
-// Values of different number types compare exactly as long as both are whole; a decimal with a fraction meets other
-// types as the nearest double. Hashes follow the same distinction, so that equal numbers have the same one.
+// Whole numbers of different types are compared exactly. A decimal with a fraction is compared with other types as the
+// nearest double. Hashes make the same distinction, so that equal numbers have equal hashes.
 
 namespace {
 
@@ -472,7 +472,7 @@ Number loadNumber(const RtlFieldType &type, const byte *at)
 
 template <class T> int order(T left, T right) { return left < right ? -1 : left > right; }
 
-int compareReals(double left, double right) // NaN is equal to itself and before all others
+int compareReals(double left, double right) // NaN is equal to itself and sorts before all other numbers
 {
     if (std::isnan(left) || std::isnan(right))
         return int(std::isnan(right)) - int(std::isnan(left));
@@ -491,7 +491,7 @@ int compareNumbers(const Number &left, const Number &right)
 {
     if (left.whole && right.whole)
         return compareIntegers(left.integer, right.integer);
-    // One side has a fraction or lies beyond all integers, so rounding the other cannot make them equal.
+    // One side has a fraction or is larger than all integers. So rounding the other side cannot make them equal.
     auto wide = [](const Number &n) -> double {
         return n.whole ? (n.integer.negative ? -1.0 : 1.0) * double(n.integer.magnitude) : n.real;
     };
@@ -620,7 +620,7 @@ int RtlFieldType::compare(const RtlFieldType &leftType, const byte *left, const 
     throwUnexpected("fields of these types cannot be compared");
 }
 
-/// Whole numbers are most keys, and nothing is called for them.
+/// Most keys are whole numbers, so these are hashed without a call.
 hash64_t RtlFieldType::hash(const byte *value, hash64_t seed) const
 {
     return kind <= RtlTypeKind::bigInteger ? mix(rtlLoadWhole(*this, value), seed) : hashOther(value, seed);

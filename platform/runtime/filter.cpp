@@ -1,5 +1,5 @@
-// Conditions on fields. A condition is a list of ranges in the field's own stored form, sorted and apart from each
-// other.
+// Conditions on fields. A condition is a list of ranges in the stored form of its field. They are sorted and do not
+// touch.
 
 #include "platform/runtime/filter.h"
 #include "platform/core/buffer.h"
@@ -18,15 +18,15 @@
 
 namespace {
 
-/// Values mostly come from a request: such failures are for users, and their HTTP status is 400.
+/// Most values come from a request. So these errors are for users, and have the HTTP status 400.
 [[noreturn]] void failFilter(const char *reason, const char *near, MessageAudience audience = MSGAUD_user)
 {
     throwErrorf(audience, RtlErrBadFilter, "Field filter: %s near '%.40s'", reason, near);
 }
 
-struct End // of a range
+struct End // one end of a range
 {
-    std::vector<byte> value; // empty: open
+    std::vector<byte> value; // empty: no limit
     bool included = true;
     const byte *data() const { return value.empty() ? nullptr : value.data(); }
 };
@@ -56,7 +56,7 @@ void describeValue(const RtlFieldType &type, const byte *value, StringBuffer &ou
         appendQuoted({text.text(), text.length()}, out);
 }
 
-/// The range of a prefix filter: all texts that begin so.
+/// Describes the range of a prefix filter, which has all texts with the same beginning.
 bool describeBeginning(const RtlFieldType &type, const Range &range, StringBuffer &out)
 {
     if (!type.isText() || !range.low.data() || !range.high.data())
@@ -176,7 +176,7 @@ private:
         int order = type.compare(left.low.data(), right.low.data());
         return order ? order < 0 : left.low.included && !right.low.included;
     }
-    // The next range begins inside the first one, or right where it ends.
+    // Returns true if the next range begins inside the first one, or exactly where it ends.
     bool touches(const Range &first, const Range &next) const
     {
         if (!first.high.data() || !next.low.data())
@@ -214,7 +214,7 @@ private:
     std::vector<Range> ranges;
 };
 
-// Lookups make one for each key that they want.
+// Lookups make one of these for each key that they search.
 class ValueFilter : public CInterfaceOf<IFieldFilter>
 {
 public:
@@ -260,13 +260,13 @@ private:
 
     const unsigned number;
     const RtlField &field;
-    std::string value; // short ones need no memory of their own
+    std::string value; // short values need no allocation
 };
 
 // ---- Values of one type as bounds in another ---------------------------------------------------------------------
 
-/// As the field stores it. What a fixed one has no room for is cut bytewise: a bound has to stay next to its value, not
-/// to be a text.
+/// Returns the bytes as the field stores them. If they are too long for a fixed field, they are cut between any two
+/// bytes: a limit has to stay close to its value, but need not be valid text.
 std::vector<byte> storedBytes(const RtlFieldType &type, std::string_view bytes)
 {
     const size_t kept = type.size ? std::min<size_t>(type.size, bytes.size()) : bytes.size();
@@ -282,8 +282,9 @@ std::vector<byte> storedBytes(const RtlFieldType &type, std::string_view bytes)
 
 struct Bound
 {
-    std::vector<byte> value; // the nearest one that the type can hold; empty: the type ends before the bound
-    int order = 0;           // the bound itself against `value`, or against the whole type
+    // The nearest value that the type can hold; empty: all its values are on one side of the limit.
+    std::vector<byte> value;
+    int order = 0; // compares the limit with `value`, or with all values of the type
 };
 
 Bound convertBound(const RtlFieldType &to, const RtlFieldType &from, const byte *value)
@@ -293,7 +294,8 @@ Bound convertBound(const RtlFieldType &to, const RtlFieldType &from, const byte 
         bound.value.assign(value, value + from.valueSize(value));
         return bound;
     }
-    if (to.kind == RtlTypeKind::boolean) { // not stored as a number, of which any but 0 would be true
+    // A bool is not stored as a number, because any number but 0 would then be true.
+    if (to.kind == RtlTypeKind::boolean) {
         bound.value.push_back(from.getReal(value) >= 1);
     } else if (to.isNumber()) {
         bound.value.resize(to.size);
@@ -314,7 +316,7 @@ Bound convertBound(const RtlFieldType &to, const RtlFieldType &from, const byte 
     return bound;
 }
 
-// False: no value of the type lies in the range.
+// Returns false if no value of the type is within the range.
 bool convertRange(const RtlFieldType &to, const RtlFieldType &from, const byte *low, bool lowIncluded, const byte *high,
                   bool highIncluded, std::vector<Range> &out)
 {
@@ -414,7 +416,7 @@ private:
         if (!isRange && !(lowIncluded && highIncluded))
             failFilter("range expected", at);
         const Scalar &end = isRange ? high : low;
-        // Both ends may be of different scratch types, so each is converted alone.
+        // Both ends may have been parsed as different types, so each one is converted separately.
         Range range;
         std::vector<Range> part;
         if (low.given) {
@@ -455,7 +457,7 @@ private:
         return text.empty() ? Scalar() : toScalar(text);
     }
 
-    /// In a type wide enough to tell values that the field cannot hold from those that it can.
+    /// Parses the text as a type that is wide enough to tell which values the field cannot hold.
     Scalar toScalar(const std::string &text) const { return type->isNumber() ? toNumber(text) : toBytes(text); }
 
     Scalar toBytes(std::string text) const
@@ -474,7 +476,7 @@ private:
         return scalar;
     }
 
-    /// Digits that a field of this type stores as they are, if it has room for them.
+    /// Returns true if a field of this type stores these digits unchanged, provided that it has room for them.
     static bool isExactIn(const RtlFieldType &type, std::string_view text)
     {
         const bool isWhole = type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger;
@@ -491,8 +493,8 @@ private:
         return !isWhole && areDigits(text.substr(0, point)) && areDigits(fraction) && fraction.size() <= type.precision;
     }
 
-    /// The field is compared with the very number that was written: in the first type that holds it. Reals hold all,
-    /// but round them.
+    /// The field is compared with exactly the number that was written. So this returns the first type that can hold it.
+    /// Reals can hold any number, but round it.
     Scalar toNumber(const std::string &text) const
     {
         static const RtlFieldType forWhole[] = {parseFieldType("int8"), parseFieldType("unsigned8"),
@@ -515,7 +517,7 @@ private:
         if (std::from_chars(begin, end, parsed).ptr != end)
             throwErrorf(MSGAUD_user, RtlErrBadFilter, "Field filter: %s is a number, and '%.40s' is none", fieldName,
                         text.c_str());
-        if (type->kind == RtlTypeKind::real && holds(*type)) // stands for the numbers that it rounds
+        if (type->kind == RtlTypeKind::real && holds(*type)) // the real stands for all numbers that are rounded to it
             return scalar;
         if (text.find_first_of(".eE") == text.npos)
             (void)std::ranges::any_of(forWhole, holds);
@@ -542,7 +544,7 @@ IFieldFilter *createIntegerFilter(const RtlRecord &record, const char *name, int
     FieldRanges usual;
     if (usual.addIntegers(record, name, low, high))
         return usual.createFilter(record, 0);
-    StringBuffer condition(name); // what no field of the type can equal, and names that there are not
+    StringBuffer condition(name); // for values that no field of the type can equal, and for unknown names
     condition.append('=').append(low);
     if (low != high)
         condition.append("..").append(high);
@@ -581,10 +583,10 @@ IFieldFilter *createRangeFilter(const RtlRecord &record, unsigned field, std::ve
     return new FieldFilter(record, field, std::move(ranges));
 }
 
-/// Data is written in hexadecimal digits, of which there may be an odd number.
+/// Data is written in hex, possibly with an odd number of digits.
 static IFieldFilter *createDataPrefixFilter(const RtlRecord &record, const char *name, const std::string &begin)
 {
-    constexpr size_t enough = 16; // for data of any length, where shorter ones come first
+    constexpr size_t enough = 16; // for data of variable size, where shorter values come first
     const size_t size = 2 * record.typeOf(record.findField(name)).size, odd = begin.size() % 2,
                  rest = std::max(size, begin.size()) - begin.size();
     return createTextFilter(record, name, begin + std::string(size ? rest : odd, '0'),
@@ -600,10 +602,10 @@ IFieldFilter *createPrefixFilter(const RtlRecord &record, const char *name, std:
         (record.typeOf(field).size && begin.size() >= record.typeOf(field).size))
         return createTextFilter(record, name, begin, begin);
     const RtlFieldType &type = record.typeOf(field);
-    constexpr size_t enough = 8; // for a text of any length
+    constexpr size_t enough = 8; // for a text of variable size
     const size_t rest = type.size ? type.size - begin.size() : enough;
     const auto continuedBy = [&](char c) { return storedBytes(type, std::string(begin) + std::string(rest, c)); };
-    // Blanks, which fill up short texts, have characters below them.
+    // Short texts are padded with blanks, and there are characters below the blank.
     return createRangeFilter(record, field, continuedBy('\0'), continuedBy('\xff'));
 }
 
@@ -630,7 +632,7 @@ enum RangeFlags : byte
 {
     lowIncluded = 1,
     highIncluded = 2,
-    oneValue = 4 // as in lists of many keys
+    oneValue = 4 // used for lists of many keys
 };
 
 static void serializeEnd(const RtlFieldType &type, const byte *value, MemoryBuffer &out)
@@ -797,7 +799,7 @@ bool RowCursor::toFirst()
     return !ended;
 }
 
-// Wants the row's own values in all fields before one.
+// Wants the row's own values in all sort fields before `sortField`.
 void RowCursor::pinBefore(size_t sortField, const RtlDynRow &row)
 {
     for (size_t i = 0; i < sortField; i++) {
@@ -809,7 +811,8 @@ void RowCursor::pinBefore(size_t sortField, const RtlDynRow &row)
     }
 }
 
-// Nothing can match behind this row's values up to the sort field: wants the next higher value there, or earlier.
+// No later row with the same values up to the sort field can match. So this wants the next higher value in this field,
+// or in an earlier one.
 void RowCursor::stepOver(size_t sortField, const RtlDynRow &row)
 {
     for (size_t i = sortField + 1; i--;) {
@@ -856,7 +859,7 @@ bool RowCursor::advanceTo(const RtlDynRow &row)
                 ended = true;
             return false;
         }
-        // Below a range: its begin is wanted, behind the same values of the fields before.
+        // The value is below a range. So the start of the range is wanted, with the row's values in all fields before.
         pinBefore(i, row);
         toRange(i, range);
         restartBehind(i);

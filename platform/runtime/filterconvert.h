@@ -1,10 +1,10 @@
 #pragma once
 
-// Conditions on a field of one layout as conditions on a field of another. Used inside this library alone.
+// Converts conditions on a field of one layout to conditions on a field of another. Only this library uses this header.
 
 #include "platform/runtime/filter.h"
 
-// Both types are numbers, or both texts, or both data.
+// The types must both be numbers, both texts, or both data.
 const IFieldFilter *convertFilter(const IFieldFilter &, const RtlFieldType &from, const RtlRecord &to,
                                   unsigned toField);
 const IFieldFilter *createEmptyFilter(const RtlRecord &, unsigned field); // accepts nothing

@@ -9,15 +9,16 @@
 #include <cmath>
 
 constexpr size_t longestName = 100, shortText = 100, mostDigits = 20;
-constexpr size_t pieceOfName = 16; // most have one, and are copied at once
+constexpr size_t pieceOfName = 16; // most names fit into one block, and are copied at once
 
-/// The short texts of a row on their way to the reply, where they arrive as one.
+/// Collects the short texts of a row, so that they are appended to the reply together.
 class JsonRecord::Gathered
 {
 public:
     explicit Gathered(StringBuffer &out) : out(out) {}
 
-    /// Where the next text begins. Whoever writes it, at most so long, says where it has ended.
+    /// Returns where the next text has to be written. It may have up to `most` bytes. Call `end` with the end of the
+    /// text.
     char *begin(size_t most)
     {
         if (most > size_t(std::end(room) - at))
@@ -25,7 +26,7 @@ public:
         return at;
     }
     void end(char *end) { at = end; }
-    /// For others to go on there; also at the end.
+    /// Moves the collected texts to the reply, and returns it so that others can append to it. Also called at the end.
     StringBuffer &leave()
     {
         out.append(size_t(at - room), room);
@@ -40,8 +41,8 @@ private:
 
 namespace {
 
-/// Whether JSON holds a text as it is, of which it gets eight bytes after another. It knows plain ones and characters
-/// of two, as most names have; of others it says no.
+/// Tells whether a text is the same in JSON. It gets eight bytes at a time. It only knows plain characters and those of
+/// two bytes, which is enough for most names. For all others the answer is no.
 class SameInJSON
 {
 public:
@@ -57,16 +58,17 @@ private:
     void takeOdd(uint64_t bytes, uint64_t odd)
     {
         constexpr uint64_t each = 0x0101010101010101;
-        const uint64_t high = bytes & each * 0x80, first = high & bytes << 1; // of a character, as others have no 0x40
+        // The first byte of a character has the bit 0x40, the others do not.
+        const uint64_t high = bytes & each * 0x80, first = high & bytes << 1;
         const uint64_t isLonger = bytes << 2, isShorter = ~((bytes & each * 0x1E) + each * 0x7F);
         failed |= (odd ^ high) | (high ^ first ^ (first << 8 | next)) | (first & (isLonger | isShorter));
         next = first >> 56;
     }
 
-    uint64_t failed = 0, next = 0; // the second: the next byte has to go on with a character
+    uint64_t failed = 0, next = 0; // next: the next byte has to continue a character
 };
 
-/// Copies all of the text. False: JSON may hold it in another way.
+/// Copies the whole text. Returns false if it may look different in JSON.
 bool copySame(std::string_view text, char *to)
 {
     const auto load = [](const char *from, auto bytes) {
@@ -85,7 +87,7 @@ bool copySame(std::string_view text, char *to)
     if (!rest)
         return same.isSame();
     uint64_t last = 0;
-    if (size >= 8) { // some of them once more
+    if (size >= 8) { // the last eight bytes, some of which were copied already
         last = load(from + size - 8, uint64_t());
         store(to + size - 8, last);
         last >>= 64 - 8 * rest;
@@ -147,7 +149,8 @@ JsonRecord::JsonRecord(const RtlRecord &record)
     }
 }
 
-/// Behind a comma unless it is the first of its object. Answers where the value begins.
+/// Writes a comma, unless this is the first member of its object, and the name. Returns where the value has to be
+/// written.
 inline char *JsonRecord::Field::begin(bool &hasMembers, Gathered &row, size_t roomForValue) const
 {
     const size_t comma = std::exchange(hasMembers, true) ? 0 : 1;
@@ -194,7 +197,7 @@ void JsonRecord::append(const byte *value, unsigned flags, bool &hasMembers, Str
             if (type.kind == RtlTypeKind::data)
                 row.leave().append('"');
         }
-        value += size; // fields stand one behind the other
+        value += size; // fields are next to each other
     }
     row.leave();
 }

@@ -1,25 +1,26 @@
 #pragma once
 
-// Rows as the members of a JSON object. Used inside this library alone.
+// Writes rows as the members of a JSON object. Only this library uses this header.
 
 #include "platform/runtime/record.h"
 
-// For records of single values with short names that do not nest. A name is written the same way in each row, so that
-// is done once.
+// Works for records whose fields are single values with short names that do not nest. The names are prepared once, as
+// they are the same in each row.
 class JsonRecord
 {
 public:
     explicit JsonRecord(const RtlRecord &record);
     static bool canWrite(const RtlRecord &record);
-    // Flags of the writers; `hasMembers`: of the object, so far.
+    // `flags` are those of the writers. `hasMembers` tells whether the object has members already.
     void append(const byte *row, unsigned flags, bool &hasMembers, StringBuffer &out) const;
 
 private:
     class Gathered;
     struct Field
     {
-        std::string start; // a comma, the name, and all up to the value; and more bytes, as it is copied in pieces
-        size_t length;     // without those
+        // A comma, the name, and all else before the value; then some unused bytes, as it is copied in blocks.
+        std::string start;
+        size_t length; // without the unused bytes
         const RtlFieldType &type;
 
         char *begin(bool &hasMembers, Gathered &row, size_t roomForValue) const;

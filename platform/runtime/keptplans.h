@@ -6,13 +6,13 @@
 #include <string>
 #include <vector>
 
-/// What a helper finds out about its formats: the orders that it makes of texts, and where the fields of its rows come
-/// from. Each run makes its helpers anew, with the same texts for the same formats: so the query's load learns all
-/// that, and the runs use it.
+/// Keeps what helpers find out about their formats: the orders that they make of texts, and where the fields of their
+/// rows come from. Each run makes new helpers, with the same texts and formats. So this is learnt once, when the query
+/// is loaded, and all runs use it.
 class KeptPlans
 {
 public:
-    /// While one of these lives, what the helpers of its thread find out is learnt, or is used if it is known.
+    /// While an object of this class exists, what the helpers of its thread find out is learnt, or used if it is known.
     class Learning
     {
     public:
@@ -48,21 +48,21 @@ private:
     };
     struct Kept
     {
-        const RtlRecord *left, *right; // which the order keeps
+        const RtlRecord *left, *right; // the order keeps these alive
         std::string leftFields, rightFields;
         RtlFieldOrder order;
     };
-    struct Sources // of the fields of rows
+    struct Sources // where the fields of rows come from
     {
         Linked<IOutputMetaData> output, first, second;
         RtlFieldSources::Plan plan;
     };
-    static const RtlFieldOrder *find(const Texts &texts); // null: has to be made
+    static const RtlFieldOrder *find(const Texts &texts); // null: the order is not known
     static void learn(const Texts &texts, const RtlFieldOrder &order);
 
     static constinit thread_local KeptPlans *learner __attribute__((tls_model("initial-exec")));
     static constinit thread_local const KeptPlans *known __attribute__((tls_model("initial-exec")));
 
     std::vector<Kept> orders;
-    std::vector<Sources> sources; // helpers of the runs point to their plans
+    std::vector<Sources> sources; // helpers point to these plans
 };

@@ -45,7 +45,7 @@ VundActivityKind findActivityKind(const char *text)
 unsigned countNeededInputs(VundActivityKind kind) { return kindOf(kind).numInputs; }
 
 namespace {
-/// Rows are made by a transform, unless the helper says that it has none.
+/// A transform makes the rows of these kinds, unless the helper says that it has none.
 bool hasNoTransform(VundActivityKind kind, IHVundArg &helper)
 {
     if (kind == VAKspillread || kind == VAKmemoryspillread)

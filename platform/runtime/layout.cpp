@@ -1,5 +1,5 @@
-// Layout texts come from query code, but also from files and other nodes: length, depth, number of fields and widths
-// are capped, and names are checked.
+// Layout texts come from query code, but also from files and other nodes. So length, depth, number of fields and sizes
+// are limited, and names are checked.
 
 #include "platform/runtime/layout.h"
 #include "platform/core/error.h"
@@ -16,10 +16,10 @@ constexpr size_t MaxLayoutText = 1 << 20;
 constexpr unsigned MaxDepth = 32;
 constexpr unsigned MaxFields = 4096;
 constexpr uint64_t MaxFixedPart = 16 << 20;
-constexpr uint64_t MaxDefaultRows = 64 << 20; // of a record and all within it
+constexpr uint64_t MaxDefaultRows = 64 << 20; // the bytes of the default rows of a record and of all records within it
 
-// Formats are made recursively, one for each level: what is counted is the thread's, so that a child goes on from where
-// its parent is.
+// Formats are made recursively, with one call for each level. Counting per thread lets a child continue with the counts
+// of its parent.
 thread_local unsigned layoutDepth = 0;
 thread_local uint64_t defaultRowBytes = 0;
 struct LayoutScope
@@ -164,7 +164,7 @@ private:
             fail("bad width");
         return unsigned(value);
     }
-    // "payload" and a colon, which no field can begin with
+    // Reads "payload" and a colon. No field can begin like this.
     const char *takesPayload() const
     {
         if (strncmp(at, "payload", 7))
@@ -274,10 +274,10 @@ private:
         fail("bad virtual field");
     }
 
-    // Finds the place of every field and the bytes of a row with all defaults.
+    // Computes the offset of each field, and a row with all defaults.
     void arrange(RtlRecord &out)
     {
-        uint64_t since = 0, total = 0; // bytes since the last variable field, and in the smallest row
+        uint64_t since = 0, total = 0; // bytes since the last variable field, and of the smallest row
         for (RtlField &field : out.fields) {
             const RtlFieldType &type = field.type;
             field.anchor = uint32_t(out.variables.size());
@@ -347,7 +347,7 @@ RtlFieldType parseFieldType(const char *type)
 
 std::string diskLayoutOf(const RtlRecord &record)
 {
-    // No name can hold a brace, so each "dataset{" is a type.
+    // Names cannot have a brace, so each "dataset{" is a type.
     std::string text = record.queryLayout();
     for (size_t at = 0; (at = text.find("dataset{", at)) != std::string::npos; at += 7)
         text.replace(at, 7, "inline");
@@ -358,7 +358,7 @@ std::string diskLayoutOf(const RtlRecord &record)
 
 unsigned RtlRecord::findField(std::string_view name) const
 {
-    for (unsigned i = 0; i < fields.size(); i++) // as it mostly is
+    for (unsigned i = 0; i < fields.size(); i++) // names mostly have the same case, which is faster to compare
         if (fields[i].name == name)
             return i;
     const std::string wanted(name);

@@ -1,9 +1,9 @@
 #pragma once
 
-// Reads layout texts. Used inside this library alone.
+// Reads layout texts. Only this library uses this header.
 
 #include "platform/runtime/record.h"
 
-void parseLayout(RtlRecord &out, const char *layout); // 3103 on a bad text
-RtlFieldType parseFieldType(const char *type);        // a scalar, as in a set
-std::string diskLayoutOf(const RtlRecord &);          // the same with every dataset inline
+void parseLayout(RtlRecord &out, const char *layout); // throws 3103 if the text is not valid
+RtlFieldType parseFieldType(const char *type);        // for a scalar type, as in a set
+std::string diskLayoutOf(const RtlRecord &);          // the same layout, with all datasets inline

@@ -1,4 +1,4 @@
-// Numbers as texts name them.
+// Reads numbers from texts.
 
 #include "platform/runtime/scalar.h"
 #include <charconv>
@@ -14,7 +14,7 @@ static std::string_view withoutBlanks(std::string_view text)
     return text;
 }
 
-// Most numbers are a few digits and nothing else.
+// Handles the most common case: a few digits and nothing else.
 static bool readDigits(std::string_view text, uint64_t &value)
 {
     if (text.size() - 1 >= 19)
@@ -39,7 +39,7 @@ static bool parseNumber(std::string_view text, double &value)
         text.remove_prefix(1);
     const char *end = text.data() + text.size();
     auto result = std::from_chars(text.data(), end, value);
-    if (result.ec == std::errc::result_out_of_range) { // too small is 0
+    if (result.ec == std::errc::result_out_of_range) { // numbers that are too small become 0
         long double wide = HUGE_VALL;
         result = std::from_chars(text.data(), end, wide);
         if (std::fabs(wide) > 1)
@@ -66,7 +66,7 @@ static bool parseInteger(std::string_view text, RtlInteger &value)
     digits.remove_prefix(size_t(result.ptr - digits.data()));
     if (digits.starts_with('.'))
         digits.remove_prefix(std::min(digits.find_first_not_of('0', 1), digits.size()));
-    if (!digits.empty()) { // with an exponent
+    if (!digits.empty()) { // the number has an exponent
         double real;
         if (!parseNumber(text, real) || real != std::trunc(real) || std::fabs(real) >= 0x1p64)
             return false;
@@ -76,7 +76,7 @@ static bool parseInteger(std::string_view text, RtlInteger &value)
     return true;
 }
 
-/// As of a parameter: "true", "yes", "on", and numbers other than 0.
+/// Reads a truth value as in a parameter: "true", "yes", "on", and numbers other than 0 are true.
 static bool isTrue(std::string_view text)
 {
     text = withoutBlanks(text);

@@ -16,7 +16,7 @@ struct OrderField
     bool descending;
 };
 
-/// "-": descending.
+/// Removes a leading "-", which means descending.
 bool takeSign(std::string_view &name)
 {
     const bool descending = name.starts_with('-');
@@ -86,7 +86,7 @@ RtlFieldOrder::Way RtlFieldOrder::findWay(const RtlField &left, const RtlField &
         return size == 2 ? Way::swapped2 : size == 4 ? Way::swapped4 : size == 8 ? Way::swapped8 : Way::mixed;
     }
     const bool isBytewise = type.isByteOrdered();
-    if (isFixed && (isWhole || isBytewise)) // texts like country codes, too
+    if (isFixed && (isWhole || isBytewise)) // also short texts such as country codes
         switch (type.size) {
         case 1:
             if (isBytewise)
@@ -118,12 +118,13 @@ RtlFieldOrder::RtlFieldOrder(const RtlRecord &left, const char *leftFields, cons
         steps = known->steps;
         numHeadSteps = known->numHeadSteps;
         headsWhole = known->headsWhole;
-        return; // it keeps the formats
+        return; // the known order keeps the formats alive
     }
     leftFormat.set(left.queryFormat());
     rightFormat.set(right.queryFormat());
     const std::vector<OrderField> leftOrder = parseOrder(left, leftFields);
-    const bool isOneOrder = &left == &right && leftFields == rightFields; // as most: each run makes its own
+    // The usual case; each run makes its own order.
+    const bool isOneOrder = &left == &right && leftFields == rightFields;
     const std::vector<OrderField> rightOrder = isOneOrder ? leftOrder : parseOrder(right, rightFields);
     if (leftOrder.size() != rightOrder.size())
         throwErrorf(RtlErrBadLayout, "Record layout: left and right order differ in length near '%s'", rightFields);
@@ -159,7 +160,7 @@ RtlFieldOrder::RtlFieldOrder(const RtlRecord &left, const char *leftFields, cons
 
 static bool isShortDecimal(const RtlFieldType &type) { return type.kind == RtlTypeKind::decimal && type.size <= 8; }
 
-// In as many of the last bits as the type has
+// Returns a number whose order is that of the reals. It uses as many of the lowest bits as the type has.
 static uint64_t orderOfReal(const RtlFieldType &type, const byte *value)
 {
     const double real = rtlLoadReal(type, value);
@@ -174,8 +175,8 @@ static uint64_t orderOfDecimal(const RtlFieldType &type, const byte *value)
     return zero + uint64_t(rtlLoadPacked(value, type.size));
 }
 
-// The first bytes of a value as a number: the higher one belongs to the value that comes later. What a value lacks of
-// eight bytes is zero.
+// Returns the first bytes of a value as a number, so that larger numbers belong to later values. If the value has less
+// than eight bytes, the others are zero.
 static uint64_t beginningOf(const RtlFieldType &type, const byte *value)
 {
     uint64_t bits = 0;
@@ -230,7 +231,7 @@ uint64_t RtlFieldOrder::headOf(const void *row) const
 
 // ---- Comparing -----------------------------------------------------------------------------------------------------
 
-/// Most keys are whole numbers: nothing is called for these.
+/// Most keys are whole numbers, so these are compared without a call.
 int RtlFieldOrder::docompare(const void *l, const void *r, unsigned numFields) const
 {
     for (const Step *step = steps.data(), *const end = step + steps.size(); step != end && numFields;
@@ -284,7 +285,7 @@ int RtlFieldOrder::docompare(const void *l, const void *r, unsigned numFields) c
     return 0;
 }
 
-/// From a field on that is no such number.
+/// Compares from the first field on that is not a whole number at a fixed offset.
 [[gnu::noinline]] int RtlFieldOrder::compareFrom(const Step *step, const byte *leftRow, const byte *rightRow,
                                                  unsigned numFields) const
 {
@@ -322,7 +323,8 @@ RtlFieldPairs::RtlFieldPairs(std::string_view pairs)
 {
     for (std::string_view pair = takeItem(pairs, ','); !pair.empty(); pair = takeItem(pairs, ',')) {
         std::string_view first = takeItem(pair, '='), second = takeItem(pair, '=');
-        const char *const sign = takeSign(first) ? "-" : ""; // of both: rows only meet in one order
+        // Applies to both lists, as the inputs have to be in the same order.
+        const char *const sign = takeSign(first) ? "-" : "";
         takeSign(second);
         left.append(sign).append(first).append(",");
         right.append(sign).append(second.empty() ? first : second).append(",");

@@ -5,10 +5,11 @@
 struct IOutputMetaData;
 struct IXmlToRowTransformer;
 
-/// Whether these are whole rows back to back, in the stored form of the rows that the transformer makes. False also for
-/// a transformer of the query's own, whose format nobody knows. Rows from outside are asked about before query code
-/// reads them.
+/// Returns true if the data consists of whole rows, in the stored form of the rows that the transformer makes. Also
+/// returns false for a query's own transformer, as its format is not known. Rows from outside have to be checked with
+/// this before query code reads them.
 bool rtlAreWholeRows(IXmlToRowTransformer *transformer, size32_t length, const void *data);
 
-/// Rows of the one can be read as rows of the other: the same types in the same order. The names do not matter.
+/// Returns true if rows of one format can be read as rows of the other: they have the same types in the same order.
+/// Names do not matter.
 bool rtlSameRows(IOutputMetaData *left, IOutputMetaData *right);

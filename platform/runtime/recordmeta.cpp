@@ -24,7 +24,7 @@ CRecordMeta::CRecordMeta(const char *layout, bool grouped) : flags(MDFhasxml | (
     for (unsigned i = 0; i < record.countFields(); i++)
         if (record.typeOf(i).kind == RtlTypeKind::dataset)
             datasets.push_back(i);
-    // Some room for the variable fields, so that most rows do not have to grow.
+    // This gives some room to the variable fields, so that most rows do not have to grow.
     size32_t extra = std::min<size32_t>(1024, 16 * size32_t(record.queryVariables().size()));
     initialSize = record.getMinRecordSize() + extra;
     nameMarkup();
@@ -34,7 +34,7 @@ CRecordMeta::CRecordMeta(const char *layout, bool grouped) : flags(MDFhasxml | (
 
 CRecordMeta::~CRecordMeta() = default;
 
-// Neighbours that share the beginning of a dotted name share its elements.
+// If neighbouring fields have the same parts at the start of their dotted names, they share these elements.
 void CRecordMeta::nameMarkup()
 {
     std::vector<std::string> open;

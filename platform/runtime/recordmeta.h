@@ -1,6 +1,6 @@
 #pragma once
 
-// The format behind createRecordMeta. Used inside this library alone.
+// The format that createRecordMeta returns. Only this library uses this header.
 
 #include "platform/runtime/record.h"
 #include "platform/runtime/transform.h"
@@ -10,7 +10,7 @@
 class CRecordMeta;
 class JsonRecord;
 
-// The transformers are parts of their format: whoever links one keeps the format.
+// The transformers are members of their format. A reference to a transformer keeps the whole format alive.
 class RecordXmlTransformer : public IXmlToRowTransformer
 {
 public:
@@ -59,13 +59,13 @@ public:
     IOutputMetaData *queryChildMeta(unsigned i) override;
 
     const RtlRecord &queryRecord() const { return record; }
-    // How a field's name stands in XML and JSON: the elements that begin before it and end behind it.
+    // The name of a field in XML and JSON, with the elements that begin before it and end after it.
     struct MarkupName
     {
         std::vector<std::string> begins;
         std::string leaf;
         std::vector<std::string> ends;
-        std::string path; // the whole name, parts joined by "/"
+        std::string path; // the whole name, with "/" between its parts
         std::string rowsPath, itemsPath, allPath;
     };
     const MarkupName &queryMarkupName(unsigned field) const { return markup[field]; }
@@ -80,18 +80,18 @@ private:
     RtlRecord record;
     size32_t initialSize;
     unsigned flags;
-    Owned<IOutputMetaData> diskForm; // null: the rows own nothing
+    Owned<IOutputMetaData> diskForm; // null: rows own nothing, so their disk form is the same
     std::vector<MarkupName> markup;
-    std::unique_ptr<const JsonRecord> json; // null: rows are no such records
-    std::vector<unsigned> datasets;         // fields that own rows
+    std::unique_ptr<const JsonRecord> json; // null: JsonRecord does not support such records
+    std::vector<unsigned> datasets;         // fields that own row sets
 };
 
-// A set's items as elements "Item"
+// Writes the items of a set as elements "Item".
 void writeXmlItems(const RtlFieldType &element, bool isAll, size32_t length, const byte *items, IXmlWriter &);
 
-// What stands inside the element of a set or dataset field
+// Writes the contents of the element for a set or dataset field.
 void writeXmlContents(const RtlFieldType &, const byte *value, IXmlWriter &);
 
-// Null without a layout
+// Returns null for a format without a layout.
 CRecordMeta *queryRecordMeta(IOutputMetaData *);
 const CRecordMeta &queryRecordMeta(const RtlRecord &);

@@ -30,7 +30,7 @@ const void *RtlDynamicRowBuilder::finish(size32_t size)
         self = nullptr;
         return finished;
     } catch (...) {
-        // The row is whole, so its children end with it.
+        // The row is complete, so `destruct` can release its children.
         allocator->queryOutputMeta()->destruct(built);
         clear();
         throw;
@@ -59,7 +59,7 @@ byte *RtlBufferRowBuilder::ensureCapacity(size32_t required, const char *)
     if (required > used)
         out.reserve(required - used);
     known = out.length() - start;
-    // The buffer may have moved.
+    // The buffer may have been moved.
     return self = const_cast<byte *>(out.toByteArray()) + start;
 }
 

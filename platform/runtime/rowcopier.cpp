@@ -15,7 +15,7 @@ static bool isUnsigned(const RtlFieldType &type)
     return (type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger) && !type.isSigned;
 }
 
-/// Whether the one is the other in the other byte order, but for its sign.
+/// Returns true if both types differ only in the byte order, and in how they store the sign.
 static bool isOtherOrder(const RtlFieldType &to, const RtlFieldType &from)
 {
     const bool areWhole =
@@ -23,7 +23,8 @@ static bool isOtherOrder(const RtlFieldType &to, const RtlFieldType &from)
     return areWhole && to.size == from.size && to.isSigned == from.isSigned;
 }
 
-/// What is to be turned over in a number from the other byte order: keys have negative ones before the others.
+/// Returns the bit that has to be inverted after the bytes were reversed. Index keys store the sign inverted, so that
+/// negative numbers come first.
 static uint64_t signToFlip(const RtlFieldType &to)
 {
     if (!to.isSigned || to.kind > RtlTypeKind::bigInteger)
@@ -36,7 +37,8 @@ static void copySwapped(byte *to, const byte *from, size32_t size, uint64_t flip
     rtlStoreLittle(to, size, rtlLoadBig(from, size) ^ flipped);
 }
 
-/// Where the bytes of a value lie in those of a wider type that is zero elsewhere; NotFound when they differ.
+/// Returns the offset that the bytes of a value have in a wider type, whose other bytes are zero. Returns NotFound if
+/// the types store values differently.
 static size32_t placeWithin(const RtlFieldType &to, const RtlFieldType &from)
 {
     if (to.text == from.text && from.size && from.kind != RtlTypeKind::dataset)
@@ -91,7 +93,7 @@ size32_t RtlRowCopier::write(ARowBuilder &out, const void *const *rows) const
 
 // ---- Fields by their names -----------------------------------------------------------------------------------------
 
-static constexpr size_t mostJoined = 16; // of more sources the row writer makes the row
+static constexpr size_t mostJoined = 16; // with more sources than this, the row writer makes the row
 
 RtlFieldSources::RtlFieldSources(IOutputMetaData *output, IOutputMetaData *first, IOutputMetaData *second)
 {
@@ -132,7 +134,8 @@ size32_t RtlFieldSources::Plan::copy(ARowBuilder &out, const void *const *given,
     return writer.finish();
 }
 
-/// Finds all values first, so that the row is made as large as it has to be. A row that is not there has the defaults.
+/// Finds all values first, so that the row gets the right size at once. If a row is missing, its fields get their
+/// defaults.
 size32_t RtlFieldSources::Plan::join(ARowBuilder &out, const void *const *rows) const
 {
     struct Value

@@ -1,6 +1,6 @@
 #pragma once
 
-// Makes rows from others where the bytes of their values can be copied as they are.
+// Makes rows from other rows by copying the bytes of their values where possible.
 
 #include "platform/runtime/record.h"
 #include "platform/runtime/rowbuilder.h"
@@ -8,7 +8,7 @@
 #include <memory>
 #include <vector>
 
-// For an output of fixed size. What is found once for all rows takes the place of a look at each field of each row.
+// For outputs of fixed size. What to copy is found out once, so that not every field has to be looked at in each row.
 class RtlRowCopier
 {
 public:
@@ -17,9 +17,10 @@ public:
         : image(output.queryDefaultRow(), output.queryDefaultRow() + output.getFixedSize())
     {
     }
-    // The field gets the value of that field of the given row. False: its type has other bytes for it.
+    // Copies a field of input row number `row` to the field `to`. Returns false if the types store their values
+    // differently.
     bool add(const RtlField &to, unsigned row, const RtlRecord &from, unsigned field);
-    byte *queryImage() { return image.data(); } // of a row without the copies: the defaults
+    byte *queryImage() { return image.data(); } // a row with all defaults, into which values are copied
     bool isEmpty() const { return image.empty(); }
 
     size32_t write(ARowBuilder &out, const void *const *rows) const;
@@ -29,25 +30,26 @@ private:
     {
         const RtlRecord &from;
         unsigned row, field;
-        bool isFixed, isSwapped; // fixed: it is at `at` in each row
+        bool isFixed, isSwapped; // isFixed: the field is at offset `at` in each row
         size32_t at, to, size;
-        uint64_t flipped; // of a swapped number
+        uint64_t flipped; // the sign bit, which a swapped number has inverted
     };
     std::vector<byte> image;
     std::vector<Copy> copies;
 };
 
-// Where the fields of an output row come from: the first of one or two rows that has one of the name. Found once.
+// Finds out, once, where the fields of an output row come from: from the first of one or two rows that has a field of
+// the name.
 class RtlFieldSources
 {
 public:
     struct Row
     {
-        IOutputMetaData *format; // null: there is none. The same each time
-        const void *row;         // null: its fields get what a new row has
+        IOutputMetaData *format; // null: there is no such row; the same at each call
+        const void *row;         // null: the fields have their defaults
     };
     RtlFieldSources() = default;
-    // Of a helper, for rows of these formats: all runs of the query share what its load has found.
+    // For helpers with rows of these formats. All runs of the query share what was found when it was loaded.
     RtlFieldSources(IOutputMetaData *output, IOutputMetaData *first, IOutputMetaData *second = nullptr);
     RtlFieldSources(const RtlFieldSources &) = delete;
     RtlFieldSources &operator=(const RtlFieldSources &) = delete;
@@ -61,7 +63,7 @@ public:
         return plan->canJoin && isWhole ? plan->join(out, rows) : plan->copy(out, rows, isWhole);
     }
 
-    // Throws when neither has one of the fields, which would be empty in all rows.
+    // Throws if neither row has one of the output's fields, which would then be empty in all rows.
     static void check(IOutputMetaData *output, IOutputMetaData *first, IOutputMetaData *second = nullptr);
     static void checkField(const RtlField &, IOutputMetaData *first, IOutputMetaData *second = nullptr);
 
@@ -69,18 +71,18 @@ private:
     friend class KeptPlans;
     enum class How : byte
     {
-        asIs,      // as they are, with the fields behind it that both rows have side by side
-        swapped,   // in the other order of bytes
-        unpadded,  // the text of a field of fixed size
-        converted, // by the row writer
+        asIs,      // copied, together with the following fields if both rows have them in the same order
+        swapped,   // with the bytes in reverse order
+        unpadded,  // the text of a field of fixed size, without its padding
+        converted, // converted by the row writer
         defaulted  // neither row has the field
     };
-    struct Source // of a field of the output, or of several
+    struct Source // where one or more fields of the output come from
     {
         How how;
         unsigned row, field;
-        RtlFieldSpan span; // of what is copied
-        uint64_t flipped;  // of a swapped number
+        RtlFieldSpan span; // the fields to copy
+        uint64_t flipped;  // the sign bit, which a swapped number has inverted
     };
     struct Plan
     {
@@ -88,11 +90,11 @@ private:
         size32_t join(ARowBuilder &out, const void *const *rows) const;
         size32_t copy(ARowBuilder &out, const void *const *rows, bool areAllThere) const;
 
-        IOutputMetaData *const output;     // borrowed, as the records of the rows
+        IOutputMetaData *const output;     // borrowed, like the records of the rows
         const RtlRecord *const records[2]; // the second may be null
         std::vector<Source> sources;
-        bool canJoin = false; // neither the copier nor the row writer is needed
-        RtlRowCopier copier;  // empty: it cannot make the output
+        bool canJoin = false; // works without the copier and the row writer
+        RtlRowCopier copier;  // empty: it cannot make this output
 
     private:
         void findCopies(const RtlRecord &record);
@@ -100,6 +102,6 @@ private:
     static How howToWrite(const RtlFieldType &to, const RtlFieldType &from);
     void find(IOutputMetaData *output, IOutputMetaData *first, IOutputMetaData *second);
 
-    const Plan *plan = nullptr; // null: still to be found
+    const Plan *plan = nullptr; // null: not found out yet
     std::unique_ptr<const Plan> own;
 };

@@ -1,4 +1,5 @@
-// Rows of a layout as bytes. A row without datasets is its own serialised form; a dataset becomes a block of rows.
+// Writes and reads rows of a layout as bytes. A row without datasets is written as it is, and a dataset as a block of
+// rows.
 
 #include "platform/runtime/rowserializer.h"
 #include "platform/core/error.h"
@@ -54,7 +55,7 @@ private:
 
 // ---- Reading ---------------------------------------------------------------------------------------------------
 
-// Allocators of the child rows, one for each dataset field and level
+// The allocators of child rows, one for each dataset field of each level.
 struct ChildAllocators
 {
     Owned<IEngineRowAllocator> allocator;
@@ -81,7 +82,7 @@ public:
     RowReader(const RtlRecord &record, ARowBuilder &out, IRowDeserializerSource &in) : record(record), out(out), in(in)
     {
     }
-    ~RowReader() // what was read of an unfinished row goes with it
+    ~RowReader() // an unfinished row is released with all that was read
     {
         for (const auto &[count, rows] : owned)
             rtlReleaseRowset(count, rows);
@@ -89,7 +90,7 @@ public:
 
     size32_t read(const std::vector<ChildAllocators> *children)
     {
-        out.row(); // made without a size: it is not known yet
+        out.row(); // makes a row without a given size, as the size is not known yet
         if (record.hasDatasets())
             readFields(children);
         else
@@ -99,7 +100,7 @@ public:
     }
 
 private:
-    // The length may be a lie: memory grows only as data arrives.
+    // The length may be wrong. So memory is only allocated as data arrives.
     void readBytes(size32_t length)
     {
         constexpr size32_t step = 64 << 10;
@@ -113,7 +114,7 @@ private:
             length -= part;
         }
     }
-    // A fixed part that ends in the length of what follows
+    // Reads a part of fixed size, which ends with the length of the data that follows.
     void readVariable(size32_t fixed)
     {
         readBytes(fixed);

@@ -1,6 +1,6 @@
 #pragma once
 
-// Serialisers over layouts. Used inside this library alone.
+// Serialisers for formats with a layout. Only this library uses this header.
 
 #include "platform/runtime/serialize.h"
 
@@ -8,6 +8,6 @@ class CRecordMeta;
 struct ICodeContext;
 
 IOutputRowSerializer *createRecordSerializer(CRecordMeta &);
-// With a context, child rows come from its allocators, else from those of the row that is read.
+// With a context, its allocators make the child rows. Otherwise the allocator of the row that is read does.
 IOutputRowDeserializer *createRecordDeserializer(CRecordMeta &, ICodeContext *, unsigned activityId);
 ISourceRowPrefetcher *createRecordPrefetcher(CRecordMeta &diskForm);

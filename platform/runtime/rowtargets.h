@@ -2,7 +2,7 @@
 
 #include "platform/runtime/serialize.h"
 
-/// Counts the bytes of a serialised row.
+/// Counts how many bytes a serialised row has.
 class CSizingSerializer : public IRowSerializerTarget
 {
 public:
@@ -19,7 +19,7 @@ private:
     size32_t used = 0;
 };
 
-/// Writes a serialised row where there is room for exactly so much.
+/// Writes a serialised row into memory that has exactly the right size.
 class CRawSerializer : public IRowSerializerTarget
 {
 public:

@@ -12,7 +12,7 @@ inline const RtlFieldType &RtlRowWriter::next()
     return field->type;
 }
 
-// Room for the next field's bytes, and for all later fields as long as they are empty.
+// Makes room for the next field, and for all later fields with their least sizes.
 inline byte *RtlRowWriter::place(size32_t length)
 {
     const RtlField &current = *field++;
@@ -28,7 +28,7 @@ void RtlRowWriter::makeRoom(uint64_t required, const RtlField &current)
 {
     if (required > NotFound)
         rtlThrowFieldOverflow(NotFound, 0, current.name.c_str());
-    out.row(); // made without a size: nobody knows it yet
+    out.row(); // makes a row without a given size, as the size is not known yet
     out.need(size32_t(required), current.name.c_str());
     ensured = std::max(size32_t(required), out.queryRoom());
 }
@@ -66,14 +66,14 @@ void rtlFailText(const char *field, const RtlFieldType &type, std::string_view t
                 int(std::min(text.size(), mostShown)), text.data());
 }
 
-// Apart, so that the usual way keeps few registers.
+// This is a function of its own so that the common case needs few registers.
 template <class N> [[noreturn, gnu::noinline, gnu::cold]] static void failNumber(const RtlField &field, const N &value)
 {
     throwErrorf(MSGAUD_user, RtlErrNumberRange, "Field '%s' of type %s cannot hold %s", field.name.c_str(),
                 field.type.queryText(), textOf(value).c_str());
 }
 
-/// Any number into any field.
+/// Writes a number of any type into any field.
 template <class N> [[gnu::noinline]] RtlRowWriter &RtlRowWriter::putNumber(const N &value)
 {
     const RtlFieldType &type = next();
@@ -86,7 +86,7 @@ template <class N> [[gnu::noinline]] RtlRowWriter &RtlRowWriter::putNumber(const
 
 RtlRowWriter &RtlRowWriter::putNegative(int64_t value) { return putNumber(RtlInteger::of(value)); }
 
-/// Also the first one of a row, and those that do not fit or are converted.
+/// Also handles the first value of a row, and values that do not fit or have to be converted.
 void RtlRowWriter::putAnyUInt(uint64_t value)
 {
     const RtlFieldType &type = next();
@@ -98,7 +98,7 @@ void RtlRowWriter::putAnyUInt(uint64_t value)
 RtlRowWriter &RtlRowWriter::putReal(double value) { return putNumber(value); }
 RtlRowWriter &RtlRowWriter::put(const RtlDecimal &value) { return putNumber(value); }
 
-/// The end of a text that a field of fixed size has no room for; padding is no loss.
+/// Throws if a text is cut, unless only padding is lost.
 [[gnu::noinline, gnu::cold]] static void checkCut(const RtlField &field, std::string_view text)
 {
     constexpr size_t mostShown = 100;
@@ -135,7 +135,7 @@ RtlRowWriter &RtlRowWriter::put(std::string_view text)
 
 RtlRowWriter &RtlRowWriter::putRows(size32_t count, const byte **rows)
 {
-    struct Release // until the row holds the set
+    struct Release // releases the set if the row does not take it
     {
         size32_t count;
         const byte **rows;
@@ -175,7 +175,7 @@ RtlRowWriter &RtlRowWriter::putInline(size32_t length, const void *rows)
 RtlRowWriter &RtlRowWriter::putSpan(const RtlDynRow &from, const RtlFieldSpan &span)
 {
     REQUIRE(span.count && span.count <= size_t(end - field));
-    field += span.count - 1; // place counts the last one
+    field += span.count - 1; // `place` counts the last field
     const byte *begin = from.queryPlace(span.begin);
     const auto length = size32_t(from.queryPlace(span.end) - begin);
     memcpy(place(length), begin, length);
@@ -277,7 +277,7 @@ RtlRowWriter &RtlRowWriter::copySame(const RtlDynRow &from)
 
 void RtlRowWriter::skipOthers()
 {
-    // Fields left out follow each other in the default row as they do here.
+    // The remaining fields follow each other in the default row as they do here.
     size32_t from = field->defaultAt, length = record.getMinRecordSize() - from;
     memcpy(out.need(offset + length, field->name.c_str()) + offset, record.queryDefaultRow() + from, length);
     offset += length;
@@ -292,7 +292,7 @@ void RtlRowWriter::releaseRows()
             continue;
         const byte *value = row + record.offsetOf(row, i);
         if (value >= row + offset)
-            break; // room was made for it, but it was not written
+            break; // `place` made room for this field, but nothing was written
         size32_t count;
         const byte **rows;
         memcpy(&count, value, 4);

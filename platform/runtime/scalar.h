@@ -1,6 +1,6 @@
 #pragma once
 
-// Numbers as fields store them. Used inside this library alone.
+// Reads and writes numbers in the form in which fields store them. Only this library uses this header.
 
 #include "platform/core/types.h"
 #include "platform/runtime/decimal.h"
@@ -8,7 +8,7 @@
 #include <array>
 #include <cstring>
 
-struct RtlInteger // any 64-bit value, signed or not
+struct RtlInteger // any 64-bit value, signed or unsigned
 {
     bool negative = false;
     uint64_t magnitude = 0;
@@ -25,7 +25,7 @@ inline constexpr auto rtlPowersOf10 = [] {
         powers[i] = powers[i - 1] * 10;
     return powers;
 }();
-inline unsigned __int128 rtlPowerOf10(unsigned exponent) { return rtlPowersOf10[exponent]; } // up to 38
+inline unsigned __int128 rtlPowerOf10(unsigned exponent) { return rtlPowersOf10[exponent]; } // `exponent` is at most 38
 
 inline uint64_t rtlLoadLittle(const byte *at, unsigned size)
 {
@@ -45,7 +45,7 @@ inline uint64_t rtlLoadLittle(const byte *at, unsigned size)
     }
     if (size < 4)
         return load(uint16_t()) | uint64_t(at[2]) << 16;
-    const uint64_t first = load(uint32_t()); // two that overlap: all others would pay for a call
+    const uint64_t first = load(uint32_t()); // reads two words that overlap; a loop or a call would be slower
     at += size - 4;
     return first | load(uint32_t()) << (8 * (size - 4));
 }
@@ -77,7 +77,7 @@ inline uint64_t rtlLoadBig(const byte *at, unsigned size)
 inline int64_t rtlExtendSign(uint64_t v, unsigned size) { return int64_t(v << (64 - 8 * size)) >> (64 - 8 * size); }
 inline uint64_t rtlSignBit(unsigned size) { return 1ULL << (8 * size - 1); }
 
-// The value of a bool or an integer field as 64 bits: of signed ones the sign reaches up to the last
+// Returns the value of a bool or integer field as 64 bits. Signed values are sign-extended.
 inline uint64_t rtlLoadWhole(const RtlFieldType &type, const byte *at)
 {
     const uint64_t little = rtlLoadLittle(at, type.size);
@@ -93,7 +93,7 @@ inline RtlInteger rtlLoadInteger(const RtlFieldType &type, const byte *at)
     const uint64_t v = rtlLoadWhole(type, at);
     return type.isSigned ? RtlInteger::of(int64_t(v)) : RtlInteger::of(v);
 }
-// Into an integer field. False: it does not fit, and the field stays as it is.
+// Writes into an integer field. Returns false, and leaves the field unchanged, if the value does not fit.
 inline bool rtlStoreWhole(const RtlFieldType &type, byte *at, uint64_t value)
 {
     const unsigned unused = 64 - 8 * type.size;
@@ -105,16 +105,17 @@ inline bool rtlStoreWhole(const RtlFieldType &type, byte *at, uint64_t value)
     rtlStoreLittle(at, type.size, value);
     return true;
 }
-double rtlLoadReal(const RtlFieldType &type, const byte *at); // of a real field
-// The same for texts: a real4 that was 0.1 is no double of that text.
+double rtlLoadReal(const RtlFieldType &type, const byte *at); // for a real field
+// Returns the double that the number's text stands for. For example, a real4 made from 0.1 is not equal to the double
+// 0.1.
 double rtlPrintedReal(const RtlFieldType &type, const byte *at);
 
-// Signed decimals of up to 8 bytes are compared and added as they are packed.
+// Signed decimals of up to 8 bytes are compared and added in packed form.
 inline bool rtlIsShortDecimal(const RtlFieldType &type)
 {
     return type.kind == RtlTypeKind::decimal && type.isSigned && type.size <= sizeof(uint64_t);
 }
-// Their digits, four bits each: such numbers have the order of the decimals.
+// Returns the digits with four bits each. These numbers have the same order as the decimals.
 inline int64_t rtlLoadPacked(const byte *at, unsigned size)
 {
     const uint64_t packed = rtlLoadBig(at, size);
@@ -123,23 +124,25 @@ inline int64_t rtlLoadPacked(const byte *at, unsigned size)
 }
 RtlDecimal rtlLoadDecimal(const byte *at, unsigned len, unsigned precision, bool isSigned);
 
-// Into a field of any number type. False: it does not fit, and the field is zero.
+// Write into a field of any numeric type. They return false, and set the field to zero, if the value does not fit.
 bool rtlStoreNumber(const RtlFieldType &type, byte *at, RtlInteger);
 bool rtlStoreNumber(const RtlFieldType &type, byte *at, double);
 bool rtlStoreNumber(const RtlFieldType &type, byte *at, const RtlDecimal &);
-// The number that a text names. False: it names none, or one that does not fit. A text without anything is zero.
+// Stores the number that a text stands for. Returns false if the text is not a number, or one that does not fit. An
+// empty text is zero.
 bool rtlStoreText(const RtlFieldType &type, byte *at, const char *text, size32_t len);
-// False: more than `maxDigits`, or than there is room for.
+// Returns false if there are more than `maxDigits` digits, or more than fit.
 bool rtlStoreDecimal(byte *at, unsigned len, unsigned precision, bool isSigned, const RtlDecimal &,
                      unsigned maxDigits = 2 * MaxDecimalBytes);
-// Where the number ends; null: it has too many digits.
+// Returns the end of the number, or null if it has too many digits.
 const char *rtlParseDecimal(const char *text, size32_t len, unsigned precision, RtlDecimal &out);
 
-// A text, or bytes for a data field, into any field of fixed size: cut and padded, or converted to its number. False:
-// no number that fits.
+// Stores a text, or the bytes for a data field, in any field of fixed size. Texts are cut and padded, and numbers are
+// converted. Returns false if the text is not a number that fits.
 bool rtlStoreFixed(const RtlFieldType &type, byte *at, std::string_view text);
-[[noreturn]] void rtlFailText(const char *field, const RtlFieldType &, std::string_view text); // no number that fits
-size32_t rtlDecodeHex(std::string_view text,
-                      byte *out); // stops at what is no hex digit; half a byte at the end is left
+// The text is not a number that fits.
+[[noreturn]] void rtlFailText(const char *field, const RtlFieldType &, std::string_view text);
+// Decodes hex digits. Stops at the first character that is not a hex digit; ignores a single digit at the end.
+size32_t rtlDecodeHex(std::string_view text, byte *out);
 
-[[noreturn]] void rtlThrowDamagedRow(); // row data that ends too early
+[[noreturn]] void rtlThrowDamagedRow(); // the data of a row ends too early

@@ -83,7 +83,7 @@ void CStreamRowSource::endBlock()
 
 // ---- Whole rows in place ---------------------------------------------------------------------------------------
 
-// Makes `more` bytes behind the row and its flags visible. What was visible before may move.
+// Reads on until `more` bytes after the row and its flags are in memory. The bytes before them may move.
 void CVundContiguousRowBuffer::fetch(uint64_t more)
 {
     skipPassed();

@@ -4,8 +4,8 @@
 
 class MemoryBuffer;
 
-// A condition as bytes, for other nodes that run the same query.
+// Conditions are sent as bytes to other nodes that run the same query.
 
 void serializeFilter(const RtlRecord &, const IFieldFilter &, MemoryBuffer &out); // appends
-/// New. An error if the bytes are no condition on the record.
+/// Returns a new filter. Throws if the bytes are not a condition on this record.
 [[nodiscard]] IFieldFilter *deserializeFilter(const RtlRecord &, MemoryBuffer &in);

@@ -3,7 +3,7 @@
 class IPropertyTree;
 struct IOutputMetaData;
 
-/// Keeps a record's layout with a file's properties. A format without a layout leaves nothing.
+/// Stores the layout of a format in the properties of a file. Does nothing if the format has no layout.
 void setRtlFormat(IPropertyTree &properties, IOutputMetaData *meta);
-/// A new format; null when no layout is kept there.
+/// Returns a new format, or null if the properties have no layout.
 IOutputMetaData *readRtlFormat(const IPropertyTree &properties, bool isGrouped);

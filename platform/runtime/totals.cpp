@@ -15,7 +15,7 @@ bool isWhole(const RtlFieldType &type) { return type.kind <= RtlTypeKind::bigInt
 
 bool addWhole(const RtlFieldType &type, byte *total, const RtlFieldType &moreType, const byte *more)
 {
-    if (!type.isSigned && !moreType.isSigned) { // as most
+    if (!type.isSigned && !moreType.isSigned) { // the most common case
         uint64_t sum;
         return !__builtin_add_overflow(rtlLoadWhole(type, total), rtlLoadWhole(moreType, more), &sum) &&
                rtlStoreWhole(type, total, sum);
@@ -37,19 +37,21 @@ bool addWhole(const RtlFieldType &type, byte *total, const RtlFieldType &moreTyp
 
 bool isPlus(const RtlFieldType &type, const byte *decimal) { return (decimal[type.size - 1] & 15) == 0xC; }
 
-/// The sum of the digits of two short decimals, added side by side.
+/// Returns the sum of the digits of two short decimals, which are added in parallel within a word.
 int64_t addPacked(int64_t left, int64_t right)
 {
     constexpr uint64_t sixes = 0x0666666666666666, lowestBits = 0x1111111111111110; // of all digits but the first
-    const auto six = [](uint64_t digits) { return digits >> 2 | digits >> 3; };     // for the digit before each of them
+    // Returns a 6 for the digit before each of them.
+    const auto six = [](uint64_t digits) { return digits >> 2 | digits >> 3; };
     const uint64_t l = uint64_t(std::abs(left)), r = uint64_t(std::abs(right));
     if ((left < 0) == (right < 0)) {
         const uint64_t sum = l + sixes + r;
-        const auto digits = int64_t(sum - six(~(sum ^ (l + sixes) ^ r) & lowestBits)); // where nothing was carried
+        // The digits without a carry still have their six.
+        const auto digits = int64_t(sum - six(~(sum ^ (l + sixes) ^ r) & lowestBits));
         return left < 0 ? -digits : digits;
     }
     const uint64_t rest = std::max(l, r) - std::min(l, r);
-    const auto digits = int64_t(rest - six((rest ^ l ^ r) & lowestBits)); // where something was borrowed
+    const auto digits = int64_t(rest - six((rest ^ l ^ r) & lowestBits)); // corrects the digits that had to borrow
     return (l < r ? right : left) < 0 ? -digits : digits;
 }
 
@@ -64,7 +66,7 @@ bool addShortDecimal(const RtlFieldType &type, byte *total, const RtlFieldType &
     return true;
 }
 
-/// The same into a longer total. Neither is below 0, so that the digits before the last ones hardly ever change.
+/// Adds a short decimal to a longer total. Neither is negative, so the leading digits hardly ever change.
 bool addToLongDecimal(const RtlFieldType &type, byte *total, const RtlFieldType &moreType, const byte *more)
 {
     constexpr unsigned size = sizeof(uint64_t), lastDigits = 2 * size - 1;
@@ -76,14 +78,15 @@ bool addToLongDecimal(const RtlFieldType &type, byte *total, const RtlFieldType 
     for (byte *at = last; at != total;) {
         if (*--at != 0x99) {
             *at = byte(*at + ((*at & 15) == 9 ? 7 : 1));
-            return type.digits % 2 || !(*total >> 4); // else the first half-byte is no digit
+            // If the number of digits is even, the first half-byte is not a digit.
+            return type.digits % 2 || !(*total >> 4);
         }
         *at = 0;
     }
     return false;
 }
 
-/// False: the total has no room for it.
+/// Returns false if the result does not fit into the total.
 bool addNumber(const RtlFieldType &type, byte *total, const RtlFieldType &moreType, const byte *more)
 {
     if (isWhole(type) && isWhole(moreType))
@@ -94,27 +97,30 @@ bool addNumber(const RtlFieldType &type, byte *total, const RtlFieldType &moreTy
         type.precision == moreType.precision && isPlus(type, total) && isPlus(moreType, more))
         return addToLongDecimal(type, total, moreType, more);
     if (type.kind == RtlTypeKind::real || moreType.kind == RtlTypeKind::real) {
-        constexpr double largestExact = 9007199254740992.0; // 2 to the 53rd: up to it a real8 has each whole number
+        // 2 to the power of 53; a real8 can hold all whole numbers up to this one.
+        constexpr double largestExact = 9007199254740992.0;
         const double sum = type.getReal(total) + moreType.getReal(more);
         return (!isWhole(moreType) || std::fabs(sum) <= largestExact) && rtlStoreNumber(type, total, sum);
     }
     return rtlStoreNumber(type, total, type.getDecimal(total) + moreType.getDecimal(more));
 }
 
-/// With `scale` digits after the point, the last rounded half away from zero. The divisor is not 0.
+/// Returns the quotient with `scale` digits after the point. The last digit is rounded, and halves away from zero. The
+/// divisor must not be 0.
 RtlDecimal divideExactly(const RtlDecimal &dividend, const RtlDecimal &divisor, unsigned scale)
 {
-    constexpr unsigned half = 19; // digits of a product's factors that 128 bits have room for
+    constexpr unsigned half = 19; // factors of so many digits have a product that fits into 128 bits
     const unsigned more = scale + divisor.scale, fewer = dividend.scale;
     unsigned __int128 by = divisor.digits, rest = dividend.digits;
     if (more < fewer && __builtin_mul_overflow(by, rtlPowerOf10(fewer - more), &by))
         return {0, scale, false};
-    unsigned missing = more > fewer ? more - fewer : 0; // digits of the quotient behind those of the dividend
+    // How many more digits after the point the quotient needs than the dividend has.
+    unsigned missing = more > fewer ? more - fewer : 0;
     if (missing <= half && rest < rtlPowerOf10(half)) {
         rest *= rtlPowerOf10(missing);
         missing = 0;
     }
-    if (!missing && !((rest | by) >> 64)) { // as most, and much quicker
+    if (!missing && !((rest | by) >> 64)) { // the most common case, which is much faster
         const uint64_t whole = uint64_t(rest) / uint64_t(by), left = uint64_t(rest) % uint64_t(by);
         return {whole + uint64_t(left >= uint64_t(by) - left), scale, dividend.negative != divisor.negative};
     }
@@ -127,7 +133,7 @@ RtlDecimal divideExactly(const RtlDecimal &dividend, const RtlDecimal &divisor, 
     return {digits + (rest >= by - rest), scale, dividend.negative != divisor.negative};
 }
 
-const struct One // what a counted row adds
+const struct One // the value that each counted row adds
 {
     One()
     {
@@ -138,17 +144,17 @@ const struct One // what a counted row adds
     const byte value = 1;
 } one;
 
-/// False: the total has no room for it.
+/// Returns false if the result does not fit into the total.
 inline bool addOne(const RtlFieldType &type, byte *total)
 {
     if (type.kind != RtlTypeKind::integer || type.isSigned)
         return addNumber(type, total, one.type, &one.value);
     const uint64_t sum = rtlLoadLittle(total, type.size) + 1;
     rtlStoreLittle(total, type.size, sum);
-    return sum << (64 - 8 * type.size); // else it is zero again
+    return sum << (64 - 8 * type.size); // 0: the total has overflowed
 }
 
-/// How a row changes a total.
+/// These change a total by the value of a row.
 struct Sum
 {
     template <class Total, class More> static bool change(Total &total, More more)
@@ -187,12 +193,12 @@ template <class Total> bool countPlain(byte *total, const byte *)
     memcpy(&count, total, sizeof count);
     ++count;
     memcpy(total, &count, sizeof count);
-    return count; // else it is zero again
+    return count; // 0: the total has overflowed
 }
 
 using AddPlain = bool (*)(byte *total, const byte *more);
 
-/// Calls `make` with a value of the type that has whole numbers of this size. Null: there is none.
+/// Calls `make` with a value of the unsigned type that has this size. Returns null if there is none.
 template <class Make> AddPlain withWhole(size32_t size, Make make)
 {
     switch (size) {
@@ -221,7 +227,7 @@ template <class Change> AddPlain findChange(size32_t totalSize, const RtlFieldTy
     });
 }
 
-/// Whether a value of the one type is the same in the other, unless it is too large.
+/// Returns true if a value keeps all its digits in the other type, unless it is too large.
 bool keepsDigits(const RtlFieldType &to, const RtlFieldType &from)
 {
     if (to.kind == RtlTypeKind::real)
@@ -232,14 +238,14 @@ bool keepsDigits(const RtlFieldType &to, const RtlFieldType &from)
            (to.kind == RtlTypeKind::decimal ? to.precision : 0);
 }
 
-/// Whether sums of such values lose no more than the values do in a type of that kind.
+/// Returns true if sums of such values lose no more digits than the values themselves do in this type.
 bool sumsUp(const RtlFieldType &to, const RtlFieldType &from)
 {
     const bool isShortReal = to.kind == RtlTypeKind::real && to.size < sizeof(double);
     return keepsDigits(to, from) && (!isShortReal || from.kind == RtlTypeKind::real);
 }
 
-/// False: the total has no room for it.
+/// Returns false if the value does not fit into the total.
 bool storeSame(const RtlFieldType &to, byte *at, const RtlFieldType &from, const byte *value)
 {
     if (isWhole(from))
@@ -376,7 +382,8 @@ size32_t RtlTotals::addFirst(ARowBuilder &out, const void *row) const
             writer.putField(rows.typeOf(field.source), from.queryField(field.source));
     const size32_t size = writer.finish();
     divide(out.row());
-    if (mayCutKeys && rowsAndTotals.docompare(row, out.row()) != 0) // no other row would find it again
+    // The key was cut, so no other row would find this total.
+    if (mayCutKeys && rowsAndTotals.docompare(row, out.row()) != 0)
         throwErrorf(MSGAUD_user, RtlErrFieldOverflow, "A key is too long for the fields of its total, \"%s\"",
                     totals.queryLayout());
     return size;
@@ -399,7 +406,7 @@ void RtlTotals::planOthers()
     }
 }
 
-/// Null where one of them is of another type, or not at the same place in every row.
+/// Returns null unless both fields are unsigned integers at the same offset in every row.
 RtlTotals::Add RtlTotals::findAdd(Way way, const RtlField &total, const RtlField *source)
 {
     const auto isPlain = [](const RtlField &field) {
@@ -474,7 +481,7 @@ size32_t RtlTotals::merge(ARowBuilder &total, const void *partial) const
     return totals.getRecordSize(to);
 }
 
-/// From the exact sums each time, so that nothing is rounded twice. Nothing by nothing is 0.
+/// Divides the exact sums each time, so that nothing is rounded twice. 0 divided by 0 is 0.
 void RtlTotals::divide(byte *total) const
 {
     const auto placeOf = [&](const RtlField &part) { return total + totals.offsetOf(total, part); };

@@ -1,27 +1,27 @@
 #pragma once
 
-// Counts, sums and the like of rows, for helpers that aggregate.
+// Computes counts, sums and other totals of rows, for helpers that aggregate.
 
 #include "platform/runtime/order.h"
 #include "platform/runtime/rowcopier.h"
 
-// Fills rows of the format `totals`. They have the key fields, by the names that these have in the counted rows. `made`
-// says what some of the others are: "oldest = highest age, youngest = lowest age, mean = ages / people", where `ages`
-// and `people` are fields of the totals, too. Each field left is the sum of the rows' field of its name, or their
-// number if they have none.
+// Fills rows of the format `totals`. Its key fields have the same names in the counted rows. `made` tells how some of
+// the other fields are computed: "oldest = highest age, youngest = lowest age, mean = ages / people". Here, `ages` and
+// `people` are fields of the totals, too. Each remaining field is the sum of the rows' field of the same name. If the
+// rows have no such field, it is the number of rows.
 //
-// Sums are exact, but for those that are reals: a field without room for the digits of what it sums is refused, and one
-// that becomes too large fails with 3109.
+// Sums are exact, except for reals. A field that is too short for the digits that it has to sum is refused. If a sum
+// becomes too large, it fails with 3109.
 class RtlTotals
 {
 public:
     RtlTotals(const RtlRecord &rows, const char *key, const RtlRecord &totals, const char *made = "");
 
-    size32_t addFirst(ARowBuilder &out, const void *row) const; // makes the total's row
+    size32_t addFirst(ARowBuilder &out, const void *row) const; // makes the row of the totals
     size32_t add(ARowBuilder &total, const void *row) const;
-    size32_t merge(ARowBuilder &total, const void *partial) const; // totals of other rows with the same key
+    size32_t merge(ARowBuilder &total, const void *partial) const; // adds totals of other rows with the same key
 
-    // Hash and compare a row with a total, and two totals
+    // Hash and compare a row with a total, or two totals.
     RtlFieldOrder &queryRowOrder() { return rowsAndTotals; }
     RtlFieldOrder &queryTotalOrder() { return totalsAlone; }
 
@@ -35,23 +35,24 @@ private:
         highest,
         divided
     };
-    struct Field // of the totals
+    struct Field // a field of the totals
     {
         Way way = Way::counted;
-        unsigned source = NotFound;  // of the rows; divided: of the totals
-        unsigned divisor = NotFound; // of the totals
+        unsigned source = NotFound;  // a field of the rows; for `divided`, a field of the totals
+        unsigned divisor = NotFound; // a field of the totals
     };
-    // Counts, sums or compares whole numbers without a sign, as most are. False: there is no room for the result.
+    // Counts, sums or compares unsigned integers, the most common case. Returns false if there is no room for the
+    // result.
     using Add = bool (*)(byte *total, const byte *more);
     struct Gathered // a field of the totals that each row adds to
     {
-        const RtlField *total, *source; // source: of the rows; null where these are counted
+        const RtlField *total, *source; // `source` is a field of the rows, or null if they are counted
         Way way;
         bool isSameType;
-        Add add;           // null: `gatherOther` does it
-        size32_t to, from; // where both are, for `add`
+        Add add;           // null: `gatherOther` has to do it
+        size32_t to, from; // the offsets of both fields, for `add`
     };
-    struct Quotient // all of the totals
+    struct Quotient // all three are fields of the totals
     {
         const RtlField *total, *dividend, *divisor;
     };
@@ -67,7 +68,7 @@ private:
     std::vector<Field> fields;
     std::vector<Gathered> gathered;
     std::vector<Quotient> quotients;
-    RtlRowCopier firstTotal; // empty: copies cannot make it
+    RtlRowCopier firstTotal; // empty: the first total cannot be made by copying
     bool mayCutKeys = false;
     RtlFieldOrder rowsAndTotals, totalsAlone;
     const RtlRecord &rows, &totals;

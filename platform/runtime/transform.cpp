@@ -1,4 +1,4 @@
-// Rows of a layout from XML, JSON and CSV, and sets and rows to text.
+// Makes rows of a layout from XML, JSON and CSV, and writes sets and rows as text.
 
 #include "platform/runtime/transform.h"
 #include "platform/core/buffer.h"
@@ -41,7 +41,7 @@ ICsvToRowTransformer &rtlNeedCsvTransformer(IOutputMetaData *meta)
 static constexpr char blanks[] = " \t\r\n";
 static bool isBlank(std::string_view text) { return text.find_first_not_of(blanks) == text.npos; }
 
-// Data is written in hex, two digits for each byte. The result may stand in `room`.
+// Data is written in hex, with two digits for each byte. The result may point into `room`.
 static std::string_view storedText(const RtlFieldType &type, std::string_view text, const char *field,
                                    MemoryBuffer &room)
 {
@@ -81,7 +81,8 @@ static void checkSingle(IColumnProvider &from, const char *path, std::string_vie
 
 namespace {
 
-// The rows or items of a field: elements of their own name within its element, or, side by side, of the field's.
+// Finds the rows or items of a field. They are elements with their own name within the field's element, or several
+// elements with the field's name.
 class Elements
 {
 public:
@@ -93,12 +94,12 @@ public:
         path = plain.c_str();
         number = from.count(path);
         if (number == 1 && isEmpty(*get(0)))
-            number = 0; // the field's own element, which holds none
+            number = 0; // this is the field's own element, and it is empty
         isPlain = true;
     }
     unsigned count() const { return number; }
     Owned<IColumnProvider> get(unsigned i) const { return Owned<IColumnProvider>(from.getChild(path, i)); }
-    // What can hold no row is a mistake, not a row of defaults.
+    // Throws if the element cannot be a row. It must not become a row of defaults.
     Owned<IColumnProvider> getRow(unsigned i) const
     {
         Owned<IColumnProvider> row = get(i);
@@ -109,7 +110,7 @@ public:
     }
 
 private:
-    /// Of JSON, within the array of the rows: what it holds has no names.
+    /// Returns true for a JSON array inside the array of rows. Its items have no names.
     static bool isArray(IColumnProvider &row)
     {
         return row.count("__object__") || row.count("__item__") || row.count("__array__");
@@ -247,7 +248,7 @@ public:
 
     void toXML(bool isAll, unsigned len, const void *data, IXmlWriter &out) override
     {
-        out.outputBeginNested(nullptr, false); // an object in JSON, nothing in XML
+        out.outputBeginNested(nullptr, false); // writes an object in JSON, and nothing in XML
         writeXmlItems(element, isAll, len, static_cast<const byte *>(data), out);
         out.outputEndNested(nullptr);
     }
@@ -309,7 +310,7 @@ void rtlWriteCsvFields(IOutputMetaData *meta, const byte *row, ICsvFieldWriter &
         case RtlTypeKind::data:
             out.writeData(type.valueSize(value) - type.headerSize, value + type.headerSize);
             break;
-        default: { // sets and datasets have no columns of their own: one column with their XML
+        default: { // sets and datasets take one column, which has their XML
             CommonXmlWriter xml(XWFnoindent);
             writeXmlContents(type, value, xml);
             out.writeText(xml.length(), xml.str());

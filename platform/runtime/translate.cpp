@@ -1,5 +1,5 @@
-// Rows of one layout in another. What happens to each field is found once, when the translator is made; neighbours that
-// stay as they are become one copy.
+// Translates rows of one layout to another. What to do with each field is found out once, when the translator is made.
+// Neighbouring fields that stay the same are copied together.
 
 #include "platform/runtime/translate.h"
 #include "platform/core/buffer.h"
@@ -179,7 +179,7 @@ private:
     const RtlRecord &stored, &wanted;
     std::vector<Step> steps;
     bool possible, needed = true, keyedChange = false, addsMissing = false;
-    Owned<RecordTranslator> diskForm; // for rows with datasets that go into buffers
+    Owned<RecordTranslator> diskForm; // used if rows have datasets and are written into buffers
 };
 
 class KeyTranslator : public CInterfaceOf<IKeyTranslator>
@@ -211,7 +211,7 @@ public:
         if (filter->isWild())
             return createWildFilter(stored, target);
         const RtlFieldType &to = stored.typeOf(target);
-        // The order of numbers is not the order of their texts.
+        // Numbers are in another order than their texts.
         bool keepsOrder = (to.isNumber() && field.type.isNumber()) || to.kind == field.type.kind;
         if (!keepsOrder)
             throwTranslationError(stored, expected, "");

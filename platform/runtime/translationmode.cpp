@@ -10,7 +10,7 @@ struct ModeName
     RecordTranslationMode mode;
 };
 
-// The first name of a mode is the one that it is written with.
+// The first name of a mode is the one that is written.
 constexpr ModeName modeNames[] = {
     {"None", RecordTranslationMode::None},
     {"Payload", RecordTranslationMode::Payload},

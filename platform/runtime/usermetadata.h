@@ -5,6 +5,6 @@
 class IPropertyTree;
 struct IHVundIndexWriteArg;
 
-/// The name and value pairs that a query stores with an index, as the elements of a tree "metadata". Without pairs:
-/// false, and the tree is untouched.
+/// Puts the names and values that a query stores with an index into a tree "metadata". If there are none, it returns
+/// false and does not change the tree.
 bool buildUserMetadata(Owned<IPropertyTree> &metadata, IHVundIndexWriteArg &helper);

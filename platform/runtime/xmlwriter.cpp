@@ -42,7 +42,7 @@ constexpr std::array<bool, 256> makePlainCharacters()
     return plain;
 }
 
-// How much of a name stands in XML and JSON as it is: mostly all of it
+// Returns how many characters at the start of a name are valid in both XML and JSON. Mostly these are all.
 size_t plainLength(const char *name)
 {
     static constexpr std::array<bool, 256> plain = makePlainCharacters();
@@ -263,7 +263,7 @@ void CommonXmlWriter::outputQuoted(const char *text)
 CommonJsonWriter::CommonJsonWriter(unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher)
     : GatheringWriter(flags, initialIndent, flusher)
 {
-    levels.reserve(8); // few results nest deeper
+    levels.reserve(8); // few results nest deeper than this
     levels.push_back({false});
 }
 
@@ -379,11 +379,11 @@ void CommonJsonWriter::writeQuoted(const char *name, size_t length, const char *
 void CommonJsonWriter::outputString(unsigned len, const char *text, const char *name)
 {
     if (!text && !name)
-        return; // completes a start tag, which JSON has not
+        return; // the call ends a start tag, which JSON does not have
     len = trimmed(len, text, flags);
     if (!len && (flags & XWFopt) && name && !levels.back().isArray)
         return;
-    // An element's own text among its attributes needs a name here.
+    // If an element has attributes and a text, the text needs a name of its own.
     writeQuoted(name || levels.size() == 1 ? name : "#value", len, text);
 }
 void CommonJsonWriter::outputBool(bool value, const char *name)
