@@ -23,7 +23,7 @@ public:
     std::vector<offset_t> starts; // in document order
 };
 
-/// A description with the lines of its elements.
+/// A description, and the line numbers of its elements.
 class Source
 {
 public:
@@ -71,7 +71,7 @@ private:
 
 std::string quoted(const char *text) { return "\"" + std::string(text ? text : "") + "\""; }
 
-/// Turns the short form of a graph into the one that the engine loads.
+/// Translates the short form of a graph to the form that the engine loads.
 class GraphWriter
 {
 public:
@@ -87,7 +87,7 @@ public:
             if (strcmp(subgraph.queryName(), "Subgraph") != 0)
                 source.fail(subgraph, "a Graph holds Subgraph elements");
             IPropertyTree &node = addNode(*out, takeId(subgraph));
-            const bool isLibrary = graph.readBool("@library"); // whose subgraph is what its callers run
+            const bool isLibrary = graph.readBool("@library"); // callers run the subgraph of a library
             writeActivities(subgraph, innerGraph(node), isLibrary ? unsigned(subgraph.readInt("@id")) : 0);
         }
         for (const Dependency &dependency : dependencies)
@@ -114,10 +114,10 @@ private:
     {
         const IPropertyTree *source;
         IPropertyTree *node;
-        unsigned childQuery = 0;    // or library that holds the activity; 0: none
-        unsigned ownChildQuery = 0; // the first that is `of` the activity
-        unsigned numDependents = 0; // that name it in `after`
-        std::set<int> outputs = {}; // that are read
+        unsigned childQuery = 0;    // the child query or library that contains the activity; 0: none
+        unsigned ownChildQuery = 0; // the first child query with this activity as `of`
+        unsigned numDependents = 0; // activities that name this one in `after`
+        std::set<int> outputs = {}; // outputs that are read
     };
 
     static void copyFlags(const IPropertyTree &from, IPropertyTree &to)
@@ -170,7 +170,7 @@ private:
             return {parseNumber(element, text), 0};
         return {parseNumber(element, text.substr(0, colon)), int(parseNumber(element, text.substr(colon + 1)))};
     }
-    /// "7:success", or its number "7:-1": when that has to run.
+    /// Parses "7:success" or "7:-1": after which event of activity 7 another one has to run.
     End parseControl(const IPropertyTree &element, std::string_view text) const
     {
         static const std::map<std::string_view, int> names{{"success", WhenSuccessId},
@@ -185,7 +185,7 @@ private:
             return parseEnd(element, text);
         return {parseNumber(element, text.substr(0, colon)), found->second};
     }
-    /// With its empty items: a list "2,,3" has a gap.
+    /// Also visits the empty items. A list "2,,3" has a gap.
     template <class F> static void forEachItem(const char *list, F visit)
     {
         for (std::string_view rest = list ? list : ""; !rest.empty();) {
@@ -202,7 +202,7 @@ private:
         }
     }
 
-    /// Activities first, so that every child query finds the one that it belongs to.
+    /// Writes the activities first, so that each child query finds the activity that it belongs to.
     void writeActivities(const IPropertyTree &from, IPropertyTree &to, unsigned childQuery = 0)
     {
         std::set<unsigned> members;
@@ -289,7 +289,7 @@ private:
         source.fail(activity, "output " + std::to_string(from.number) + " of " + id + " is read twice: " + advice);
     }
 
-    /// What follows from the place of an activity, unless the description says it.
+    /// Sets attributes that follow from the place of an activity, unless the description has them.
     void deriveAttributes(const IPropertyTree &activity, IPropertyTree &node)
     {
         auto derive = [&](const char *name, unsigned value) {
@@ -331,7 +331,7 @@ private:
         case VAKsequential:
         case VAKparallel:
         case VAKwhen_action:
-            if (place.numDependents) { // which run it
+            if (place.numDependents) { // other activities run this one
                 derive("_internal", 1);
                 derive("_globalUsageCount", place.numDependents);
             }
@@ -346,7 +346,7 @@ private:
             return;
         for (int output = 0; output <= *outputs.rbegin(); ++output)
             addAtt(node, "_outputUsed", output);
-        if (!node.exists("att[@name='_maxOutputs']")) // only nodes of earlier versions read it
+        if (!node.exists("att[@name='_maxOutputs']")) // only nodes of earlier versions read this
             addAtt(node, "_maxOutputs", *outputs.rbegin() + 1);
     }
     static IPropertyTree &addEdge(IPropertyTree &to, const End &from)
@@ -412,7 +412,7 @@ private:
     std::set<unsigned> ids;
     std::map<unsigned, Written> activities;
     std::vector<Dependency> dependencies;
-    std::map<unsigned, std::vector<unsigned>> needs; // activity to those that it reads from or waits for
+    std::map<unsigned, std::vector<unsigned>> needs; // for each activity, those that it reads from or waits for
 };
 
 void addGraph(const Source &source, const IPropertyTree &graph, IPropertyTree &workunit)

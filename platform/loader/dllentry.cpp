@@ -37,7 +37,7 @@ private:
     StringBuffer text;
 };
 
-/// Where an object lies in memory.
+/// The address range of an object in memory.
 struct Mapping
 {
     explicit Mapping(const link_map &object) : base(object.l_addr)
@@ -67,8 +67,8 @@ struct Mapping
     uintptr_t end = 0;
 };
 
-/// Held while a library is opened or closed: one may get the memory of another, whose end the thread sanitizer would
-/// take to go on beside it.
+/// Held while a library is opened or closed. Otherwise one library may get the memory of another that is being closed,
+/// and the thread sanitizer would report a race.
 CriticalSection loaderCrit;
 
 struct HandleCloser
@@ -102,7 +102,7 @@ public:
     {
         if (symbols.isThere())
             return symbols.find(symbol);
-        // The system also searches what the object depends on: another library would answer for this one.
+        // The system also searches the libraries that the object depends on, so the symbol may belong to one of these.
         void *found = dlsym(handle.get(), symbol);
         return found && mapping.holds(found) ? found : nullptr;
     }
@@ -157,7 +157,7 @@ private:
     SymbolTable symbols;
     StringAttr name;
     StringAttr path;
-    const QueryResource *resources; // null: it has none
+    const QueryResource *resources; // null: the library has none
 };
 
 Handle openObject(const char *path, const char *name)
@@ -197,7 +197,8 @@ ILoadedDllEntry *openDllEntry(const char *path, const char *name)
         throwErrorf(MSGAUD_operator, DllErrOtherHeaders,
                     "Query library %s was built for another version of Quirn: build the query again and publish it",
                     name);
-    const std::string fullPath = resolved(path); // a name without a separator would be looked for elsewhere
+    // The system would search for a name without a separator in other directories.
+    const std::string fullPath = resolved(path);
     return new LoadedDll(openObject(fullPath.c_str(), name), name, fullPath.c_str());
 }
 

@@ -2,5 +2,5 @@
 
 #include "platform/loader/dllserver.h"
 
-/// Opens a file under the name by which it was asked for.
+/// Opens a file. `name` is what the caller asked for.
 ILoadedDllEntry *openDllEntry(const char *path, const char *name);

@@ -42,7 +42,7 @@ StringBuffer hashOf(const StringBuffer &bytes)
     return hash;
 }
 
-/// The entry of a library, and its file as the store has it.
+/// The store's entry for a library, and the library file in the store.
 struct StoredDll
 {
     explicit StoredDll(const char *name, bool withFile = false)
@@ -61,10 +61,10 @@ struct StoredDll
     }
     const char *queryPath() const { return entry ? entry->queryAttribute("@path") : nullptr; }
 
-    Owned<IPropertyTree> entry, file; // null: there is none
+    Owned<IPropertyTree> entry, file; // null: not in the store
 };
 
-/// Names from outside are opened as code, so all of them come through loadDll.
+/// The names come from outside, and the files are opened as code. So all of them have to pass through loadDll.
 class DllServer final : public IDllServer // lives as long as the process
 {
 public:
@@ -148,7 +148,8 @@ public:
 
 private:
     StringBuffer findFile(const char *name);
-    void fetch(const char *name, const char *path) NEEDS_LOCK(lock); // so that two do not write at once
+    // With the lock, so that two threads do not write the same file.
+    void fetch(const char *name, const char *path) NEEDS_LOCK(lock);
     bool findLocal(const char *name, StringBuffer &path) const NEEDS_LOCK(lock)
     {
         path.append(localDirectory).append(name);
@@ -159,10 +160,10 @@ private:
     Mutex lock;
     MapStringToMyClass<ILoadedDllEntry> builtins GUARDED_BY(lock);
     StringArray allowedPaths GUARDED_BY(lock);
-    StringBuffer localDirectory GUARDED_BY(lock); // ends in a separator; empty before initDllServer
+    StringBuffer localDirectory GUARDED_BY(lock); // ends with a separator; empty before initDllServer
 };
 
-/// The file of that name here, fetched when it is elsewhere.
+/// Returns the path of the local file of this name. Fetches the file if it is elsewhere.
 StringBuffer DllServer::findFile(const char *name)
 {
     StringBuffer path;
@@ -191,7 +192,7 @@ void DllServer::fetch(const char *name, const char *path)
         MemoryBuffer bytes;
         stored.file->readBinary(nullptr, bytes);
         Owned<IFileIO> out(to->open(IFOcreate));
-        if (!out) // the folder has gone
+        if (!out) // the directory was removed
             throwSystemError(errno, "Could not write file", unfinished.text());
         out->write(0, bytes.length(), bytes.toByteArray());
         out->close();
@@ -214,7 +215,7 @@ void DllServer::registerDll(const char *name, const char *kind, const char *dllP
     });
 }
 
-/// `removeDlls`: the copy here goes, too.
+/// With `removeDlls`, the local copy is removed, too.
 void DllServer::removeDll(const char *name, bool removeDlls, bool)
 {
     checkName(name);
@@ -228,13 +229,13 @@ void DllServer::removeDll(const char *name, bool removeDlls, bool)
         unlink(path.text());
 }
 
-/// Who begins to use a library counts as a user before he asks for its file, and that has to wait for this.
+/// Users of a library register before they ask for its file, and then have to wait for this lock.
 void DllServer::removeFetched(bool (*isInUse)(const char *name))
 {
     LockScope block(lock);
     if (localDirectory.isEmpty() || !querySessionManager().queryOwnSession())
         return;
-    StringArray files; // the standard library ends the process where it has no memory for an entry
+    StringArray files; // not a standard container, because it would end the process if there is no memory for an entry
     Owned<IFile>(createFileObject(localDirectory.text()))->getEntries(files);
     for (unsigned i = 0; i < files.length(); i++) {
         const std::string file = files.item(i), name = file.substr(file.rfind('/') + 1);

@@ -1,6 +1,6 @@
 #pragma once
 
-// Query libraries: shared objects that hold a query's helpers and, as resources, its workunit and data.
+// Query libraries are shared objects. They have the helpers of a query and, as resources, its workunit and data.
 
 #include "platform/core/buffer.h"
 #include "platform/core/error.h"
@@ -26,7 +26,7 @@ enum DllLocationType
 
 enum DllError : int
 {
-    DllErrOtherHeaders = 1411, // as for other parts that do not fit each other
+    DllErrOtherHeaders = 1411, // the same number as for other parts that do not fit together
     DllErrDamaged = 4161,
     DllErrCannotLoad = 4162,
     DllErrManifestName = 4163,
@@ -34,36 +34,40 @@ enum DllError : int
     DllErrNotFound = 4165
 };
 
-/// The file is no sound query library. A missing symbol or dependency is another error: the file itself may be good.
+/// The file is not a valid query library. If a symbol or a dependency is missing, another error is thrown, because the
+/// file itself may be valid.
 class ICorruptDllException : public IException
 {
 };
 
-/// Any thread. The library stays loaded while the entry lives: helpers, formats and callbacks made from it go first.
+/// Any thread may use an entry. The library stays loaded as long as its entry exists. So release helpers, formats and
+/// callbacks that come from the library before the entry.
 class ILoadedDllEntry : public IInterface
 {
 public:
-    virtual void *getEntry(const char *symbol) const = 0; // exported by this very object; null if none
-    /// The name under which it was asked for, or the file name without its directory. Equal on all nodes.
+    virtual void *getEntry(const char *symbol) const = 0; // null: this object does not export the symbol itself
+    /// Returns the name by which the library was requested, or the file name without its directory. It is the same on
+    /// all nodes.
     virtual const char *queryName() const = 0;
     virtual const char *queryPath() const = 0;
-    /// In place. Without a name the first of that type and id.
+    /// Returns a pointer into the library. Without a name, this is the first resource of the type and id.
     virtual bool getResource(size_t &length, const void *&data, const char *type, unsigned id) const = 0;
-    virtual const char *loadResource(unsigned id) const = 0; // type "DATA"; zero-terminated; null if none
-    /// Writes the named resources of a type below `tempDir`/`uniqueName`, once for each unique name, and appends their
-    /// paths. True when there are any.
+    virtual const char *loadResource(unsigned id) const = 0; // type "DATA"; ends with a zero byte; null: there is none
+    /// Writes the named resources of a type to files in `tempDir`/`uniqueName`, once for each unique name, and appends
+    /// their paths. Returns true if there are any.
     virtual bool getManifestFiles(const char *type, const char *uniqueName, const char *tempDir,
                                   StringArray &out) const = 0;
 };
-/// Opens a file. (path, false, null, false) is the only form used.
+/// Opens a file. Only the arguments (path, false, null, false) are used.
 ILoadedDllEntry *createDllEntry(const char *path, bool isGlobal, const IFileIO *contents, bool resourcesOnly);
-/// The running program when that is its path, file name or argv[0]; else a program or library file of that name.
+/// Returns the running program if `name` is its path, file name or argv[0]. Otherwise opens a program or library of
+/// this name.
 ILoadedDllEntry *createExeDllEntry(const char *name);
-bool containsEmbeddedWorkUnit(const ILoadedDllEntry *entry); // null: false
-/// New; null when the library embeds none.
+bool containsEmbeddedWorkUnit(const ILoadedDllEntry *entry); // null returns false
+/// Returns a new workunit, or null if the library does not contain one.
 IWorkUnit *createLocalWorkUnit(const ILoadedDllEntry *entry);
 
-/// Finds libraries by name. The engine has one of its own, which offers loadDll alone.
+/// Finds libraries by name. The engine has an implementation of its own that only supports loadDll.
 class IDllServer : public IInterface // the order of the operations is fixed
 {
 public:
@@ -80,24 +84,27 @@ public:
     virtual void getLibrary(const char *name, MemoryBuffer &dllText) = 0;
     virtual void getLocalLibraryName(const char *name, StringBuffer &libraryName) = 0;
 };
-void initDllServer(const char *localRootDir); // directory into which libraries are fetched; repeatable
-/// The platform's. A library is known by its name alone: what is in the directory is never compared with the store.
+void initDllServer(const char *localRootDir); // the directory for libraries that are fetched; may be called again
+/// Returns the library server of this process. A library is identified only by its name: files in the directory are
+/// never compared with the store.
 IDllServer &queryDllServer();
-/// Replaces the copy here by the published library of that name. False, and nothing has changed, when there is none.
+/// Replaces the local copy by the published library of this name. Returns false, and changes nothing, if there is none.
 bool refetchDll(const char *name);
-/// Removes the copies here of published libraries, but those in use. They can be fetched again.
+/// Removes the local copies of published libraries that are not in use. They can be fetched again.
 void removeFetchedDlls(bool (*isInUse)(const char *name));
-void closeDllServer(); // gives up the cluster store; repeatable
+void closeDllServer(); // releases the cluster store; may be called again
 
-// Names come from workunits, query sets and the store, and are opened as code.
+// Names come from workunits, query sets and the store, and the files are opened as code. So names are checked.
 
-bool isPlainDllName(const char *name);                             // no separator, no "..", no leading "."
-void allowDllPath(const char *path);                               // one named by whoever started the process
-void registerBuiltinDll(const char *name, ILoadedDllEntry *entry); // a library made in the program; links, null removes
+bool isPlainDllName(const char *name); // no separator, no "..", no leading "."
+void allowDllPath(const char *path);   // allows a path that was given by the user who started the process
+// A library made by the program itself; takes a reference; null removes it.
+void registerBuiltinDll(const char *name, ILoadedDllEntry *entry);
 
-/// "Dlls/Dll[@name='...']" in the cluster store: @path, where it was published from, and @hash. Who changes it does so
-/// by updateStore. "DllFiles/Dll[@name='...']" holds the file itself where machines share no disk.
+/// Returns the path of the entry "Dlls/Dll[@name='...']" in the cluster store. It has @path, where the library was
+/// published from, and @hash. Change it only with updateStore. "DllFiles/Dll[@name='...']" has the file itself, for
+/// machines that do not share a disk.
 std::string entryOfDll(const char *name, const char *collection = "Dlls");
-/// Sets the first, and adds the second to what is written with it. Kind: "query".
+/// Sets the entry, and adds the file to the other writes of the same change. `kind` is "query".
 void setDll(IPropertyTree &entry, StoreWrites &more, const char *name, const char *kind, const char *path,
             const StringBuffer &bytes);

@@ -2,7 +2,7 @@
 
 #include "platform/core/text.h"
 
-/// Looks at a shared object before it is opened as code: the system's loader maps a file that was cut short without a
-/// word, and the process dies at its first use. False: damaged, and `reason` tells how. Throws when it cannot be read.
-/// `stamp` is that of a query library (QUIRN_LIBRARY), else empty.
+/// Checks a shared object before it is opened as code. The system's loader accepts a truncated file, and the process
+/// then crashes when it uses the missing part. Returns false if the file is damaged, and sets `reason`. Throws if it
+/// cannot be read. `stamp` is set to the stamp of a query library (QUIRN_LIBRARY), and is empty for others.
 bool checkSharedObjectFile(const char *path, StringBuffer &reason, StringBuffer &stamp);

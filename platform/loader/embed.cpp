@@ -21,7 +21,7 @@ std::string readFile(const std::string &path)
     return {bytes.text(), bytes.length()};
 }
 
-/// A file that would stay the same is left alone, and nothing that depends on it is built again.
+/// Does not touch a file whose contents would stay the same, so that nothing that depends on it is built again.
 void writeFile(const fs::path &path, const std::string &text)
 {
     if (!fs::exists(path) || readFile(path) != text)
@@ -41,7 +41,8 @@ std::string inQuotes(const std::string &text)
     return out + "\"";
 }
 
-/// The source of the table. The bytes come in through the assembler: no limits, no copy, no parsing.
+/// Writes the source code of the resource table. The assembler includes the bytes, so they need no parsing, no copy and
+/// no limit.
 class ResourceTable
 {
 public:
@@ -51,7 +52,7 @@ public:
         std::string bytes = readFile(file);
         const std::string hash = textOf(hashBytes64(bytes.size(), bytes.data(), 0));
         hashOfAll = hashBytes64(hash.size(), hash.data(), hashOfAll);
-        // The hash is for the compiler, which does not see when only the bytes changed.
+        // The hash makes the source change with the bytes, as the compiler would not notice otherwise.
         contents += "    .balign 16\n" + label + ":\n    .incbin " + inQuotes(fs::absolute(file)) + " # " + hash +
                     "\n" + label + "End:\n    .byte 0\n";
         labels +=
@@ -67,7 +68,7 @@ public:
                "    {0, nullptr, nullptr, nullptr, nullptr}};\n";
     }
 
-    /// Changes with any of them.
+    /// Returns a hash that changes if any of the resources changes.
     std::string getHash() const { return textOf(hashOfAll); }
 
 private:

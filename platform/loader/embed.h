@@ -1,6 +1,6 @@
 #pragma once
 
-// From a query's description, as its author writes it, to the resources of its library.
+// Makes the resources of a query library from the description that its author writes.
 
 #include "platform/core/refcount.h"
 
@@ -9,7 +9,7 @@
 
 class IPropertyTree;
 
-/// The workunit that a description makes. Errors tell "FILE:LINE: what is wrong".
+/// Returns the workunit for a description. Errors have the form "FILE:LINE: what is wrong".
 ///
 ///   <Query>
 ///    <Option name="timeLimit" value="5000"/>       copied: Option, Result, Workflow, Application, Library
@@ -24,12 +24,14 @@ class IPropertyTree;
 ///    </Graph>
 ///   </Query>
 ///
-/// `kind`: name or number. `in`: the inputs in order, "id" or "id:output". `after`: what has to run before, "id" or
-/// "id:control id" (success, failure, parallel, before or a branch). `label` is for people. Any other attribute becomes
-/// an "att" of the node; "att" and "hint" elements are copied. What follows from the place of an activity needs no
-/// attribute: the graph of a local result, the body of a loop, the outputs of a library that are read. A "graph"
-/// element inside a Graph is taken as it is, for what this form cannot say.
-[[nodiscard]] IPropertyTree *compileQueryDescription(const char *file, const char *name); // new reference
+/// `kind` is a name or a number. `in` lists the inputs in order, as "id" or "id:output". `after` lists what has to run
+/// before, as "id" or "id:control id" (success, failure, parallel, before or a branch). `label` is for readers. All
+/// other attributes become "att" elements of the node, and "att" and "hint" elements are copied.
+///
+/// Some attributes follow from the place of an activity and need not be written: the graph of a local result, the body
+/// of a loop, and which outputs of a library are read. A "graph" element inside a Graph is copied unchanged, for
+/// anything that this form does not support.
+[[nodiscard]] IPropertyTree *compileQueryDescription(const char *file, const char *name); // a new reference
 
 struct EmbedRequest
 {
@@ -38,11 +40,11 @@ struct EmbedRequest
         std::string type;
         std::string file;
     };
-    std::string name; // of the query; its library is "lib<name>.so"
+    std::string name; // the name of the query; its library is "lib<name>.so"
     std::string description;
-    std::vector<std::string> data; // "DATA" 1, 2, ...
+    std::vector<std::string> data; // become "DATA" 1, 2, ...
     std::vector<ManifestFile> manifest;
-    std::string directory;    // into which workunit.xml, resources.cpp and madefrom go
+    std::string directory;    // gets workunit.xml, resources.cpp and madefrom
     std::string sources = {}; // a file that changes with the code of the library; empty: no "MADEFROM"
 };
 void embedQuery(const EmbedRequest &request);

@@ -113,7 +113,7 @@ void noteFileNames(const IPropertyTree &workunit, const ILoadedDllEntry &library
             Owned<IHVundArg> helper(create());
             NodeNotes(node).ask(*helper);
         } catch (IException *e) {
-            Owned<IException> failure(e); // which the activity will have, too, when it is loaded
+            Owned<IException> failure(e); // the activity fails in the same way when it is loaded
         }
     }
 }

@@ -5,9 +5,10 @@
 class ILoadedDllEntry;
 class IPropertyTree;
 
-/// Files that are there before the query runs: not those that it writes, nor those that live only while it runs.
+/// Returns true for kinds that read files which exist before the query runs. Kinds that write files, or read temporary
+/// ones, return false.
 bool readsFiles(VundActivityKind kind);
 
-/// Notes in the graphs of a workunit which files they read, where the description left it to the helpers: whoever loads
-/// or publishes the query wants to know without running it.
+/// Writes into the graphs of a workunit which files they read, if the description left this to the helpers. This lets
+/// others find the files without running the query, when it is loaded or published.
 void noteFileNames(const IPropertyTree &workunit, const ILoadedDllEntry &library);

@@ -8,7 +8,7 @@
 #include <unistd.h>
 
 namespace {
-Mutex writing; // two runs of one query may ask at the same time
+Mutex writing; // two runs of a query may ask at the same time
 
 [[noreturn]] void throwCannotWrite(const std::string &path)
 {
@@ -38,7 +38,7 @@ void ManifestDirectory::add(const char *name, size_t length, const void *data, S
     if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST)
         throwCannotWrite(path);
     if (lstat(path.c_str(), &found) != 0 || !S_ISDIR(found.st_mode) || found.st_uid != geteuid()) {
-        errno = EPERM; // others may write to the directory above
+        errno = EPERM; // other users may write to the directory above
         throwCannotWrite(path);
     }
     std::string file = path + "/" + name;

@@ -4,12 +4,12 @@
 
 #include <string>
 
-/// A private directory into which the files of a library's manifest are written, each once.
+/// A private directory for the files of a library's manifest. Each file is written once.
 class ManifestDirectory
 {
 public:
     ManifestDirectory(const char *tempDir, const char *uniqueName);
-    /// Appends the full name.
+    /// Writes a file, and appends its full path to `out`.
     void add(const char *name, size_t length, const void *data, StringArray &out);
 
 private:

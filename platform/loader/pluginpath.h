@@ -1,5 +1,5 @@
 #pragma once
 #include "platform/core/text.h"
 
-/// Appends ":" and the package folder's plug-in directory when there is one.
+/// Appends ":" and the plug-in directory of the package folder, if it exists.
 void getAdditionalPluginsPath(StringBuffer &path, const char *packageFolder);

@@ -1,22 +1,22 @@
 #pragma once
 
-// Plug-ins: shared objects that are loaded for what their functions offer to queries.
+// Plug-ins are shared objects that offer functions to queries.
 
 #include "platform/core/refcount.h"
 #include "platform/loader/pluginpath.h"
 
 #include <memory>
 
-/// What a plug-in may ask when it starts.
+/// The settings that a plug-in can read when it starts.
 class SimplePluginCtx
 {
 public:
     virtual ~SimplePluginCtx() = default;
-    virtual int ctxGetPropInt(const char *name, int dft) const; // dft
-    virtual const char *ctxQueryProp(const char *name) const;   // null
+    virtual int ctxGetPropInt(const char *name, int dft) const; // always returns `dft`
+    virtual const char *ctxQueryProp(const char *name) const;   // always returns null
 };
 
-/// A plug-in may export it. False or an exception: it could not start.
+/// A plug-in may export this function. If it returns false or throws, the plug-in could not start.
 extern "C" typedef bool (*PluginStartFunction)(const SimplePluginCtx *ctx);
 constexpr const char *PluginStartName = "quirnPluginStart";
 
@@ -24,12 +24,13 @@ constexpr const char *PluginStartName = "quirnPluginStart";
 class SafePluginMap : public CInterface
 {
 public:
-    SafePluginMap(const SimplePluginCtx *ctx, bool trace); // borrowed; may be null
+    SafePluginMap(const SimplePluginCtx *ctx, bool trace); // the context is borrowed and may be null
     ~SafePluginMap() override;
 
-    /// Every "*.so" of a list of directories separated by ":". One that fails is logged and skipped.
+    /// Loads each "*.so" in a list of directories separated by ":". If one fails, the failure is logged and the next
+    /// one is loaded.
     void loadFromList(const char *directories);
-    /// The first of that name that loads; false = none.
+    /// Loads the first plug-in of this name that can be loaded. Returns false if there is none.
     bool loadNamed(const char *directories, const char *fileName);
 
 private:

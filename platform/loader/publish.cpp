@@ -18,7 +18,7 @@
 
 namespace fs = std::filesystem;
 
-/// What stands behind the name of an installed library.
+/// Returns what is added to the name of an installed library.
 static std::string suffixFor(const StringBuffer &bytes)
 {
     StringBuffer hash;
@@ -36,7 +36,7 @@ std::string findOriginalName(const fs::path &file)
     return stem.substr(0, stem.size() - suffixLength) + file.extension().string();
 }
 
-/// By rename, so that a process that has the file mapped keeps its pages.
+/// Installs by renaming, so that a process that has mapped an existing file keeps its pages.
 static fs::path install(const fs::path &library)
 {
     if (!findOriginalName(library).empty())
@@ -55,7 +55,7 @@ static fs::path install(const fs::path &library)
 
 namespace {
 
-/// A query and the library that is installed for it.
+/// A query, and the library that was installed for it.
 struct Installed
 {
     explicit Installed(QueryToPublish &order) : order(order), file(install(fs::absolute(order.library)))
@@ -81,18 +81,18 @@ uint64_t publishTogether(const std::vector<Installed> &queries, const char *quer
     std::vector<std::string> entries{registryEntry(querySet)};
     for (const Installed &one : queries)
         entries.push_back(entryOfDll(one.order.installed.c_str()));
-    return updateStore(
-               entries,
-               [&](StoreTrees &trees, StoreWrites &more) {
-                   for (size_t i = 0; i < queries.size(); ++i) {
-                       const QueryToPublish &order = queries[i].order;
-                       const char *name = order.installed.c_str(), *id = order.id.c_str();
-                       setDll(*trees[i + 1], more, name, "query", queries[i].file.c_str(), queries[i].bytes);
-                       if (!isPublished(*trees.front(), id, name)) // checks of packages read which files it names
-                           setPublished(*trees.front(), id, name,
-                                        addQueryWorkUnit(more, *queries[i].query, user).text());
-                   }
-               })
+    return updateStore(entries,
+                       [&](StoreTrees &trees, StoreWrites &more) {
+                           for (size_t i = 0; i < queries.size(); ++i) {
+                               const QueryToPublish &order = queries[i].order;
+                               const char *name = order.installed.c_str(), *id = order.id.c_str();
+                               setDll(*trees[i + 1], more, name, "query", queries[i].file.c_str(), queries[i].bytes);
+                               // Checks of packages read which files the query names.
+                               if (!isPublished(*trees.front(), id, name))
+                                   setPublished(*trees.front(), id, name,
+                                                addQueryWorkUnit(more, *queries[i].query, user).text());
+                           }
+                       })
         .front();
 }
 
@@ -100,7 +100,7 @@ uint64_t publishTogether(const std::vector<Installed> &queries, const char *quer
 
 uint64_t publishLibraries(std::vector<QueryToPublish> &queries, const char *querySet, const char *user)
 {
-    constexpr size_t largestTogether = 100000000; // bytes: others have to wait while they are written
+    constexpr size_t largestTogether = 100000000; // in bytes; other writers have to wait while these are written
     uint64_t last = 0;
     std::vector<Installed> together;
     std::set<std::string> names;
@@ -132,7 +132,7 @@ StringBuffer &publishLibrary(StringBuffer &installed, const char *library, const
     return installed.append(one.front().installed.c_str());
 }
 
-/// `seen`: what was known of it when it was decided.
+/// `seen` is the "@unusedSince" on which the decision was based.
 static void noteLibraryUse(const char *name, bool isUsed, int64_t seen)
 {
     std::string removed;
@@ -141,7 +141,7 @@ static void noteLibraryUse(const char *name, bool isUsed, int64_t seen)
         IPropertyTree &entry = *trees.front();
         const char *path = entry.queryAttribute("@path");
         if (!path || entry.readInt64("@unusedSince") != seen)
-            return; // somebody else has changed it
+            return; // another process has changed it
         if (isUsed) {
             entry.writeText("@unusedSince", nullptr);
         } else if (!seen) {
@@ -157,7 +157,7 @@ static void noteLibraryUse(const char *name, bool isUsed, int64_t seen)
         fs::remove(removed, failure);
 }
 
-/// A node that starts, or a workunit that waits, may still ask for what has just been replaced.
+/// Libraries that were just replaced are kept, because a starting node or a waiting workunit may still need them.
 void removeUnusedLibraries()
 {
     constexpr int64_t keptSeconds = 24 * 3600;
@@ -196,7 +196,7 @@ IPropertyTree *readPackageMap(const char *file)
     return map.detach();
 }
 
-/// Made when it is missing.
+/// Creates the package set if it does not exist.
 static IPropertyTree &ensurePackageSet(IPropertyTree &all, const char *id)
 {
     if (IPropertyTree *known = all.findChild("PackageSet", "@id", id))

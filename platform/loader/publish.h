@@ -11,24 +11,24 @@ class IPropertyTree;
 struct QueryToPublish
 {
     std::string library, id;
-    std::string installed = {}; // the library's name from then on
+    std::string installed = {}; // the name under which the library was installed
 };
-/// Makes libraries queries of a query set, all at once unless they are large. Each is installed beside itself under a
-/// name that tells its contents ("libsales-1f3a9c20.so"), because engines know a library by its name and never look
-/// whether the file changed. What is the query's already changes nothing. Returns the store's last change of the query
-/// set; 0: there was none.
+/// Publishes libraries as queries of a query set, all in one change unless they are large. Each library is copied next
+/// to the original file, and the new name depends on its contents ("libsales-1f3a9c20.so"). This is necessary because
+/// engines identify a library by its name and never check whether the file has changed. If a query already has this
+/// library, nothing changes. Returns the number of the store's last change to the query set, or 0 if there was none.
 uint64_t publishLibraries(std::vector<QueryToPublish> &queries, const char *querySet, const char *user);
-/// One; appends the name of what was installed.
+/// Publishes one library, and appends the name under which it was installed.
 StringBuffer &publishLibrary(StringBuffer &installed, const char *library, const char *querySet, const char *queryId,
                              const char *user);
 
-/// "libsales.so" for a file that publishLibrary has installed; empty for others.
+/// Returns a name such as "libsales.so" for a file that publishLibrary installed, and an empty text for other files.
 std::string findOriginalName(const std::filesystem::path &file);
-/// Takes libraries out of the store that no query set has named for a day, as far as publishLibrary has put them there.
+/// Removes libraries from the store if publishLibrary put them there and no query set has named them for a day.
 void removeUnusedLibraries();
 
-/// The "PackageMap" of an XML file, new reference.
+/// Returns a new reference to the "PackageMap" of an XML file.
 [[nodiscard]] IPropertyTree *readPackageMap(const char *file);
-/// Makes it the map of that id in the cluster store, and has the engines use it for the query set. Returns the store's
-/// change; 0: all was so already.
+/// Stores the map in the cluster store under this id, and makes the engines use it for the query set. Returns the
+/// number of the store's change, or 0 if nothing had to change.
 uint64_t publishPackageMap(const IPropertyTree &map, const char *querySet, const char *id);

@@ -12,7 +12,7 @@ static std::string_view trimmed(std::string_view text)
     return first == text.npos ? std::string_view() : text.substr(first, text.find_last_not_of(blanks) + 1 - first);
 }
 
-/// Whether the whole text is such a number.
+/// Returns true if the whole text is a number of this type.
 template <class N> static bool readNumber(std::string_view text, N &value)
 {
     text.remove_prefix(text.starts_with('+'));
@@ -23,7 +23,7 @@ template <class N> static bool readNumber(std::string_view text, N &value)
 [[noreturn]] static void refuse(const char *name, const char *wanted, const std::string &text)
 {
     constexpr int longest = 100;
-    constexpr int badValue = 1409; // as for other values that cannot be had
+    constexpr int badValue = 1409; // the same number as for other values that cannot be read
     throwErrorf(MSGAUD_user, badValue, "%s has to be %s, and \"%.*s\" is none", name, wanted, longest, text.c_str());
 }
 
@@ -40,7 +40,7 @@ int64_t requestInt(ICodeContext *ctx, const char *name)
     const std::string_view number = trimmed(text);
     if (number.empty() || readNumber(number, value))
         return value;
-    double real; // such as 5.0 and 1e3
+    double real; // for texts such as 5.0 and 1e3
     if (!readNumber(number, real) || real != std::trunc(real))
         refuse(name, "a whole number", text);
     if (std::fabs(real) >= 0x1p63)

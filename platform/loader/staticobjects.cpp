@@ -14,7 +14,7 @@ using Constructor = void(int, char **, char **);
 
 thread_local StaticObjects *opening = nullptr;
 
-/// The constructors of a library. The system calls one after the other as they stand here.
+/// The constructors of a library. The system calls them in the order of this table.
 class ConstructorTable
 {
 public:
@@ -30,7 +30,7 @@ public:
     Constructor **begin() const { return entries; }
     Constructor **end() const { return entries + count; }
 
-    /// It can be read only, once the system has put the addresses there.
+    /// Makes the table writable. It is read-only after the system has filled in the addresses.
     bool allow(int access) const { return mprotect(sealed, sealedSize, access) == 0; }
 
 private:
@@ -43,7 +43,7 @@ private:
             else if (field->d_tag == DT_INIT_ARRAYSZ)
                 count = field->d_un.d_val / sizeof(*entries);
     }
-    void findSealed(const ElfW(Phdr) & segment) // its whole pages
+    void findSealed(const ElfW(Phdr) & segment) // finds the whole pages of this segment
     {
         const auto page = uintptr_t(sysconf(_SC_PAGESIZE));
         const uintptr_t begin = (base + segment.p_vaddr) / page * page;
@@ -78,7 +78,7 @@ void quirnMakeStaticObjects(const void *library, void (*asking)())
         return;
     const ConstructorTable table(library);
     if (!table.allow(PROT_READ | PROT_WRITE))
-        return; // the system calls them
+        return; // the system calls the constructors
     auto entry = std::find(table.begin(), table.end(), reinterpret_cast<Constructor *>(asking));
     while (++entry < table.end()) {
         Constructor *const construct = std::exchange(*entry, [](int, char **, char **) {});

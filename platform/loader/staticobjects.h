@@ -3,9 +3,10 @@
 #include "platform/core/error.h"
 #include "platform/core/refcount.h"
 
-/// Exists while this thread opens a query library. The system makes the static objects of a library while it holds its
-/// lock on libraries, and an exception there ends the process. So the first constructor that it calls (QUIRN_LIBRARY)
-/// calls the others in its place, and what one of them throws is kept here.
+/// An object of this class exists while this thread opens a query library. The system constructs the static objects of
+/// a library while it holds its lock on libraries, and an exception would then end the process. So the first
+/// constructor that the system calls (QUIRN_LIBRARY) calls all others itself, and keeps what one of them throws in this
+/// object.
 class StaticObjects
 {
 public:
@@ -14,7 +15,8 @@ public:
     StaticObjects(const StaticObjects &) = delete;
     StaticObjects &operator=(const StaticObjects &) = delete;
 
-    Owned<IException> failure; // null: all are made. Those behind the first that fails are not tried
+    // Null: all objects were constructed. After a failure, no further constructors are called.
+    Owned<IException> failure;
 
 private:
     StaticObjects *const outer;

@@ -6,7 +6,8 @@ SymbolTable::SymbolTable(const link_map &object) : base(object.l_addr)
 {
     const uint32_t *table = nullptr;
     for (const ElfW(Dyn) *entry = object.l_ld; entry->d_tag != DT_NULL; ++entry) {
-        auto address = reinterpret_cast<const void *>(entry->d_un.d_ptr); // where it lies in memory by now
+        // The address in memory, as the library is loaded.
+        auto address = reinterpret_cast<const void *>(entry->d_un.d_ptr);
         switch (entry->d_tag) {
         case DT_SYMTAB:
             symbols = static_cast<const ElfW(Sym) *>(address);
@@ -22,7 +23,8 @@ SymbolTable::SymbolTable(const link_map &object) : base(object.l_addr)
     if (!table || !symbols || !names)
         return;
     constexpr unsigned headerLength = 4;
-    uint32_t filterLength = table[2]; // in words of an address; it only saves looks at symbols that are elsewhere
+    // In words of the size of an address; the filter only speeds up searches for symbols that are elsewhere.
+    uint32_t filterLength = table[2];
     numBuckets = table[0];
     firstHashed = table[1];
     buckets = table + headerLength + filterLength * (sizeof(ElfW(Addr)) / sizeof(uint32_t));

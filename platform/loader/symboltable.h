@@ -4,14 +4,14 @@
 #include <elf.h>
 #include <link.h>
 
-/// The symbols that one open object exports itself. Any thread, without waiting: dlsym takes the lock that the system
-/// holds while it opens a library, which would make queries that load at the same time wait for each other.
+/// The symbols that an open object exports itself. Any thread can use it without waiting. dlsym takes the lock that the
+/// system holds while it opens a library, so queries that load at the same time would have to wait for each other.
 class SymbolTable
 {
 public:
     explicit SymbolTable(const link_map &object);
 
-    /// False: the object was linked without the table that is read here ("--hash-style=sysv").
+    /// Returns false if the object was linked without the table that this class reads ("--hash-style=sysv").
     bool isThere() const { return buckets != nullptr; }
     void *find(const char *name) const; ///< null when there is none
 
@@ -19,7 +19,8 @@ private:
     uintptr_t base;
     const ElfW(Sym) *symbols = nullptr;
     const char *names = nullptr;
-    // A bucket holds the number of its first symbol. From there on, one hash for each symbol, up to an odd one.
+    // A bucket has the number of its first symbol. The hashes of the symbols follow from there on, and an odd hash ends
+    // the bucket.
     uint32_t numBuckets = 0, firstHashed = 0;
     const uint32_t *buckets = nullptr, *hashes = nullptr;
 };
