@@ -20,7 +20,7 @@ public:
 extern "C" typedef bool (*PluginStartFunction)(const SimplePluginCtx *ctx);
 constexpr const char *PluginStartName = "quirnPluginStart";
 
-/// Loaded by one thread; the plug-ins stay until the map is released.
+/// One thread loads the plug-ins. They stay loaded until the map is released.
 class SafePluginMap : public CInterface
 {
 public:

@@ -1,5 +1,5 @@
-// What differs between the stores: sessions, locks and versioned entries. Paths, copies, waiting, subscriptions and the
-// catalogue are written once above it.
+// The interface of the databases in which the store can be kept: sessions, locks and versioned entries. Paths, copies,
+// waiting, subscriptions and the catalogue are the same for all databases, and are built on this interface.
 #pragma once
 #include "platform/core/buffer.h"
 #include "platform/core/containers.h"
@@ -12,11 +12,12 @@
 struct StoreWrite
 {
     const char *entry;
-    int64_t expectedVersion;     // -1 = any, 0 = the entry must not exist
-    const MemoryBuffer *tree;    // null = delete
-    uint64_t *written = nullptr; // takes its new version; 0: it was the same already
-    bool unlessLocked = false;   // refused while somebody holds the entry, or what is in it, for writing
-    uint64_t unlocks = 0;        // not 0: the connection that gives up its lock on `entry`, and nothing else
+    int64_t expectedVersion;     // -1: any version; 0: the entry must not exist
+    const MemoryBuffer *tree;    // null: delete the entry
+    uint64_t *written = nullptr; // set to the new version, or to 0 if nothing changed
+    // Refuse the write while another connection has a write lock on the entry, or on something in it.
+    bool unlessLocked = false;
+    uint64_t unlocks = 0; // not 0: the entry is not written, but this connection gives up its lock on `entry`
 };
 
 struct StoreChangeRow
@@ -27,101 +28,110 @@ struct StoreChangeRow
 };
 using StoreChanges = std::vector<StoreChangeRow>;
 
-/// The newest change that somebody has seen. A store that was put back gives its number again, but at another time.
+/// Identifies the newest change that a process has seen. If a store is restored from a backup, it uses numbers again,
+/// but at other times.
 struct StoreMoment
 {
-    uint64_t seq = 0; // 0: none yet
+    uint64_t seq = 0; // 0: no change yet
     int64_t time = 0;
 };
 
 struct StoreEntry
 {
     std::string path;
-    uint64_t version = 0; // 0: there is none
+    uint64_t version = 0; // 0: the entry does not exist
     MemoryBuffer tree = {};
 };
 
 enum class StoreTry
 {
     Once,
-    First, // of those who wait
+    First, // the first one in the queue
     Again
 };
 
-/// Somebody else has kept the store to himself for longer than a call waits. Nothing was done.
+/// Another process has locked the store for longer than a call waits. Nothing was done.
 class IStoreBusy : public IPilkClient_Exception
 {
 };
 
-/// What a transaction rests on is not so. Nothing was done.
+/// A condition of the transaction is not met. Nothing was done.
 class IStoreConflict : public IPilkClient_Exception
 {
 };
 
-/// For several threads. Failures are IPilkClient_Exceptions. Entry names are canonical paths (see StorePath).
+/// Several threads can use a store. Failures throw IPilkClient_Exception. Entry names are canonical paths (see
+/// StorePath).
 class IStoreBackend : public IInterface
 {
 public:
-    /// Machines that have no disk in common use it: files that all need go into it.
+    /// Returns true if the machines that use this store do not share a disk. Files that all of them need are then kept
+    /// in the store.
     virtual bool isForManyMachines() const = 0;
 
-    /// False: the store that was opened has been removed or replaced, or its server has gone and the session with it.
-    /// Cheap; true proves nothing.
+    /// Returns false if the store was removed or replaced after it was opened, or if its server is lost, and the
+    /// session with it. The call is cheap, so true does not prove anything.
     virtual bool isThere() = 0;
 
-    /// Tells the newest change, too.
+    /// Also sets `now` to the newest change.
     virtual SessionId openSession(const char *info, StoreMoment &now) = 0;
-    /// With all that belongs to it: locks, waiters, ephemeral entries, its place among the servers.
+    /// Also removes all that belongs to the session: locks, waiters, ephemeral entries, and its entry among the
+    /// servers.
     virtual void closeSession(SessionId session) = 0;
-    virtual bool getSession(SessionId session, StringBuffer &info) = 0; // false: dropped, or its process is gone
+    // False: the session was dropped, or its process has ended.
+    virtual bool getSession(SessionId session, StringBuffer &info) = 0;
 
-    virtual bool read(const char *entry, MemoryBuffer &tree, uint64_t &version) = 0; // false: no such entry
-    /// Those of these paths, one after another; what is not there has version 0.
+    virtual bool read(const char *entry, MemoryBuffer &tree, uint64_t &version) = 0; // false: there is no such entry
+    /// Reads the entries of the given paths in this order. Entries that do not exist get version 0.
     virtual void readEach(std::vector<StoreEntry> &entries) = 0;
-    /// The entry of that name and those below it as of one moment, in order of name; then those of the next name; and
-    /// which sessions live.
+    /// Reads the entry of the first prefix and all entries below it, ordered by name, then those of the next prefix.
+    /// All belong to one moment. Also tells which sessions are alive.
     virtual void readAll(std::initializer_list<const char *> prefixes, std::vector<StoreEntry> &entries,
                          std::set<SessionId> *living = nullptr) = 0;
     virtual void list(const char *prefix, StringArray &entries) = 0;
-    /// All or nothing; false when a version differs. Versions only grow, also over a deletion. Writing what is there
-    /// already changes nothing. Not durable: a loss of power may undo it, and a busy store is not waited for as long.
+    /// Does all of the writes, or none. Returns false if a version differs. Versions only grow, even if an entry is
+    /// deleted and created again. A write that changes nothing is left out. If `durable` is false, a power failure may
+    /// undo the write, and the call waits less long for a busy store.
     virtual bool write(const StoreWrite *writes, unsigned count, bool durable = true) = 0;
 
-    /// One try to take a lock, or to turn the one held into this mode. Blocked: false, and unless it tries but once the
-    /// connection keeps its place among the waiters until it gets the lock or leaves. StoreModeCreate makes the entry
-    /// of that path when it is missing; with StoreModeEphemeral that goes with the last connection that holds the path.
+    /// Tries once to take a lock, or to change the mode of the one that the connection has. Returns false if the lock
+    /// is blocked. Unless only a single try was wanted, the connection then keeps its place in the queue until it gets
+    /// the lock or leaves the queue. StoreModeCreate creates the entry if it does not exist. With StoreModeEphemeral,
+    /// the entry is removed when the last connection to the path ends.
     virtual bool lock(const char *path, uint64_t connection, SessionId session, unsigned mode, StoreTry kind) = 0;
     virtual void leaveQueue(const char *path, uint64_t connection) = 0;
     virtual void unlock(const char *path, uint64_t connection) = 0;
 
     virtual StoreMoment lastChange() = 0;
-    /// Appends what changed after `seen` and moves that to the newest change; false: some of it is not known, as it was
-    /// long ago or the store was put back to an earlier state.
+    /// Appends what changed after `seen`, and sets `seen` to the newest change. Returns false if some changes are not
+    /// known, because they are too old or the store was restored to an earlier state.
     virtual bool changesSince(StoreMoment &seen, StoreChanges &out) = 0;
-    /// Take the mark, look, then wait: returns at once when something was committed since the mark. May return early.
+    /// To wait for a change, take the mark, look at the store, and then wait. The call returns at once if something was
+    /// committed after the mark was taken. It may also return early.
     virtual unsigned queryMark() = 0;
     virtual void waitForChange(unsigned mark, unsigned timeoutMs) = 0;
     virtual void wakeWaiters() = 0;
 
-    virtual uint64_t nextIds(unsigned num) = 0; // the first of so many numbers that are never given again
+    virtual uint64_t nextIds(unsigned num) = 0; // returns the first of `num` numbers that are never used again
 };
 
-/// The store of this process's session; IPilkClient_Exception without one. For libraries that keep many entries and
-/// want versions, or several written as one.
+/// Returns the store of this process's session. Throws IPilkClient_Exception if there is none. This is for libraries
+/// that have many entries, and need versions or several writes in one change.
 Owned<IStoreBackend> getStoreBackend();
 
-/// The newest change that this process knows of: subscribers have been told of all up to it. Costs no look at the
-/// store.
+/// Returns the newest change that this process knows of. Subscribers have been notified of all changes up to it. Does
+/// not access the store.
 StoreMoment getToldChange();
 
-/// SQLite: one file for all processes of this machine. The directory is made when missing.
+/// SQLite has one file for all processes of this machine. The directory is created if necessary.
 IStoreBackend *createSqliteStore(const char *directory);
 
-/// A database for all machines of a cluster: settings as libpq takes them ("dbname=quirn user=quirn"), and where its
-/// servers are unless those say it. The password is the secret "system/store/password", if there is one.
+/// One database for all machines of a cluster. The settings have the format of libpq ("dbname=quirn user=quirn").
+/// `hosts` is used if they do not name a host. The password is the secret "system/store/password", if there is one.
 IStoreBackend *createPostgresStore(const char *settings, const char *hosts, bool mustExist);
 
-/// Writes, and gives up what the connection holds, as one. If it does not write, the connection stays as it was.
+/// Writes the entries and gives up the connection's lock in one change. If the write fails, the connection stays as it
+/// was.
 bool writeAndClose(IRemoteConnection &connection, std::vector<StoreWrite> writes, bool durable);
 
 [[noreturn]] void throwStoreError(const char *text);

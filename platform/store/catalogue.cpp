@@ -1,9 +1,9 @@
-// The catalogue: an entry for each file, "Files/File[@name='...']" or "Files/SuperFile[@name='...']". When a file was
-// last read stands in an entry of its own, so that reading changes no file and wakes nobody who watches it. Files that
-// their writers keep apart have the entry "NewFiles/File[@name='...']".
+// The catalogue has an entry for each file, "Files/File[@name='...']" or "Files/SuperFile[@name='...']". The time of
+// the last read is in an entry of its own, so that reading a file neither changes its entry nor wakes its subscribers.
+// Files that their writers keep apart have the entry "NewFiles/File[@name='...']".
 //
-// Whoever replaces or deletes a file can only remove the parts on his own machine. For each part on another machine he
-// leaves an entry "OldParts/File[@name='//HOST/PATH']", and the node there removes both.
+// A process that replaces or deletes a file can only remove the parts on its own machine. For each part on another
+// machine it creates an entry "OldParts/File[@name='//HOST/PATH']", and the node there removes both.
 
 #include "platform/store/catalogue.h"
 #include "platform/core/error.h"
@@ -28,7 +28,7 @@ std::string accessEntry(const char *name) { return collectionEntry("FileAccess/F
 std::string oldPartEntry(const char *path) { return collectionEntry("OldParts/File", path); }
 std::string newFileEntry(const char *name) { return collectionEntry("NewFiles/File", name); }
 
-/// What the files of this process are made from, if it keeps them apart. Set before it has other threads.
+/// What the files of this process are made from, if it keeps them apart. It is set before there are other threads.
 std::optional<std::string> keptApart;
 
 StringBuffer &appendNow(StringBuffer &out)
@@ -41,12 +41,13 @@ StringBuffer &appendNow(StringBuffer &out)
 struct Removal
 {
     std::string name, entry;
-    Owned<IFileDescriptor> parts; // null: a superfile
+    Owned<IFileDescriptor> parts; // null: this is a superfile
 };
 
 using Paths = std::set<std::string>;
 
-/// Both as the catalogue has them and, when it is that of one machine, as they are there: its address may have changed.
+/// Returns the paths as they are in the catalogue. If the catalogue belongs to a single machine, also returns them as
+/// local paths, because the address of the machine may have changed.
 Paths getPaths(IFileDescriptor &file)
 {
     Paths paths;
@@ -64,8 +65,8 @@ Paths getPaths(IFileDescriptor &file)
     return paths;
 }
 
-/// A copied store still names the files of the folder that it was copied from. The copy has the same files, as the end
-/// of a name tells one version from all others.
+/// A copied store still names the files in the folder that it was copied from. The copy has the same files: the suffix
+/// of a name identifies a version.
 void preferOwnCopy(IFileDescriptor &file)
 {
     std::string directory;
@@ -92,8 +93,8 @@ Owned<IFileDescriptor> createDescriptor(const IStoreBackend &store, IPropertyTre
     return file;
 }
 
-/// Parts that go once the catalogue has no entry for them. A process that is killed on the way leaves none behind:
-/// their marks tell the next writer.
+/// Parts that are deleted as soon as the catalogue has no entry for them. If the process is killed on the way, their
+/// marks tell the next writer to delete them.
 class DyingParts
 {
 public:
@@ -116,7 +117,8 @@ public:
         for (const auto &[directory, suffix] : places)
             marks.push_back(std::make_unique<FileMark>(directory.c_str(), suffix.c_str(), true));
     }
-    /// For the change of the catalogue by which the parts lose their name. Borrowed from this object.
+    /// Adds what has to be written in the same change that removes the entries of the parts. The writes point into this
+    /// object.
     void addWrites(std::vector<StoreWrite> &out) const
     {
         static const MemoryBuffer nothing;
@@ -128,7 +130,7 @@ public:
         for (const std::string &path : paths)
             try {
                 Owned<IFile>(createFileObject(path.c_str()))->remove();
-            } catch (IException *e) { // the others go all the same
+            } catch (IException *e) { // the other parts are removed all the same
                 Owned<IException> failure(e);
                 logException(e, "While deleting %s", path.c_str());
             }
@@ -145,7 +147,8 @@ private:
     std::vector<std::unique_ptr<FileMark>> marks;
 };
 
-// The names go first, as one: a part without a name is waste, a name without its parts a broken file.
+// Removes all names first, in one change. A part without a name only wastes space, but a name without its parts is a
+// broken file.
 void removeFiles(const std::vector<Removal> &files)
 {
     std::vector<std::string> entries;
@@ -181,7 +184,7 @@ public:
             removeFiles(due);
     }
     void cancel() override { finish(); }
-    /// False: not started, the caller does it now.
+    /// Returns false if the transaction has not started. The caller then has to remove the file at once.
     bool add(Removal &removal)
     {
         LockScope block(lock);
@@ -203,13 +206,13 @@ private:
     std::vector<Removal> removals GUARDED_BY(lock);
 };
 
-// Waits for whoever holds the file's entry, and keeps others off it.
+// Waits until the file's entry is free, and locks it.
 Owned<IRemoteConnection> lockFile(const char *path, unsigned timeoutMs)
 {
     return Owned<IRemoteConnection>(querySDS().connect(path, 0, StoreModeWrite, timeoutMs ? timeoutMs : WAIT_FOREVER));
 }
 
-// What plain files and superfiles have in common.
+// The common part of plain files and superfiles.
 template <class I> class CatalogueFile : public CInterfaceOf<I>
 {
 public:
@@ -279,7 +282,7 @@ private:
     const bool isApart;
 };
 
-// A file that lies on several clusters, as one of them alone has it.
+// If a file is on several clusters, this describes it as it is on one of them.
 IFileDescriptor *PlainFile::getDescriptor(const char *cluster)
 {
     if (!cluster || !*cluster || desc->countClusters() < 2 || !queryProperties().findChild("Cluster", "@name", cluster))
@@ -293,7 +296,7 @@ IFileDescriptor *PlainFile::getDescriptor(const char *cluster)
     return createFileDescriptor(tree.detach());
 }
 
-/// The plain file that has the entry now, with its version; null and 0: none.
+/// Returns the plain file that has the entry now, and its version. Returns null and 0 if there is none.
 Owned<IFileDescriptor> readFile(IStoreBackend &store, const std::string &entry, uint64_t &version)
 {
     MemoryBuffer bytes;
@@ -310,7 +313,7 @@ void PlainFile::prepare(const char *logicalName, IUserDescriptor *user)
         throwErrorf(4123, "Logical name %s invalid", logicalName ? logicalName : "");
     IPropertyTree &properties = queryProperties();
     if (!properties.queryAttribute("@directory") || !properties.queryAttribute("@partmask")) {
-        // The parts lie where the name that the file had so far puts them; only an unnamed file takes the new one.
+        // The parts stay at the paths that follow from the old name. Only a file without a name takes the new one.
         const char *before = properties.queryAttribute("@name");
         if (before && strcmp(before, logical.get()) != 0)
             for (unsigned i = 0; i < desc->countParts(); ++i) {
@@ -330,7 +333,7 @@ void PlainFile::prepare(const char *logicalName, IUserDescriptor *user)
     name = logical.get();
 }
 
-/// One file that is about to enter the catalogue, or what is kept apart from it.
+/// A file that is about to be added to the catalogue, or to the files that are kept apart.
 struct NewEntry
 {
     NewEntry(const Publication &from, bool isApart)
@@ -341,14 +344,14 @@ struct NewEntry
             from.file->queryProperties().setAttribute("@madeFrom", keptApart->c_str());
         serializePTree(&from.file->queryProperties(), bytes);
     }
-    /// True also for a superfile of that name, which is never overwritten.
+    /// Also returns true if there is a superfile of this name, because it is never overwritten.
     bool isTaken(IStoreBackend &store) const
     {
         MemoryBuffer tree;
         uint64_t present;
         return store.read(superEntry.c_str(), tree, present) ||
-               (!overwrite && (store.read(entry.c_str(), tree, present) ||
-                               store.read(fileEntry(name).c_str(), tree, present)));
+               (!overwrite &&
+                (store.read(entry.c_str(), tree, present) || store.read(fileEntry(name).c_str(), tree, present)));
     }
 
     const char *const name;
@@ -358,7 +361,8 @@ struct NewEntry
     MemoryBuffer bytes;
 };
 
-/// False: another has changed one of the entries meanwhile. `left`: entries that the files leave.
+/// Returns false if another process has changed one of the entries in the meantime. `left` are entries that the files
+/// give up.
 bool tryToPublish(IStoreBackend &store, const std::deque<NewEntry> &entries, const Paths &newPaths,
                   const std::vector<std::string> &left)
 {
@@ -402,7 +406,7 @@ public:
     }
     void removeFromCatalogue(unsigned timeoutMs, IUserDescriptor *) override
     {
-        remove(superFileEntry(name.c_str()), nullptr, timeoutMs); // its sub files stay
+        remove(superFileEntry(name.c_str()), nullptr, timeoutMs); // its sub files are kept
     }
     unsigned numSubFiles(bool throughNested) override
     {
@@ -426,7 +430,7 @@ private:
     {
         bool known = false;
         IArrayOf<IDistributedFile> files;
-    } direct, nested; // looked up once: all callers see the same list
+    } direct, nested; // looked up once, so that all callers get the same list
 };
 
 IDistributedFile *findNewFile(IStoreBackend &store, const char *name, FileTransaction *transaction)
@@ -464,7 +468,7 @@ const IArrayOf<IDistributedFile> &SuperFile::members(bool throughNested)
     return wanted.files;
 }
 
-// Names without a file are left out. `open`: the superfiles that we are in, which may not hold themselves.
+// Ignores names without a file. `open` has the superfiles around this one, which must not contain themselves.
 void SuperFile::addMembers(const IPropertyTree &from, bool throughNested, StringArray &open,
                            IArrayOf<IDistributedFile> &out)
 {
@@ -485,7 +489,7 @@ void SuperFile::addMembers(const IPropertyTree &from, bool throughNested, String
     }
 }
 
-// That of its newest member, unless it has its own.
+// Returns the time of the newest member, unless the superfile has its own.
 bool SuperFile::getTime(CDateTime &out)
 {
     if (CatalogueFile::getTime(out))
@@ -508,13 +512,13 @@ bool SuperFile::getChecksum(unsigned &out)
         unsigned crc;
         if (!file->getChecksum(crc))
             return false;
-        sum = sum * 31 + crc; // in order: a superfile of other order is another file
+        sum = sum * 31 + crc; // depends on the order: with another order of members, it is another file
     }
     out = sum;
     return true;
 }
 
-// One file with the parts of all members, one after another.
+// Describes one file that has the parts of all members, one after the other.
 IFileDescriptor *SuperFile::getDescriptor(const char *cluster)
 {
     LockScope block(lock);
@@ -544,7 +548,7 @@ IFileDescriptor *SuperFile::getDescriptor(const char *cluster)
 
 void noteAccess(IStoreBackend &store, const char *name, IPropertyTree &properties)
 {
-    constexpr int64_t grain = 60; // seconds
+    constexpr int64_t grain = 60; // in seconds
     std::string entry = accessEntry(name);
     Owned<IPropertyTree> known(readStoreEntry(store, entry));
     CDateTime last, now;
@@ -559,7 +563,8 @@ void noteAccess(IStoreBackend &store, const char *name, IPropertyTree &propertie
         StoreWrite write{entry.c_str(), -1, &bytes};
         try {
             store.write(&write, 1, false);
-        } catch (IPilkClient_Exception *e) { // whoever asks for the file gets it: the next one notes it again
+            // The caller gets the file all the same, and the next access is recorded again.
+        } catch (IPilkClient_Exception *e) {
             e->Release();
         }
     }

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-constexpr int errorFileInCatalogue = 4125; // another file has that name
+constexpr int errorFileInCatalogue = 4125; // another file has this name
 
 class ICodeContext;
 class IDistributedSuperFile;
@@ -20,22 +20,24 @@ enum DfsBranch
     DXB_SuperFile
 };
 
-/// Scopes joined by "::", without regard to case. "~name" is absolute, "foreign::store::..." is another store's,
-/// "remote::storage::...[@cluster]" lies on remote storage. A valid name cannot leave its directory.
+/// Logical names consist of scopes, separated by "::". Case is ignored. "~name" is absolute, "foreign::store::..."
+/// belongs to another store, and "remote::storage::...[@cluster]" is on remote storage. A valid name cannot refer to a
+/// file outside its directory.
 class CDfsLogicalFileName
 {
 public:
-    /// Never throws; a name that is not valid is kept for messages, and found nowhere. allowOsPath: a text with "/" is
-    /// a physical path, kept as it is.
+    /// Never throws. A name that is not valid is kept for messages, but no file is found by it. With `allowOsPath`, a
+    /// text with "/" is a physical path and is not changed.
     void set(const char *name, bool removeForeign = false, bool allowOsPath = false);
-    bool setChecked(const char *name);               // false: invalid
+    bool setChecked(const char *name);               // false: the name is not valid
     const char *get() const { return name.c_str(); } // lower case, without a leading "~"
     bool isValid() const { return valid; }
     bool isOsPath() const { return osPath; }
     bool namesOtherStore() const;
     bool namesRemoteStorage() const;
-    StringBuffer &getPartMask(StringBuffer &out, unsigned parts) const; // last scope + ".%p-of-%n"
-    StringBuffer &makeFullnameQuery(StringBuffer &out, DfsBranch branch, bool absolute) const; // path in the store
+    StringBuffer &getPartMask(StringBuffer &out, unsigned parts) const; // the last scope and ".%p-of-%n"
+    // The path of the file in the store.
+    StringBuffer &makeFullnameQuery(StringBuffer &out, DfsBranch branch, bool absolute) const;
 
 private:
     std::string name;
@@ -43,9 +45,10 @@ private:
     bool osPath = false;
 };
 
-StringBuffer &getLFNDirectoryUsingBaseDir(StringBuffer &out, const char *name, const char *baseDir); // ends in "/"
-/// Where the one part of a file of that name lies. With "::", or without allowPath, the name is a logical one (wasDFS);
-/// else it is the path itself. False, or 4123 without allowPath, when it is not valid.
+StringBuffer &getLFNDirectoryUsingBaseDir(StringBuffer &out, const char *name, const char *baseDir); // ends with "/"
+/// Returns the path of a file that has a single part. If the name has "::" or allowPath is false, it is a logical name
+/// (wasDFS). Otherwise it is the path itself. If the name is not valid, this returns false, or throws 4123 without
+/// allowPath.
 bool makeSinglePhysicalPartName(const char *name, StringBuffer &out, bool allowPath, bool &wasDFS, const char *baseDir);
 
 class IDistributedFile : public IInterface
@@ -53,16 +56,17 @@ class IDistributedFile : public IInterface
 public:
     virtual const char *queryName() = 0;
     virtual IPropertyTree &queryProperties() = 0;
-    virtual bool getTime(CDateTime &out) = 0; // whole seconds; files of the catalogue always have one
+    virtual bool getTime(CDateTime &out) = 0; // in whole seconds; files in the catalogue always have a time
     virtual bool getChecksum(unsigned &out) = 0;
     virtual bool isRestrictedAccess() = 0;
-    [[nodiscard]] virtual IFileDescriptor *getDescriptor(const char *cluster = nullptr) = 0; // new reference
-    virtual IDistributedSuperFile *queryAsSuperFile() = 0;                                   // null for a plain file
-    /// From then on it has that name, its owner and a time, but is not in the catalogue yet.
+    [[nodiscard]] virtual IFileDescriptor *getDescriptor(const char *cluster = nullptr) = 0; // a new reference
+    virtual IDistributedSuperFile *queryAsSuperFile() = 0; // null: this is a plain file
+    /// Gives the file a name, an owner and a time. It is not in the catalogue yet.
     virtual void prepare(const char *logicalName, IUserDescriptor *user) = 0;
-    /// 4125 when the name is taken. `overwrite`: it takes the place of a plain file, whose parts go afterwards.
+    /// Throws 4125 if the name is in use. With `overwrite`, the file replaces a plain file, whose parts are then
+    /// deleted.
     virtual void publishAs(const char *logicalName, IUserDescriptor *user, bool overwrite = false) = 0;
-    virtual void removeFromCatalogue(unsigned timeoutMs, IUserDescriptor *user) = 0; // and deletes the parts
+    virtual void removeFromCatalogue(unsigned timeoutMs, IUserDescriptor *user) = 0; // also deletes the parts
 };
 class IDistributedSuperFile : public IDistributedFile
 {
@@ -74,21 +78,22 @@ public:
 
 struct Publication
 {
-    IDistributedFile *file; // prepared; borrowed
-    bool overwrite;         // as for publishAs
+    IDistributedFile *file; // a prepared file; borrowed
+    bool overwrite;         // the same as in publishAs
 };
-/// As one change: who looks at the catalogue sees all of them or none. 4125 when one of the names is taken.
+/// Publishes all files in one change, so that readers of the catalogue see all of them or none. Throws 4125 if a name
+/// is in use.
 void publishTogether(const std::vector<Publication> &files);
-/// Removes from this machine the parts of files that processes on other machines have replaced or deleted.
+/// Deletes from this machine the parts of files that processes on other machines have replaced or removed.
 void removeOldParts();
 
-// New data often consists of several files, which one process after another makes from each other. Readers of the
-// catalogue must not find new files beside old ones. So these processes keep their files apart until all are there.
+// New data often consists of several files, which a series of processes make from each other. Readers of the catalogue
+// must not find new files together with old ones. So these processes keep their files apart until all are complete.
 
-/// Call it before the process has other threads. Then its files do not enter the catalogue, and it finds the files that
-/// are kept apart before those of the catalogue. Its files get the attribute "@madeFrom".
+/// Call this before the process has other threads. From then on, its new files are not added to the catalogue, and it
+/// finds files that are kept apart before those of the catalogue. Its files get the attribute "@madeFrom".
 void keepNewFilesApart(const char *madeFrom);
-/// As one change, they take the places of the files that have these names. A name that nothing new has is left out.
+/// Replaces the catalogue's files of these names by the new ones, in one change. Names without a new file are ignored.
 void publishNewFiles(const std::vector<std::string> &names);
 std::vector<std::string> listNewFiles();
 void removeNewFiles(const std::vector<std::string> &names);
@@ -98,11 +103,11 @@ class ISimpleSuperFileEnquiry : public IInterface
 public:
     virtual unsigned numSubFiles() const = 0;
     virtual bool getSubFileName(unsigned num, StringBuffer &name) const = 0;
-    virtual unsigned findSubName(const char *subname) const = 0; // NotFound = none
+    virtual unsigned findSubName(const char *subname) const = 0; // NotFound: there is none
     virtual unsigned getContents(StringArray &contents) const = 0;
 };
 
-enum class AccessMode : unsigned // the bit of value 2 writes
+enum class AccessMode : unsigned // modes with the bit of value 2 write
 {
     none = 0,
     read = 1,
@@ -112,7 +117,8 @@ enum class AccessMode : unsigned // the bit of value 2 writes
     writeSequential = 10
 };
 
-/// Groups changes of the catalogue into one commit. Released while started: cancelled.
+/// Groups changes of the catalogue into one commit. If it is released before it is committed, the changes are
+/// cancelled.
 class IDistributedFileTransaction : public IInterface
 {
 public:
@@ -122,24 +128,26 @@ public:
 };
 IDistributedFileTransaction *createDistributedFileTransaction(IUserDescriptor *user, ICodeContext *ctx);
 
-/// For any thread.
+/// Any thread can use it.
 class IDistributedFileDirectory
 {
 public:
-    /// Null: it does not exist, or is another store's. A store that cannot be asked is an exception. 4124 for a
-    /// restricted file without the privilege. timeoutMs 0: no limit.
+    /// Returns null if the file does not exist, or belongs to another store. Throws if the store cannot be accessed,
+    /// and 4124 if the user may not read a restricted file. timeoutMs 0: no limit.
     virtual IDistributedFile *lookup(const CDfsLogicalFileName &name, IUserDescriptor *user, AccessMode mode, bool hold,
                                      bool lockSuperOwner, IDistributedFileTransaction *transaction,
                                      bool isPrivilegedUser, unsigned timeoutMs) = 0;
-    virtual IDistributedFile *createFile(IFileDescriptor *desc) = 0; // links; not yet in the catalogue
-    /// "*" and "?" match; one element for each file with "@name" and the attributes of the file.
+    // Takes a reference; the file is not in the catalogue yet.
+    virtual IDistributedFile *createFile(IFileDescriptor *desc) = 0;
+    /// `mask` can have "*" and "?". There is one element for each file, with "@name" and the attributes of the file.
     virtual IPTreeIterator *findEntries(const char *mask, IUserDescriptor *user) = 0;
-    virtual bool removeFile(const char *name, IUserDescriptor *user, unsigned timeoutMs) = 0; // false: none there
+    // False: there is no such file.
+    virtual bool removeFile(const char *name, IUserDescriptor *user, unsigned timeoutMs) = 0;
 
 protected:
     ~IDistributedFileDirectory() = default;
 };
 IDistributedFileDirectory &queryDistributedFileDirectory();
 
-/// The first of so many ids, which the store never gives again; 0 when num is 0 or there is no store.
+/// Returns the first of `num` ids, which the store never uses again. Returns 0 if `num` is 0 or there is no store.
 uint64_t getGlobalUniqueIds(unsigned num, SocketEndpoint *server);

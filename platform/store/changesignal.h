@@ -1,4 +1,4 @@
-// Wakes waiters in all processes of this machine: a counter in a shared mapping that counts commits.
+// Wakes waiting threads in all processes of this machine. A counter in shared memory counts the commits.
 #pragma once
 #include <atomic>
 
@@ -12,8 +12,8 @@ public:
 
     unsigned query() const { return counter->load(std::memory_order_acquire); }
     void raise();
-    /// Returns at once when the counter has left `seen`. A process that was killed between its commit and raise() wakes
-    /// nobody: wait for a limited time and look again.
+    /// Returns at once if the counter differs from `seen`. If a process is killed between its commit and raise(),
+    /// nobody is woken. So wait for a limited time, and then look again.
     void wait(unsigned seen, unsigned timeoutMs);
 
 private:

@@ -18,9 +18,9 @@ namespace {
 
 Mutex clientLock;
 Owned<StoreClient> presentClient GUARDED_BY(clientLock);
-Mutex connectingLock;                           // one connects or closes at a time
-Owned<IGroup> coven GUARDED_BY(clientLock);     // stays until the next connection: it is handed out borrowed
-std::string lastFailure GUARDED_BY(clientLock); // of a try to connect
+Mutex connectingLock;                           // only one thread connects or closes at a time
+Owned<IGroup> coven GUARDED_BY(clientLock);     // kept until the next connection, because callers borrow it
+std::string lastFailure GUARDED_BY(clientLock); // why the last try to connect failed
 
 StringBuffer &getStoreDirectory(StringBuffer &out)
 {
@@ -136,7 +136,7 @@ void StoreClient::end()
     lateReleases->stop();
     try {
         backend->closeSession(session);
-    } catch (...) { // the others find out that this process has gone
+    } catch (...) { // others notice that this process has ended
         dropCaught();
     }
 }
@@ -144,7 +144,7 @@ void StoreClient::end()
 void StoreClient::release(StoreRelease how, const char *path, uint64_t connection) noexcept
 {
     if (hasEnded())
-        return; // as all that belongs to the session
+        return; // released with the session
     try {
         (*backend.*how)(path, connection);
     } catch (...) {
@@ -153,7 +153,7 @@ void StoreClient::release(StoreRelease how, const char *path, uint64_t connectio
     }
 }
 
-/// Others wait for it, so that this waits for memory.
+/// Others wait for this lock, so if there is no memory, this waits until there is some.
 void StoreClient::releaseLate(StoreRelease how, const char *path, uint64_t connection) noexcept
 {
     constexpr unsigned pauseMs = 100;
@@ -176,11 +176,11 @@ void LateReleases::add(Entry &&entry)
     entries.push_back(std::move(entry));
     if (running)
         return;
-    join(); // a run before this one, which is at its end
+    join(); // waits for an earlier run, which is about to end
     try {
         start();
         running = true;
-    } catch (...) { // as if nobody had asked
+    } catch (...) { // does nothing, as if nobody had asked
         entries.pop_back();
         throw;
     }
@@ -201,7 +201,7 @@ int LateReleases::run()
     constexpr unsigned pauseMs = 1000;
     LockScope block(lock);
     while (!stopping && !entries.empty()) {
-        Entry &entry = entries.front(); // others are only put behind it
+        Entry &entry = entries.front(); // other threads only add entries after this one
         block.leave();
         bool done = true;
         try {
@@ -289,7 +289,7 @@ bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short, co
         } catch (IException *e) {
             Owned<IException> failure(e);
             if (dynamic_cast<IStoreBusy *>(e) && timer.elapsedMs() < timeoutMs)
-                continue; // each try waits by itself
+                continue; // each try has its own time limit
             logException(e, "Cannot connect to the cluster store");
             StringBuffer message;
             e->errorMessage(message);
@@ -461,12 +461,12 @@ void CSDSServerStatus::stop()
     SessionId ending = std::exchange(session, 0);
     Owned<StoreClient> client = getStoreClient();
     if (!ending || !client || client->querySession() != ending)
-        return; // gone with its session
+        return; // removed with its session
     try {
         std::string entry = collectionEntry("Servers/Server", std::to_string(ending).c_str());
         StoreWrite write{entry.c_str(), -1, nullptr};
         client->queryBackend().write(&write, 1, false);
-    } catch (...) { // goes with its session
+    } catch (...) { // removed with its session
         dropCaught();
     }
 }

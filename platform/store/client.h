@@ -1,4 +1,4 @@
-// This process's session with the store, as the rest of this library uses it.
+// This process's session with the store, for use within this library.
 #pragma once
 #include "platform/store/backend.h"
 #include "platform/store/nodegroup.h"
@@ -10,8 +10,9 @@
 
 using StoreRelease = void (IStoreBackend::*)(const char *path, uint64_t connection);
 
-/// What the store could not take back at once, for its file was locked or the disk full. It is tried until it succeeds:
-/// nobody else can have the lock before. The thread runs while there is something to do.
+/// Releases what the store could not release at once, because its file was locked or the disk was full. It tries until
+/// it succeeds, because no other connection can get the lock before. The thread runs only while there is something to
+/// release.
 class LateReleases : public Thread
 {
 public:
@@ -23,7 +24,7 @@ public:
     };
     explicit LateReleases(IStoreBackend *backend) : Thread("store unlocks"), backend(linked(backend)) {}
     void add(Entry &&entry);
-    void stop(); // what is left ends with the session
+    void stop(); // what is left is released when the session ends
 
 private:
     int run() override;
@@ -36,8 +37,8 @@ private:
     bool stopping GUARDED_BY(lock) = false;
 };
 
-/// From initClientProcess to closedownClientProcess. What outlives it (a connection that is still held) keeps the
-/// object, but the session has ended by then and every call fails.
+/// Exists from initClientProcess to closedownClientProcess. A connection that is still held afterwards keeps the object
+/// alive, but the session has ended, and all calls fail.
 class StoreClient : public CInterface
 {
 public:
@@ -50,11 +51,12 @@ public:
     bool hasEnded() const { return ended.load(std::memory_order_acquire); }
     void checkLive() const;
     void end();
-    /// Gives up a lock or a place among the waiters, at once or as soon as the store lets us.
+    /// Gives up a lock or a place in the queue, at once or as soon as the store allows it.
     void release(StoreRelease how, const char *path, uint64_t connection) noexcept;
     void releaseLate(StoreRelease how, const char *path, uint64_t connection) noexcept;
 
-    uint64_t nextConnection() { return (uint64_t(session) << 32) | ++connections; } // unlike those of any other session
+    // No other session has the same number.
+    uint64_t nextConnection() { return (uint64_t(session) << 32) | ++connections; }
     uint64_t takeIds(unsigned num);
 
 private:
@@ -66,13 +68,13 @@ private:
     std::atomic<bool> ended{false};
     std::atomic<uint32_t> connections{0};
 
-    Mutex idsLock; // ids are taken from the store in blocks
+    Mutex idsLock; // ids are fetched from the store in blocks
     uint64_t nextId GUARDED_BY(idsLock) = 0;
     uint64_t endOfIds GUARDED_BY(idsLock) = 0;
 };
 
 Owned<StoreClient> getStoreClient();     // null: not connected
-Owned<StoreClient> getConnectedClient(); // IPilkClient_Exception instead
+Owned<StoreClient> getConnectedClient(); // throws IPilkClient_Exception if not connected
 
-/// What an entry holds; null when there is none.
+/// Returns the contents of an entry, or null if it does not exist.
 IPropertyTree *readStoreEntry(IStoreBackend &backend, const std::string &entry);

@@ -1,8 +1,8 @@
-// Connections: a private copy of a part of the tree, under a lock of its own.
+// A connection has a private copy of a part of the tree, and a lock of its own.
 //
-// A part of an entry is merged back into that entry under its version, so that writers of other parts lose nothing. A
-// place above entries (a collection, as "PackageMaps") is put together from them, and cut up again when it is written:
-// only entries that this connection changed are then written.
+// If the part is inside an entry, it is merged into this entry when it is written. The entry's version is checked, so
+// that changes of other parts are not lost. A path above entries (such as the collection "PackageMaps") is put together
+// from them, and divided again when it is written. Then only entries that this connection has changed are written.
 
 #include "platform/core/clock.h"
 #include "platform/observe/log.h"
@@ -16,7 +16,8 @@ constexpr unsigned lockBits = StoreModeRead | StoreModeWrite;
 
 IPropertyTree *treeOfEntry(MemoryBuffer &bytes, const PTreePathStep &step)
 {
-    return bytes.length() ? deserializePTree(bytes) : createStep(step); // empty: made by a lock, and never written
+    // Empty: a lock created the entry, and nothing was written yet.
+    return bytes.length() ? deserializePTree(bytes) : createStep(step);
 }
 
 std::string bytesOf(const IPropertyTree *tree)
@@ -71,7 +72,7 @@ public:
         unsigned sliceMs = WAIT_FOREVER;
         std::function<void()> lookAround = {};
     };
-    /// False: the path is not there.
+    /// Returns false if the path does not exist.
     bool open(unsigned wanted, const Patience &patience);
 
     IPropertyTree *queryTree() override { return tree.get(); }
@@ -82,7 +83,7 @@ public:
     bool writeAndClose(std::vector<StoreWrite> &writes, bool durable);
 
 private:
-    using Pieces = std::map<std::string, std::string>; // entry to its bytes
+    using Pieces = std::map<std::string, std::string>; // entries and their bytes
 
     IStoreBackend &backend() const
     {
@@ -98,21 +99,21 @@ private:
     bool assemble();
     IPropertyTree *findInside(IPropertyTree *root) const;
     void createPath();
-    void mergeBranch(const IPropertyTree *branch); // null: takes it out
+    void mergeBranch(const IPropertyTree *branch); // null removes the branch
     void writePieces();
     void cut(IPropertyTree &element, const std::string &at, const std::string &form, Pieces &out) const;
     bool isKnownAtOrBelow(const std::string &at) const;
 
     Linked<StoreClient> client;
     StorePath path;
-    uint64_t id;             // the store's name for it
-    unsigned held = 0;       // lock bits, and StoreModeEphemeral
-    bool registered = false; // the store knows this connection by its lock or as the keeper of the path
+    uint64_t id;             // identifies the connection in the store
+    unsigned held = 0;       // bits of the lock mode, and StoreModeEphemeral
+    bool registered = false; // the store knows this connection because it has a lock or keeps the path
     Owned<IPropertyTree> tree;
-    Pieces loaded; // of places above entries, as they were
+    Pieces loaded; // entries below the path, as they were read
 };
 
-// A plain path may also have been written as a part of what is above it.
+// A plain path may also have been written as part of the element above it.
 void StoreConnection::findEntry()
 {
     if (path.whole || path.entrySteps < 2)
@@ -151,7 +152,7 @@ bool StoreConnection::open(unsigned wanted, const Patience &patience)
     return load();
 }
 
-/// A store that is busy is one more reason to wait.
+/// If the store is busy, this is like a blocked lock: the connection waits.
 bool StoreConnection::tryLock(unsigned mode, StoreTry kind)
 {
     try {
@@ -166,7 +167,7 @@ void StoreConnection::acquire(unsigned wanted, const Patience &patience)
 {
     const unsigned timeoutMs = patience.timeoutMs;
     unsigned keep = wanted & (lockBits | StoreModeEphemeral);
-    unsigned mode = path.isInside() ? keep : wanted; // only an entry can be made together with its lock
+    unsigned mode = path.isInside() ? keep : wanted; // only an entry can be created together with its lock
     const char *name = path.full.c_str();
     ElapsedTimer timer, slice;
     bool queued = false;
@@ -183,7 +184,7 @@ void StoreConnection::acquire(unsigned wanted, const Patience &patience)
                 patience.lookAround();
                 slice = ElapsedTimer();
             }
-            // Short pauses find a holder that was killed: it wakes nobody.
+            // Waits are short, because a killed holder of the lock wakes nobody.
             backend().waitForChange(mark, timeoutMs == WAIT_FOREVER ? pause : std::min(pause, timeoutMs - elapsed));
         }
     } catch (IException *) {
@@ -195,7 +196,7 @@ void StoreConnection::acquire(unsigned wanted, const Patience &patience)
     registered = true;
 }
 
-/// The name changes with it: a release that comes late must not concern a lock that was taken after it.
+/// The connection gets a new id, too. A late release must not affect a lock that was taken after it.
 void StoreConnection::giveUpLock() noexcept
 {
     held = 0;
@@ -250,7 +251,7 @@ bool StoreConnection::assemble()
     Owned<IPropertyTree> root(createStep(path.parsed.steps.back()));
     for (StoreEntry &entry : entries) {
         StorePath place(entry.path.c_str());
-        // Collections below an element of a collection are read on their own.
+        // Collections below an element of a collection are read separately.
         bool apart = false;
         for (unsigned i = path.entrySteps; i + 1 < place.entrySteps; ++i)
             apart = apart || !place.parsed.steps[i].predicates.empty();
@@ -258,7 +259,7 @@ bool StoreConnection::assemble()
             continue;
         Owned<IPropertyTree> piece(treeOfEntry(entry.tree, place.parsed.steps.back()));
         loaded[entry.path] = bytesOf(piece.get());
-        if (place.entrySteps == path.entrySteps) // comes first
+        if (place.entrySteps == path.entrySteps) // this entry comes first
             root = std::move(piece);
         else
             ensureSteps(*root, place.parsed, path.entrySteps, place.entrySteps - 1).addChild(nullptr, piece.detach());
@@ -278,13 +279,13 @@ void StoreConnection::createPath()
     }
     MemoryBuffer nothing;
     StoreWrite write{path.entry.c_str(), 0, &nothing};
-    backend().write(&write, 1); // refused: another one was faster
+    backend().write(&write, 1); // if this is refused, another process was faster
 }
 
 void StoreConnection::reload()
 {
     if (!load())
-        tree.take(createStep(path.parsed.steps.back())); // deleted meanwhile
+        tree.take(createStep(path.parsed.steps.back())); // the element was deleted in the meantime
 }
 
 void StoreConnection::commit()
@@ -334,7 +335,7 @@ bool StoreConnection::isKnownAtOrBelow(const std::string &at) const
     return next != loaded.end() && next->first.compare(0, below.size(), below) == 0;
 }
 
-// Takes what are entries of their own out of the element.
+// Removes from the element what has entries of its own.
 void StoreConnection::cut(IPropertyTree &element, const std::string &at, const std::string &form, Pieces &out) const
 {
     for (IPropertyTree &child : eachMatch(element, "*")) {

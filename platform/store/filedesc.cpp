@@ -1,5 +1,5 @@
-// File descriptors. All that is known of a file is one "File" tree: the setters write there, and the readers look
-// there, so that what is stored, sent and asked for cannot differ. Only the node groups are kept beside it.
+// All that is known of a file is in a single "File" tree. Setters write to it and getters read from it, so what is
+// stored, sent and returned is always the same. Only the node groups are kept outside the tree.
 
 #include "platform/store/filedesc.h"
 #include "platform/core/error.h"
@@ -33,7 +33,7 @@ StringBuffer &expandMask(StringBuffer &out, const char *mask, unsigned part, uns
     return out;
 }
 
-// The writer sends addresses only; a name would make its receiver ask a name server for whoever forged the bytes.
+// Writers only send addresses. A name would make the receiver ask a name server, on behalf of whoever forged the data.
 bool holdsAddressesOnly(const char *nodes)
 {
     StringArray each;
@@ -56,7 +56,7 @@ struct Cluster
 
 class FileDescriptor;
 
-// Lives as long as its file: references to it count there.
+// A part lives as long as its file, and uses its reference count.
 class PartDescriptor final : public IPartDescriptor
 {
 public:
@@ -84,7 +84,7 @@ private:
 class FileDescriptor final : public CInterfaceOf<IFileDescriptor>
 {
 public:
-    // `complete`: every part is there, also those that the tree says nothing of.
+    // `complete`: the file has all its parts, also those that are not in the tree.
     FileDescriptor(IPropertyTree *taken, INamedGroups &groups, bool complete);
 
     unsigned countParts() const override { return unsigned(parts.size()); }
@@ -118,8 +118,8 @@ public:
 
     struct Copy
     {
-        unsigned cluster; // 0 also when none is named: the file then lies on this machine
-        unsigned number;  // within the cluster
+        unsigned cluster; // 0 also if no cluster is named; the file is then on this machine
+        unsigned number;  // number of the copy within the cluster
     };
     Copy findCopy(unsigned copy) const;
     unsigned countCopies() const;
@@ -141,7 +141,7 @@ private:
     void addStoredClusters(INamedGroups &groups, bool complete);
 
     Owned<IPropertyTree> tree;
-    std::vector<std::unique_ptr<PartDescriptor>> parts; // null: not among those that were sent
+    std::vector<std::unique_ptr<PartDescriptor>> parts; // null: the part was not sent
     std::vector<Cluster> clusters;
 };
 
@@ -210,7 +210,8 @@ void FileDescriptor::addStoredClusters(INamedGroups &groups, bool complete)
 {
     auto resolve = [&](const char *name) -> Owned<IGroup> {
         Owned<IGroup> nodes(groups.lookup(name));
-        if (!nodes || !nodes->ordinality()) { // known elsewhere only: the file may still lie here
+        // Only other processes know this cluster; the file may still be on this machine.
+        if (!nodes || !nodes->ordinality()) {
             SocketEndpoint me = queryMyNode();
             nodes.take(createIGroup(1, &me));
         }

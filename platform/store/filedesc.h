@@ -1,4 +1,4 @@
-// Where the parts of a file lie, and what is known of them.
+// Describes a file: its properties, and where its parts are.
 #pragma once
 #include "platform/core/buffer.h"
 #include "platform/core/containers.h"
@@ -11,10 +11,10 @@ class IFileDescriptor;
 class IGroup;
 class INamedGroups;
 
-/// Where the copies of a part lie in a group of nodes.
+/// Tells where the copies of a part are in a group of nodes.
 struct ClusterPartDiskMapSpec
 {
-    StringAttr baseDir; // null: that of the plane, else of the replication level
+    StringAttr baseDir; // null: that of the plane, or else that of the replication level
     unsigned copies = 1;
     unsigned copyOffset = 1;
 
@@ -29,23 +29,23 @@ struct ClusterPartDiskMapSpec
 class IPartDescriptor : public IInterface
 {
 public:
-    virtual unsigned queryNumber() const = 0; // from 0, in the numbering of the whole file
+    virtual unsigned queryNumber() const = 0; // counts from 0, over the whole file
     virtual IFileDescriptor &queryFile() = 0;
-    /// "@size" "@compressedSize" "@modified" "@fileCrc" "@offset" "@local" "@recordCount"
+    /// Has "@size" "@compressedSize" "@modified" "@fileCrc" "@offset" "@local" "@recordCount".
     virtual IPropertyTree &queryProperties() = 0;
-    virtual bool getCrc(unsigned &crc) const = 0; // false: none is known
-    virtual unsigned countCopies() const = 0;     // over all clusters, first cluster first
+    virtual bool getCrc(unsigned &crc) const = 0; // false: it is not known
+    virtual unsigned countCopies() const = 0;     // in all clusters; those of the first cluster come first
     virtual unsigned clusterOfCopy(unsigned copy) const = 0;
     virtual RemoteFilename &locateCopy(unsigned copy, RemoteFilename &out) const = 0;
     virtual StringBuffer &getLocalPath(StringBuffer &out, unsigned copy) const = 0;
 };
 
-/// Built by one thread, then read by any number.
+/// One thread builds it. After that, any number of threads can read it.
 class IFileDescriptor : public IInterface
 {
 public:
     virtual unsigned countParts() const = 0;
-    virtual IPartDescriptor *queryPartAt(unsigned idx) = 0; // borrowed; null past the end
+    virtual IPartDescriptor *queryPartAt(unsigned idx) = 0; // borrowed; null: there is no such part
     virtual IPropertyTree &queryProperties() = 0;
     virtual bool isCompressed() const = 0;       // "@blockCompressed"
     virtual const char *queryKind() const = 0;   // "@kind": "key", "flat", ... or null
@@ -56,12 +56,15 @@ public:
     virtual StringBuffer &getClusterLabel(unsigned idx, StringBuffer &out) const = 0;
     virtual void setLogicalName(const char *name) = 0;
     virtual void setPartCount(unsigned num) = 0;
-    virtual void setMask(const char *mask) = 0; // "%p": part number from 1, "%n": part count
+    // "%p" stands for the number of the part, from 1, and "%n" for the number of parts.
+    virtual void setMask(const char *mask) = 0;
     virtual void setDirectory(const char *dir) = 0;
-    /// Node and path of the part's first copy. Takes the tree over; null: the properties stay.
+    /// Sets the node and path of the part's first copy. Takes ownership of `attributes`; null leaves the properties
+    /// unchanged.
     virtual void placePart(unsigned idx, const SocketEndpoint &node, const char *path, IPropertyTree *attributes) = 0;
-    virtual void addCluster(IGroup *group, const ClusterPartDiskMapSpec &map, const char *name = nullptr) = 0; // links
-    [[nodiscard]] virtual IPropertyTree *getTree() const = 0; // new reference; "File" element as stored
+    // Takes a reference to the group.
+    virtual void addCluster(IGroup *group, const ClusterPartDiskMapSpec &map, const char *name = nullptr) = 0;
+    [[nodiscard]] virtual IPropertyTree *getTree() const = 0; // a new reference to the "File" element as it is stored
     virtual void writeParts(MemoryBuffer &out, const UnsignedArray &parts) const = 0;
 };
 
@@ -69,18 +72,20 @@ constexpr unsigned maxFileParts = 65535;
 
 IFileDescriptor *createFileDescriptor();
 IFileDescriptor *createFileDescriptor(IPropertyTree *taken);
-/// Takes the tree over. `groups` (null: the process's own) tells the nodes of clusters that are stored by name alone.
+/// Takes ownership of the tree. `groups` finds the nodes of clusters that are stored only by name. Null: the groups of
+/// this process.
 IFileDescriptor *deserializeFileDescriptorTree(IPropertyTree *taken, INamedGroups *groups, unsigned flags);
-/// Appends the parts, which keep their file alive: its part count and numbering are those of the sender. 4122 for bytes
-/// that are none.
+/// Appends the parts. They keep their file alive, whose part count and numbering are the sender's. Throws 4122 if the
+/// bytes are not valid.
 void deserializePartFileDescriptors(MemoryBuffer &in, IArrayOf<IPartDescriptor> &parts);
-/// The "File" element of a package; borrowed.
+/// Reads the "File" element of a package, which is borrowed.
 IFileDescriptor *createFileDescriptorFromQuirnXML(IPropertyTree *file, const char *id);
 
 enum PlaneAttribute
 {
     BlockedRandomIO // "@blockedRandomIOKB"
 };
-/// In bytes, from the plane of the copy's cluster; 0 there counts as given.
+/// Returns the number of bytes that the plane of the copy's cluster has set, or the default. A setting of 0 is used,
+/// too.
 unsigned getPartPlaneAttr(IPartDescriptor &part, unsigned copy, PlaneAttribute attr, unsigned defaultBytes);
 void setExpiryTime(IPropertyTree &props, unsigned days); // "@expireDays"

@@ -15,18 +15,18 @@ namespace {
 
 constexpr unsigned uniqueBytes = 8;
 constexpr size_t suffixLength = 2 + 2 * uniqueBytes;
-constexpr char unfinished[] = ".unfinished"; // the catalogue has not heard of the files
-constexpr char offered[] = ".offered";       // only the catalogue knows whether it has them
-constexpr char copied[] = ".copied";         // they go when the catalogue does not have them any more
+constexpr char unfinished[] = ".unfinished"; // the catalogue does not have the files yet
+constexpr char offered[] = ".offered";       // only the catalogue can tell whether it has the files
+constexpr char copied[] = ".copied"; // copies, which are removed when the catalogue does not have the files any more
 
 struct Abandoned
 {
     std::string path, suffix;
     bool isOffered;
-    std::unique_ptr<Descriptor> lock; // ours now
+    std::unique_ptr<Descriptor> lock; // held by this process
 };
 
-/// False also when its writer has renamed it meanwhile.
+/// Also returns false if the writer has renamed the file in the meantime.
 bool takeLock(const Descriptor &file, const char *path)
 {
     struct stat locked, named;
@@ -55,14 +55,14 @@ std::vector<Abandoned> findAbandoned(const char *directory)
     return found;
 }
 
-/// Asks whether the catalogue has files of a suffix, or a package map names some.
+/// Finds out whether the catalogue has files with a suffix, or a package map names some.
 class Published
 {
 public:
     Published()
     {
         Owned<IStoreBackend> store = getStoreBackend();
-        store->nextIds(1); // ends behind a commit that its writer has not outlived
+        store->nextIds(1); // this commit comes after the last one of a killed writer
         store->readAll({"Files", "NewFiles", "PackageMaps"}, entries);
     }
     bool has(const std::string &suffix) const
@@ -77,10 +77,10 @@ private:
     std::vector<StoreEntry> entries;
 };
 
-/// Takes out those whose files the catalogue has.
+/// Removes those from the list whose files are in the catalogue.
 void settlePublished(std::vector<Abandoned> &all)
 {
-    if (!querySessionManager().queryOwnSession()) { // one who has the catalogue will come
+    if (!querySessionManager().queryOwnSession()) { // a process that is connected to the catalogue will do this
         std::erase_if(all, [](const Abandoned &one) { return one.isOffered; });
         return;
     }
@@ -96,7 +96,8 @@ void settlePublished(std::vector<Abandoned> &all)
 void removeFilesOf(const std::vector<Abandoned> &all, const char *directory, const char *why)
 {
     StringArray names;
-    Owned<IFile>(createFileObject(directory))->getEntries(names); // again: they may have come before the lock
+    // Lists the files again, as some may have been written before the lock was taken.
+    Owned<IFile>(createFileObject(directory))->getEntries(names);
     for (const Abandoned &one : all) {
         for (unsigned i = 0; i < names.length(); ++i)
             if (std::string_view(names.item(i)).ends_with(one.suffix) && unlink(names.item(i)) == 0)
@@ -130,9 +131,9 @@ FileMark::FileMark(const char *directory, const char *suffix, bool isOffered)
     addPathSeparator(path);
     path.append(suffix).append(isOffered ? offered : unfinished);
     struct stat info;
-    do { // another writer may take it for an abandoned one before it is locked
+    do { // before the mark is locked, another writer may take it for an abandoned one
         lock = std::make_unique<Descriptor>(::open(path.text(), O_CREAT | O_RDWR | O_CLOEXEC, 0640));
-        // The mark of offered files may be their writer's, who is about to settle it.
+        // If files are offered, their writer may still have the mark, and is about to settle it.
         if (lock->query() < 0 || flock(lock->query(), isOffered ? LOCK_EX | LOCK_NB : LOCK_EX) != 0 ||
             fstat(lock->query(), &info) != 0) {
             if (lock->query() >= 0 && errno != EWOULDBLOCK)
@@ -151,7 +152,7 @@ void FileMark::offer()
     newPath.append(offered);
     if (rename(path.text(), newPath.text()) == 0)
         path = newPath;
-    else // it would take them for unpublished ones
+    else // otherwise it would take the files for unpublished ones
         settle();
 }
 
@@ -170,7 +171,7 @@ void clearAbandonedFiles(const char *directory)
             settlePublished(all);
         if (!all.empty())
             removeFilesOf(all, directory, "which its writer had not finished");
-    } catch (IException *e) { // one may write where one may not read; and the store may be away
+    } catch (IException *e) { // the directory may not be readable, or the store not available
         Owned<IException> failure(e);
         logException(e, "While clearing away what killed writers have left in %s", directory);
     }
@@ -190,7 +191,7 @@ void markCopyOfVersion(const char *path)
         logOperatorWarning("%s cannot be written: the copy will have to be removed by hand", mark.text());
 }
 
-/// Others may have put further parts there.
+/// Other processes may have added parts to the directory.
 static void removeCopiesOf(const std::string &mark, const char *suffix)
 {
     StringBuffer names;
@@ -224,7 +225,8 @@ void clearOldCopies(const char *directory)
 
 // ---- Copies of files that keep their names --------------------------------------------------------------------------
 
-/// A hidden file beside it, with the sizes and times of what the node has put there, in microseconds.
+/// The signature is a hidden file next to the copy. It has the sizes and times of the files that this node has written,
+/// with the times in microseconds.
 static StringBuffer getSignature(const char *path)
 {
     StringBuffer directory, name;
@@ -254,7 +256,7 @@ void markCopyOfName(const char *path, const FileStamp &copy)
         return;
     StringBuffer text;
     const FileStamp present = getFileStamp(path);
-    if (isSigned(path, present)) // until the new one takes its place
+    if (isSigned(path, present)) // the old copy stays valid until the new one replaces it
         appendCopy(text, present);
     try {
         atomicWriteFile(getSignature(path).text(), appendCopy(text, copy).text());
@@ -271,7 +273,7 @@ bool isCopy(const char *path, FileStamp &present)
         present = file->getStamp();
         if (!present.exists() || isSigned(path, present))
             return present.exists();
-        if (file->getStamp() == present) // else its signature may have gone with it
+        if (file->getStamp() == present) // otherwise its signature may have been removed with it
             return false;
     }
 }

@@ -6,19 +6,19 @@
 
 #include <memory>
 
-/// Stands for new data files until it is settled whether the catalogue has them, and for old ones while they go: a
-/// hidden file beside them, locked as long as its process lives. The names of the files end in one random text, its
-/// suffix, by which they and their entry of the catalogue are known. What a killed process has left is cleared away by
-/// the next writer in that directory.
+/// A mark is a hidden file in the directory of data files, and is locked as long as its process lives. It exists while
+/// new files are not known to be in the catalogue, and while old files are being deleted. All names of these files end
+/// with the same random text, the suffix, which also identifies their entry in the catalogue. If a process is killed,
+/// the next writer in the directory removes its files.
 class FileMark
 {
 public:
-    /// In a directory that exists. Where nothing can be locked there is no mark. `isOffered`: the catalogue may have
-    /// the files already.
+    /// The directory has to exist. If files cannot be locked there, there is no mark. `isOffered`: the files may be in
+    /// the catalogue already.
     FileMark(const char *directory, const char *suffix, bool isOffered);
 
-    void offer();  // from here on the catalogue may have them
-    void settle(); // they are published or gone; without this the next writer finds out
+    void offer();  // to be called before the files can get into the catalogue
+    void settle(); // call this when the files are published or deleted; otherwise the next writer has to find out
 
 private:
     StringBuffer path;
@@ -26,19 +26,20 @@ private:
 };
 
 StringBuffer getUniqueSuffix();
-/// At the end of a name; null: it has none.
+/// Returns the suffix at the end of a name, or null if there is none.
 const char *findUniqueSuffix(const char *path);
 
-/// Removes what killed writers have left there, except for files that the catalogue has.
+/// Removes the files of killed writers from a directory, except those in the catalogue.
 void clearAbandonedFiles(const char *directory);
 
-/// Notes that this node is about to put a copy of a published file there. Nothing for names without a suffix: the next
-/// version takes their place.
+/// Notes that this node is going to store a copy of a published file at this path. Does nothing for names without a
+/// suffix, as their next version replaces them.
 void markCopyOfVersion(const char *path);
-/// Removes the copies that were noted there and whose files the catalogue does not have any more.
+/// Removes the noted copies in this directory whose files are no longer in the catalogue.
 void clearOldCopies(const char *directory);
 
-/// Notes, for names that every version has, that what has this size and time there is a copy that a node has made.
+/// For names that all versions of a file share: notes that the file with this size and time is a copy which a node has
+/// made.
 void markCopyOfName(const char *path, const FileStamp &copy);
-/// Also on another machine. `present`: what lies there.
+/// Returns true if the file is such a copy, even one of another machine. `present` describes the file that is there.
 bool isCopy(const char *path, FileStamp &present);

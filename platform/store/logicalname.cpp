@@ -107,7 +107,7 @@ bool makeSinglePhysicalPartName(const char *name, StringBuffer &out, bool allowP
         if (base.isEmpty())
             base.append(queryBaseDirectory(0));
     }
-    // One part: its file is known without a descriptor.
+    // The file has a single part, so its path is known without a descriptor.
     getLFNDirectoryUsingBaseDir(out, name, base.text());
     out.append(queryLastScope(logical.get())).append(".1-of-1");
     return true;

@@ -74,10 +74,10 @@ public:
             return stored;
         return lookupNode(name);
     }
-    void resetCache() override {} // every look-up asks anew
+    void resetCache() override {} // nothing is cached
 
 private:
-    // "group[N]"
+    // Looks up "group[N]".
     IGroup *lookupMember(const char *name, StringBuffer *defaultDir)
     {
         const char *bracket = strrchr(name, '[');
@@ -119,7 +119,7 @@ private:
         const char *own = config->queryAttribute("@name");
         if (strcmp(name, ".") == 0 || (own && strcmp(name, own) == 0))
             return createGroupOfMe();
-        // Only what is an address: the name of an unknown group must not wait for a name server.
+        // Only accepts addresses. The name of an unknown group must not lead to a request to a name server.
         const char *port = strchr(name, ':') == strrchr(name, ':') ? strchr(name, ':') : nullptr;
         IpAddress address;
         bool numeric = *name == '[' || address.setNumeric(StringBuffer(port ? port - name : strlen(name), name).text());

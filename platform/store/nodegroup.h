@@ -3,39 +3,43 @@
 #include "platform/core/text.h"
 #include "platform/io/socket.h"
 
-/// An ordered list of nodes that never changes.
+/// An immutable, ordered list of nodes.
 class IGroup : public IInterface
 {
 public:
     virtual unsigned ordinality() const = 0;
     virtual const SocketEndpoint &queryEndpoint(unsigned rank) const = 0;
-    virtual unsigned rank(const SocketEndpoint &ep) const = 0; // by address, whatever the port; NotFound when absent
-    virtual unsigned rank() const = 0;                         // of this machine, by any of its own addresses
+    // Compares only the IP address, not the port; NotFound: it is not in the group.
+    virtual unsigned rank(const SocketEndpoint &ep) const = 0;
+    virtual unsigned rank() const = 0; // the rank of this machine, found by any of its addresses
     virtual bool contains(const SocketEndpoint &ep) const = 0;
-    virtual StringBuffer &getText(StringBuffer &out) const = 0; // "host:port,host:port"; port 0 is left out
+    virtual StringBuffer &getText(StringBuffer &out) const = 0; // "host:port,host:port"; a port of 0 is left out
 };
 
-/// A comma list; "." is this host. Null for an empty or bad list.
+/// Takes a list separated by commas, where "." is this host. Returns null if the list is empty or not valid.
 IGroup *createIGroup(const char *endpoints, unsigned short defaultPort);
 IGroup *createIGroup(unsigned count, const SocketEndpoint *endpoints);
 
-/// This node, port 0.
+/// Returns this node, with port 0.
 SocketEndpoint queryMyNode();
-/// Gives this process its identity where nothing else has done so yet; harmless when repeated.
+/// Gives this process its identity, unless it has one already. May be called again.
 void initMyNode(unsigned short port);
-/// Nothing about nodes is cached; kept for its callers.
+/// Does nothing, as no data about nodes is cached. Some callers still use it.
 void setNodeCaching(bool on);
 
 class INamedGroups
 {
 public:
-    /// A new reference, or null. The first that matches: a name with "[N]" at its end is the Nth node of the group
-    /// before it; the hosts of a storage plane; a group of the cluster store; ".", this process's own name or an
-    /// address is that one node. `defaultDir` gets the directory that plane or group has.
+    /// Returns a new reference, or null. The name is tried in this order:
+    /// - "NAME[N]" is the Nth node of a group.
+    /// - The name of a storage plane means its hosts.
+    /// - The name of a group in the cluster store means this group.
+    /// - ".", the name of this process, or an address is a single node.
+    /// `defaultDir` gets the directory of the plane or group, if it has one.
     virtual IGroup *lookup(const char *name, StringBuffer *defaultDir = nullptr, unsigned remoteTimeoutMs = 0) = 0;
     virtual void resetCache() = 0;
 
 protected:
     ~INamedGroups() = default;
 };
-INamedGroups &queryNamedGroupStore(); // works without a store, too
+INamedGroups &queryNamedGroupStore(); // also works without a store

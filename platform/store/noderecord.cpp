@@ -5,8 +5,8 @@
 #include "platform/threads/lock.h"
 #include <cstdlib>
 
-// One entry for each cluster, so that whoever decides by the records of others, and writes his own, does so at one
-// moment.
+// There is one entry for each cluster. So a process can decide from the records of others and write its own in a single
+// change.
 
 namespace {
 
@@ -92,7 +92,7 @@ NodeRecords readRecords(MemoryBuffer &bytes, const std::set<SessionId> &living)
 
 struct Seen
 {
-    uint64_t version = 0; // 0: there is no entry
+    uint64_t version = 0; // 0: the entry does not exist
     NodeRecords records;
 };
 
@@ -104,7 +104,7 @@ Seen look(IStoreBackend &store, const std::string &entry)
     return found.empty() ? Seen() : Seen{found.front().version, readRecords(found.front().tree, living)};
 }
 
-/// What this process has read or written last, of one cluster: a moment later it mostly is still there.
+/// What this process has last read or written for one cluster. Mostly it is still valid a moment later.
 struct LastSeen
 {
     Mutex lock;
@@ -112,7 +112,7 @@ struct LastSeen
     std::string entry GUARDED_BY(lock);
     Seen seen GUARDED_BY(lock);
 };
-LastSeen &lastSeen = *new LastSeen; // nodes write until the process's last objects go
+LastSeen &lastSeen = *new LastSeen; // never destroyed, because nodes write until the end of the process
 
 void note(SessionId session, const std::string &entry, const Seen &seen)
 {
@@ -122,14 +122,14 @@ void note(SessionId session, const std::string &entry, const Seen &seen)
     lastSeen.seen = seen;
 }
 
-/// Version 0: nothing is known.
+/// Returns version 0 if nothing is known.
 Seen recall(SessionId session, const std::string &entry)
 {
     LockScope block(lastSeen.lock);
     return session == lastSeen.session && entry == lastSeen.entry ? lastSeen.seen : Seen();
 }
 
-/// Looks itself where nothing was seen yet, and when somebody else has written since.
+/// Reads the records if none are known, or if another process has written since.
 void changeRecords(const char *cluster, Seen seen, const std::function<void(NodeRecords &)> &change)
 {
     constexpr unsigned longestPauseMs = 20;

@@ -1,5 +1,6 @@
-// What the nodes of a cluster tell each other, and those who publish, through the cluster store: which versions of
-// queries their agents have, which ones their servers ask for, and what they serve. It outlives sessions and restarts.
+// The nodes of a cluster, and programs that publish, exchange these records through the cluster store. They tell which
+// versions of queries a node's agents have, which ones its server needs, and what it serves. The records outlive
+// sessions and restarts.
 #pragma once
 #include "platform/core/types.h"
 #include "platform/store/store.h"
@@ -9,37 +10,40 @@
 #include <string>
 #include <vector>
 
-using QueryVersions = std::set<hash64_t>; // by the hashes that packets name
+using QueryVersions = std::set<hash64_t>; // by the hashes that are in packets
 
 struct NodeRecord
 {
-    /// A query that is not served as it was published.
+    /// A query of which the node does not serve the published version.
     struct Behind
     {
         std::string querySet, query, reason;
-        bool isFailure; // else the node waits for others
+        bool isFailure; // false: the node waits for other nodes
         bool operator==(const Behind &) const = default;
     };
 
-    SessionId session = 0;   // the latest
-    bool isShared = false;   // its agents answer other nodes
-    std::string headerStamp; // of its build
-    uint32_t layout = 0;     // what agents compare with that of a request; 0: its build does not tell
+    SessionId session = 0;   // the latest session of the node
+    bool isShared = false;   // its agents answer other nodes, too
+    std::string headerStamp; // the stamp of its build
+    uint32_t layout = 0;     // agents compare it with that of a request; 0: this build does not tell
     std::set<std::string> querySets;
-    QueryVersions has, needs;  // of its agents; of its server, for what it serves and for runs that began with it
-    uint64_t loadedChange = 0; // the last of the store's changes before it loaded what is published
-    uint64_t servedChange = 0; // the same when it is served, but for what is behind
+    // `has`: versions that its agents have. `needs`: versions that its server needs for what it serves, and for runs
+    // that began with them.
+    QueryVersions has, needs;
+    uint64_t loadedChange = 0; // the last change of the store before it loaded what is published
+    uint64_t servedChange = 0; // the last such change that it serves, except for queries that are behind
     std::vector<Behind> behind;
 
-    bool isConnected = false; // as of the look at it; not written
+    bool isConnected = false; // true when the record was read; not stored
 
     bool operator==(const NodeRecord &) const = default;
 };
 using NodeRecords = std::map<std::string, NodeRecord>; // by address
 
 NodeRecords readNodeRecords(const char *cluster);
-/// `change` sees what all others have written, and is called again when one of them writes meanwhile.
+/// Passes all records to `change`, and writes what it changed. If another process writes at the same time, `change` is
+/// called again with the new records.
 void changeNodeRecords(const char *cluster, const std::function<void(NodeRecords &)> &change);
-/// Soon after a look at all of them: one record, for a change that depends on no other.
+/// Changes a single record, for changes that do not depend on other records.
 void changeNodeRecord(const char *cluster, const std::string &address, const std::function<void(NodeRecord &)> &change);
-std::vector<NodeRecords> readAllNodeRecords(); // of each cluster
+std::vector<NodeRecords> readAllNodeRecords(); // the records of each cluster

@@ -25,7 +25,7 @@ unsigned getPlanePreference(const char *name)
 
 namespace {
 
-// The planes of the cluster store: a tree that is replaced as a whole, and never changed.
+// The planes of the cluster store. The tree is never changed, only replaced as a whole.
 class StorePlanes final : public CInterfaceOf<ISDSSubscription>
 {
 public:
@@ -63,7 +63,7 @@ private:
     {
         try {
             load();
-        } catch (IException *e) { // those that are known go on; the next who asks tries again
+        } catch (IException *e) { // the known planes stay in use, and the next caller tries again
             Owned<IException> failure(e);
             logException(e, "While reading the storage planes of the cluster store");
         }
@@ -78,19 +78,21 @@ private:
     }
 
     Mutex lock;
-    Owned<IPropertyTree> planes GUARDED_BY(lock); // null: none
-    std::atomic<bool> isRead{false};              // in the session that is followed: by the first who asks for a plane
+    Owned<IPropertyTree> planes GUARDED_BY(lock); // null: there are none
+    // Whether the planes were read in this session; the first caller that needs a plane does it.
+    std::atomic<bool> isRead{false};
     std::atomic<SessionId> followed{0};
     std::atomic<SubscriptionId> subscription{0};
 };
 
 StorePlanes &storePlanes()
 {
-    static StorePlanes *planes = new StorePlanes; // the thread of the store may still call it at exit
+    // Never destroyed, because the thread of the store may still call it at exit.
+    static StorePlanes *planes = new StorePlanes;
     return *planes;
 }
 
-// What the configuration says goes before the store.
+// Looks in the configuration first, and then in the store.
 template <class F> IPropertyTree *findPlane(F find)
 {
     Owned<IPropertyTree> config(getComponentConfig());

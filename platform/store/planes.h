@@ -4,27 +4,28 @@
 
 class IPropertyTree;
 
-// Storage planes: named places for files, "storage/Plane" elements of the component's configuration with "@name",
-// "@directory", "@hosts" (comma list; none: this machine), "@default", "@defaultPersist", "@compressLogicalFiles" and
-// "@blockedRandomIOKB".
+// Storage planes are named places for files. They are the "storage/Plane" elements in the configuration of a component,
+// with "@name", "@directory", "@hosts" (separated by commas; none: this machine), "@default", "@defaultPersist",
+// "@compressLogicalFiles" and "@blockedRandomIOKB".
 
-/// Takes over the list "@preferredPlanes": copies on these planes are tried first. The planes need not exist yet.
+/// Reads the list "@preferredPlanes". Copies on these planes are tried first. The planes need not exist yet.
 void configurePreferredPlanes();
 
-/// Position in that list; NotFound for a plane that is not preferred.
+/// Returns the position in that list, or NotFound for a plane that is not preferred.
 unsigned getPlanePreference(const char *name);
 
-/// Reads the planes once; further calls cost next to nothing. `connected`: also those of the cluster store.
+/// Reads the planes once. Further calls cost almost nothing. `connected`: the planes of the cluster store are read,
+/// too.
 void initializeStoragePlanes(bool connected, bool threadSafe);
 
-/// Before the connection to the cluster store ends; the planes stay.
+/// Call this before the connection to the cluster store ends. The planes stay available.
 void disableStoragePlanesPilkUpdates();
 
-[[nodiscard]] IPropertyTree *getStoragePlane(const char *name); // new reference or null
+[[nodiscard]] IPropertyTree *getStoragePlane(const char *name); // a new reference, or null
 
-/// Whether the file is below the directory of a plane.
+/// Returns true if the file is in the directory of a plane.
 bool isInStoragePlane(const char *path);
 
-/// Append the name of the plane for new files and for persists; false when none is configured.
+/// These append the name of the plane for new files or for persists. They return false if none is configured.
 bool getDefaultStoragePlane(StringBuffer &name);
 bool getPersistPlane(StringBuffer &name);

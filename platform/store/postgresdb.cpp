@@ -8,9 +8,10 @@
 
 namespace {
 
-constexpr int patienceMs = 20000; // without a byte in either direction: the server is stopped or cut off
+// After this time without a byte in either direction, the server is stopped or cannot be reached.
+constexpr int patienceMs = 20000;
 
-// "server closed the connection\n\tThis probably means ..." as one line.
+// Makes one line of messages such as "server closed the connection\n\tThis probably means ...".
 std::string oneLine(const char *message)
 {
     std::string line;
@@ -36,7 +37,7 @@ using Result = std::unique_ptr<PGresult, FreeResult>;
 
 PostgresDb::PostgresDb(const char *settings, const char *host, const char *password)
 {
-    // What comes later holds. The settings are expanded where "dbname" stands.
+    // Later settings override earlier ones. The settings text is expanded at the position of "dbname".
     const char *names[] = {"host",
                            "password",
                            "connect_timeout",
@@ -75,7 +76,8 @@ void PostgresDb::waitForServer(short events)
     pollfd socket{PQsocket(connection), events, 0};
     if (poll(&socket, 1, patienceMs) != 0)
         return;
-    lost.store(true, std::memory_order_release); // the answer may still come: nobody could tell which it is
+    // The answer may still arrive, and could then not be told from the next one.
+    lost.store(true, std::memory_order_release);
     throwStoreError("the database does not answer");
 }
 
@@ -122,7 +124,8 @@ PGresult *PostgresDb::takeResult()
 void PostgresDb::execute(const char *sql)
 {
     checkLive();
-    if (PQpipelineStatus(connection) != PQ_PIPELINE_OFF) { // a ROLLBACK: nobody asks any more how the rest went
+    // This is a ROLLBACK, so the results of earlier statements do not matter any more.
+    if (PQpipelineStatus(connection) != PQ_PIPELINE_OFF) {
         try {
             finish();
         } catch (...) {
@@ -147,7 +150,7 @@ void PostgresDb::prepareFor(const char *sql)
     mark();
 }
 
-// Without waiting.
+// Sends a statement without waiting for its answer.
 void PostgresDb::send(PostgresStatement *asking, const char *literal, int count, const char *const *starts,
                       const int *lengths, const int *formats)
 {
@@ -191,7 +194,7 @@ public:
     {
         Value &value = at(parameter);
         value.number = htobe64(uint64_t(number));
-        value.start = nullptr; // its own number: the list may still grow
+        value.start = nullptr; // a number is stored in the value itself, and the list may still move
         value.length = sizeof value.number;
     }
     bool next() override
@@ -208,7 +211,7 @@ public:
     bool holds() override
     {
         run();
-        return true; // else the server divides by zero
+        return true; // otherwise the server reports a division by zero
     }
     int64_t answer() override
     {
@@ -247,7 +250,7 @@ public:
         values.clear();
     }
 
-    Result result; // given by the connection
+    Result result; // received from the connection
 
 private:
     struct Value
@@ -291,7 +294,8 @@ private:
     int row = -1;
 };
 
-// Waits for all that was sent. The first error is thrown: the server has done nothing more up to the next mark.
+// Waits for the answers of all that was sent, and throws the first error. After an error, the server has skipped
+// everything up to the next marker.
 void PostgresDb::finish()
 {
     mark();
@@ -300,7 +304,7 @@ void PostgresDb::finish()
     for (auto asking = sent.begin(); marks;) {
         Result next(takeResult());
         if (!next)
-            continue; // the next statement's follows
+            continue; // the answer of the next statement follows
         if (PQresultStatus(next.get()) == PGRES_PIPELINE_SYNC) {
             --marks;
             continue;
@@ -311,7 +315,7 @@ void PostgresDb::finish()
             break;
         case PGRES_FATAL_ERROR:
             if (marks > 1)
-                lost.store(true, std::memory_order_release); // it is not what it has to be
+                lost.store(true, std::memory_order_release); // the connection was not set up as it has to be
             if (!failure)
                 failure = std::move(next);
             break;

@@ -8,26 +8,27 @@ struct pg_conn;
 struct pg_result;
 class PostgresStatement;
 
-/// Numbers travel as BIGINT, texts and bytes as BYTEA. A call that gets no answer for a while loses the connection, and
-/// with it whatever the server kept for it; a lost one stays lost.
+/// Numbers are sent as BIGINT, texts and bytes as BYTEA. If a call gets no answer for some time, the connection is
+/// closed, and the server drops all that belongs to it. A lost connection is not opened again.
 ///
-/// The server may be far away, so what counts is how often somebody waits for it: statements go out together with the
-/// next one that is waited for, each then has its own rows, and none is prepared, which would be a way of its own.
+/// The server may be far away, so the number of round trips matters. Statements are sent together with the next one
+/// whose answer is needed, and each one still gets its own rows. Statements are not prepared, because that would take
+/// another round trip.
 class PostgresDb final : public SqlDb
 {
 public:
-    /// Settings as in "host=db1 dbname=quirn user=quirn" or "postgresql://db1/quirn"; the host and the password given
-    /// apart hold where the settings name none.
+    /// The settings have a form such as "host=db1 dbname=quirn user=quirn" or "postgresql://db1/quirn". `host` and
+    /// `password` are used if the settings do not have their own.
     explicit PostgresDb(const char *settings, const char *host = "", const char *password = "");
     ~PostgresDb() override;
     void execute(const char *sql) override;
-    /// One statement that makes the connection what it has to be. Nobody waits for it; if it fails, the connection is
-    /// lost with the first that is waited for.
+    /// Sends a statement that sets up the connection, without waiting for the answer. If it fails, the connection is
+    /// lost when the next answer is waited for.
     void prepareFor(const char *sql);
     bool isLost() const override { return lost.load(std::memory_order_acquire); }
 
     int querySocket() const;
-    void takeNotices(); // that have arrived, after a LISTEN; drops them
+    void takeNotices(); // reads the notifications that arrived after a LISTEN, and drops them
 
 private:
     friend class PostgresStatement;
@@ -43,7 +44,9 @@ private:
     void checkLive() const;
 
     pg_conn *connection = nullptr;
-    std::vector<PostgresStatement *> sent; // without an answer yet; null: nobody wants it any more
-    unsigned marks = 0; // sent without an answer: what stands between two is done whole or not at all
+    // Statements whose answers are missing; null: the answer is not needed any more.
+    std::vector<PostgresStatement *> sent;
+    // Markers without an answer; the statements between two markers are executed as a whole or not at all.
+    unsigned marks = 0;
     std::atomic<bool> lost{false};
 };

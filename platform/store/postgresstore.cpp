@@ -1,8 +1,8 @@
-// The store in a database that all machines of a cluster reach.
+// Keeps the store in a database that all machines of a cluster can reach.
 //
-// A session is the connection on which the process writes: it holds an advisory lock with the session's number, which
-// the server drops however the connection ends. So a process that has lost its session can write nothing under locks
-// that others have taken since, and nobody sends heartbeats.
+// A session is the connection on which the process writes. It has an advisory lock with the session's number, which the
+// server releases in whatever way the connection ends. So no heartbeats are needed. A process that has lost its session
+// also cannot write any more, so it cannot break locks that others have taken since.
 
 #include "platform/core/caught.h"
 #include "platform/io/secret.h"
@@ -18,7 +18,7 @@ namespace {
 
 constexpr int postgresSchemaVersion = 1;
 
-// The lock of (1363762542, 0) is held by whoever writes, that of (1363762543, N) by session N.
+// A writer holds the lock (1363762542, 0), and session N holds (1363762543, N).
 constexpr const char *waitForTurn = "SELECT pg_advisory_xact_lock(1363762542, 0)";
 
 constexpr const char *makeTables = R"(
@@ -42,15 +42,15 @@ INSERT INTO quirn.counter SELECT 1 WHERE NOT EXISTS (SELECT 1 FROM quirn.counter
 INSERT INTO quirn.meta SELECT 1 WHERE NOT EXISTS (SELECT 1 FROM quirn.meta);
 COMMIT)";
 
-// One who is stopped while he writes would hold up the whole cluster. Who waits for one who writes much hears so before
-// he takes the server for dead.
+// A process that is stopped while it writes would block the whole cluster, so the server ends its transaction after
+// some time. A process that waits for a long write gets an error before it would take the server for dead.
 constexpr const char *prepareConnection =
     "SELECT set_config(name, value, false) FROM (VALUES ('search_path', 'quirn'), "
     "('idle_in_transaction_session_timeout', '5000'), ('lock_timeout', '10000'), ('tcp_keepalives_idle', '5'), "
     "('tcp_keepalives_interval', '5'), ('tcp_keepalives_count', '3'), ('client_min_messages', 'warning')) "
     "AS wanted(name, value)";
 
-// Read anew for each connection, as it may have been changed, and wiped after it.
+// Read for each connection, because it may have changed, and erased after use.
 struct Password
 {
     Password()
@@ -58,7 +58,7 @@ struct Password
         MemoryBuffer secret;
         refreshSecret("system", "store");
         getSecret(secret, "system", "store", "password");
-        while (secret.length() && strchr("\r\n", secret.toByteArray()[secret.length() - 1])) // as editors leave it
+        while (secret.length() && strchr("\r\n", secret.toByteArray()[secret.length() - 1])) // editors add line ends
             secret.setLength(secret.length() - 1);
         secret.append('\0');
         unsigned length;
@@ -83,7 +83,7 @@ struct Access
     }
 };
 
-/// Counts the commits of all processes, as far as the server tells of them.
+/// Counts the commits of all processes, as far as the server reports them.
 class ChangeListener final : public Thread
 {
 public:
@@ -120,7 +120,8 @@ public:
 private:
     int run() override
     {
-        constexpr int pause = 1000; // ms between tries to connect: until then everybody looks for himself
+        // Ms between tries to connect; without a connection, waiting threads look at the store themselves.
+        constexpr int pause = 1000;
         while (!stopping) {
             try {
                 std::unique_ptr<PostgresDb> db = access.open();
@@ -129,7 +130,7 @@ private:
                     sleepUntil(db->querySocket(), -1);
                     db->takeNotices();
                 }
-            } catch (...) { // whoever uses the store reports it
+            } catch (...) { // threads that use the store report the failure
                 dropCaught();
                 sleepUntil(-1, pause);
             }
@@ -150,20 +151,20 @@ private:
     unsigned counter GUARDED_BY(lock) = 0;
 };
 
-/// Connects while the writer does: that costs several ways to the server and back.
+/// Connects at the same time as the writer, because connecting takes several round trips.
 class FirstReader final : public Thread
 {
 public:
     explicit FirstReader(const Access &access) : Thread("store reader"), access(access) {}
 
-    std::unique_ptr<SqlDb> db; // null: the first who reads connects
+    std::unique_ptr<SqlDb> db; // null: the first reader has to connect
 
 private:
     int run() override
     {
         try {
             db = access.open();
-        } catch (...) { // the writer tells
+        } catch (...) { // the writer's connection reports the failure
             dropCaught();
         }
         return 0;
@@ -204,7 +205,7 @@ private:
         return !writer->isLost() && poll(&server, 1, 0) <= 0;
     }
     bool isAlive(SqlDb &db, SessionId session) override;
-    const char *queryListing() const override // wrong of the session of the connection that asks
+    const char *queryListing() const override // the result is wrong for the session of this connection itself
     {
         return "SELECT id, 1-pg_try_advisory_xact_lock_shared(1363762543, id::INTEGER)::INTEGER FROM session";
     }
@@ -237,7 +238,7 @@ PostgresStore::PostgresStore(const Access &_access, bool mustExist) : access(_ac
     listener->start();
 }
 
-/// What is wrong with the store shows here: its tables are looked at on the way.
+/// Also checks the tables, so that errors of the store are found here.
 SessionId PostgresStore::openSession(const char *info, StoreMoment &now)
 {
     SqlQuery tables(*writer, "SELECT 1 FROM pg_tables WHERE schemaname='quirn' AND tablename='meta'");
@@ -263,7 +264,7 @@ SessionId PostgresStore::openSession(const char *info, StoreMoment &now)
 bool PostgresStore::isAlive(SqlDb &db, SessionId session)
 {
     if (&db == writer.get() && session == ownSession)
-        return true; // it would get its own lock once more
+        return true; // the connection would get its own lock a second time
     SqlQuery tried(db, "SELECT pg_try_advisory_xact_lock_shared(1363762543, $1::BIGINT::INTEGER)::INTEGER");
     return tried.bind(session).next() && !tried.number(0);
 }

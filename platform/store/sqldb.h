@@ -1,4 +1,4 @@
-// A connection to a database, and runs of its statements, as both stores use them.
+// A connection to a database, and its statements. Both stores use this interface.
 #pragma once
 #include "platform/core/buffer.h"
 #include "platform/core/text.h"
@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-/// Parameters stand in the text as $1, $2 ..., numbered in the order in which they first appear.
+/// Parameters are $1, $2 ... in the text, numbered in the order in which they first appear.
 class SqlStatement
 {
 public:
@@ -15,12 +15,12 @@ public:
     virtual void bindBytes(int parameter, std::string_view bytes) = 0;
     virtual void bindNumber(int parameter, int64_t value) = 0;
     virtual bool next() = 0;
-    // A database that is far away does these with the next that is waited for.
-    virtual void ask() {}     // reads; the rows are taken later
-    virtual void run() = 0;   // to its end
-    virtual bool holds() = 0; // the same; see SqlQuery
+    // A distant database sends these together with the next statement whose answer is needed.
+    virtual void ask() {}     // reads; the rows are fetched later
+    virtual void run() = 0;   // runs the statement to its end
+    virtual bool holds() = 0; // runs the statement; see SqlQuery::holds
 
-    virtual int64_t answer() = 0;                 // the first number of what was run
+    virtual int64_t answer() = 0;                 // the first number in the answer
     virtual int64_t number(int column) const = 0; // 0 for null
     virtual std::string_view bytes(int column) const = 0;
     virtual void reset() = 0;
@@ -28,7 +28,7 @@ public:
     bool isInUse = false;
 };
 
-/// For one thread at a time. Failures are IPilkClient_Exceptions.
+/// Only one thread at a time may use it. Failures throw IPilkClient_Exception.
 class SqlDb
 {
 public:
@@ -37,7 +37,7 @@ public:
     SqlDb(const SqlDb &) = delete;
     SqlDb &operator=(const SqlDb &) = delete;
 
-    virtual void execute(const char *sql) = 0; // several statements may stand in the text
+    virtual void execute(const char *sql) = 0; // the text may have several statements
     virtual bool isLost() const { return false; }
 
 protected:
@@ -61,7 +61,8 @@ private:
     std::vector<Prepared> prepared;
 };
 
-/// One run of a statement. What it gives is valid until the next step; bound texts must outlive it.
+/// One run of a statement. Returned values are valid until the next step. Bound texts have to live longer than the
+/// query.
 class SqlQuery
 {
 public:
@@ -92,20 +93,21 @@ public:
         return *this;
     }
 
-    bool next() { return statement.next(); } // false: no further row
-    /// Several that are asked before the first row is taken cost one way to the database and back.
+    bool next() { return statement.next(); } // false: there are no more rows
+    /// If several queries are asked before the first row is fetched, they only take one round trip to the database.
     SqlQuery &ask()
     {
         statement.ask();
         return *this;
     }
-    /// For what nobody waits for, inside a transaction: if it fails, a later call may be the one to say so, at the
-    /// latest the commit.
+    /// Runs a statement within a transaction, if its answer is not needed at once. If it fails, the error may be thrown
+    /// by a later call, at the latest by the commit.
     void run() { statement.run(); }
-    /// Of what was run; asked for after the commit it costs nothing.
+    /// Returns the number in the answer of the statement. After the commit, this needs no further round trip.
     int64_t answer() { return statement.answer(); }
-    /// Runs what gives one number, on which the transaction rests: "SELECT 1/count(*) ...". Nothing or a division by
-    /// zero is false, or a later call is an IStoreConflict, at the latest the commit.
+    /// Checks a condition of the transaction, with a statement that returns one number: "SELECT 1/count(*) ...". If
+    /// there is no row, or a division by zero, the condition is not met. Then this returns false, or a later call
+    /// throws IStoreConflict, at the latest the commit.
     bool holds() { return statement.holds(); }
     int64_t number(int column) const { return statement.number(column); }
     std::string_view bytes(int column) const { return statement.bytes(column); }

@@ -3,11 +3,11 @@
 #include <sqlite3.h>
 #include <unistd.h>
 
-// Writers of other processes hold the file for well under a millisecond, so the waits start far shorter than SQLite's
-// own.
+// Writers of other processes lock the file for much less than a millisecond. So the first waits are much shorter than
+// SQLite's own.
 static int waitWhileBusy(void *, int tries)
 {
-    constexpr int patience = 5000000; // microseconds, about
+    constexpr int patience = 5000000; // in microseconds, approximately
     constexpr int longest = 5000;
     int wait = tries < 8 ? 50 << tries : longest;
     if (tries > patience / longest)
@@ -18,7 +18,8 @@ static int waitWhileBusy(void *, int tries)
 
 SqliteDb::SqliteDb(const char *path)
 {
-    // Its count of allocated bytes is one lock for all threads. Refused when another library was faster: no harm.
+    // SQLite's count of allocated bytes needs a lock for all threads. The call is refused if another library has
+    // initialised SQLite before, which does no harm.
     static const int counted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
     (void)counted;
     int result = sqlite3_open_v2(
@@ -32,7 +33,7 @@ SqliteDb::SqliteDb(const char *path)
     sqlite3_busy_handler(db, waitWhileBusy, nullptr);
 }
 
-// The statements go after it: the last one closes the file.
+// Statements may be finalized later. The last one closes the file.
 SqliteDb::~SqliteDb() { sqlite3_close_v2(db); }
 
 [[noreturn]] static void fail(sqlite3 *db)

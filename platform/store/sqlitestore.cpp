@@ -1,10 +1,11 @@
-// The embedded store: one SQLite file, opened by every process of the machine.
+// The embedded store is a single SQLite file, which all processes of the machine open.
 //
-// A session is a process that holds an exclusive flock on its own file "session.N": the kernel drops it at any kind of
-// exit, so nobody sends heartbeats. Whoever is blocked by a session without that lock removes it, with its locks,
-// waiters and ephemeral entries, in the transaction in which it found out.
+// A session is a process that holds an exclusive flock on its own file "session.N". The kernel releases it in whatever
+// way the process ends, so no heartbeats are needed. If a process is blocked by a session without this lock, it removes
+// the session with its locks, waiters and ephemeral entries, in the same transaction.
 //
-// Only entries are durable. Locks and waiters are committed without a sync: they mean nothing after a loss of power.
+// Only entries are durable. Locks and waiters are committed without a sync, because they are meaningless after a power
+// failure.
 
 #include "platform/core/clock.h"
 #include "platform/io/descriptor.h"
@@ -40,7 +41,7 @@ INSERT INTO counter SELECT 1 WHERE NOT EXISTS (SELECT 1 FROM counter);
 INSERT INTO meta SELECT 1 WHERE NOT EXISTS (SELECT 1 FROM meta);
 )";
 
-// Write-ahead logs need memory that all readers share.
+// Write-ahead logs need memory that all readers share, so they do not work on network file systems.
 bool isNetworkFileSystem(const char *directory)
 {
     struct statfs found;
@@ -58,7 +59,7 @@ bool isNetworkFileSystem(const char *directory)
     return false;
 }
 
-// Held exclusively while the tables are made: changing the journal mode does not wait for others.
+// Held while the tables are created, because changing the journal mode does not wait for other processes.
 class OpeningLock
 {
 public:
@@ -91,7 +92,7 @@ private:
     const char *queryListing() const override { return "SELECT id, -1 FROM session"; }
     void markAlive(SqlDb &db, SqlQuery &made) override;
     void markEnded(SqlDb &, SessionId) override { ownFile.reset(); }
-    // A session without its file counts as dead, also when the transaction is undone.
+    // A session without its file counts as dead, even if the transaction is rolled back.
     void forget(SessionId session) override { unlink(sessionFile(session).c_str()); }
 
     std::string sessionFile(SessionId session) const { return directory + "/session." + std::to_string(session); }
@@ -100,8 +101,8 @@ private:
     std::string file;
     ino_t fileNumber;
     std::unique_ptr<ChangeSignal> signal;
-    bool durableNow = true;              // how the writer commits at present
-    std::unique_ptr<Descriptor> ownFile; // holds the session's flock
+    bool durableNow = true;              // whether the writer waits for the disk at present
+    std::unique_ptr<Descriptor> ownFile; // has the flock of the session
 };
 
 SqliteStore::SqliteStore(const char *_directory) : directory(_directory)
@@ -157,7 +158,8 @@ bool SqliteStore::isThere()
     return stat(file.c_str(), &found) == 0 && found.st_ino == fileNumber;
 }
 
-/// Whoever cannot look (too many open files, no right to) does not know, and must not take anything away.
+/// If the file cannot be checked (too many open files, or no permission), the session counts as alive, so that nothing
+/// is taken away from it.
 bool SqliteStore::isAlive(SqlDb &, SessionId session)
 {
     if (session == ownSession.load(std::memory_order_relaxed))
@@ -174,7 +176,7 @@ void SqliteStore::markAlive(SqlDb &, SqlQuery &made)
     auto held = std::make_unique<Descriptor>(open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     if (held->query() < 0 || flock(held->query(), LOCK_EX | LOCK_NB) != 0)
         throwSystemError(errno, "Cannot lock", name.c_str());
-    fchmod(held->query(), 0644); // another user of the same store has to see whether we live
+    fchmod(held->query(), 0644); // other users of the same store have to see whether this session is alive
     ownFile = std::move(held);
 }
 

@@ -23,7 +23,7 @@ SqlStore::Transaction::Transaction(SqlStore &_store, bool durable) : store(_stor
 {
     try {
         store.begin(db(), durable);
-    } catch (...) { // it may have begun, and only not have got its turn
+    } catch (...) { // the transaction may have begun, even if it did not get its turn
         rollBack();
         throw;
     }
@@ -39,7 +39,7 @@ void SqlStore::Transaction::rollBack() noexcept
 {
     try {
         db().execute("ROLLBACK");
-    } catch (...) { // some failures have undone it already
+    } catch (...) { // some failures have rolled back already
         dropCaught();
     }
 }
@@ -65,7 +65,7 @@ SqlStore::Reader::Reader(SqlStore &_store) : store(_store)
 
 SqlStore::Reader::~Reader()
 {
-    std::vector<std::unique_ptr<SqlDb>> dead; // those that were idle went with the same server
+    std::vector<std::unique_ptr<SqlDb>> dead; // idle connections to the same server are lost, too
     LockScope block(store.readersLock);
     if (db->isLost())
         dead.swap(store.readers);
@@ -73,7 +73,7 @@ SqlStore::Reader::~Reader()
         store.readers.push_back(std::move(db));
 }
 
-/// Reading may be done twice: a connection that is lost is replaced once.
+/// Reads can be repeated. So a lost connection is replaced once.
 template <class Work> auto SqlStore::read(Work work)
 {
     for (bool isRepeated = false;; isRepeated = true) {
@@ -90,7 +90,7 @@ template <class Work> auto SqlStore::read(Work work)
 
 // ---- Numbers of changes ---------------------------------------------------------------------------------------------
 
-// They serve as versions of entries: they are never given twice.
+// The numbers of changes are also the versions of entries. No number is used twice.
 #define NEXT_CHANGE "coalesce((SELECT max(seq) FROM change), 0) + 1"
 #define NOTE_CHANGE "INSERT INTO change(seq, path, kind, time) SELECT " NEXT_CHANGE ", $1, $2, $3"
 #define NEWEST_CHANGE "(SELECT max(seq) FROM change)"
@@ -101,12 +101,13 @@ static StoreMoment momentOf(SqlQuery &newest)
     return newest.next() ? StoreMoment{uint64_t(newest.number(0)), newest.number(1)} : StoreMoment();
 }
 
-/// `key`: what the statement calls $1.
+/// `key` is the parameter $1 of the statement.
 template <class Key> void SqlStore::noteChange(SqlDb &db, const char *statement, const Key &key, StoreChange kind)
 {
     int64_t now = time(nullptr);
     SqlQuery(db, statement).bind(key).bind(int64_t(kind)).bind(now).run();
-    if (++changesSinceTrim >= trimEvery) { // the newest stays: readers tell by it whether they missed some
+    // The newest change is kept, because readers use it to find out whether they have missed some.
+    if (++changesSinceTrim >= trimEvery) {
         changesSinceTrim = 0;
         SqlQuery(db, "DELETE FROM change WHERE seq IN (SELECT seq FROM change ORDER BY seq LIMIT 256) AND time<$1 AND "
                      "seq<" NEWEST_CHANGE)
@@ -125,7 +126,7 @@ SessionId SqlStore::openSession(const char *info, StoreMoment &now)
         SqlDb &db = transaction.db();
         SqlQuery made(db, "INSERT INTO session(info) VALUES($1) RETURNING id");
         made.bind(info).run();
-        markAlive(db, made); // before the commit, so that nobody sees a session that looks dead
+        markAlive(db, made); // done before the commit, so that no other process sees a session that looks dead
         SqlQuery sessions(db, queryListing()), newest(db, NEWEST);
         sessions.ask();
         newest.ask();
@@ -231,13 +232,13 @@ void SqlStore::readEach(std::vector<StoreEntry> &entries)
     });
 }
 
-// "a" holds "a" itself and all from "a/" to before "a0", the next character.
+// For "a", this reads "a" itself and all entries from "a/" up to "a0", which is the next character after "/".
 void SqlStore::readAll(std::initializer_list<const char *> prefixes, std::vector<StoreEntry> &entries,
                        std::set<SessionId> *living)
 {
     read([&](SqlDb &db) {
         std::deque<SqlQuery> asked;
-        std::deque<std::string> texts; // as long as they are bound
+        std::deque<std::string> texts; // have to live as long as they are bound
         for (const char *prefix : prefixes) {
             const std::string &first = texts.emplace_back(std::string(prefix) + "/"),
                               &end = texts.emplace_back(std::string(prefix) + "0");
@@ -278,11 +279,11 @@ void SqlStore::list(const char *prefix, StringArray &entries)
     });
 }
 
-// Of an entry, and of what is in it, for writing.
+// Finds write locks on an entry and on what is inside it.
 #define HOLDERS "SELECT session FROM lock WHERE (path=$1 OR substr(path, 1, length($1)+1)=$1||'/') AND (mode&2)<>0"
 static_assert(StoreModeWrite == 2);
 
-/// False: another version is there, or somebody holds it.
+/// Returns false if the entry has another version, or if another connection has locked it.
 bool SqlStore::applyWrite(SqlDb &db, const StoreWrite &write, std::deque<SqlQuery> &written)
 {
     if (write.unlocks) {
@@ -314,7 +315,7 @@ bool SqlStore::applyWrite(SqlDb &db, const StoreWrite &write, std::deque<SqlQuer
         SqlQuery query(db, statement);
         put(query);
     }
-    // Only what has just been written is newer than the newest change.
+    // Only an entry that was just written has a version above the newest change.
     noteChange(db,
                "INSERT INTO change(seq, path, kind, time) SELECT version, $1, $2, $3 FROM entry "
                "WHERE path=$1 AND version>=" NEXT_CHANGE,
@@ -322,7 +323,7 @@ bool SqlStore::applyWrite(SqlDb &db, const StoreWrite &write, std::deque<SqlQuer
     return true;
 }
 
-/// It gives nothing up by itself.
+/// Dead sessions do not give up their locks by themselves.
 void SqlStore::dropDeadHolder(const char *entry)
 {
     const SessionId dead = read([&](SqlDb &db) {
@@ -342,7 +343,7 @@ void SqlStore::dropDeadHolder(const char *entry)
 
 bool SqlStore::write(const StoreWrite *writes, unsigned count, bool durable)
 {
-    constexpr unsigned patienceMs = 60000; // a gigabyte that another process writes keeps us out for long
+    constexpr unsigned patienceMs = 60000; // if another process writes a gigabyte, this has to wait for a long time
     for (ElapsedTimer timer;;) {
         try {
             if (tryWrite(writes, count, durable))
@@ -363,7 +364,7 @@ bool SqlStore::tryWrite(const StoreWrite *writes, unsigned count, bool durable)
 {
     try {
         Transaction transaction(*this, durable);
-        std::deque<SqlQuery> written; // whose new version is wanted
+        std::deque<SqlQuery> written; // writes whose new version is needed
         for (unsigned i = 0; i < count; ++i)
             if (!applyWrite(transaction.db(), writes[i], written))
                 return false;
@@ -412,7 +413,7 @@ SqlStore::Standing SqlStore::lookAtQueue(SqlDb &db, const char *path, uint64_t c
         else if (isOwn)
             holds = others.number(3) & lockBits;
         else if (excludes(mode, unsigned(others.number(3))) &&
-                 !(waits && holds)) // they may wait for what a holder has: it goes first
+                 !(waits && holds)) // waiting connections may need what the holder has, so the holder goes first
             meet(others.number(2));
     }
     return standing;
@@ -422,7 +423,7 @@ bool SqlStore::lock(const char *path, uint64_t connection, SessionId session, un
 {
     Standing standing;
     const bool queue = kind != StoreTry::Once;
-    if (kind != StoreTry::First) { // most tries of waiters end here, and keep no writer waiting
+    if (kind != StoreTry::First) { // most tries of waiting connections end here, without blocking a writer
         standing = read([&](SqlDb &db) { return lookAtQueue(db, path, connection, mode); });
         if (standing.blocked && !standing.dead && (standing.queued || !queue))
             return false;
@@ -517,7 +518,7 @@ bool SqlStore::changesSince(StoreMoment &seen, StoreChanges &out)
     return read([&](SqlDb &db) {
         SqlQuery query(db, "SELECT seq, time, path, kind FROM change WHERE seq>=$1 ORDER BY seq");
         query.bind(int64_t(seen.seq));
-        bool complete = !seen.seq, any = false; // else the one that was seen must still be there
+        bool complete = !seen.seq, any = false; // the change that was seen last has to be there still
         while (query.next()) {
             const StoreMoment found{uint64_t(query.number(0)), query.number(1)};
             any = true;

@@ -1,10 +1,11 @@
-// Sessions, entries, locks and changes as tables, the same in every database. What the databases do differently are the
-// virtual functions.
+// Keeps sessions, entries, locks and changes in tables, which are the same in all databases. Virtual functions do what
+// differs between databases.
 //
-// One transaction writes at a time, in all processes together. So the numbers of changes grow without gaps in the order
-// in which they can be read, and a blocker that was found dead is removed in the transaction that found it.
+// Only one transaction writes at a time, over all processes. So changes are numbered without gaps, in the order in
+// which they become readable. If a blocking session is found to be dead, the same transaction removes it.
 //
-// A database may be far away: a transaction asks once at most, and what it writes needs no answer before the commit.
+// The database may be far away. So a transaction waits for at most one answer before the commit, and its writes do not
+// need one.
 #pragma once
 #include "platform/store/backend.h"
 #include "platform/store/sqldb.h"
@@ -31,16 +32,16 @@ public:
     uint64_t nextIds(unsigned num) override;
 
 protected:
-    virtual std::unique_ptr<SqlDb> connect() = 0; // one more connection, for reading
+    virtual std::unique_ptr<SqlDb> connect() = 0; // opens another connection for reading
     virtual void begin(SqlDb &db, bool durable) = 0;
-    virtual void commit(SqlDb &db) = 0; // also wakes those who wait for changes
+    virtual void commit(SqlDb &db) = 0; // also wakes all who wait for changes
     virtual bool isAlive(SqlDb &db, SessionId session) = 0;
-    /// Gives all sessions, and whether each lives: 1 or 0, or -1 for what isAlive has to tell.
+    /// Returns all sessions, and for each one 1 if it is alive, 0 if not, or -1 if isAlive has to find out.
     virtual const char *queryListing() const = 0;
-    /// The session that was just made, until markEnded, or until this process ends in any way.
+    /// Marks a new session as alive, until markEnded is called or this process ends in any way.
     virtual void markAlive(SqlDb &db, SqlQuery &made) = 0;
     virtual void markEnded(SqlDb &db, SessionId session) = 0;
-    virtual void forget(SessionId) {} // what is kept of a dead session outside the tables
+    virtual void forget(SessionId) {} // removes what is kept outside the tables for a dead session
 
     void addReader(std::unique_ptr<SqlDb> idle)
     {
@@ -48,11 +49,11 @@ protected:
         readers.push_back(std::move(idle));
     }
 
-    std::unique_ptr<SqlDb> writer; // made by the constructor of the database's class
+    std::unique_ptr<SqlDb> writer; // the constructor of the derived class opens it
     std::atomic<SessionId> ownSession{0};
 
 private:
-    // The one writing connection, for the length of a transaction. Undone unless committed.
+    // Uses the single writing connection during a transaction. The transaction is rolled back unless it is committed.
     class LOCK_ATTRIBUTE(scoped_lockable) Transaction
     {
     public:
@@ -69,7 +70,7 @@ private:
         bool open = true;
     };
 
-    // A reading connection of one's own: readers never wait for each other, nor for a writer.
+    // Uses a reading connection of its own. Readers do not wait for each other or for a writer.
     class Reader
     {
     public:
@@ -81,13 +82,13 @@ private:
         SqlStore &store;
         std::unique_ptr<SqlDb> db;
     };
-    template <class Work> auto read(Work work); // work(db), on a connection that answers if there is one
+    template <class Work> auto read(Work work); // calls work(db) on a connection that answers, if there is one
 
-    struct Standing // of a connection that wants a lock
+    struct Standing // describes a connection that wants a lock
     {
         bool blocked = false;
         bool queued = false;
-        SessionId dead = 0; // a session that blocks and is no more
+        SessionId dead = 0; // a blocking session that does not live any more
     };
     Standing lookAtQueue(SqlDb &db, const char *path, uint64_t connection, unsigned mode);
 
@@ -109,5 +110,5 @@ private:
     unsigned changesSinceTrim GUARDED_BY(writeLock) = 0;
 
     Mutex readersLock;
-    std::vector<std::unique_ptr<SqlDb>> readers GUARDED_BY(readersLock); // idle
+    std::vector<std::unique_ptr<SqlDb>> readers GUARDED_BY(readersLock); // idle connections
 };

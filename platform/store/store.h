@@ -1,7 +1,7 @@
 // The cluster store: a tree of named elements that all processes of a cluster share, with sessions, locks and
 // subscriptions.
 //
-// Without a connection every call here is an IPilkClient_Exception, but for those that end something.
+// Without a connection, all calls throw IPilkClient_Exception, except those that end something.
 #pragma once
 #include "platform/core/error.h"
 #include "platform/core/refcount.h"
@@ -21,35 +21,34 @@ enum StoreClientRole
     StoreRoleTool = 2
 };
 
-/// True once there is a session; false, with nothing left behind, when there is none within the time, for which a store
-/// is waited for that others keep locked. Connected
-/// already: true. `mustExist`: a store that is not there is a failure, else it is made. The unnamed arguments are kept
-/// for their callers.
+/// Opens a session, and returns true if there is one, or if there was one already. If another process keeps the store
+/// locked, the call waits. Returns false if there is no session after `timeoutMs`. If the store does not exist, it is
+/// created, or the call fails with `mustExist`. The unnamed parameters are not used.
 bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short port, const char *, const char *,
                        unsigned timeoutMs, bool mustExist);
-/// Ends subscriptions, gives up all locks and joins the threads. A later initClientProcess starts afresh.
+/// Ends subscriptions, gives up all locks and joins the threads. After that, initClientProcess can be called again.
 void closedownClientProcess();
 
-using SessionId = int64_t; // 0 = none
+using SessionId = int64_t; // 0: no session
 
 class IStoreSessions
 {
 public:
-    virtual SessionId queryOwnSession() const = 0; // 0 without a connection
+    virtual SessionId queryOwnSession() const = 0; // 0: not connected
     [[nodiscard]] virtual IPropertyTree *
-    getSession(SessionId id) = 0; // new reference; null once the store has dropped the session
+    getSession(SessionId id) = 0; // a new reference; null: the store has dropped the session
 
 protected:
     ~IStoreSessions() = default;
 };
 IStoreSessions &querySessionManager();
-IGroup &queryCoven(); // the store's servers, until the next connection
+IGroup &queryCoven(); // the servers of the store; valid until the next connection
 
 class CPilkVersion
 {
 public:
     explicit CPilkVersion(const char *version) : text(version) {}
-    int compare(const char *version) const; // number by number: "3.12" is above "3.9"
+    int compare(const char *version) const; // compares by numbers: "3.12" is above "3.9"
     const char *queryText() const { return text.get(); }
 
 private:
@@ -57,26 +56,26 @@ private:
 };
 const CPilkVersion &queryPilkServerVersion();
 
-/// In whose name the store is asked. The password stays encrypted in memory.
+/// The user on whose behalf the store is accessed. The password stays encrypted in memory.
 class IUserDescriptor : public IInterface
 {
 public:
-    virtual void set(const char *user, const char *encryptedPassword) = 0; // as encryptText makes it
+    virtual void set(const char *user, const char *encryptedPassword) = 0; // encrypted by encryptText
     virtual const char *queryUserName() const = 0;                         // never null
     virtual StringBuffer &getPassword(StringBuffer &plain) const = 0;
 };
-IUserDescriptor *createUserDescriptor(); // empty
+IUserDescriptor *createUserDescriptor(); // without a name
 
-/// Every failure of the link to the store: 4121 "Cluster store: %s".
+/// All failures of the connection to the store: 4121 "Cluster store: %s".
 class IPilkClient_Exception : public IException
 {
 };
-/// Code 1 "Timeout waiting for lock on %s".
+/// Has the code 1 and the text "Timeout waiting for lock on %s".
 class IStoreLockTimeout : public IException
 {
 };
 
-/// This process among the store's servers, with "@name", until stopped or until the session ends.
+/// Lists this process among the servers of the store, under "@name", until it is stopped or the session ends.
 class CSDSServerStatus
 {
 public:
@@ -85,7 +84,7 @@ public:
     CSDSServerStatus(const CSDSServerStatus &) = delete;
     CSDSServerStatus &operator=(const CSDSServerStatus &) = delete;
 
-    IPropertyTree *queryProperties() { return properties.get(); } // borrowed; written by commitProperties
+    IPropertyTree *queryProperties() { return properties.get(); } // borrowed; commitProperties writes them
     void commitProperties();
     void stop();
 
@@ -98,23 +97,23 @@ private:
 
 enum StoreMode : unsigned
 {
-    StoreModeNone = 0, // reads without a lock
+    StoreModeNone = 0, // read without a lock
     StoreModeRead = 1,
     StoreModeWrite = 2,
     StoreModeCreate = 0x40,
-    StoreModeShared = 0x200,   // create when missing, else join: what StoreModeCreate does anyway
-    StoreModeEphemeral = 0x400 // gone with its last connection
+    StoreModeShared = 0x200,   // create the path if it does not exist; StoreModeCreate does the same
+    StoreModeEphemeral = 0x400 // the path is removed when its last connection ends
 };
 
-/// Holds its lock until it is released or closed. For one thread at a time.
+/// Keeps its lock until it is released or closed. Only one thread at a time may use it.
 class IRemoteConnection : public IInterface
 {
 public:
-    virtual IPropertyTree *queryTree() = 0; // this connection's own copy, as of connect or reload
-    virtual void changeLock(unsigned mode, unsigned timeoutMs) = 0; // the old lock stays until the new one is granted
+    virtual IPropertyTree *queryTree() = 0; // a copy of this connection, as of `connect` or `reload`
+    virtual void changeLock(unsigned mode, unsigned timeoutMs) = 0; // keeps the old lock until it gets the new one
     virtual void reload() = 0;
     virtual void commit() = 0;               // writes the copy back; needs the write lock
-    virtual void close(bool deletePath) = 0; // gives up lock and tree; after it only Release is allowed
+    virtual void close(bool deletePath) = 0; // gives up the lock and the tree; after it, only Release may be called
 };
 
 using SubscriptionId = uint64_t; // never 0
@@ -125,8 +124,8 @@ enum StoreChange : unsigned
     StoreDeleted = 2
 };
 
-// Both are called on a thread of the store that holds no lock: they may call anything here. A call may still be running
-// when unsubscribe returns. No value is sent.
+// A thread of the store calls these without holding a lock, so they may call any function here. A call may still be
+// running after unsubscribe has returned. Values are not sent.
 class ISDSSubscription : public IInterface
 {
 public:
@@ -138,27 +137,30 @@ public:
     virtual void notify(SubscriptionId id, int flags, unsigned valueLen, const void *valueData) = 0;
 };
 
-/// For any thread. Paths are those of property trees; what is an entry of a collection is named by one predicate on its
-/// key: "Files/File[@name='a::b']". Text from outside enters a path through appendPathValue or appendLockName alone.
+/// Any thread can use it. Paths have the form of property tree paths. An entry of a collection is named by one
+/// predicate on its key: "Files/File[@name='a::b']". Use only appendPathValue or appendLockName to put text from
+/// outside into a path.
 class IClusterStore
 {
 public:
-    /// Null: there is no such path, and the mode does not create it. Blocked for longer than the time (0: one try):
-    /// IStoreLockTimeout. Locks belong to the connection, and end with it or with its process. Readers share; waiters
-    /// are served in order. A session other than this process's own (or 0) is refused.
+    /// Returns null if the path does not exist and the mode does not create it. Throws IStoreLockTimeout if the lock is
+    /// blocked for longer than `timeoutMs` (0: only one try). The lock belongs to the connection, and ends with it or
+    /// with its process. Readers share a lock, and waiting connections are served in order. `session` has to be the
+    /// session of this process, or 0.
     virtual IRemoteConnection *connect(const char *xpath, SessionId session, unsigned mode, unsigned timeoutMs) = 0;
-    /// Waits for ever. Every `sliceMs` it calls `lookAround`, which ends the wait by an exception; else the place among
-    /// the waiters stays.
+    /// Waits without a time limit, and keeps its place in the queue. `lookAround` is called every `sliceMs`, and can
+    /// end the wait by throwing.
     virtual IRemoteConnection *connectPatiently(const char *xpath, unsigned mode, unsigned sliceMs,
                                                 const std::function<void()> &lookAround) = 0;
 
-    /// Changes at or below the path, and its deletion with what is above. Changes may be merged but are never lost:
-    /// when it is not known what changed, everybody is told, and a new subscriber may hear of what changed just before.
-    /// So look what is there. The subscriber is linked until unsubscribed.
+    /// Reports changes at the path or below it, and its deletion, also if an element above it is deleted. Several
+    /// changes may be reported as one, but none is lost: if it is not known what changed, all subscribers are called. A
+    /// new subscriber may get changes from just before. So always look at the current state. The store has a reference
+    /// to the subscriber until it is unsubscribed.
     virtual SubscriptionId subscribe(const char *xpath, ISDSSubscription *subscriber, bool below, bool sendValue) = 0;
-    /// The element of that path alone.
+    /// Reports only changes of the element itself.
     virtual SubscriptionId subscribeExact(const char *xpath, ISDSNodeSubscription *subscriber, bool sendValue) = 0;
-    virtual void unsubscribe(SubscriptionId id) = 0; // an unknown id does nothing
+    virtual void unsubscribe(SubscriptionId id) = 0; // an unknown id is ignored
     virtual void unsubscribeExact(SubscriptionId id) = 0;
 
 protected:
@@ -166,6 +168,6 @@ protected:
 };
 IClusterStore &querySDS();
 
-/// Appends any text as a plain element name: the letters, digits, "_" and "-" as they are, every other byte as "." and
-/// its decimal value.
+/// Turns any text into a plain element name, and appends it. Letters, digits, "_" and "-" are not changed. All other
+/// bytes become "." and their decimal value.
 StringBuffer &appendLockName(StringBuffer &path, const char *name);

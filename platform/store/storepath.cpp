@@ -7,7 +7,7 @@ namespace {
 struct Collection
 {
     const char *form;
-    const char *key; // null: an entry as a whole, its elements included
+    const char *key; // null: this is a single entry with all its elements
 };
 constexpr Collection collections[] = {
     {"Dlls/Dll", "@name"},
@@ -95,7 +95,7 @@ StorePath::StorePath(const char *xpath)
     enum
     {
         plain,
-        element, // of a collection
+        element, // an element of a collection
         closed
     } state = plain;
     std::string stepForm;

@@ -1,8 +1,8 @@
-// How paths map to the entries in which the store keeps its tree.
+// Paths are mapped to the entries in which the store keeps its tree.
 //
-// An entry is a subtree that is read and written as one. Each element of a collection is an entry, named by its key;
-// "PackageSets" is one as a whole; any other path is an entry of its own. What lies below an element of a collection is
-// inside its entry, but for further collections there: a workunit is read without its results.
+// An entry is a subtree that is read and written as a whole. Each element of a collection is an entry, which is named
+// by its key. "PackageSets" is a single entry, and any other path is an entry of its own. What is below an element of a
+// collection belongs to its entry, except for further collections. So a workunit is read without its results.
 #pragma once
 #include "platform/tree/tree.h"
 #include <string>
@@ -10,27 +10,29 @@
 
 struct StorePath
 {
-    std::string full;  // without a leading "/", literals quoted in one way: equal paths have equal texts
+    // Without a leading "/", and with literals quoted in one way, so that equal paths have equal texts.
+    std::string full;
     std::string entry; // the part of `full` that names the entry
-    std::string form;  // the names alone, of the entry: "Files/File"
-    bool whole;        // nothing is collected from entries below
+    std::string form;  // the names in the entry's path, such as "Files/File"
+    bool whole;        // nothing has to be collected from entries below
     PTreePath parsed;
-    unsigned entrySteps; // the others lie inside the entry
+    unsigned entrySteps; // the other steps are inside the entry
 
-    explicit StorePath(const char *xpath); // 3012 when it names no one element
+    explicit StorePath(const char *xpath); // throws 3012 if the path does not name a single element
     bool isInside() const { return entrySteps < parsed.steps.size(); }
-    /// Moves the border between the entry and what is inside it up.
+    /// Moves the border between the entry and its inside up, so that the entry has this many steps.
     void enterAt(unsigned steps);
 };
 
-/// The key ("@name") of a collection's elements by their form; null: no collection.
+/// Returns the key ("@name") of the elements of a collection, or null if this is not a collection. `form` has the names
+/// in the path.
 const char *queryCollectionKey(const std::string &form);
 bool hasCollectionsBelow(const std::string &form);
 
 StringBuffer &appendStep(StringBuffer &path, const PTreePathStep &step);
-std::string collectionEntry(const char *form, const char *key); // "Files/File" and "a" give "Files/File[@name='a']"
+std::string collectionEntry(const char *form, const char *key); // "Files/File" and "a" become "Files/File[@name='a']"
 
-/// The element that a step names, below `parent`; null: there is none.
+/// Finds the element below `parent` that a step names, or returns null.
 IPropertyTree *findStep(const IPropertyTree &parent, const PTreePathStep &step);
-IPropertyTree *createStep(const PTreePathStep &step); // with the attributes that the step asks for
+IPropertyTree *createStep(const PTreePathStep &step); // with the attributes that are in the step
 IPropertyTree &ensureSteps(IPropertyTree &from, const PTreePath &path, unsigned first, unsigned end);

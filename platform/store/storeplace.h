@@ -2,11 +2,12 @@
 
 #include "platform/core/text.h"
 
-/// Where the configuration says that the cluster store is, for messages.
+/// Appends where the cluster store is according to the configuration. This is for messages.
 StringBuffer &getStorePlace(StringBuffer &out);
-/// Whether a file on this machine lies in the folder that holds the embedded store, or in a data folder of the
-/// configuration. A store that was copied with its folder names files elsewhere, which are not its own: they may be
-/// read, but never removed or replaced. For a store in a database, all files are its own.
+/// Returns true if a file on this machine is in the folder of the embedded store, or in a data folder of the
+/// configuration. If a store was copied with its folder, it names files that belong to the original. They may be read,
+/// but must not be removed or replaced. For a store in a database, this is true of all files.
 bool isInOwnFolder(const char *path);
-/// Why the last try to connect has failed, such as a database that is read-only. Empty after one that did not.
+/// Appends why the last try to connect has failed, for example because the database is read-only. Appends nothing if it
+/// did not fail.
 StringBuffer &getStoreFailure(StringBuffer &out);

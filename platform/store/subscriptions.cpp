@@ -24,7 +24,7 @@ SubscriptionId Subscriptions::add(const char *xpath, bool below, ISDSSubscriptio
 
 void Subscriptions::remove(SubscriptionId id)
 {
-    Subscription old; // released without the lock
+    Subscription old; // released after the lock
     LockScope block(lock);
     auto found = subscriptions.find(id);
     if (found == subscriptions.end())
@@ -41,16 +41,16 @@ void Subscriptions::stop()
         LockScope block(lock);
         stopping = true;
         subscriptions.swap(old);
-        wait = started && runner != std::this_thread::get_id(); // a subscriber may end the session itself
+        wait = started && runner != std::this_thread::get_id(); // a subscriber may itself end the session
     }
     backend->wakeWaiters();
-    // A subscriber may be waiting for a lock of our caller. The thread then ends by itself.
+    // A subscriber may be waiting for a lock that the caller holds. In this case the thread ends later by itself.
     constexpr unsigned patience = 5000;
     if (wait)
         join(patience);
 }
 
-// Whether `path` is `above` or lies below it.
+// Returns true if `path` is `above`, or is below it.
 static bool isAtOrBelow(const std::string &path, const std::string &above)
 {
     return path.compare(0, above.size(), above) == 0 && (path.size() == above.size() || path[above.size()] == '/');
@@ -66,7 +66,7 @@ void Subscriptions::collect(const StoreMoment &now, const StoreChanges &changes,
             if (change.seq <= subscription.since)
                 continue;
             std::string path = change.path.get();
-            bool concerns = isAtOrBelow(subscription.path, path) || // it may lie inside that entry
+            bool concerns = isAtOrBelow(subscription.path, path) || // the path may be inside the changed entry
                             (subscription.below && isAtOrBelow(path, subscription.path));
             if (!concerns)
                 continue;
@@ -85,7 +85,7 @@ void Subscriptions::collectAll(const StoreMoment &now, std::vector<Notice> &noti
     LockScope block(lock);
     told = now;
     for (auto &[id, subscription] : subscriptions) {
-        subscription.since = 0; // a store that was put back gives its numbers again
+        subscription.since = 0; // a restored store uses numbers again
         notices.push_back({id, subscription.path, StoreChanged});
     }
 }
@@ -121,12 +121,12 @@ int Subscriptions::run()
         LockScope block(lock);
         runner = std::this_thread::get_id();
     }
-    constexpr unsigned longestSleep = 1000; // ms; whoever commits wakes us
+    constexpr unsigned longestSleep = 1000; // in ms; commits wake this thread
     bool complete = true;
     bool reported = false;
     for (;;) {
         backend->waitForChange(mark, longestSleep);
-        mark = backend->queryMark(); // first: who stops this says so, and then wakes it
+        mark = backend->queryMark(); // taken first, because a stop sets its flag and then wakes this thread
         if (stopping)
             return 0;
         std::vector<Notice> notices;
@@ -141,7 +141,7 @@ int Subscriptions::run()
             complete = true;
             reported = false;
         } catch (...) {
-            complete = false; // once the store answers again, everybody looks for himself
+            complete = false; // when the store answers again, all subscribers have to look at it
             if (std::exchange(reported, true))
                 dropCaught();
             else

@@ -1,4 +1,4 @@
-// Who wants to hear of changes, and the thread that tells them.
+// Keeps the subscribers, and notifies them of changes on a thread of its own.
 #pragma once
 #include "platform/store/backend.h"
 #include "platform/threads/thread.h"
@@ -10,23 +10,24 @@
 class Subscriptions : public Thread
 {
 public:
-    /// `mark`: taken before `now`.
+    /// `mark` has to be taken before `now`.
     Subscriptions(IStoreBackend *backend, unsigned mark, const StoreMoment &now)
         : Thread("store changes"), backend(linked(backend)), mark(mark), told(now)
     {
     }
 
-    /// The newest change of which all have been told whom it concerned, or are being told. Costs no look at the store.
+    /// Returns the newest change for which all subscribers have been notified, or are being notified. Does not access
+    /// the store.
     StoreMoment queryTold()
     {
         LockScope block(lock);
         return told;
     }
-    /// One of the two subscribers is null; the other is linked. The thread starts with the first subscription. They
-    /// may hear of what has changed just before, too, which spares a look at the store.
+    /// One of the two subscribers has to be null, and the other gets a reference. The thread starts with the first
+    /// subscription. Subscribers may also be notified of changes from just before, which saves an access to the store.
     SubscriptionId add(const char *xpath, bool below, ISDSSubscription *tree, ISDSNodeSubscription *node);
     void remove(SubscriptionId id);
-    /// No call to a subscriber begins after this, and usually none is left running.
+    /// After this, no more calls to subscribers begin. Usually none is still running, either.
     void stop();
 
 private:
@@ -34,7 +35,7 @@ private:
     {
         std::string path;
         bool below = false;
-        uint64_t since = 0; // the last change before it was made
+        uint64_t since = 0; // the last change before the subscription
         Linked<ISDSSubscription> tree;
         Linked<ISDSNodeSubscription> node;
     };
@@ -56,6 +57,6 @@ private:
     bool started GUARDED_BY(lock) = false;
     std::thread::id runner GUARDED_BY(lock);
     std::atomic<bool> stopping{false};
-    unsigned mark; // the watching thread's, once that runs: what was committed since may be news
+    unsigned mark; // used by the thread while it runs; changes after this mark may be new
     StoreMoment told GUARDED_BY(lock);
 };

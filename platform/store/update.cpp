@@ -33,7 +33,7 @@ bool StoreWrites::run(bool durable, IRemoteConnection *closed)
         if (durable)
             throw busy.detach();
     }
-    return write(true); // which waits longer
+    return write(true); // this call waits longer
 }
 
 static MemoryBuffer bytesOf(const IPropertyTree &tree)

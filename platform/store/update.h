@@ -1,4 +1,4 @@
-// Entries of the store that are written as one.
+// Writes several entries of the store in one change.
 #pragma once
 #include "platform/store/backend.h"
 #include "platform/tree/tree.h"
@@ -8,16 +8,16 @@
 class StoreWrites
 {
 public:
-    /// `written` takes the new version; 0: it was the same already.
+    /// `written` is set to the new version, or to 0 if nothing changed.
     void add(const std::string &entry, const IPropertyTree &tree, int64_t expectedVersion = -1,
              uint64_t *written = nullptr);
     void remove(const std::string &entry, int64_t expectedVersion = -1);
     void refuseLastIfLocked() { writes.back().unlessLocked = true; }
     void dropLast() { writes.pop_back(); }
     size_t queryLastSize() const { return writes.back().tree.length(); }
-    /// False: somebody else has written one of them, and nothing was done. Not durable: it outlives all processes, but
-    /// a loss of power may undo it, unless something durable was written after it.
-    /// `closed`: gives up its lock with them.
+    /// Returns false, and writes nothing, if another process has changed one of the entries. If `durable` is false, the
+    /// write survives the end of all processes, but a power failure may undo it, unless something durable is written
+    /// later. `closed` gives up its lock in the same change.
     bool run(bool durable = true, IRemoteConnection *closed = nullptr);
 
 private:
@@ -26,19 +26,20 @@ private:
         std::string entry;
         int64_t expectedVersion;
         uint64_t *written = nullptr;
-        MemoryBuffer tree = {}; // empty: it goes
+        MemoryBuffer tree = {}; // empty: remove the entry
         bool unlessLocked = false;
     };
     std::deque<Write> writes;
 };
 
-/// Those of the entries, in their order: what is not there is an empty element. Null: the entry goes.
+/// The trees of the entries, in the same order. An entry that does not exist is an empty element. Set a tree to null to
+/// remove the entry.
 using StoreTrees = std::vector<Owned<IPropertyTree>>;
 
-/// Two ways to the store and back: all entries are read, `change` changes their trees and adds what else is to be
-/// written, and that is written as one, as far as it differs. When somebody else has written one of the changed ones
-/// meanwhile, or holds its lock, it begins again. So nobody waits for a lock, but all who change such an entry have to
-/// do it in this way, or under its lock as programs of earlier builds. Returns the new version of each entry; 0: it was
-/// not written.
+/// Reads all entries, calls `change`, which changes their trees and can add other writes, and writes what differs in
+/// one change. This takes two round trips to the store. If another process has changed one of the entries in the
+/// meantime, or has locked it, everything is repeated. So nobody waits for a lock. But all who change such an entry
+/// have to do it in this way, or with its lock, as programs of earlier builds do. Returns the new version of each
+/// entry, or 0 if it was not written.
 std::vector<uint64_t> updateStore(const std::vector<std::string> &entries,
                                   const std::function<void(StoreTrees &trees, StoreWrites &more)> &change);
