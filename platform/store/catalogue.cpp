@@ -563,8 +563,7 @@ void noteAccess(IStoreBackend &store, const char *name, IPropertyTree &propertie
         StoreWrite write{entry.c_str(), -1, &bytes};
         try {
             store.write(&write, 1, false);
-            // The caller gets the file all the same, and the next access is recorded again.
-        } catch (IPilkClient_Exception *e) {
+        } catch (IPilkClient_Exception *e) { // the caller gets the file all the same
             e->Release();
         }
     }

@@ -120,7 +120,7 @@ public:
 private:
     int run() override
     {
-        // Ms between tries to connect; without a connection, waiting threads look at the store themselves.
+        // Milliseconds between tries to connect. Without a connection, waiting threads look at the store themselves.
         constexpr int pause = 1000;
         while (!stopping) {
             try {
