@@ -5,7 +5,7 @@
 
 namespace {
 
-/// The bytes of a reply, from part to part.
+/// Reads the bytes of a reply across its parts.
 class MessageReader
 {
 public:
@@ -15,7 +15,7 @@ public:
     }
 
     uint64_t remaining() const { return left; }
-    /// Null when they do not lie in one part; then nothing moves.
+    /// Returns null, and does not move, if the bytes are not all in one part.
     const byte *takeInPlace(uint64_t length)
     {
         REQUIRE(length <= left);
@@ -48,7 +48,7 @@ private:
             length -= parts[part].length;
         position = uint32_t(length);
     }
-    /// Leaves a part that has been read to its end.
+    /// Leaves a part that was read to its end.
     void settle()
     {
         if (position == parts[part].length && part + 1 < parts.size()) {
@@ -63,7 +63,7 @@ private:
     uint64_t left;
 };
 
-/// Its own cursor: a reply is read once.
+/// The result is also its cursor, because a reply is only read once.
 class MessageResult final : public CInterface, public IMessageResult, public IMessageUnpackCursor
 {
 public:
@@ -103,9 +103,10 @@ public:
             return nullptr;
         announced = false;
         REQUIRE(length >= 0);
-        const byte *row = length ? rows.takeInPlace(unsigned(length)) : nullptr; // an empty one may end the block
+        // An empty row may be at the end of the block.
+        const byte *row = length ? rows.takeInPlace(unsigned(length)) : nullptr;
         if (row) {
-            quirnmem::linkRow(row); // holds the block
+            quirnmem::linkRow(row); // keeps the block alive
             return row;
         }
         REQUIRE(rowManager);
@@ -134,9 +135,9 @@ private:
     const Message message;
     MessageReader rows;
     MemoryBuffer meta;
-    mutable Linked<quirnmem::IRowManager> rowManager; // for rows that lie in several parts; of the reader
+    mutable Linked<quirnmem::IRowManager> rowManager; // belongs to the reader; for rows that are in several parts
     RecordLengthType rowLength = 0;
-    bool announced = false; // the next row's length was read: it is there, even when it is empty
+    bool announced = false; // the length of the next row was read, so there is a row, even if it is empty
 };
 
 IException *createMemLimitException() { return makeError(0, "memory limit exceeded"); }
@@ -217,7 +218,7 @@ void MessageCollator::add(const DatagramHead &head, std::span<Message::Part> pie
     if (message.complete()) {
         try {
             unsignalled += deliver(std::move(message), head.flags & outOfBand);
-        } catch (...) { // no memory: the last part will come again
+        } catch (...) { // there is no memory; the sender will repeat the last part
             message.parts.resize(before);
             message.arrived--;
             throw;
@@ -227,7 +228,7 @@ void MessageCollator::add(const DatagramHead &head, std::span<Message::Part> pie
         incomplete.erase(key);
 }
 
-/// False: it has taken the place of another.
+/// Returns false if the reply has replaced another one.
 bool MessageCollator::deliver(Message &&message, bool outOfBand)
 {
     constexpr size_t mostUnwanted = 1000;
@@ -271,7 +272,7 @@ unsigned MessageCollator::add(std::vector<Message> &&replies)
         for (const Message::Part &part : reply.parts) {
             bytesReceived.fetch_add(part.length, std::memory_order_relaxed);
             if (!part.block->attachToRowMgr(rowManager.get()))
-                memLimitExceeded = true; // as the reader sees next
+                memLimitExceeded = true; // the reader checks this next
         }
         deliver(std::move(reply), false);
         arrived.signal();

@@ -18,20 +18,20 @@ struct Message
     struct Part
     {
         Owned<quirnmem::DataBlock> block;
-        const byte *data; // in the block
+        const byte *data; // points into the block
         uint32_t number;
         uint32_t length;
-        uint32_t offset = 0; // of this piece in the part
+        uint32_t offset = 0; // offset of this piece within the part
     };
-    std::vector<Part> parts; // one that no block of this node can hold lies here in several pieces
+    std::vector<Part> parts; // if a part is too long for the blocks of this node, it has several pieces here
     uint32_t arrived = 0, expected = 0;
     uint32_t headerLength = 0, metaLength = 0;
 
-    /// Puts the parts in order. False: they do not make up a reply.
+    /// Puts the parts in order. Returns false if they are not a valid reply.
     bool complete();
 };
 
-/// For a part that is longer than a block of this node. Empty if there is no memory for it.
+/// Stores a part that is longer than a block of this node. Returns nothing if there is no memory for it.
 std::vector<Message::Part> storeInPieces(const byte *content, uint32_t length, uint32_t number);
 
 class MessageCollator final : public CInterfaceOf<IMessageCollator>
@@ -41,14 +41,14 @@ public:
                     std::shared_ptr<ReplySockets> sockets = {});
     ~MessageCollator() override;
 
-    // By the receiving thread, which holds a lock that detaching takes, too
-    /// Takes the pieces of one part over.
+    // The receiving thread calls these with a lock, which is also needed to detach the collator.
+    /// Takes ownership of the pieces of one part.
     void add(const DatagramHead &head, std::span<Message::Part> pieces);
-    void wakeReader(); // after one or more
+    void wakeReader(); // to be called after one or more calls of `add`
     void noteRepeated() { duplicates.fetch_add(1, std::memory_order_relaxed); }
 
     IMessageResult *getNextResult(unsigned timeoutMs, bool &anyActivity) override;
-    unsigned add(std::vector<Message> &&replies); // by the reader; how many there were
+    unsigned add(std::vector<Message> &&replies); // called by the reader; returns how many replies there were
     IUdpSocket *openReplySocket() override;
     unsigned receiveReplies(unsigned timeoutMs) override;
     void wakeReceiver() override;
@@ -58,7 +58,7 @@ public:
     unsigned queryDuplicates() const override { return duplicates.load(std::memory_order_relaxed); }
     unsigned queryResends() const override { return resends.load(std::memory_order_relaxed); }
 
-    Owned<MessageCollator> next; // in its list, under the lock of that
+    Owned<MessageCollator> next; // next in the list; guarded by the lock of the list
 
 private:
     struct Key
@@ -70,12 +70,12 @@ private:
     bool deliver(Message &&message, bool outOfBand);
     void refuseMore();
 
-    const Linked<quirnmem::IRowManager> rowManager; // null: the blocks count for nobody
+    const Linked<quirnmem::IRowManager> rowManager; // null: the memory of the blocks is not counted
     const ruid_t ruid;
-    IReplyListener *const listener; // null: the reader waits here
+    IReplyListener *const listener; // null: the reader waits in this object
     const std::shared_ptr<ReplySockets> sockets;
-    std::unique_ptr<ReplySocket> replySocket; // who opens it, or wakes its reader, does so under one lock of his own
-    // The receiving thread's
+    std::unique_ptr<ReplySocket> replySocket; // threads that open it, or wake its reader, hold a lock of the caller
+    // The receiving thread uses these.
     std::map<Key, Message> incomplete;
     unsigned unsignalled = 0;
 
@@ -83,6 +83,6 @@ private:
     Mutex lock;
     std::list<Message> messages GUARDED_BY(lock);
     std::atomic<bool> memLimitExceeded{false};
-    std::atomic<bool> activity{false}; // parts came since the reader last looked
+    std::atomic<bool> activity{false}; // whether parts have arrived since the reader last looked
     std::atomic<unsigned> bytesReceived{0}, duplicates{0}, resends{0};
 };

@@ -6,8 +6,8 @@
 
 #include <iterator>
 
-/// Finds the collator of each request, which its `next` links into one of many lists. Each has its own lock, as
-/// requests come and go all the time; and as uids are given in turn, all stay short.
+/// Finds the collator of a request. There are many lists, linked through `next`, and each has its own lock, because
+/// requests begin and end all the time. Uids are assigned in sequence, so all lists stay short.
 template <class Collator> class CollatorLists
 {
 public:
@@ -15,7 +15,7 @@ public:
     {
         ~List()
         {
-            while (first) // one after another: a long list must not be released through its links
+            while (first) // releases one at a time, because a recursion through a long list could overflow the stack
                 first = std::move(Owned<Collator>(std::move(first))->next);
         }
         Collator *find(ruid_t ruid) NEEDS_LOCK(lock) // null: there is none
@@ -37,7 +37,7 @@ public:
         collator.next = std::move(list.first);
         list.first.link(&collator);
     }
-    /// Null: it is in none.
+    /// Returns null if the collator is not in a list.
     Owned<Collator> remove(const IMessageCollator &collator)
     {
         List &list = listOf(collator.queryRUID());

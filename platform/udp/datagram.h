@@ -1,36 +1,37 @@
-// What travels between the sender and the receiver of replies: a head, then rows or a permit. Little-endian.
+// The format of datagrams between the sender and the receiver of replies: a head, and then rows or a permit. Numbers
+// are little-endian.
 //
-// A reply is one sequence of bytes (its header, its rows, its meta data), cut into parts of equal length; the last one
-// is shorter. Each part is a datagram and has a place (`seq`) in the link between the two nodes.
+// A reply is one sequence of bytes: its header, its rows and its metadata. It is cut into parts of equal length, of
+// which the last may be shorter. Each part is a datagram, and has a number (`seq`) in the link between the two nodes.
 #pragma once
 #include "platform/core/buffer.h"
 #include "platform/core/error.h"
 #include "platform/udp/topology.h"
 #include <atomic>
 
-/// Differences of counters that wrap.
+/// These compare counters that may wrap around.
 inline int32_t distance(uint32_t from, uint32_t to) { return int32_t(to - from); }
 inline uint32_t later(uint32_t a, uint32_t b) { return distance(a, b) > 0 ? b : a; }
 
-constexpr unsigned linkWindow = 1024;   // parts that may be under way on one link
-constexpr uint32_t maxParts = 1u << 20; // of one reply
+constexpr unsigned linkWindow = 1024;   // parts that may be in transit on one link
+constexpr uint32_t maxParts = 1u << 20; // for one reply
 
 enum class DatagramKind : uint8_t
 {
     part = 1,
-    question = 2, // "what has arrived, and may I send more?"
-    permit = 3,   // the answer
-    replies = 4   // whole ones, outside of the link
+    question = 2, // asks what has arrived, and whether more may be sent
+    permit = 3,   // the answer to a question
+    replies = 4   // whole replies, which do not belong to the link
 };
 
 enum DatagramFlags : uint16_t
 {
-    senderBlocked = 1, // it has more, and may not send it
-    lateQuestion = 2,  // asked after a silence: whatever was sent before has arrived or is lost
+    senderBlocked = 1, // the sender has more parts, but may not send them
+    lateQuestion = 2,  // asked after a silence: all that was sent before has arrived or is lost
     outOfBand = 4,
     sentAgain = 8,
-    unheard = 16,  // a question of a sender who has asked several times: what the receiver knows of him may be wrong
-    addressed = 32 // the head says whom it is for
+    unheard = 16,  // asked by a sender that has asked several times: the receiver may know something wrong about it
+    addressed = 32 // the head names the receiver
 };
 
 struct DatagramHead
@@ -38,28 +39,29 @@ struct DatagramHead
     uint8_t version = 1;
     DatagramKind kind = DatagramKind::part;
     uint16_t flags = 0;
-    ServerIdentifier node; // who sends it
-    uint64_t session = 0;  // a life of that node's manager, on this link; later ones are greater
-    uint32_t sendNo = 0;   // counts transmissions of parts, also repeated ones
-    uint32_t waiting = 0;  // parts that wait to be sent
-    uint32_t seq = 0;      // of a question: of the next part that is new
-    uint32_t oldest = 0;   // nothing below is sent any more
-    uint32_t ruid = 0;     // whose reply it is
-    uint32_t message = 0;  // numbers the replies of a session
+    ServerIdentifier node; // the sender
+    uint64_t session = 0;  // identifies the life of the sender's manager; later lives have higher numbers
+    uint32_t sendNo = 0;   // counts transmissions of parts, including repeated ones
+    uint32_t waiting = 0;  // how many parts wait to be sent
+    uint32_t seq = 0;      // in a question: the seq of the next new part
+    uint32_t oldest = 0;   // the sender will not send anything below this seq
+    uint32_t ruid = 0;     // the request that is answered
+    uint32_t message = 0;  // counts the replies of a session
     uint32_t part = 0, parts = 1;
-    uint16_t headerLength = 0; // of the whole reply, as is the next but one
-    uint16_t padding = 0;      // bytes behind the content
+    uint16_t headerLength = 0; // for the whole reply, as is metaLength
+    uint16_t padding = 0;      // bytes after the content
     uint32_t metaLength = 0;
 
-    /// Begins a datagram of that life of the node, for one other node: recorded and sent to a third, it says nothing.
-    /// The receiver's address stands in bits that earlier versions of this system pass over, so that they understand
-    /// it: the lowest ones of the session, which only its time puts in order, and the highest ones of the flags.
+    /// Sets the session and the receiver of a datagram. If somebody records the datagram and sends it to another node,
+    /// it is ignored there. The receiver's address uses bits that earlier versions ignore, so that they can read the
+    /// datagram: the lowest bits of the session, whose order depends only on the time in it, and the highest bits of
+    /// the flags.
     void address(uint64_t life, ServerIdentifier to)
     {
         session = (life & ~addressInSession) | (to.netAddress & addressInSession);
         flags = uint16_t(addressed | to.netAddress >> 22 << 6);
     }
-    /// Those of earlier versions are for whoever gets them.
+    /// Returns true for datagrams of earlier versions, which do not name a receiver.
     bool isFor(ServerIdentifier receiver) const
     {
         return !(flags & addressed) ||
@@ -73,14 +75,14 @@ static_assert(sizeof(DatagramHead) == 56);
 
 struct Permit
 {
-    uint64_t session = 0; // of the sender that it answers
-    uint32_t number = 0;  // counts permits; earlier ones that come later are void
-    uint32_t base = 0;    // every seq below has arrived
-    uint32_t limit = 0;   // sendNo from which on nothing may be sent
-    uint32_t seen = 0;    // highest sendNo that has arrived
-    uint32_t settled = 0; // transmissions below have arrived or are lost
+    uint64_t session = 0; // the session of the sender that gets the answer
+    uint32_t number = 0;  // counts permits; a permit that arrives after a later one is ignored
+    uint32_t base = 0;    // all parts below this seq have arrived
+    uint32_t limit = 0;   // the first sendNo that may not be used yet
+    uint32_t seen = 0;    // the highest sendNo that has arrived
+    uint32_t settled = 0; // all transmissions below this sendNo have arrived or are lost
     uint32_t unused = 0;
-    uint64_t arrived[linkWindow / 64]{}; // a bit for each seq from base on
+    uint64_t arrived[linkWindow / 64]{}; // a bit for each seq, beginning with `base`
 
     bool hasArrived(uint32_t seq) const
     {
@@ -90,11 +92,11 @@ struct Permit
 };
 static_assert(sizeof(Permit) == 32 + linkWindow / 8);
 
-/// A datagram that has been checked and opened.
+/// A datagram that was checked and decrypted.
 struct Datagram
 {
     DatagramHead head;
-    const byte *content = nullptr; // lies in what it was read from, or in the buffer for opened content
+    const byte *content = nullptr; // points into the received data, or into the buffer for decrypted content
     uint32_t length = 0;
 
     Permit getPermit() const
@@ -105,35 +107,37 @@ struct Datagram
     }
 };
 
-/// Another node has sent something under this one's key, since it was last set to false.
+/// True if another node has sent something with the same key as this node, since this was last set to false.
 extern std::atomic<bool> hasUnderstoodOther;
 
-/// False: no datagram of ours. `key` null: not encrypted. `opened` holds decrypted content.
+/// Returns false if this is not a valid datagram. Without a key, datagrams are not encrypted. Decrypted content is
+/// stored in `opened`.
 bool readDatagram(const void *data, size_t length, const MemoryBuffer *key, MemoryBuffer &opened, Datagram &out);
 
-constexpr size_t sealOverhead = 44; // that encryption adds
-/// Appends head and content as they are sent.
+constexpr size_t sealOverhead = 44; // bytes that encryption adds
+/// Appends head and content in the form in which they are sent.
 void sealDatagram(const DatagramHead &head, const void *content, size_t length, const MemoryBuffer *key,
                   MemoryBuffer &out);
 
-/// A sendNo this far behind the highest one seen, or further, was lost: datagrams overtake each other by less.
+/// A transmission is lost if its sendNo is this far, or further, below the highest one that has arrived. Datagrams
+/// overtake each other by less.
 inline uint32_t provenBehind() { return udpAssumeSequential ? 0 : 3; }
 
-/// A life of a manager that starts now: the time, above the bits for addresses.
+/// Returns the number for a manager that starts now. It has the time in its upper bits, and room for an address below.
 uint64_t createSession();
 
-/// Which life of a peer counts.
+/// Tells which life of a peer is the current one.
 class PeerSession
 {
 public:
     enum Judgement
     {
         present,
-        begins, // a life that was not known, from now on the present one
+        begins, // a new life, which is the current one from now on
         over
     };
-    /// An earlier life can only be the present one when the peer's clock was set back: it counts once the other is
-    /// silent.
+    /// A life with a lower number can only be new if the clock of the peer was set back. So it is accepted after the
+    /// other one has been silent for some time.
     Judgement judge(uint64_t named, unsigned now)
     {
         constexpr unsigned silence = 2000;
@@ -152,5 +156,5 @@ public:
 
 private:
     uint64_t session = 0;
-    unsigned heard = 0; // msTick
+    unsigned heard = 0; // msTick of the last datagram
 };

@@ -35,7 +35,8 @@ DatagramSocket::DatagramSocket(int port, const IpAddress &own, size32_t receiveS
 {
     socket->setSendBufferSize(sendSize);
     int on = 1;
-    setsockopt(socket->queryHandle(), IPPROTO_UDP, UDP_GRO, &on, sizeof(on)); // else they come one by one
+    // Otherwise, datagrams are read one by one.
+    setsockopt(socket->queryHandle(), IPPROTO_UDP, UDP_GRO, &on, sizeof(on));
 }
 
 void DatagramSocket::send(ServerIdentifier to, int port, iovec *datagrams, size_t count)
@@ -58,7 +59,7 @@ void DatagramSocket::send(ServerIdentifier to, int port, iovec *datagrams, size_
     traceSlowSend(started);
 }
 
-/// False: they have to be sent one by one.
+/// Returns false if the datagrams have to be sent one by one.
 bool DatagramSocket::sendTogether(msghdr &message, size_t length)
 {
     alignas(cmsghdr) char control[CMSG_SPACE(sizeof(uint16_t))]{};
@@ -75,7 +76,7 @@ bool DatagramSocket::sendTogether(msghdr &message, size_t length)
     }
     message.msg_control = nullptr;
     message.msg_controllen = 0;
-    // These say that the system or the network card cannot do it; others concern this one message.
+    // With these errors, the system or the network card does not support it. Other errors are about this message only.
     if (sent < 0 && (errno == EINVAL || errno == EIO || errno == EMSGSIZE || errno == ENOPROTOOPT)) {
         canSendTogether = false;
         return false;

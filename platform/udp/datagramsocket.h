@@ -6,22 +6,23 @@
 #include <string_view>
 #include <sys/socket.h>
 
-/// Sends and receives datagrams in batches, where the system can: one call then costs little more than for one
-/// datagram. Any number of senders beside one reader.
+/// Sends and receives datagrams in batches, if the system supports it. A call for a batch takes hardly longer than for
+/// a single datagram. Any number of threads can send while one thread reads.
 class DatagramSocket
 {
 public:
     DatagramSocket(int port, const IpAddress &own, size32_t receiveSize, size32_t sendSize);
 
-    /// All of one length; the last may be shorter. What the system refuses is lost, like any datagram.
+    /// All datagrams have the same length, but the last one may be shorter. If the system refuses some, they are lost,
+    /// as any datagram can be.
     void send(ServerIdentifier to, int port, iovec *datagrams, size_t count);
 
-    /// Datagrams from one node, all of one length but the last.
+    /// Datagrams from a single node. All have the same length, but the last one may be shorter.
     struct Batch
     {
         ServerIdentifier from;
         std::string_view left;
-        size_t length; // of one
+        size_t length; // the length of each datagram
 
         std::string_view next()
         {
@@ -30,16 +31,16 @@ public:
             return datagram;
         }
     };
-    /// Does not wait. False: there is none. The bytes stay until the next call.
+    /// Does not wait. Returns false if there is nothing to read. The data is valid until the next call.
     bool receive(Batch &batch);
 
-    size32_t receiveBufferSize() const { return receiveBuffer; } // that the system granted
+    size32_t receiveBufferSize() const { return receiveBuffer; } // the size that the system has granted
 
     void shutdown() { socket->shutdown(); } // wakes the reader
     int queryHandle() const { return socket->queryHandle(); }
 
     static constexpr size_t maxBatchBytes = 65000;
-    static constexpr size_t maxBatch = 60; // the system allows 64
+    static constexpr size_t maxBatch = 60; // the system's limit is 64
 
 private:
     bool sendTogether(msghdr &message, size_t length);
@@ -50,7 +51,7 @@ private:
     std::atomic<bool> canSendTogether{true};
 };
 
-/// Waits until one of them has something to read or was shut down.
+/// Waits until one of the sockets can be read, or was shut down.
 struct ReadySockets
 {
     bool first = false, second = false;

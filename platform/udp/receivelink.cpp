@@ -21,29 +21,29 @@ bool ReceiveLink::note(const DatagramHead &head, unsigned now)
     waiting = head.waiting;
     usual = std::max(waiting, usual);
     if (distance(base, head.oldest) > 0)
-        advance(head.oldest); // the sender has given up what is missing below
+        advance(head.oldest); // the sender will not send the missing parts below any more
     if (head.flags & lateQuestion)
         settled = later(settled, head.sendNo + 1);
     return true;
 }
 
-/// The sender asks in vain, and has never sent what is known here. Who else told it does not matter. A question that
-/// was merely overtaken by parts comes soon after them.
+/// Returns true if a sender asks in vain, and has never sent what this link knows of it. It does not matter from whom
+/// that came. If a question has only been overtaken by later parts, it arrives soon after them.
 bool ReceiveLink::contradicts(const DatagramHead &question, unsigned now) const
 {
-    constexpr unsigned longestWay = 500; // ms
+    constexpr unsigned longestWay = 500; // in ms
     return question.flags & unheard && now - risen >= longestWay &&
            (distance(question.seq, base) > 0 || distance(question.sendNo, highest) > 0);
 }
 
-/// The sender is new, or this receiver is, or they do not understand each other.
+/// Begins again, because the sender or this receiver is new, or because they do not understand each other.
 void ReceiveLink::restart(const DatagramHead &head)
 {
     base = head.oldest;
     marked.reset();
     ahead = 0;
     highest = head.sendNo;
-    settled = head.sendNo - linkWindow; // nothing is known of what came before
+    settled = head.sendNo - linkWindow; // nothing is known about earlier transmissions
     limit = head.sendNo;
     toldMissing = false;
     unacknowledged = 0;

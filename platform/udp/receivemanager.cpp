@@ -12,17 +12,17 @@
 
 namespace {
 
-constexpr unsigned expectedNodes = 64; // each may always send a few datagrams
+constexpr unsigned expectedNodes = 64; // each node may always send a few datagrams
 
-/// What a datagram of that length takes in a socket, with what the system adds.
+/// Returns how many bytes a datagram of this length uses in a socket, including what the system adds.
 size32_t bytesPerSlot(unsigned length) { return std::max(length, 1500u) * 5 / 4 + 700; }
 
 unsigned slotsFor(unsigned queueSize) { return queueSize + expectedNodes * (udpMinSlotsPerSender + 1); }
 
 using Collators = CollatorLists<MessageCollator>;
 
-/// Finds collators for one datagram after another, most of which belong together. Nobody can detach the last one
-/// that was found while this lives. Readers wake once they have got all that came for them.
+/// Finds the collators for a series of datagrams, most of which belong to the same request. While this object exists,
+/// the collator that was found last cannot be detached. Readers are woken after all that has come for them was added.
 class CollatorFinder
 {
 public:
@@ -30,7 +30,7 @@ public:
     ~CollatorFinder() { leave(); }
     CollatorFinder(const CollatorFinder &) = delete;
     CollatorFinder &operator=(const CollatorFinder &) = delete;
-    /// Null: there is none. The lock stays, which clang cannot follow.
+    /// Returns null if there is none. The lock is kept, which clang cannot check.
     MessageCollator *find(ruid_t ruid) UNCHECKED_LOCKS
     {
         if (!held || ruid != last) {
@@ -53,12 +53,12 @@ private:
     }
 
     Collators &all;
-    Collators::List *held = nullptr; // its lock is
+    Collators::List *held = nullptr; // the list that is locked
     ruid_t last = 0;
     MessageCollator *found = nullptr;
 };
 
-/// One thread reads all datagrams and answers with permits. It waits for nobody.
+/// One thread reads all datagrams, and answers with permits. It never waits for other threads.
 class ReceiveManager final : public CInterfaceOf<IReceiveManager>, private IThreaded
 {
 public:
@@ -102,8 +102,8 @@ private:
     }
     void step()
     {
-        // The flow port's turn comes when the data port is empty: the answer to a late question then covers all that
-        // was sent before.
+        // The flow port is only read when the data port is empty. So the answer to a late question includes all that
+        // was sent before it.
         DatagramSocket::Batch batch;
         if (!data.receive(batch) && !(std::exchange(flowReady, false) && flow.receive(batch)))
             flowReady = waitForDatagrams(data, &flow, msToNextPermit()).second;
@@ -116,7 +116,7 @@ private:
         sendDuePermits(now);
     }
 
-    /// Other nodes may send longer datagrams than this one: then the socket holds fewer.
+    /// Other nodes may send longer datagrams than this one. Then fewer fit into the socket's buffer.
     void makeRoomFor(unsigned length)
     {
         longest = length;
@@ -144,7 +144,7 @@ private:
             makeRoomFor(unsigned(bytes.size()));
         if (link->isNew(head.seq)) {
             if (!deliver(datagram, finder))
-                return; // no memory: the sender will repeat it
+                return; // there is no memory; the sender will repeat the part
         } else if (MessageCollator *collator = finder.find(head.ruid)) {
             collator->noteRepeated();
         }
@@ -178,7 +178,8 @@ private:
         MessageCollator *collator = finder.find(head.ruid);
         if (!collator) {
             unwantedDiscarded.fetch_add(1, std::memory_order_relaxed);
-            // What the discarder looks for is short. The rest of a reply whose reader has gone would never be whole.
+            // The discarder only looks at short replies. If the reader of a longer reply has gone, the reply would
+            // never be complete.
             if (head.parts == 1)
                 collator = finder.find(discardRuid);
         }
@@ -239,23 +240,23 @@ private:
 
     struct ScheduledPermit
     {
-        unsigned due; // msTick
+        unsigned due; // msTick when the permit has to be sent
         ReceiveLink *link;
     };
 
     const int permitPort;
-    const MemoryBuffer *const key; // null: nothing is encrypted
+    const MemoryBuffer *const key; // null: datagrams are not encrypted
     const uint64_t session;
     const std::shared_ptr<ReplySockets> replySockets =
-        std::make_shared<ReplySockets>(key); // collators may outlive this
+        std::make_shared<ReplySockets>(key); // collators may live longer than this object
     Collators collators;
     DatagramSocket data, flow;
 
-    // The thread's own
+    // Only the thread uses these.
     const unsigned mostSlots;
     ReceiveLinks links;
-    size_t longest = 0;                    // datagram, head included
-    std::deque<ScheduledPermit> scheduled; // all wait for the same time: in order
+    size_t longest = 0;                    // the longest datagram so far, including its head
+    std::deque<ScheduledPermit> scheduled; // in the order of their times, because all wait equally long
     MemoryBuffer opened, sealed;
     uint64_t refused = 0;
     bool flowReady = false;

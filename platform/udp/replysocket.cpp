@@ -19,7 +19,7 @@ bool isInCluster(ServerIdentifier node)
     return nodes->isAgent(node) || nodes->isServer(node);
 }
 
-/// In front of each reply.
+/// Comes before each reply.
 struct ReplyHead
 {
     uint32_t length, headerLength, metaLength;
@@ -76,11 +76,11 @@ bool ShortReplies::send(IUdpSocket &from, const SocketEndpoint &to, const Memory
 {
     MemoryBuffer sealed;
     sealDatagram(head, content.toByteArray(), content.length(), key, sealed);
-    const IpAddress own = head.node.getIpAddress(); // where the reader expects it from
+    const IpAddress own = head.node.getIpAddress(); // the address from which the reader expects it
     try {
         if (!from.write(to, sealed.length(), sealed.toByteArray(), &own))
             return false;
-    } catch (IException *e) { // closed, to be opened again
+    } catch (IException *e) { // the socket was closed, and will be opened again
         e->Release();
         return false;
     }
@@ -92,11 +92,11 @@ bool ShortReplies::send(IUdpSocket &from, const SocketEndpoint &to, const Memory
 
 ReplySocket::ReplySocket(const MemoryBuffer *key) : key(key), socket(openSocket()) {}
 
-/// Another node sends longer datagrams than a block of this one holds. The first of them is lost, and the request is
-/// asked again: so others need not look for any.
+/// True if another node has sent datagrams that are longer than a block of this node. The first of them is lost, and
+/// its request is sent again. Before that, readers need not be prepared for long ones.
 static std::atomic<bool> comeLong{false};
 
-/// False: nothing came in time.
+/// Returns false if nothing came in time.
 bool ReplySocket::read(unsigned ms, byte *place, size_t room, size_t &length, ServerIdentifier &from)
 {
     if (ms && ms != timeout) {
@@ -169,12 +169,12 @@ std::unique_ptr<ReplySocket> ReplySockets::take()
         }
         if (made == most)
             return {};
-        unused.reserve(made + 1); // so that each can be given back
+        unused.reserve(made + 1); // makes sure that each socket can be given back
         made++;
     }
     try {
         return std::make_unique<ReplySocket>(key);
-    } catch (...) { // replies come without it, too
+    } catch (...) { // without a socket, replies still come over the link
         logCaught("Opening a socket for replies");
         LockScope block(lock);
         made--;

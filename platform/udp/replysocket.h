@@ -3,52 +3,58 @@
 
 // Short replies
 //
-// An agent that answers at once sends what fits one datagram straight back to the port that the request came from: no
-// other thread has to wake for it, and nothing acknowledges it. It may get lost like the request itself, and the server
-// then asks again. Its way:
+// If an agent can answer at once, and the reply fits into one datagram, it sends the reply directly to the port from
+// which the request came. Then no other thread has to be woken. The reply is not acknowledged. It may get lost like the
+// request itself, and the server then asks again. The steps are:
 //
 //   1. The server sends the first request of a channel from its reader's socket (IMessageCollator::openReplySocket).
-//   2. The agent's receiver keeps the port with the request, until that comes again.
-//   3. The worker that has served it hands the port to the reply (IMessagePacker::answerAt).
-//   4. The reply goes there, with what the agent has logged in front of it (IMessagePacker::flushBehind).
-//   5. The reader waits at his socket (IMessageCollator::receiveReplies), and finds both as if they had come otherwise.
+// 2. The agent's receiver stores the port with the request, until the request comes again.
+// 3. The worker that has served the request passes the port to the reply (IMessagePacker::answerAt).
+// 4. The reply is sent there, after what the agent has logged (IMessagePacker::flushBehind).
+// 5. The reader waits at its socket (IMessageCollator::receiveReplies), and gets both as if they had come over the
+// link.
 //
-// All others go by the link, which loses none (sendlink.h): longer ones; those to further requests, as nobody reads the
-// socket while their reader works on rows; those that took so long that the server may have asked again; and any when
-// there is no socket, or the system refuses the datagram.
+// All other replies use the link, which loses none (sendlink.h):
+// - replies that are too long;
+// - replies to further requests, because nobody reads the socket while the reader processes rows;
+// - replies that took so long that the server may have asked again;
+// - all replies, if there is no socket or the system refuses the datagram.
 
-/// Where one run at a time sends requests from, and where its reader waits for short replies.
+/// The socket from which a run sends requests, and at which its reader waits for short replies. Only one run uses it at
+/// a time.
 class ReplySocket
 {
 public:
-    explicit ReplySocket(const MemoryBuffer *key); // null: nothing is encrypted
+    explicit ReplySocket(const MemoryBuffer *key); // null: datagrams are not encrypted
 
     IUdpSocket &querySocket() { return *socket; }
-    /// Waits for replies to that run; empty when time is up or somebody wakes the reader. Others are dropped.
+    /// Waits for replies to this run. Returns nothing after the timeout, or if another thread wakes the reader. Replies
+    /// to other runs are dropped.
     std::vector<Message> receive(ruid_t ruid, unsigned ms);
-    void wakeReader(); // any thread
+    void wakeReader(); // any thread may call this
 
 private:
     bool read(unsigned ms, byte *place, size_t room, size_t &length, ServerIdentifier &from);
 
     const MemoryBuffer *const key;
     const Owned<IUdpSocket> socket;
-    unsigned timeout = 0; // set for the socket
+    unsigned timeout = 0; // the timeout that is set for the socket
     Owned<quirnmem::DataBlock> block;
-    std::unique_ptr<byte[]> longRoom; // for datagrams that no block holds
+    std::unique_ptr<byte[]> longRoom; // for datagrams that are longer than a block
     MemoryBuffer opened;
 };
 
-/// Empty when a length is wrong. Copies none if `datagram` lies in that block. Without a block, all are copied.
+/// Returns nothing if a length is wrong. If `datagram` is in the given block, the replies refer to it. Without a block,
+/// they are copied.
 std::vector<Message> splitReplies(const Datagram &datagram, quirnmem::DataBlock *block);
 
-/// Those that no run uses are kept. Any thread.
+/// Keeps the sockets that no run uses. Any thread can use it.
 class ReplySockets
 {
 public:
     explicit ReplySockets(const MemoryBuffer *key) : key(key) {}
 
-    std::unique_ptr<ReplySocket> take(); // null: there are enough
+    std::unique_ptr<ReplySocket> take(); // null: there are enough sockets
     void giveBack(std::unique_ptr<ReplySocket> socket);
 
 private:
@@ -60,16 +66,16 @@ private:
     unsigned made GUARDED_BY(lock) = 0;
 };
 
-/// Replies to one run that go together in one datagram.
+/// Replies to one run that are sent together in one datagram.
 class ShortReplies
 {
 public:
     ShortReplies(ServerIdentifier node, ServerIdentifier receiver, ruid_t ruid);
 
     void add(const byte *content, size_t length, size_t headerLength, size_t metaLength);
-    bool send(IUdpSocket &from, const SocketEndpoint &to, const MemoryBuffer *key) const; // false: it could not
+    bool send(IUdpSocket &from, const SocketEndpoint &to, const MemoryBuffer *key) const; // false: it could not be sent
 
-    /// With what stands in front of it, and behind it so that the next one is aligned.
+    /// Returns the size with the head before the reply, and with padding after it, so that the next one is aligned.
     static constexpr size_t spaceFor(size_t length) { return headLength + (length + 7) / 8 * 8; }
 
 private:

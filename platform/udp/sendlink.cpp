@@ -3,16 +3,17 @@
 #include "platform/observe/log.h"
 #include <algorithm>
 
-/// Collects datagrams that can go together, and sends them without the link's lock, which its callers hold.
+/// Collects datagrams that can be sent together. Callers hold the link's lock, which is released while they are sent.
 class SendLink::Batch
 {
 public:
-    /// `most` datagrams go together.
+    /// Sends at most `most` datagrams together.
     Batch(SendContext &context, ServerIdentifier to, Mutex &held, size_t most)
         : context(context), to(to), held(held), most(most)
     {
         if (context.key)
-            sealed.ensureCapacity(DatagramSocket::maxBatchBytes + 0x4000); // never moves while datagrams lie in it
+            // Must not move while datagrams point into it.
+            sealed.ensureCapacity(DatagramSocket::maxBatchBytes + 0x4000);
     }
     Batch(const Batch &) = delete;
     Batch &operator=(const Batch &) = delete;
@@ -20,12 +21,13 @@ public:
     void add(DatagramHead head, const OutgoingPart &part)
     {
         const size_t contentLength = part.length;
-        Linked<quirnmem::DataBlock> data(part.block.get()); // it may arrive, and the part go, at each flush
+        // Keeps the block, because the part may arrive and be released during a flush.
+        Linked<quirnmem::DataBlock> data(part.block.get());
         size_t length = sizeof(head) + contentLength + (context.key ? sealOverhead : 0);
         if (count && (length > datagrams[0].iov_len || bytes + datagrams[0].iov_len > DatagramSocket::maxBatchBytes))
             flush();
         byte *start = data->data();
-        // Only the last one may be shorter than the others
+        // Only the last datagram may be shorter than the others.
         if (count && datagrams[0].iov_len - length <= mostPadding) {
             head.padding = uint16_t(datagrams[0].iov_len - length);
             memset(start + sizeof(head) + contentLength, 0, head.padding);
@@ -44,8 +46,8 @@ public:
         if (length < datagrams[0].iov_len || count == most)
             flush();
     }
-    /// False: there was nothing. Else things may have changed meanwhile.
-    bool flush() UNCHECKED_LOCKS // clang knows the link's lock by its other name alone
+    /// Returns false if there was nothing to send. Otherwise the link may have changed in the meantime.
+    bool flush() UNCHECKED_LOCKS // clang only knows the link's lock by its other name
     {
         if (!count)
             return false;
@@ -88,7 +90,7 @@ void SendLink::send(std::vector<OutgoingPart> &&parts)
     sendAllowed();
 }
 
-/// All of them or, without memory, none.
+/// Adds all of the parts, or none if there is no memory.
 void SendLink::append(std::deque<OutgoingPart> &queue, std::vector<OutgoingPart> &parts)
 {
     const auto added = unsigned(parts.size());
@@ -110,7 +112,7 @@ void SendLink::append(std::deque<OutgoingPart> &queue, std::vector<OutgoingPart>
 void SendLink::waitForRoom(unsigned queue)
 {
     auto hasRoom = [&]() NEEDS_LOCK(lock) { return closed || queues[queue].size() < context->queueSize; };
-    const unsigned patience = receiverLost ? 0 : udpDataSendTimeout; // workers have others to serve
+    const unsigned patience = receiverLost ? 0 : udpDataSendTimeout; // workers have to serve others, too
     if (!room.wait(lock, patience, hasRoom) || closed) {
         StringBuffer text;
         throwErrorf(MSGAUD_operator, 3041, "Reply to %s could not be sent within %u ms", to.getText(text).text(),
@@ -137,7 +139,7 @@ bool SendLink::dropQueued(uint64_t request)
     return true;
 }
 
-/// The next datagram tells the receiver not to wait for those that are under way.
+/// The next datagram tells the receiver not to wait for the dropped parts.
 void SendLink::removeDropped()
 {
     for (uint32_t seq = base; seq != next; seq++)
@@ -168,7 +170,7 @@ void SendLink::clear()
     for (; base != next; base++)
         slotOf(base) = Slot();
     waiting = lost = 0;
-    asked = false; // whoever comes back may know nothing of it
+    asked = false; // if the receiver comes back, it may not know of the question
     room.notify_all();
 }
 
@@ -194,14 +196,16 @@ void SendLink::sendAllowed()
     if (maySend() && (lost || waiting)) {
         sending = true;
         const std::unique_ptr<bool, void (*)(bool *)> end(&sending, [](bool *flag) { *flag = false; });
-        Batch batch(*context, to, lock, losesLong ? 1 : DatagramSocket::maxBatch); // several may pass for a long one
+        // Several datagrams that are sent together may be treated as a long one.
+        Batch batch(*context, to, lock, losesLong ? 1 : DatagramSocket::maxBatch);
         uint32_t seq;
         do {
             while (maySend() && (takeLost(seq) || takeWaiting(seq)))
                 transmit(seq, batch);
         } while (batch.flush());
     }
-    // With the window full a question brings nothing: the missing part does, or the silence when it is lost again.
+    // If the window is full, a question does not help. The missing part will bring a permit when it arrives, and if it
+    // is lost again, the silence leads to a question.
     if ((lost || waiting) && !maySend() && !asked)
         ask(senderBlocked);
 }
@@ -234,7 +238,8 @@ bool SendLink::takeWaiting(uint32_t &seq)
     return true;
 }
 
-/// The first that has something; but after udpOutQsPriority parts in a row the next one gets its turn.
+/// Chooses the first queue that is not empty. But after udpOutQsPriority parts in a row, it is the turn of the next
+/// one.
 unsigned SendLink::chooseQueue()
 {
     unsigned chosen = 0;
@@ -302,7 +307,7 @@ void SendLink::ask(unsigned flags)
 
 void SendLink::tick()
 {
-    constexpr unsigned longAgain = 600000; // ms
+    constexpr unsigned longAgain = 600000; // in ms
     LockScope block(lock);
     const unsigned now = msTick();
     if (losesLong && now - losesLongSince >= longAgain)
@@ -325,7 +330,7 @@ void SendLink::tick()
     unsigned flags = lateQuestion | senderBlocked;
     if (const unsigned most = 8 * udpRequestTimeout; patience < most) {
         patience = std::min(2 * patience, most);
-    } else { // whatever either side has got wrong: the next permit counts, and is about what is true here
+    } else { // either side may be wrong about the other, so the next permit is accepted in any case
         peer = PeerSession();
         flags |= unheard;
     }
@@ -348,7 +353,7 @@ void SendLink::receive(const Datagram &datagram, unsigned now)
     heard = quiet = now;
     receiverLost = false;
     patience = udpRequestTimeout;
-    if (distance(permit.seen, askedWith) <= 0) // else the answer is on its way
+    if (distance(permit.seen, askedWith) <= 0) // otherwise the answer is on its way
         asked = false;
     limit = later(limit, permit.limit);
 
@@ -379,7 +384,7 @@ void SendLink::receive(const Datagram &datagram, unsigned now)
     sendAllowed();
 }
 
-/// After one more loss. That others arrive shows that the receiver is there, and has memory for them.
+/// Called after another loss of a part. If other parts arrive, the receiver is there and has memory for them.
 bool SendLink::cannotArrive(Slot &slot, unsigned now) const
 {
     constexpr unsigned leastLosses = 16, leastMs = 1000;

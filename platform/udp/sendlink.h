@@ -13,17 +13,17 @@
 /// A reply that is being sent.
 struct OutgoingReply
 {
-    uint64_t request = 0; // what it answers; 0: nobody asks for it
+    uint64_t request = 0; // the request that it answers; 0: isQueued does not look for it
     ruid_t ruid = 0;
     uint32_t message = 0;
     uint32_t parts = 0;
     uint32_t headerLength = 0, metaLength = 0;
     unsigned queue = 0;
-    unsigned left = 0; // parts that have not arrived
+    unsigned left = 0; // parts that have not arrived yet
     bool dropped = false;
 };
 
-/// One part. Its block begins with room for the head.
+/// One part of a reply. Its block begins with room for the head.
 struct OutgoingPart
 {
     std::shared_ptr<OutgoingReply> reply;
@@ -32,7 +32,7 @@ struct OutgoingPart
     uint32_t length = 0; // without the head
 };
 
-/// What all links of a manager share.
+/// Data that all links of a manager share.
 struct SendContext
 {
     SendContext(ServerIdentifier node, uint64_t session, int dataPort, int questionPort, unsigned queueSize,
@@ -46,30 +46,31 @@ struct SendContext
     const uint64_t session;
     const int dataPort, questionPort;
     const unsigned queueSize;
-    const MemoryBuffer *const key; // null: nothing is encrypted
+    const MemoryBuffer *const key; // null: datagrams are not encrypted
     DatagramSocket socket;
 };
 
-/// Replies on their way to one node.
+/// Sends replies to one node.
 ///
-/// Parts wait in queues. Once sent for the first time a part has a seq and a slot in the window until it has arrived.
-/// It is sent again when it is proven lost: when something sent well after it has arrived, or when the receiver has
-/// answered a question that was asked after it. Time alone proves nothing: it may merely wait in a slow receiver's
-/// socket, and would drown it when it came again.
+/// Parts wait in queues. When a part is sent for the first time, it gets a seq and a slot in the window, which it keeps
+/// until it has arrived. It is sent again only if it is proven to be lost: something that was sent well after it has
+/// arrived, or the receiver has answered a question that was asked after it. A timeout proves nothing. The part may be
+/// waiting in the socket of a slow receiver, and repeating it would only add to the load.
 ///
-/// A part may get lost every time, although shorter ones arrive: some networks only carry datagrams up to a length. It
-/// would keep its place in the window for ever, and soon stop the link. So its reply is dropped, and from then on
-/// replies go in short parts. When the server asks again, the request is served again.
+/// Some networks only carry datagrams up to a certain length. Then a part gets lost every time, although shorter ones
+/// arrive. It would keep its place in the window forever, and soon stop the link. So its reply is dropped, and from
+/// then on replies are sent in short parts. When the server asks again, the request is served again.
 ///
-/// Whoever brings work or a permit sends what may be sent, so that no reply waits for a thread. One does it at a time,
-/// without the lock; what others bring meanwhile goes with the next call to the system.
+/// The thread that brings new parts or a permit also sends what may be sent, so that replies do not wait for another
+/// thread. Only one thread sends at a time, and does so without the lock. What other threads add in the meantime is
+/// sent with the next system call.
 class SendLink
 {
 public:
     SendLink(std::shared_ptr<SendContext> context, ServerIdentifier to) : context(std::move(context)), to(to) {}
 
-    /// Waits until the reply's queue has room; then all of it goes in. Error 3041 when that takes too long. Several
-    /// replies may stand behind each other, of one queue.
+    /// Waits until the queue has room for the reply, and then adds all of it. Throws 3041 if this takes too long.
+    /// Several replies for the same queue may be passed together.
     void send(std::vector<OutgoingPart> &&parts);
     bool isQueued(uint64_t request);
     bool dropQueued(uint64_t request);
@@ -79,20 +80,20 @@ public:
     ServerIdentifier queryNode() const { return context->node; }
     ServerIdentifier queryReceiver() const { return to; }
     const MemoryBuffer *queryKey() const { return context->key; }
-    void close(); // those who wait for room fail
+    void close(); // threads that wait for room get an error
 
-    void receive(const Datagram &datagram, unsigned now); // a permit
-    void tick();                                          // at least every udpRequestTimeout / 2
+    void receive(const Datagram &datagram, unsigned now); // handles a permit
+    void tick();                                          // to be called at least every udpRequestTimeout / 2
 
 private:
     struct Slot
     {
-        OutgoingPart part; // without a block: it has arrived
+        OutgoingPart part; // no block: it has arrived
         uint32_t sendNo = 0;
         bool lost = false, repeated = false;
         unsigned losses = 0;
-        uint32_t firstLoss = 0; // its sendNo
-        unsigned lostSince = 0; // msTick
+        uint32_t firstLoss = 0; // the sendNo of the first loss
+        unsigned lostSince = 0; // msTick of the first loss
     };
     class Batch;
 
@@ -102,7 +103,7 @@ private:
     bool maySend() const NEEDS_LOCK(lock) { return distance(sendNo, limit) > 0; }
     bool hasPlace() const NEEDS_LOCK(lock) { return next - base < linkWindow; }
 
-    void sendAllowed() NEEDS_LOCK(lock); // leaves it meanwhile
+    void sendAllowed() NEEDS_LOCK(lock); // releases the lock in between
     bool takeLost(uint32_t &seq) NEEDS_LOCK(lock);
     bool takeWaiting(uint32_t &seq) NEEDS_LOCK(lock);
     unsigned chooseQueue() NEEDS_LOCK(lock);
@@ -124,30 +125,30 @@ private:
     Mutex lock;
     Condition room;
     bool closed GUARDED_BY(lock) = false;
-    bool sending GUARDED_BY(lock) = false; // somebody does, and looks again before ending
+    bool sending GUARDED_BY(lock) = false; // another thread is sending, and looks for more before it ends
 
     std::array<std::deque<OutgoingPart>, 3> queues GUARDED_BY(lock);
-    unsigned waiting GUARDED_BY(lock) = 0; // parts in them
-    unsigned inRow GUARDED_BY(lock) = 0;   // parts taken from a queue while a lower one had some, too
-    /// By request, until they have arrived.
+    unsigned waiting GUARDED_BY(lock) = 0; // parts in the queues
+    unsigned inRow GUARDED_BY(lock) = 0;   // parts taken from a queue in a row while a lower one had some, too
+    /// Replies that have not arrived yet, by request.
     std::unordered_multimap<uint64_t, std::shared_ptr<OutgoingReply>> answers GUARDED_BY(lock);
 
     std::array<Slot, linkWindow> window GUARDED_BY(lock);
-    uint32_t base GUARDED_BY(lock) = 0, next GUARDED_BY(lock) = 0; // the seqs in use
-    unsigned lost GUARDED_BY(lock) = 0;                            // slots marked so
-    uint32_t sendNo GUARDED_BY(lock) = 0;                          // of the next transmission
-    uint32_t lastArrived GUARDED_BY(lock) = 0;                     // the highest sendNo of a part that has
+    uint32_t base GUARDED_BY(lock) = 0, next GUARDED_BY(lock) = 0; // the range of seqs in use
+    unsigned lost GUARDED_BY(lock) = 0;                            // slots that are marked as lost
+    uint32_t sendNo GUARDED_BY(lock) = 0;                          // the number of the next transmission
+    uint32_t lastArrived GUARDED_BY(lock) = 0;                     // the highest sendNo of a part that has arrived
     uint32_t limit GUARDED_BY(lock) = udpMinSlotsPerSender;
-    bool asked GUARDED_BY(lock) = false;     // the receiver knows that there is more
-    uint32_t askedWith GUARDED_BY(lock) = 0; // sendNo of the last part that told it
+    bool asked GUARDED_BY(lock) = false;     // the receiver knows that there are more parts
+    uint32_t askedWith GUARDED_BY(lock) = 0; // the sendNo of the last part that said so
 
     PeerSession peer GUARDED_BY(lock);
     uint32_t lastPermit GUARDED_BY(lock) = 0;
     unsigned heard GUARDED_BY(lock) = 0; // msTick of the last permit, or of when there was nothing to send
-    unsigned quiet GUARDED_BY(lock) = 0; // the same, or the last late question
+    unsigned quiet GUARDED_BY(lock) = 0; // the same, or msTick of the last late question if that was later
     unsigned patience GUARDED_BY(lock) = udpRequestTimeout;
     std::atomic<bool> receiverLost{false}; // it was silent for udpRequestDeadTimeout, and still is
 
     std::atomic<bool> losesLong{false};
-    unsigned losesLongSince GUARDED_BY(lock) = 0; // msTick
+    unsigned losesLongSince GUARDED_BY(lock) = 0; // msTick since when long datagrams get lost
 };

@@ -11,7 +11,7 @@
 
 namespace {
 
-/// Writes a reply straight into the blocks that are sent.
+/// Writes a reply directly into the blocks that are sent.
 class MessagePacker final : public CInterfaceOf<IMessagePacker>
 {
 public:
@@ -70,7 +70,7 @@ public:
     }
 
 private:
-    /// All of it is there.
+    /// Completes the reply.
     void finish()
     {
         append(meta.toByteArray(), meta.length());
@@ -81,7 +81,7 @@ private:
             for (const OutgoingPart &part : parts)
                 bucket->take(part.length / 1024 + 1);
     }
-    /// False: they do not fit into one datagram, or the system refuses it.
+    /// Returns false if both replies do not fit into one datagram, or if the system refuses it.
     bool sendShort(const SendLink &to, const MemoryBuffer &first, unsigned headerLength) const
     {
         const size_t before = first.length() ? ShortReplies::spaceFor(first.length()) : 0;
@@ -122,20 +122,20 @@ private:
         }
     }
 
-    std::shared_ptr<SendLink> link; // null once flushed
+    std::shared_ptr<SendLink> link; // null after the flush
     const std::shared_ptr<OutgoingReply> reply;
     const unsigned partSize;
     const Linked<TokenBucket> bucket;
     std::vector<OutgoingPart> parts;
-    IUdpSocket *replySocket = nullptr; // for a short reply, to that port
-    uint16_t replyPort = 0;            // 0: it goes by the link
-    byte *place = nullptr;             // of the open row, with its length
-    MemoryBuffer spill;                // for rows that the last part has no room for
+    IUdpSocket *replySocket = nullptr; // sends a short reply to this port
+    uint16_t replyPort = 0;            // 0: the reply uses the link
+    byte *place = nullptr;             // start of the open row, with its length
+    MemoryBuffer spill;                // for rows that do not fit into the last part
     MemoryBuffer meta;
     unsigned committed = 0;
 };
 
-/// One line of counters now and then, while there is traffic.
+/// Logs a line of counters from time to time, while there is traffic.
 class TrafficReport
 {
 public:
@@ -189,10 +189,11 @@ public:
         reply->queue = std::min(queue, numQueues - 1);
         reply->request = reply->queue ? request : 0;
         reply->ruid = ruid;
-        reply->message = messages.fetch_add(2, std::memory_order_relaxed); // one for what it may go behind
+        // Two numbers, because another reply may be sent before this one.
+        reply->message = messages.fetch_add(2, std::memory_order_relaxed);
         reply->headerLength = headerLength;
         std::shared_ptr<SendLink> link = linkTo(destination);
-        // What is out of band is short as a rule, and has to arrive over any link
+        // Replies out of band are mostly short, and have to arrive over any link.
         const unsigned size = reply->queue && !link->needsShortParts() ? partSize : std::min(partSize, shortPart);
         return new MessagePacker(std::move(link), std::move(reply), size, bucket.get(), header, headerLength);
     }
@@ -239,7 +240,7 @@ private:
         return links.try_emplace(to.netAddress, std::move(made)).first->second;
     }
 
-    /// Reads permits, and asks for those that stay out.
+    /// Reads permits, and asks for those that are overdue.
     void threadmain() override
     {
         if (udpAdjustThreadPriorities)
@@ -290,14 +291,15 @@ private:
     const std::shared_ptr<SendContext> context;
     const unsigned numQueues;
     const Linked<TokenBucket> bucket;
-    static constexpr unsigned shortPart = 400; // content of a datagram that every link carries
+    static constexpr unsigned shortPart = 400; // content of a datagram that every link can carry
     const unsigned partSize;                   // content of a full datagram
     std::atomic<uint32_t> messages{0};
 
     ReadWriteLock lock;
-    std::unordered_map<uint32_t, std::shared_ptr<SendLink>> links GUARDED_BY(lock); // by address; they stay
+    // By address; links are never removed.
+    std::unordered_map<uint32_t, std::shared_ptr<SendLink>> links GUARDED_BY(lock);
 
-    // The thread's
+    // Only the thread uses these.
     MemoryBuffer opened;
     TrafficReport traffic;
 

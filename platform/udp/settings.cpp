@@ -53,7 +53,7 @@ void requireSetting(bool good, const char *text)
         throwErrorf(MSGAUD_operator, 3040, "Invalid UDP setting: %s", text);
 }
 
-// Of a socket's receive buffer; 0 = unknown.
+// Returns the limit for the receive buffer of a socket, or 0 if it is not known.
 uint64_t systemBufferLimit()
 {
     StringBuffer text;

@@ -39,12 +39,12 @@ std::atomic<bool> frozen{false};
 struct Channel
 {
     SocketEndpointArray agents;
-    std::vector<unsigned> levels;       // replication level of each
-    std::unordered_set<uint32_t> nodes; // also those that found no place among the agents
+    std::vector<unsigned> levels;       // the replication level of each agent
+    std::unordered_set<uint32_t> nodes; // also has nodes for which there was no room among the agents
     ChannelInfo mine{NotFound, 0, 0};
 };
 
-// How long to wait for word from one agent, in ms.
+// Tells how long to wait for a sign of one agent, in ms.
 class AgentDelay
 {
 public:
@@ -63,18 +63,19 @@ public:
     }
     void restore()
     {
-        if (delay.load(std::memory_order_relaxed) != initial) // mostly healthy: leaves the cache line alone
+        // Most agents are healthy, so this avoids writing to the cache line.
+        if (delay.load(std::memory_order_relaxed) != initial)
             delay.store(initial, std::memory_order_relaxed);
     }
 
-    std::atomic<unsigned> silentSince{0}; // msTick; 0: it is not
+    std::atomic<unsigned> silentSince{0}; // msTick; 0: the agent is not silent
 
 private:
     static constexpr unsigned initial = NotFound;
     std::atomic<unsigned> delay{initial};
 };
 
-std::atomic<unsigned> lastSilent{0}; // msTick when an agent was last noted as silent; 0: none has been of late
+std::atomic<unsigned> lastSilent{0}; // msTick when an agent was last noted as silent; 0: none is
 
 class StaticTopology final : public CInterfaceOf<ITopologyServer>
 {
@@ -151,7 +152,7 @@ private:
     {
         Channel &channel = channels[info.channel];
         ServerIdentifier agent{info.ep.address.queryIPv4()};
-        // A node that is listed again would be asked twice, and its failure would look like that of only one of two.
+        // If a node were listed twice, it would be asked twice, and if it failed, another one would seem to be left.
         if (!channel.nodes.insert(agent.netAddress).second)
             return;
         if (!agent.isNull())
@@ -186,7 +187,7 @@ private:
     mutable std::unordered_map<uint32_t, AgentDelay> delays; // by address; the keys never change
 };
 
-// Never taken back: whoever asks for the topology need not lock.
+// Old topologies are kept forever, so readers need no lock.
 class Topologies
 {
 public:
@@ -274,8 +275,9 @@ bool isNodeSilent(ServerIdentifier agent)
     return since && now - since < rememberedMs;
 }
 
-/// Relative to the process, which may have been started with a priority of its own. What such threads do is short, and
-/// comes often: they are the next to run, but do not interrupt others. Under load they find more to do each time.
+/// The level is relative to the priority of the process, which may have been set when it was started. These threads run
+/// often and for a short time. They should be the next to run, but not interrupt others. Under load, they find more to
+/// do each time.
 void setLinuxThreadPriority(int level)
 {
     setCurrentThreadNice(getpriority(PRIO_PROCESS, id_t(getpid())) - 4 * std::clamp(level, 0, 4));

@@ -5,7 +5,7 @@ IQuirnOutputQueueManager *QOQ = nullptr;
 
 namespace {
 
-/// The blocks themselves are made when the first is asked for, after the options have been read.
+/// The blocks are allocated when the first one is needed, after the options have been read.
 class PacketMemory final : public quirnmem::IDataBlockSource
 {
 public:
