@@ -8,10 +8,10 @@
 // request itself, and the server then asks again. The steps are:
 //
 //   1. The server sends the first request of a channel from its reader's socket (IMessageCollator::openReplySocket).
-// 2. The agent's receiver stores the port with the request, until the request comes again.
-// 3. The worker that has served the request passes the port to the reply (IMessagePacker::answerAt).
-// 4. The reply is sent there, after what the agent has logged (IMessagePacker::flushBehind).
-// 5. The reader waits at its socket (IMessageCollator::receiveReplies), and gets both as if they had come over the
+//   2. The agent's receiver stores the port with the request, until the request comes again.
+//   3. The worker that has served the request passes the port to the reply (IMessagePacker::answerAt).
+//   4. The reply is sent there, after what the agent has logged (IMessagePacker::flushBehind).
+//   5. The reader waits at its socket (IMessageCollator::receiveReplies), and gets both as if they had come over the
 // link.
 //
 // All other replies use the link, which loses none (sendlink.h):

@@ -3,7 +3,7 @@
 #include "platform/workunit/stored.h"
 
 namespace {
-/// "wu-20261225T101500-k3f9"
+/// Appends an id such as "wu-20261225T101500-k3f9".
 StringBuffer &appendNewId(StringBuffer &out)
 {
     constexpr const char *digits = "0123456789abcdefghijklmnopqrstuvwxyz";
@@ -24,7 +24,7 @@ void begin(IPropertyTree &tree, const char *id, const char *user)
     tree.writeInt("@state", WUStateNew);
 }
 
-/// New reference, locked. Takes the tree over.
+/// Returns a new reference to a locked workunit. Takes ownership of the tree.
 IWorkUnit *storeNew(IPropertyTree *taken, const char *user)
 {
     Owned<IPropertyTree> tree(taken);

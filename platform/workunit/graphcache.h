@@ -1,4 +1,4 @@
 #pragma once
 
-/// True: the parsed graphs of a workunit are kept for its next reader. Set before the first workunit is opened.
+/// If true, the parsed graphs of a workunit are kept for its next reader. Set this before the first workunit is opened.
 extern bool workunitGraphCacheEnabled;

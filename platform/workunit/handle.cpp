@@ -24,7 +24,7 @@ const IPropertyTree *findOption(const IPropertyTree &workunit, const char *name)
     return nullptr;
 }
 
-/// The graphs of a workunit never change, so a graph reads its element without a lock.
+/// The graphs of a workunit never change, so this reads its element without a lock.
 class Graph final : public CInterfaceOf<IWorkUnitGraph>
 {
 public:
@@ -177,7 +177,7 @@ IWorkUnitResult *WorkUnitHandle::findResult(const char *name) const
     Owned<IPropertyTree> results(state->getResults());
     int sequence = -1;
     if (results) {
-        WorkUnitReading reading(*state); // a local workunit's results are not copied
+        WorkUnitReading reading(*state); // avoids copying the results of a workunit in memory
         for (const IPropertyTree &result : eachMatch(*results, "Result")) {
             const char *itsName = result.queryAttribute("@name");
             if (sequence < 0 && itsName && !strcmp(itsName, name))
@@ -241,7 +241,7 @@ void WorkUnitHandle::setState(WUState value)
     WorkUnitChange workunit(*state);
     workunit->writeInt("@state", value);
     if (value == WUStateQueued)
-        workunit->setAttribute("@session", nullptr); // of an earlier run
+        workunit->setAttribute("@session", nullptr); // belongs to an earlier run
     if (SessionId session = value == WUStateRunning ? state->queryRunningSession() : 0)
         workunit->writeInt64("@session", session);
     workunit->setAttribute("@stateText", nullptr);
@@ -366,7 +366,7 @@ void WorkUnitHandle::setResultRaw(const char *name, int seq, unsigned len, const
         result.setAttribute("@format", "raw");
     });
 }
-/// Its elements stay in the form in which the query reads them again, so the transformer has nothing to do.
+/// The elements are stored in the form in which the query reads them, so the transformer is not needed.
 void WorkUnitHandle::setResultSet(const char *name, int seq, bool isAll, unsigned len, const void *data,
                                   ISetToXmlTransformer *)
 {
@@ -459,7 +459,7 @@ void WorkUnitHandle::setWorkflow(const CWorkflowItems &items)
     state->replaceWorkflow(next.detach());
 }
 
-/// The declared ones stay, without content: rows of the next run may be put behind what is there.
+/// Removes the content of results, because the next run may append rows. Their declarations are kept.
 void WorkUnitHandle::forgetResults()
 {
     const Owned<IPropertyTree> whole(getTree());

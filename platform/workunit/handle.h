@@ -1,12 +1,12 @@
 #pragma once
 
-// Used inside this library alone.
+// Only this library uses this header.
 
 #include "platform/workunit/state.h"
 
-constexpr unsigned lockTimeoutMs = 60000; // for places in the store that others hold for a moment
+constexpr unsigned lockTimeoutMs = 60000; // for entries of the store that others lock for a short time
 
-/// One way to a workunit. A handle that lockForUpdate made holds the update lock while it lives.
+/// Gives access to a workunit. A handle that lockForUpdate has made holds the update lock as long as it lives.
 class WorkUnitHandle final : public CInterfaceOf<IWorkUnit, FindableRefCount>
 {
 public:

@@ -14,14 +14,14 @@
 #include <set>
 #include <string>
 
-// JobQueues/Queue[@name='...'] holds "Item" elements (@id @wuid @priority @session @taken), oldest first. Who takes one
-// puts its session there, and takes the element out when the workunit says that it has ended: else, or when the process
-// dies, the job is free again.
+// JobQueues/Queue[@name='...'] has "Item" elements (@id @wuid @priority @session @taken), with the oldest first. A
+// process that takes an item sets its session there, and removes the item when the state of the workunit says that it
+// has ended. If the workunit has not ended, or if the process dies, the job is free again.
 //
-// Changes are made without locks: read, change, write when nobody was faster.
+// Queues are changed without locks: read the queue, change it, and write it if no other process was faster.
 
 namespace {
-constexpr unsigned deadSessionInterval = 1000; // ms; a process that dies wakes nobody
+constexpr unsigned deadSessionInterval = 1000; // in ms; a process that dies does not wake others
 
 class QueueEntry
 {
@@ -31,8 +31,8 @@ public:
         appendPathValue(path.append("JobQueues/Queue[@name="), name).append(']');
     }
 
-    /// change(queue) answers false when there is nothing to write. The result of the last change.
-    /// Not durable: when the power goes, a job may be in the queue again as if nobody had taken it.
+    /// `change(queue)` returns false if nothing has to be written. Returns the result of its last call. Without
+    /// `durable`, a power failure may put a job back into the queue as if it had not been taken.
     template <class F> bool change(F change, bool durable = false) const
     {
         Owned<IStoreBackend> backend = getStoreBackend();
@@ -69,7 +69,8 @@ private:
     StringBuffer path;
 };
 
-/// Jobs that this process has or is about to take, by the ids of their items. It may have lost its session since then.
+/// Jobs that this process has, or is about to take, by the ids of their items. The process may have lost its session
+/// since then.
 struct
 {
     Mutex lock;
@@ -93,7 +94,8 @@ public:
     ~HeldJob()
     {
         LockScope block(heldJobs.lock);
-        heldJobs.ids.erase(heldJobs.ids.find(id)); // another thread may be about to take it, too
+        // Erases one entry only, because another thread may be about to take the same item.
+        heldJobs.ids.erase(heldJobs.ids.find(id));
     }
     HeldJob(const HeldJob &) = delete;
     HeldJob &operator=(const HeldJob &) = delete;
@@ -115,12 +117,13 @@ public:
         if (isGivenBack)
             return;
         try {
-            // An event that comes while a run ends in a wait puts the workunit into a queue anew before it tells so
+            // If an event comes while a run ends by waiting, the workunit is put into a queue again before its state
+            // says that it waits.
             const bool isDone = StoredWorkUnit::hasEnded(wuid.get()) || isInJobQueue(wuid.get(), std::stoll(id));
             queue.changeItem(id, [isDone](IPropertyTree &all, IPropertyTree &item) {
                 if (isDone)
                     all.removeChild(&item);
-                else // its run could not begin, or its end not be written
+                else // its run could not begin, or the end of the run could not be written
                     item.setAttribute("@session", nullptr);
             });
         } catch (...) {
@@ -150,7 +153,7 @@ public:
     }
 
 private:
-    const std::unique_ptr<const HeldJob> held; // goes last
+    const std::unique_ptr<const HeldJob> held; // released after all other members
     const QueueEntry queue;
     const std::string &id;
     const StringAttr wuid;
@@ -195,7 +198,7 @@ public:
         isCancelled = true;
         try {
             getStoreBackend()->wakeWaiters();
-        } catch (IException *e) { // without a store nobody waits
+        } catch (IException *e) { // without a store, no thread waits
             e->Release();
         }
     }
@@ -214,7 +217,7 @@ public:
     void requeue(IJobQueueItem *item) override { dynamic_cast<JobItem &>(*item).giveBack(); }
 
 private:
-    /// Also one that this process has ended with, while the store refused to hear of it.
+    /// Also returns true for a job that this process has finished, if the store could not be told.
     static bool isFree(const IPropertyTree &item)
     {
         const SessionId session = item.readInt64("@session");

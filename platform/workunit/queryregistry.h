@@ -1,6 +1,6 @@
 #pragma once
 
-// Which queries are published: query sets, their aliases, and the libraries that a query needs.
+// The published queries: query sets, their aliases, and the libraries that a query needs.
 
 #include <cstdint>
 #include <string>
@@ -10,19 +10,19 @@ class IPropertyTree;
 class IWorkUnitFactory;
 class StringArray;
 
-/// The tree of a query set; new reference or null.
+/// Returns a new reference to the tree of a query set, or null.
 [[nodiscard]] IPropertyTree *getQueryRegistry(const char *querySet, bool readonly);
-/// The "Query" element of an alias, else of an id, without regard to case; new reference or null.
+/// Returns a new reference to the "Query" element of an alias, or else of an id, or null. Case is ignored.
 [[nodiscard]] IPropertyTree *resolveQueryAlias(const char *querySet, const char *name, bool readonly);
-/// Each library once, also those that libraries use.
+/// Collects each library once, including libraries that are used by libraries.
 void gatherLibraryNames(StringArray &names, StringArray &unresolved, IWorkUnitFactory &factory,
                         const IConstWorkUnit &wu, IPropertyTree *registry);
-/// True when the query comes from that library, and has its workunit.
+/// Returns true if the query was published from this library, and has its workunit.
 bool isPublished(const IPropertyTree &registry, const char *id, const char *dll);
 void setPublished(IPropertyTree &registry, const char *id, const char *dll, const char *wuid);
 void publishQuery(const char *querySet, const char *id, const char *dll, const char *wuid);
-/// The store's entry of a query set. Who changes it does so by updateStore.
+/// Returns the path of a query set's entry in the store. Change the entry only with updateStore.
 std::string registryEntry(const char *querySet);
-/// With its aliases. Returns the store's change; 0: there is none of that id. Its workunit and library stay, for those
-/// that still run it.
+/// Removes a query and its aliases. Returns the number of the store's change, or 0 if there is no query with this id.
+/// The workunit and the library are kept for those that still run the query.
 uint64_t unpublishQuery(const char *querySet, const char *id);

@@ -4,7 +4,7 @@
 #include "platform/formats/rawtransform.h"
 
 namespace {
-/// Results of a query, and the outputs of the libraries that it calls.
+/// The sequences of a query's results, and of the outputs of libraries that it calls.
 constexpr int maxQuerySequence = 99999;
 constexpr int minLibrarySequence = 1000000000;
 
@@ -16,7 +16,7 @@ void checkSequence(int sequence)
         throwErrorf(WUErrResultSequence, "Invalid result sequence %d", sequence);
 }
 
-/// Reads the element as it is at each call, so that a large result is not copied before it is wanted.
+/// Reads the element at each call, so that a large result is only copied when it is needed.
 class Result final : public CInterfaceOf<IWorkUnitResult>
 {
 public:
@@ -80,7 +80,7 @@ private:
         transformer->transformTree(out, *result, !isSet);
     }
 
-    Linked<WorkUnitState> state; // keeps the texts
+    Linked<WorkUnitState> state; // owns the texts
     Linked<IPropertyTree> result;
     const char *name;
     const char *type;

@@ -1,18 +1,18 @@
 #pragma once
 
-// How results are kept in trees. Used inside this library alone; callers hold the content lock.
+// Stores results in trees. Only this library uses this header. Callers have to hold the content lock.
 
 #include "platform/tree/tree.h"
 #include "platform/workunit/state.h"
 
-/// Borrowed; null when there is none.
+/// Returns a borrowed element, or null if there is none.
 IPropertyTree *findResult(const IPropertyTree &results, const char *name, int sequence);
-/// An element without a value; new reference. Throws when there can be no result of that number.
+/// Returns a new reference to an element without a value. Throws if this cannot be the number of a result.
 [[nodiscard]] IPropertyTree *createResult(const char *element, const char *name, int sequence);
-/// Drops the old value; the declaration stays.
+/// Removes the old value, but keeps the declaration.
 void clearResult(IPropertyTree &result);
 
-/// A copy without the declaration and the marks of a result; new reference.
+/// Returns a new reference to a copy, without the declaration and the status of the result.
 [[nodiscard]] IPropertyTree *copyStoredValue(const IPropertyTree &result);
 
-[[nodiscard]] IWorkUnitResult *createWorkUnitResult(WorkUnitState &state, IPropertyTree &result); // new reference
+[[nodiscard]] IWorkUnitResult *createWorkUnitResult(WorkUnitState &state, IPropertyTree &result); // a new reference

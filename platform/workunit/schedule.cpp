@@ -12,8 +12,8 @@ StringBuffer &appendSchedulePath(StringBuffer &path, const char *wuid)
     return appendPathValue(path.append("Schedule/Wait[@wuid="), wuid).append(']');
 }
 
-/// "Schedule/Wait" of one workunit: "Item" elements for what it waits for, "Event" elements for what came (see the
-/// event scheduler, which adds them).
+/// The entry "Schedule/Wait" of one workunit. It has "Item" elements for what the workunit waits for, and "Event"
+/// elements for what has come. The event scheduler adds the latter.
 class Schedule final : public CInterfaceOf<IWorkflowSchedule>
 {
 public:
@@ -43,8 +43,9 @@ public:
         entry->commit();
     }
 
-    /// One event at a time, because an item has room for one. It stays first in the store until the next one is asked
-    /// for: a process that dies while its items run leaves it to the next run. One that nobody wants is dropped.
+    /// Takes one event at a time, because an item has room for only one. The event stays first in the store until the
+    /// next one is requested. So if the process dies while the items run, the next run gets the event. Events for which
+    /// no item waits are removed.
     bool pull(CWorkflowItems &items) override
     {
         if (std::exchange(isServed, false))
@@ -66,7 +67,7 @@ public:
         return isWanted;
     }
 
-    /// While items wait, events still have to find the workunit.
+    /// As long as items wait, the entry has to stay, so that events find the workunit.
     void stop() override
     {
         if (!tree().exists("Item"))
@@ -79,7 +80,7 @@ private:
         REQUIRE(entry);
         return *entry->queryTree();
     }
-    /// An event brings the workunit back to a process like this one.
+    /// Notes the queue through which an event brings the workunit back to a process like this one.
     void noteQueue()
     {
         StringBuffer server("Servers/Server[@session=");
@@ -105,8 +106,8 @@ private:
 
     StringAttr wuid;
     StringBuffer path;
-    Owned<IRemoteConnection> entry; // while locked
-    bool isServed = false;          // the first event: its items have run, or do
+    Owned<IRemoteConnection> entry; // set while the entry is locked
+    bool isServed = false;          // whether the items of the first event have run, or are running
 };
 } // namespace
 

@@ -15,7 +15,7 @@ WorkUnitHandle *WorkUnitState::lockForUpdate()
         return updater;
     if (!unlocked.wait(updateLock, longestWaitForUpdateMs, [this]() NEEDS_LOCK(updateLock) { return !isTaken; }))
         throwLockTimeout(queryId());
-    Owned<WorkUnitHandle> handle(new WorkUnitHandle(*this, true)); // gives the lock back, also when the store fails
+    Owned<WorkUnitHandle> handle(new WorkUnitHandle(*this, true)); // releases the lock, even if the store fails
     isTaken = true;
     block.leave();
     lockInStore();
@@ -54,7 +54,7 @@ const char *WorkUnitState::keepText(const char *text)
     if (!text || !*text)
         return "";
     LockScope block(textLock);
-    return texts.emplace(text).first->c_str(); // elements of a set stay where they are
+    return texts.emplace(text).first->c_str(); // the address of an element in the set does not change
 }
 
 IUserDescriptor *WorkUnitState::queryUserDescriptor()

@@ -1,6 +1,6 @@
 #pragma once
 
-// What all handles of one workunit in this process share. Used inside this library alone.
+// What all handles of a workunit share within this process. Only this library uses this header.
 
 #include "platform/core/containers.h"
 #include "platform/store/store.h"
@@ -14,10 +14,12 @@
 
 class WorkUnitHandle;
 
-/// The tree with two locks. `content` guards single reads and writes. The update lock keeps others from changing the
-/// workunit over several calls: it belongs to one handle and to the thread that made it, and ends with that handle.
+/// Has the tree of the workunit and two locks. `content` protects single reads and writes. The update lock keeps others
+/// from changing the workunit during several calls. It belongs to one handle and to the thread that made this handle,
+/// and is released with the handle.
 ///
-/// This one lives in memory alone; the stored one (stored.h) overrides what has to reach the cluster store.
+/// This class only keeps the workunit in memory. The derived class in stored.h overrides what has to be written to the
+/// cluster store.
 class WorkUnitState : public CFindable
 {
 public:
@@ -25,36 +27,37 @@ public:
 
     explicit WorkUnitState(IPropertyTree *taken) : tree(taken) {}
 
-    [[nodiscard]] WorkUnitHandle *lockForUpdate(); // new reference
-    void unlock() noexcept;                        // by the handle, at its end
+    [[nodiscard]] WorkUnitHandle *lockForUpdate(); // a new reference
+    void unlock() noexcept;                        // called by the handle when it ends
 
-    /// The same text, valid as long as the workunit; null as "".
+    /// Returns a copy of the text that is valid as long as the workunit. Null becomes "".
     const char *keepText(const char *text);
     const char *queryId();
     IUserDescriptor *queryUserDescriptor();
-    /// Puts a new workflow in place.
+    /// Replaces the workflow.
     void replaceWorkflow(IPropertyTree *taken) NEEDS_LOCK(content);
 
     virtual IWorkUnitResult *getResult(const char *name, int sequence);
     virtual void changeResult(const char *name, int sequence, const Change &change);
-    virtual IPropertyTree *getResults(); // the element of all results; new reference, or null
-    /// The element of one graph, made when missing. Needs no update lock.
+    virtual IPropertyTree *getResults(); // the element with all results; a new reference, or null
+    /// Changes the element of one graph, which is created if necessary. The update lock is not needed.
     virtual void changeGraphStatistics(const char *graph, const Change &change);
-    [[nodiscard]] virtual IPropertyTree *getGraphStatistics(const char *graph); // new reference or null
+    [[nodiscard]] virtual IPropertyTree *getGraphStatistics(const char *graph); // a new reference, or null
     virtual IPropertyTree *getWholeTree();
-    virtual void commit(bool) {}                                // whether the update ends with it
-    virtual SessionId queryRunningSession() const { return 0; } // noted with a run, so that its death is seen
+    virtual void commit(bool) {} // the argument tells whether this ends the update
+    // Stored with a run, so that others notice if its process dies.
+    virtual SessionId queryRunningSession() const { return 0; }
     virtual bool isAbortRequested() { return false; }
     virtual void subscribeToAbort() {}
-    virtual void endAbort() {} // the request has done its work; the next run does not see it
+    virtual void endAbort() {} // the run has ended because of the request, and the next run must not see it
 
 protected:
     friend class WorkUnitReading;
     friend class WorkUnitChange;
-    virtual void refresh() {} // before a read
+    virtual void refresh() {} // called before reads
     virtual void lockInStore() {}
     virtual void unlockInStore() noexcept {}
-    /// Readers borrow it: it lives as long as the workunit.
+    /// Keeps the old workflow as long as the workunit, because readers borrow it.
     void keepWorkflow() NEEDS_LOCK(content);
 
     Owned<IPropertyTree> tree GUARDED_BY(content);
@@ -64,7 +67,7 @@ private:
     Mutex updateLock;
     Condition unlocked;
     bool isTaken GUARDED_BY(updateLock) = false;
-    WorkUnitHandle *updater GUARDED_BY(updateLock) = nullptr; // not counted; it says itself when it ends
+    WorkUnitHandle *updater GUARDED_BY(updateLock) = nullptr; // no reference; the handle resets it when it ends
     pthread_t updatingThread GUARDED_BY(updateLock) = 0;
 
     Mutex textLock;
@@ -73,7 +76,7 @@ private:
     IArrayOf<IPropertyTree> oldWorkflows GUARDED_BY(content);
 };
 
-/// The tree for one read.
+/// Gives access to the tree for one read.
 class WorkUnitReading
 {
 public:
@@ -87,11 +90,11 @@ private:
         state.refresh();
         return state.tree;
     }
-    const Owned<IPropertyTree> &tree; // looked at under the lock alone
+    const Owned<IPropertyTree> &tree; // may only be used with the lock
     ReadLockScope lock;
 };
 
-/// The tree for one change.
+/// Gives access to the tree for one change.
 class LOCK_ATTRIBUTE(scoped_lockable) WorkUnitChange
 {
 public:

@@ -32,7 +32,7 @@ void writeValue(IPropertyTree &tree, const char *attribute, uint64_t value)
 }
 bool sameText(const char *left, const char *right) { return !strcmp(left ? left : "", right ? right : ""); }
 
-/// Keeps the texts of the open scopes; what comes is told with the innermost.
+/// Keeps the texts of the open scopes. Statistics are recorded for the innermost scope.
 class ScopedGatherer : public CInterfaceOf<IStatisticGatherer>
 {
 public:

@@ -1,6 +1,7 @@
 #pragma once
 
-// How statistics are kept in a workunit's tree. Used inside this library alone; callers hold the content lock.
+// Stores statistics in the tree of a workunit. Only this library uses this header. Callers have to hold the content
+// lock.
 //
 //   <Statistics>
 //    <Stat creatorType="4" creator="quirn" scopeType="3" scope="w1:graph1" kind="TimeElapsed" value="1200" .../>
@@ -17,21 +18,21 @@ struct WorkUnitStatistic
     StatisticScopeType scopeType;
     const char *scope;
     StatisticKind kind;
-    const char *description; // null = none
+    const char *description; // null: there is none
     uint64_t value;
-    uint64_t count; // 0 = unknown, like max
+    uint64_t count; // 0: not known; the same is true of `max`
     uint64_t max;
 };
 void writeStatistic(IPropertyTree &workunit, const WorkUnitStatistic &statistic, StatsMergeAction action);
 
-/// The place of a graph's statistics: where they are written and what they are of.
+/// Tells where the statistics of a graph are written, and what they belong to.
 struct GraphStatisticsPlace
 {
     StringAttr graph;
     StatisticCreatorType creatorType;
     StringAttr creator;
     unsigned wfid;
-    unsigned subgraph; // 0 = the whole graph
+    unsigned subgraph; // 0: the whole graph
     bool merge;
 };
 IWUGraphStats *createWorkUnitGraphStats(WorkUnitState &state, const GraphStatisticsPlace &place);

@@ -15,7 +15,7 @@ size_t largestStoredResult = 999000000;
 
 namespace {
 
-/// Of all stored workunits in use. Under its lock an object is found or made, and taken out when it ends.
+/// All stored workunits that are in use. Objects are found, added and removed with its lock.
 struct Registry
 {
     Mutex lock;
@@ -23,7 +23,7 @@ struct Registry
 };
 Registry &registry()
 {
-    static Registry &instance = *new Registry; // workunits may end after the static objects
+    static Registry &instance = *new Registry; // never destroyed, because workunits may end after static objects
     return instance;
 }
 
@@ -69,7 +69,7 @@ bool hasEntry(const std::string &entry)
     return readEntry(entry, bytes);
 }
 
-/// False: the store has no room for an entry of that size.
+/// Returns false if the store has no room for an entry of this size.
 bool tryAdd(StoreWrites &writes, const std::string &entry, const IPropertyTree &tree)
 {
     writes.add(entry, tree);
@@ -88,15 +88,15 @@ std::string resultEntryOf(const std::string &workunit, const char *name, int seq
     return entryOf((workunit + "/Results/Result").c_str(), "@key", resultKey(name, sequence).c_str());
 }
 
-/// Whether the process that runs a workunit may have died unseen.
+/// Returns true for states in which the process that runs the workunit may have died unnoticed.
 bool isRunState(int state)
 {
     return state == WUStateRunning || state == WUStateBlocked || state == WUStateDebugPaused ||
            state == WUStateDebugRunning;
 }
 
-/// When the power goes, it takes the run and what that has noted: only the end of the run has to last. A database on
-/// another machine may lose it alone.
+/// Returns true if a power failure would also end the run itself. Then only the end of the run has to be written
+/// durably. This is not so for a database on another machine, which may fail alone.
 bool endsWithThisMachine(const IPropertyTree &workunit)
 {
     return isRunState(workunit.readInt("@state")) &&
@@ -124,7 +124,7 @@ Owned<StoredWorkUnit> StoredWorkUnit::open(const char *wuid)
     if (!readEntry(workunitEntry(wuid), bytes))
         return {};
     LockScope block(known.lock);
-    if (StoredWorkUnit *found = known.workunits.getAlive(wuid)) // of another thread, meanwhile
+    if (StoredWorkUnit *found = known.workunits.getAlive(wuid)) // another thread has opened it in the meantime
         return Owned<StoredWorkUnit>(found);
     Owned<IPropertyTree> tree(fromBytes(bytes));
     Owned<StoredWorkUnit> workunit(new StoredWorkUnit(wuid, tree.detach(), bytes));
@@ -186,7 +186,7 @@ bool StoredWorkUnit::remove(const char *wuid)
     for (unsigned i = 0; i < entries.length(); i++)
         writes.push_back({entries.item(i), -1, nullptr});
     backend->write(writes.data(), unsigned(writes.size()));
-    workunit->isUpdating = false; // nothing is written at the end of this update
+    workunit->isUpdating = false; // so that nothing is written when this update ends
     return true;
 }
 
@@ -199,7 +199,7 @@ bool StoredWorkUnit::hasEnded(const char *wuid)
 
 // ---- The tree
 
-/// Readers look at the store again at most once a second, and keep what they saw last when it does not answer.
+/// Reads look at the store at most once per second. If it does not answer, they use the last known state.
 void StoredWorkUnit::refresh()
 {
     uint64_t now = nsTick();
@@ -212,7 +212,7 @@ void StoredWorkUnit::refresh()
         if (!readEntry(entry, bytes))
             return;
         WriteLockScope block(content);
-        if (!isUpdating && commits == commitsBefore) // else there is something newer here
+        if (!isUpdating && commits == commitsBefore) // otherwise this process has newer data
             install(std::move(bytes));
     } catch (IException *e) {
         e->Release();
@@ -230,8 +230,9 @@ void StoredWorkUnit::install(std::string &&bytes)
     noteDeadRun();
 }
 
-/// A process that dies leaves its run behind as running. One that came from a queue is still there, and runs again. Who
-/// changes the workunit meanwhile writes it as queued, with the session of the dead run.
+/// If a process dies, the state of its workunit still says that it is running. If the workunit came from a queue, its
+/// job is still there and will run again, so its state becomes queued. A process that changes the workunit in the
+/// meantime writes this state, with the session of the dead run.
 void StoredWorkUnit::noteDeadRun()
 {
     const int state = tree->readInt("@state");
@@ -244,7 +245,8 @@ void StoredWorkUnit::noteDeadRun()
         tree->writeInt("@state", WUStateQueued);
         return;
     }
-    // It leaves its queue after its end was written: that may have come since we read.
+    // The job is removed from its queue after the end of the run was written. This may have happened since the tree was
+    // read.
     if (std::string now; readEntry(entry, now) && now != storedBytes)
         return install(std::move(now));
     tree->writeInt("@state", WUStateFailed);
@@ -291,7 +293,7 @@ void StoredWorkUnit::unlockInStore() noexcept
     storeLock.clear();
 }
 
-/// What could not be written stays changed, for the next try; but for a result that never can be.
+/// What cannot be written is tried again with the next commit, except for a result that is too large.
 void StoredWorkUnit::commit(bool endsUpdate)
 {
     if (!isUpdating)
@@ -301,7 +303,7 @@ void StoredWorkUnit::commit(bool endsUpdate)
     std::string bytes = toBytes(tree.get());
     if (bytes != storedBytes)
         writes.add(entry, *tree);
-    bool isShared = false; // persists are those of all workunits
+    bool isShared = false; // whether there are persists, which all workunits share
     std::string tooLarge;
     for (auto next = changedResults.begin(); next != changedResults.end();) {
         auto result = next++;
@@ -386,7 +388,7 @@ IPropertyTree *StoredWorkUnit::getResults()
 
 // ---- Statistics
 
-/// Several processes may run parts of one graph: whoever comes second merges into what the first has written.
+/// Several processes may run parts of a graph. The second one merges its statistics with those of the first.
 void StoredWorkUnit::changeGraphStatistics(const char *graph, const Change &change)
 {
     std::string place = entryOf((entry + "/Statistics/Graph").c_str(), "@name", graph);
@@ -417,7 +419,7 @@ IPropertyTree *StoredWorkUnit::getGraphStatistics(const char *graph)
 
 // ---- Aborts
 
-/// Outlives the workunit when the store is just telling it.
+/// May live longer than the workunit, if the store is calling it at that moment.
 class StoredWorkUnit::AbortWatch final : public CInterfaceOf<ISDSNodeSubscription>
 {
 public:
@@ -439,7 +441,7 @@ bool StoredWorkUnit::isAbortRequested()
         nextAbortLook = now + lookInterval;
         try {
             isAborted = hasEntry(abortEntry(id.c_str()));
-        } catch (IException *e) { // a store that does not answer ends no query
+        } catch (IException *e) { // a query is not aborted because the store does not answer
             e->Release();
         }
     }
@@ -469,7 +471,7 @@ void StoredWorkUnit::endSubscription()
     if (SubscriptionId old = std::exchange(subscription, 0))
         try {
             querySDS().unsubscribeExact(old);
-        } catch (...) { // gone with the session
+        } catch (...) { // removed with the session
             dropCaught();
         }
 }

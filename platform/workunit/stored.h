@@ -1,14 +1,14 @@
 #pragma once
 
-// Workunits in the cluster store. Used inside this library alone.
+// Keeps workunits in the cluster store. Only this library uses this header.
 //
-//   WorkUnits/WorkUnit[@id='...']       all but what follows
-//     .../Results/Result[@key='...']    one for each result: "5", or below 0 "-1:name"
+//   WorkUnits/WorkUnit[@id='...']       all that is not in one of the following entries
+//     .../Results/Result[@key='...']    one for each result: "5", or "-1:name" for negative sequences
 //     .../Statistics/Graph[@name='...']
-//   WorkUnits/Abort[@id='...']          there when someone wants it to end
-//   Persists/Persist[@name='...']       results of sequence -2: shared by all workunits
+//   WorkUnits/Abort[@id='...']          exists if the workunit should be aborted
+//   Persists/Persist[@name='...']       results with sequence -2, which all workunits share
 //
-// So a setter writes one result, not the workunit, and who looks at the state never loads rows.
+// So a setter only writes one result and not the whole workunit, and a reader of the state does not load rows.
 
 #include "platform/store/update.h"
 #include "platform/workunit/state.h"
@@ -16,20 +16,20 @@
 #include <atomic>
 #include <map>
 
-/// In bytes: what SQLite takes in one row, and somewhat less. Only tests change it.
+/// In bytes. This is a little less than SQLite can store in one row. Only tests change it.
 extern size_t largestStoredResult;
 
 class StoredWorkUnit final : public WorkUnitState
 {
 public:
-    /// The one object of that id in this process; null when the store has no such workunit.
+    /// Returns the only object for this id in this process, or null if the store has no such workunit.
     static Owned<StoredWorkUnit> open(const char *wuid);
-    /// Takes the tree over. False: the id is taken.
+    /// Takes ownership of the tree. Returns false if the id is in use.
     static bool create(const char *wuid, IPropertyTree *taken);
-    /// The same, to be written with other things.
+    /// Does the same, but adds the workunit to other writes.
     static void addNew(StoreWrites &writes, const char *wuid, IPropertyTree *taken);
     static bool remove(const char *wuid);
-    /// As the store has it. True also when it has no such workunit.
+    /// Reads the state in the store. Also returns true if there is no such workunit.
     static bool hasEnded(const char *wuid);
     static void endSubscriptions();
 
@@ -66,14 +66,14 @@ private:
 
     const std::string id;
     const std::string entry;
-    std::string storedBytes;                                     // of the tree, as the store has it
-    std::map<std::string, Linked<IPropertyTree>> changedResults; // by entry; not written yet
-    std::atomic<bool> isUpdating{false};                         // nobody else changes it then
+    std::string storedBytes;                                     // the tree as it is in the store
+    std::map<std::string, Linked<IPropertyTree>> changedResults; // by entry; they are not written yet
+    std::atomic<bool> isUpdating{false}; // while this is true, no other process can change the workunit
     std::atomic<unsigned> commits{0};
-    std::atomic<uint64_t> nextLook{0}; // ns; when a reader asks the store again
+    std::atomic<uint64_t> nextLook{0}; // in ns; after this time, a read looks at the store again
     std::atomic<uint64_t> nextAbortLook{0};
     std::atomic<bool> isAborted{false};
-    std::atomic<bool> abortEnded{false}; // its request goes with the next commit
+    std::atomic<bool> abortEnded{false}; // the next commit removes the request
     Owned<IRemoteConnection> storeLock;
 
     Mutex watchLock;

@@ -12,10 +12,12 @@
 #include <unordered_map>
 #include <unordered_set>
 
-// Threads wait for items that run on another thread. That cannot end in a ring: items name each other without loops
-// (checked before the first runs), a thread holds only items that need the one it waits for, and it gives up its turn
-// at the single slots meanwhile. A clause runs while items are held that it does not need. When it may come to wait for
-// them, the workflow runs on one thread, which finds out that an item depends on itself.
+// Threads wait for items that run on other threads. They cannot block each other:
+// - Items do not depend on themselves, which is checked before the first one runs.
+// - A thread only holds items that need the item for which it waits.
+// - While it waits, it gives up its turn at the single slots.
+// However, a clause runs while items are held that do not need it. If it might have to wait for these items, the
+// workflow runs on a single thread. This thread detects that an item depends on itself.
 
 constinit thread_local unsigned runningItem = 0;
 constinit thread_local bool mayRunningItemRepeat = false;
@@ -25,7 +27,7 @@ struct WorkflowMachine::Run
     struct ItemRun
     {
         pthread_t runner = 0;
-        bool ranHere = false; // not when it was done before this run, or in the place of this run
+        bool ranHere = false; // whether this run has run the item, and not an earlier one
         Linked<IException> failure;
     };
 
@@ -45,17 +47,17 @@ struct WorkflowMachine::Run
     mutable Mutex lock;
     Condition changed;
     std::unordered_map<unsigned, ItemRun> items GUARDED_BY(lock);
-    pthread_t singleHolder GUARDED_BY(lock) = 0; // whose turn it is to use the single slots
+    pthread_t singleHolder GUARDED_BY(lock) = 0; // the thread that may use the single slots
     unsigned singleDepth GUARDED_BY(lock) = 0;
-    std::unordered_set<std::string> texts GUARDED_BY(lock); // handed out to generated code
+    std::unordered_set<std::string> texts GUARDED_BY(lock); // generated code has borrowed these
     const char *eventName GUARDED_BY(lock) = "";
     const char *eventExtra GUARDED_BY(lock) = "";
     int failCode GUARDED_BY(lock) = 0;
     const char *failMessage GUARDED_BY(lock) = "";
 };
 
-/// One thread's right to run an item. When that item is done already, or another thread has brought it to an end, there
-/// is nothing to run.
+/// The right of one thread to run an item. If the item is done already, or if another thread has completed it in the
+/// meantime, there is nothing to run.
 class WorkflowMachine::ItemClaim
 {
 public:
@@ -119,7 +121,7 @@ private:
     bool isHeld = false;
 };
 
-/// A turn at the machine's single slots; a thread may take it again.
+/// A thread's turn to use the machine's single slots. It may take several turns at the same time.
 class WorkflowMachine::SingleTurn
 {
 public:
@@ -135,7 +137,7 @@ public:
     {
         {
             LockScope block(run.lock);
-            if (run.singleHolder != pthread_self()) // given up for a wait that failed
+            if (run.singleHolder != pthread_self()) // the turn was given up during a wait that failed
                 return;
             if (--run.singleDepth)
                 return;
@@ -157,13 +159,13 @@ private:
 };
 
 namespace {
-/// What an item needs before or while it runs; clauses come after it and may use it.
+/// Visits what an item needs before or while it runs. Clauses are not included: they run after it, and may use it.
 template <class F> void forEachInput(const CWorkflowItem &item, F visit)
 {
     for (unsigned wfid : item.dependencies)
         visit(wfid);
     for (unsigned wfid : item.children)
-        if (wfid) // an else that is missing
+        if (wfid) // 0: a condition without an else branch
             visit(wfid);
     if (item.persistWfid)
         visit(item.persistWfid);
@@ -171,7 +173,7 @@ template <class F> void forEachInput(const CWorkflowItem &item, F visit)
 
 void checkLoops(const CWorkflowItems &items)
 {
-    std::unordered_map<unsigned, bool> isDone; // false while its inputs are looked at
+    std::unordered_map<unsigned, bool> isDone; // false while its inputs are checked
     auto check = [&](auto &self, unsigned wfid) -> void {
         auto [at, isNew] = isDone.try_emplace(wfid, false);
         if (!isNew && !at->second)
@@ -185,8 +187,8 @@ void checkLoops(const CWorkflowItems &items)
         check(check, items.at(i).wfid);
 }
 
-/// Can a clause need an item that is held while it runs? That is one whose own it is, for a clause of a failure, and
-/// those that need this item.
+/// Returns true if a clause may need an item that is held while the clause runs. For a clause of a failure, these are
+/// its own item and the items that need it.
 bool mayWaitInRing(const CWorkflowItems &items)
 {
     enum class Seen
@@ -215,7 +217,7 @@ bool mayWaitInRing(const CWorkflowItems &items)
     return false;
 }
 
-/// Retries repeat an item with all that it needs, and their recovery.
+/// Marks what retries may repeat: items with all that they need, and their recovery.
 void markRepeatable(const CWorkflowItems &items)
 {
     auto mark = [&](auto &self, unsigned wfid) -> void {
@@ -233,8 +235,8 @@ void markRepeatable(const CWorkflowItems &items)
     }
 }
 
-/// Those that no other item names. A clause that uses its own item names it, too: such an item is found because nothing
-/// else leads to it.
+/// Returns the items that no other item names. A clause that uses its own item names it, too. Such an item is found
+/// because no other item leads to it.
 UnsignedArray findTopItems(const CWorkflowItems &items)
 {
     std::unordered_set<unsigned> named, clauses, reached;
@@ -269,7 +271,7 @@ UnsignedArray findTopItems(const CWorkflowItems &items)
     return top;
 }
 
-/// The machine's own exceptions, which are no failures of an item.
+/// Returns true for exceptions of the machine itself, which are not failures of an item.
 bool isOfRun(const IException *e)
 {
     auto *failure = dynamic_cast<const WorkflowException *>(e);
@@ -282,7 +284,7 @@ bool givesWay(const IException *e)
     return failure && failure->type == WorkflowException::GIVE_WAY;
 }
 
-/// Nobody deals with this failure: the whole run ends.
+/// Returns true if this failure cannot be handled by a clause, so that the whole run ends.
 bool endsRun(const IException *e)
 {
     if (isOfRun(e))
@@ -319,7 +321,7 @@ void WorkflowMachine::perform(IGlobalCodeContext *ctx, IOxtProcess *process)
                 isDone = true;
             } catch (IException *e) {
                 Owned<IException> failure(e);
-                // An item that ran on another thread meanwhile cannot be repeated
+                // If an item has run on another thread in the meantime, it cannot be repeated.
                 if (!givesWay(e) || !canStartOver())
                     throw failure.detach();
                 startOver();
@@ -349,7 +351,7 @@ bool WorkflowMachine::canStartOver() const
     return true;
 }
 
-/// What earlier runs of the workunit have done stays done.
+/// Keeps what earlier runs of the workunit have done.
 void WorkflowMachine::startOver()
 {
     std::vector<unsigned> repeated;
@@ -384,7 +386,7 @@ void WorkflowMachine::runEventItems()
     };
     if (!someoneWaits())
         return;
-    schedulingStart(); // may bring events, too
+    schedulingStart(); // may also bring events
     while (someoneWaits()) {
         checkForAbort(0, nullptr);
         if (!runArrivedItems() && !schedulingPull() && !schedulingPullStop()) {
@@ -453,7 +455,7 @@ void WorkflowMachine::executeWithRetries(CWorkflowItem &item)
         } catch (IException *e) {
             Owned<IException> failure(e);
             if (!isOfRun(e))
-                noteFailure(item.wfid, e); // throws an abort of the workunit, which is why the run ends
+                noteFailure(item.wfid, e); // if the workunit was aborted, this throws the reason
             if (endsRun(e))
                 throw failure.detach();
             if (!first)
@@ -519,7 +521,7 @@ void WorkflowMachine::executeCondition(CWorkflowItem &item)
     {
         SingleTurn turn(*current);
         execute(test);
-        if (!test.condition) // another item's code answered, which ran for this one
+        if (!test.condition) // the code of another item, which ran for this one, has set the condition
             test.condition = current->condition;
         value = *test.condition;
     }
@@ -540,7 +542,7 @@ void WorkflowMachine::executeInParallel(const UnsignedArray &wfids)
     if (!current->inParallel || wanted <= 0 || SingleTurn::isMine(*current))
         return executeAll(wfids);
 
-    struct Helpers // the run's threads are lent to one loop at a time
+    struct Helpers // takes threads of the run for one loop at a time
     {
         Helpers(std::atomic<int> &spare, int wanted) : spare(spare)
         {
@@ -614,7 +616,7 @@ void WorkflowMachine::runClause(const char *type, unsigned wfid)
 
 void WorkflowMachine::noteFailure(unsigned wfid, IException *e)
 {
-    e->Link(); // the hook's: it releases it when it throws
+    e->Link(); // for the hook, which releases it if it throws
     checkForAbort(wfid, e);
     e->Release();
     StringBuffer message;
@@ -624,7 +626,8 @@ void WorkflowMachine::noteFailure(unsigned wfid, IException *e)
     current->failMessage = current->keepText(message.text());
 }
 
-/// Versions of persists are reported to the run that asks. One that failed before its persist was built left them done.
+/// Versions of persists have to be reported in each run that needs them. An earlier run may have left them as done, if
+/// it failed before the persist was built.
 void WorkflowMachine::prepareVersions()
 {
     for (unsigned i = 0; i < workflow->ordinality(); i++) {
@@ -634,8 +637,8 @@ void WorkflowMachine::prepareVersions()
     }
 }
 
-/// A retry does again only what this run has done itself. What an event or a recovery runs may have been done by an
-/// earlier run of the workunit, and is done again all the same.
+/// A retry only repeats what this run has done itself. But for events and recoveries, items are also repeated if an
+/// earlier run of the workunit has done them.
 void WorkflowMachine::prepareAgain(CWorkflowItem &item, bool alsoOfOtherRuns)
 {
     {

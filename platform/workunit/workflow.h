@@ -1,7 +1,7 @@
 #pragma once
 
-// Workflow: the numbered items of a query, and the machine that runs them in the right order. What differs from engine
-// to engine (where items come from, locks, persists, aborts, timings) is told by the hooks of a derived machine.
+// A workflow has the numbered items of a query, and this machine runs them in the right order. Each engine derives a
+// class, whose hooks tell where items come from, and how it handles locks, persists, aborts and timings.
 
 #include "platform/core/containers.h"
 #include "platform/core/error.h"
@@ -43,40 +43,42 @@ enum class ItemState : byte
     failed = 3
 };
 
-/// One item. Ids begin at 1; 0 = none.
+/// One item of a workflow. Ids begin at 1; 0 means none.
 class CWorkflowItem : public CInterface
 {
 public:
     explicit CWorkflowItem(unsigned wfid = 0) : wfid(wfid) {}
     explicit CWorkflowItem(const IPropertyTree &tree);
     CWorkflowItem(const CWorkflowItem &other);
-    void save(IPropertyTree &tree) const; // an "Item" element
+    void save(IPropertyTree &tree) const; // as an "Item" element
 
     unsigned wfid;
     ItemMode mode = ItemMode::normal;
     std::atomic<ItemState> state{ItemState::ready};
     UnsignedArray dependencies;
-    UnsignedArray children; // condition: test, true, false or 0; sequential and parallel: in order
+    // For a condition: the test, the true branch, and the false branch or 0; for sequential and parallel items: their
+    // children in order.
+    UnsignedArray children;
     unsigned onSuccess = 0;
     unsigned onFailure = 0;
     unsigned recoveryItem = 0;
     unsigned maxRetries = 0;
     StringAttr persistName;
-    unsigned persistWfid = 0; // the item that reports the persist's version
-    int persistCopies = 0;    // up to 0: keep all
+    unsigned persistWfid = 0; // the item that reports the version of the persist
+    int persistCopies = 0;    // 0 or less: keep all
     bool persistRefresh = true;
     StringAttr criticalName;
     StringAttr eventName;
-    StringAttr eventText; // a pattern; null = any
-    int eventCount = -1;  // how often it still runs; -1 = for ever
-    /// What the item answered as the test of conditions; they may ask for it when the item was done long ago.
+    StringAttr eventText; // a pattern; null: any text
+    int eventCount = -1;  // how often it can still run; -1: no limit
+    /// The result of the item as the test of a condition. Conditions may need it long after the item has run.
     std::optional<bool> condition;
-    std::atomic<bool> hasRun{false}; // its own code, since the run began
-    bool mayRunAgain = false;        // when another item is retried that needs it, or this one is
+    std::atomic<bool> hasRun{false}; // whether the item's own code has run since the run began
+    bool mayRunAgain = false;        // true if a retry of this item, or of one that needs it, may repeat it
 
     bool waitsForEvent() const { return mode == ItemMode::event || !eventName.isEmpty(); }
     bool wantsEvent(const char *name, const char *text) const;
-    /// Marks the item to be run for this event. Of the machine's thread, like the two texts.
+    /// Marks the item to be run for this event. Only the machine's thread may use this function and the two texts.
     void noteEvent(const char *name, const char *text);
     bool takeEvent() { return std::exchange(hasEvent, false); }
     StringAttr arrivedName;
@@ -89,13 +91,13 @@ private:
 class CWorkflowItems : public CInterface
 {
 public:
-    explicit CWorkflowItems(unsigned size); // room for so many; empty
+    explicit CWorkflowItems(unsigned size); // has room for this many items, but is empty
     explicit CWorkflowItems(const IPropertyTree *workflow);
-    static unsigned count(const IPropertyTree *workflow); // null: 0
+    static unsigned count(const IPropertyTree *workflow); // null returns 0
 
-    void addClone(const CWorkflowItem &item); // an id used twice is refused
+    void addClone(const CWorkflowItem &item); // throws if the id is in use
     unsigned ordinality() const { return items.ordinality(); }
-    CWorkflowItem &item(unsigned wfid) const; // throws when there is none
+    CWorkflowItem &item(unsigned wfid) const; // throws if there is none
     CWorkflowItem &at(unsigned idx) const { return *items.item(idx); }
 
 private:
@@ -104,10 +106,11 @@ private:
     IArrayOf<CWorkflowItem> items;
     CopyMapToMyClass<unsigned, CWorkflowItem> byId;
 };
-/// New reference. The items with their state in that workunit's run; empty without a workflow.
+/// Returns a new reference to the items, with their state in this workunit's run. There are none if the query has no
+/// workflow.
 [[nodiscard]] CWorkflowItems *getWorkflowItems(const IConstWorkUnit &wu);
 
-/// What generated code reports of a persist that it is about to use.
+/// Generated code reports this for a persist that it is about to use.
 class PersistVersion : public CInterface
 {
 public:
@@ -117,8 +120,8 @@ public:
     }
 
     const StringAttr logicalName;
-    const unsigned oxtCRC; // of the query text that computes it
-    const uint64_t allCRC; // of all its inputs
+    const unsigned oxtCRC; // for the text of the query that computes the persist
+    const uint64_t allCRC; // for all its inputs
     const bool isFile;
 };
 
@@ -130,7 +133,7 @@ public:
         SYSTEM = 0,
         USER = 1,
         ABORT = 2,
-        GIVE_WAY = 3 // the run lets others go first and then starts over
+        GIVE_WAY = 3 // the run gives up its locks so that others can continue, and then starts over
     };
     WorkflowException(int code, const char *msg, unsigned wfid, Type type, MessageAudience audience)
         : code(code), msg(msg), wfid(wfid), type(type), audience(audience)
@@ -147,66 +150,66 @@ public:
     const MessageAudience audience;
 };
 
-/// The events that a workunit waits for, kept in the cluster store.
+/// The events for which a workunit waits. They are kept in the cluster store.
 class IWorkflowSchedule : public IInterface
 {
 public:
     virtual void lock() = 0;
     virtual void unlock() = 0;
     virtual void start() = 0;
-    virtual bool pull(CWorkflowItems &items) = 0; // marks the items whose event came; false = none
+    virtual bool pull(CWorkflowItems &items) = 0; // marks the items whose event has come; false: there are none
     virtual void stop() = 0;
 };
 IWorkflowSchedule *createWorkflowSchedule(const char *wuid);
 void removeWorkflowSchedule(const char *wuid);
 
-/// The item whose code runs on this thread; 0 = none.
+/// The item whose code runs on this thread, or 0.
 extern constinit thread_local unsigned runningItem;
-/// What it writes may have to be taken back: see WorkflowMachine::watchRepeats.
+/// True if this item may run again, so that its results may have to be removed. See WorkflowMachine::watchRepeats.
 extern constinit thread_local bool mayRunningItemRepeat;
 
-/// Runs each item once, its dependencies before it: first the top items, which no other names and which wait for no
-/// event, in the order of their ids, then those that wait for events.
+/// Runs each item once, after its dependencies. The top items come first, in the order of their ids: these are not
+/// named by other items and do not wait for an event. Items that wait for events come after them.
 ///
-/// The first exception of an item is the one that ends the run. What its contingency clauses raise is reported and
-/// dropped.
+/// The first exception of an item ends the run. Exceptions in its contingency clauses are reported, and then ignored.
 ///
-/// With getParallelFlag the top items, the dependencies of an item and the children of a parallel item may run on
-/// several threads. PERSIST, CRITICAL and condition items use the machine's single slots (persist, the condition): they
-/// run one at a time, with all that they need on the same thread.
+/// With getParallelFlag, several threads may run the top items, the dependencies of an item, and the children of a
+/// parallel item. PERSIST, CRITICAL and condition items use slots of which the machine has only one (the persist, and
+/// the condition). So they run one at a time, and all that they need runs on the same thread.
 class WorkflowMachine : public CInterface
 {
 public:
     explicit WorkflowMachine(const IContextLogger &logger); // borrowed
     ~WorkflowMachine() override;
 
-    /// Told of each item that is about to run once more: what it has written so far does not count.
+    /// The watcher is called for each item that is about to run again. What the item has written so far must then be
+    /// ignored.
     void watchRepeats(std::function<void(unsigned wfid)> watcher) { noteRepeat = std::move(watcher); }
-    void perform(IGlobalCodeContext *ctx, IOxtProcess *process); // once
+    void perform(IGlobalCodeContext *ctx, IOxtProcess *process); // may only be called once
 
-    // What generated code asks and tells, on any thread of the run.
+    // Generated code calls these, on any thread of the run.
     void setCondition(bool value);
     bool isWaitingForEvents() const { return waiting; }
-    const char *queryEventName() const; // "" outside an event; valid until the next event
+    const char *queryEventName() const; // "" if there is no event; valid until the next event
     const char *queryEventExtra() const;
     int queryLastFailCode() const;
     const char *queryLastFailMessage() const;           // valid as long as the machine
-    void returnPersistVersion(PersistVersion *version); // takes it over
+    void returnPersistVersion(PersistVersion *version); // takes ownership
 
 protected:
-    virtual void begin() = 0; // sets `workflow`
+    virtual void begin() = 0; // has to set `workflow`
     virtual void end() = 0;
     virtual void schedulingStart() = 0;
     virtual bool schedulingPull() = 0;
     virtual bool schedulingPullStop() = 0;
-    virtual void reportContingencyFailure(const char *type, IException *e) = 0; // borrows e
-    virtual void checkForAbort(unsigned wfid, IException *e) = 0;               // releases e when it throws
+    virtual void reportContingencyFailure(const char *type, IException *e) = 0; // borrows `e`
+    virtual void checkForAbort(unsigned wfid, IException *e) = 0;               // releases `e` if it throws
     virtual void doExecutePersistItem(CWorkflowItem &item) = 0;
     virtual void doExecuteCriticalItem(CWorkflowItem &item) = 0;
     virtual void noteTiming(unsigned wfid, time_t startTime, uint64_t elapsedNs) = 0;
-    [[nodiscard]] virtual IRemoteConnection *startPersist(const char *name) = 0; // new reference
+    [[nodiscard]] virtual IRemoteConnection *startPersist(const char *name) = 0; // a new reference
     virtual void finishPersist(const char *name, IRemoteConnection *lock) = 0;
-    /// After a GIVE_WAY: gives up all locks, and returns when the run can start over.
+    /// Called after GIVE_WAY. Gives up all locks, and returns when the run can start over.
     virtual void letOthersGoFirst() = 0;
     virtual void deleteLRUPersists(const char *name, unsigned keep) = 0;
     virtual void updatePersist(IRemoteConnection *lock, const char *name, unsigned oxtCRC, uint64_t allCRC) = 0;
@@ -218,14 +221,14 @@ protected:
     virtual bool getParallelFlag() const = 0;
     virtual unsigned getThreadNumFlag() const = 0;
 
-    // services to the hooks
+    // The hooks can call these.
     void runDependencies(CWorkflowItem &item);
     void runDependency(CWorkflowItem &item, unsigned wfid);
-    void runItem(CWorkflowItem &item); // the item's own code
-    /// The persists below the item's dependencies, at any depth.
+    void runItem(CWorkflowItem &item); // runs the item's own code
+    /// Returns the persists that the item's dependencies need, directly or indirectly.
     std::vector<const CWorkflowItem *> listInputPersists(const CWorkflowItem &item) const;
-    /// Whether a hook may throw GIVE_WAY: so far, the run has only built persists and checked whether they are up to
-    /// date, which it can do again, and has run items that have retries.
+    /// Returns whether a hook may throw GIVE_WAY. This is so if the run has only built persists, checked whether they
+    /// are up to date, and run items that have retries, because all of these can be repeated.
     bool canStartOver() const;
 
     Owned<CWorkflowItems> workflow;
