@@ -2,8 +2,8 @@
 
 // The whole contract between the engine and query code, for authors of queries. The engine includes only what it needs:
 //
-//   basics.h          limits, errors, texts that are handed out
 //   basics.h          limits, errors, ownership of returned texts
+//   kinds.h           the kinds of activities
 //   meta.h            row formats, made from a layout text
 //   record.h          the layout text; fields, records, views of rows
 //   allocator.h       row sets and where rows come from
@@ -12,7 +12,7 @@
 //   datasetbuilder.h  row sets, dictionaries, parent extracts
 //   order.h           orders of rows by their fields; stepping
 //   serialize.h       rows as bytes, whole stored rows from a stream
-//   transform.h       rows from XML, JSON and CSV; callbacks for virtual fields and blobs
+//   xmlwriter.h       rows as XML, JSON and text
 //   transform.h       rows from XML, JSON and CSV; callbacks for virtual fields and blobs
 //   filter.h          conditions on fields, walks over sorted rows
 //   translate.h       rows of one layout for readers that expect another

@@ -12,7 +12,7 @@
 //   3. The worker that has served the request passes the port to the reply (IMessagePacker::answerAt).
 //   4. The reply is sent there, after what the agent has logged (IMessagePacker::flushBehind).
 //   5. The reader waits at its socket (IMessageCollator::receiveReplies), and gets both as if they had come over the
-// link.
+//      link.
 //
 // All other replies use the link, which loses none (sendlink.h):
 // - replies that are too long;
