@@ -1,4 +1,4 @@
-// What a debugger may ask of a run, and how the run waits for it.
+// The commands of a debugger, and how a run waits for them.
 
 #include "platform/core/error.h"
 #include "platform/debugger/debuggerbases.h"
@@ -83,7 +83,7 @@ void CBaseServerDebugContext::waitForDebugger(DebugState, IActivityDebugContext 
         unsigned count = waitingThreads;
         while (count && !waitingThreads.compare_exchange_weak(count, count - 1)) {
         }
-        if (!count) // whoever counted this thread out has signalled, too
+        if (!count) // another thread has signalled, and set the count to 0
             waiting.wait();
         break;
     }
@@ -91,7 +91,7 @@ void CBaseServerDebugContext::waitForDebugger(DebugState, IActivityDebugContext 
         running = true;
 }
 
-/// Answers with the place from which the run goes on.
+/// Continues the run, and returns the place from which it continues.
 void CBaseServerDebugContext::goOn(IXmlWriter &out)
 {
     if (waitingThreads)
@@ -213,7 +213,7 @@ void CBaseServerDebugContext::doQuit(const IPropertyTree &, IXmlWriter &out)
 
 static IRowMatcher *createMatcher(const IPropertyTree &attributes)
 {
-    const char *value = attributes.queryAttribute("@value"); // may be the empty text
+    const char *value = attributes.queryAttribute("@value"); // may be an empty text
     const char *field = textOf(attributes, "@field"), *condition = textOf(attributes, "@condition");
     if (!value && (field || condition))
         throwErrorf(errorDebugger, "%s needs a value, which may be value=''", field ? field : condition);
@@ -311,7 +311,7 @@ void CBaseServerDebugContext::doSearch(const IPropertyTree &attributes, IXmlWrit
 
 void CBaseServerDebugContext::doHistory(const IPropertyTree &attributes, IXmlWriter &out)
 {
-    static constexpr int mostRows = 100000; // of each edge
+    static constexpr int mostRows = 100000; // for each edge
     int rows = attributes.readInt("@rows", int(historyCapacity));
     if (rows < 0 || rows > mostRows)
         throwErrorf(errorDebugger, "A history of %d rows is not possible", rows);
@@ -325,7 +325,7 @@ void CBaseServerDebugContext::doHistory(const IPropertyTree &attributes, IXmlWri
     writeStatus(out, false);
 }
 
-/// The one that executes, with its counts; others as they were compiled.
+/// Returns the graph that is executing, with its counts. Other graphs are returned as they were compiled.
 void CBaseServerDebugContext::doGraph(const IPropertyTree &attributes, IXmlWriter &out)
 {
     const char *name = textOf(attributes, "@name");

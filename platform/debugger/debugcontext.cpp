@@ -1,4 +1,4 @@
-// The state of a debugging session: when a run stops, and what travels to other nodes.
+// The state of a debugging session: when a run stops, and what is sent to other nodes.
 
 #include "platform/core/buffer.h"
 #include "platform/core/error.h"
@@ -9,7 +9,7 @@
 #include <cstring>
 #include <vector>
 
-/// The block travels with a 16-bit length and has a 64-bit handle behind it. The edge to run to may still change.
+/// The state is sent with a 16-bit length, and followed by a 64-bit handle. The edge to run to may still change.
 static constexpr unsigned maxSerializedState = 65535 - 8 - longestEdgeId;
 
 CBaseDebugContext::CBaseDebugContext(const IContextLogger &logger) : logger(logger) {}
@@ -18,7 +18,7 @@ BreakpointActionMode CBaseDebugContext::checkBreakpoint(DebugState state, IActiv
                                                         const void *extra)
 {
     LockScope block(stateCrit);
-    // The breakpoints that came with a packet may be older than those that the server has by now
+    // The breakpoints that came with a packet may be older than those of the server.
     if (state == DebugStateEdge && queryChannel() && graphChanged.exchange(false))
         (void)passState(DebugStateGraphStart, nullptr, nullptr);
     return passState(state, probe, extra);
@@ -46,7 +46,7 @@ BreakpointActionMode CBaseDebugContext::passState(DebugState state, IActivityDeb
             debugStateValue = debugStateValue & ~stopRequested;
         }
     }
-    // What only reports the end of something goes through.
+    // States that only report an end do not stop the run.
     const bool canStop = state == DebugStateEdge || state == DebugStateGraphCreate || state == DebugStateGraphStart;
     if (runMode == runAborted && canStop)
         throwEnded();
@@ -63,13 +63,13 @@ void CBaseDebugContext::checkEnded()
     throwEnded();
 }
 
-/// The server has to know the graphs of other nodes, and their counts at the end. It may stop then by itself.
+/// The server has to know the graphs of other nodes, and their counts when they end. It may then decide to stop.
 bool CBaseDebugContext::isReportDue(DebugState state)
 {
     if (!queryChannel())
         return false;
     if (state == DebugStateGraphFinished) {
-        graphChanged = true; // the server forgets the graphs, and they may run once more
+        graphChanged = true; // the server drops the graphs, and they may run again
         return true;
     }
     return state == DebugStateGraphStart;
@@ -148,8 +148,8 @@ Owned<IDebugGraphManager> CBaseDebugContext::getCurrentGraph() const
 
 // ---- Breakpoints -----------------------------------------------------------------------------------------------
 
-// An edge that is made while a breakpoint comes or goes: it is entered in its graph after it has asked for the
-// breakpoints, and the graph is told after the list has changed.
+// An edge may be created while a breakpoint is set or removed. This is safe: the edge is added to its graph before it
+// asks for breakpoints, and the graph is notified after the list has changed.
 
 void CBaseDebugContext::checkDelayedBreakpoints(IActivityDebugContext *edge)
 {
@@ -236,7 +236,7 @@ void CBaseDebugContext::deserialize(MemoryBuffer &in)
         graph->setHistoryCapacity(capacity);
 }
 
-/// Those that stay are left where they are set.
+/// Breakpoints that are in both lists stay set.
 void CBaseDebugContext::setBreakpoints(const IArrayOf<IBreakpointInfo> &wanted)
 {
     std::vector<Linked<IBreakpointInfo>> unwanted;

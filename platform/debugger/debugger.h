@@ -1,6 +1,6 @@
 #pragma once
 
-// What activities and graphs show to a debugger, and what it may ask of them.
+// What activities and graphs show to a debugger, and what it can ask them to do.
 
 #include "platform/core/containers.h"
 #include "platform/debugger/breakpoint.h"
@@ -8,15 +8,15 @@
 
 class IDebugGraphManager;
 class IPropertyTree;
-/// Raised by everything that a debugger asks for in vain.
+/// Thrown if a debugger asks for something that is not possible.
 constexpr int errorDebugger = 1458;
 
-class IQuirnProbe;       // the engine's
-class IQuirnQueryPacket; // the engine's
-class QuirnPacketHeader; // the engine's
+class IQuirnProbe;       // defined by the engine
+class IQuirnQueryPacket; // defined by the engine
+class QuirnPacketHeader; // defined by the engine
 struct IDebuggableContext;
 
-/// Sent to other nodes.
+/// These numbers are sent to other nodes.
 enum DebugState : uint8_t
 {
     DebugStateReady = 0,
@@ -34,7 +34,7 @@ enum DebugState : uint8_t
     DebugStateGraphFinished = 17
 };
 
-/// A row that has passed an edge. Not counted.
+/// A row that has passed an edge. No reference count.
 class IHistoryRow
 {
 public:
@@ -57,7 +57,7 @@ protected:
 class HistoryRow : public IHistoryRow
 {
 public:
-    const void *row = nullptr; // the probe holds the reference
+    const void *row = nullptr; // the probe owns the reference
     unsigned sequence = 0;
     unsigned rowCount = 0;
     bool skipped = false, limited = false, rowEof = false, rowEog = false;
@@ -75,17 +75,17 @@ public:
     void setEog() override { rowEog = true; }
 };
 
-/// Rows of one edge over all its instances. Any thread.
+/// The rows of one edge, over all its instances. Any thread can use it.
 class IGlobalEdgeRecord : public IInterface
 {
 public:
     virtual void incrementCount(int delta, unsigned sequence) = 0;
     virtual unsigned queryCount() const = 0;
     virtual unsigned queryLastSequence() const = 0;
-    virtual unsigned reset() = 0; // the count that it had
+    virtual unsigned reset() = 0; // returns the previous count
 };
 
-/// One edge. An operation that a class does not give raises an internal error.
+/// One edge. Operations that a class does not implement throw an internal error.
 class IActivityDebugContext : public IInterface
 {
 public:
@@ -96,7 +96,7 @@ public:
     virtual unsigned queryHistorySize() const;
     virtual IHistoryRow *queryHistoryRow(unsigned idx) const;
     virtual unsigned queryHistoryCapacity() const;
-    /// Keeps the row in the history. A new reference to the first breakpoint that matches, or null.
+    /// Adds the row to the history. Returns a new reference to the first breakpoint that matches, or null.
     virtual IBreakpointInfo *debuggerCallback(unsigned sequence, const void *row);
     virtual void setHistoryCapacity(unsigned capacity);
     virtual void clearHistory();
@@ -119,22 +119,22 @@ public:
     virtual void noteDependency(IActivityBase *source, unsigned sourceIdx, int controlId, const char *edgeId,
                                 IActivityBase *target) = 0;
     [[nodiscard]] virtual IProbeManager *startChildGraph(unsigned childGraphId,
-                                                         IActivityBase *parent) = 0; // new reference
+                                                         IActivityBase *parent) = 0; // a new reference
     virtual void endChildGraph(IProbeManager *child, IActivityBase *parent) = 0;
     virtual void deleteGraph(const UnownedArrayOf<IActivityBase> *activities,
-                             const IArrayOf<IQuirnProbe> *probes) = 0; // either may be null
+                             const IArrayOf<IQuirnProbe> *probes) = 0; // either list may be null
     virtual IDebugGraphManager *queryDebugManager() = 0;
     virtual void setNodeProperty(IActivityBase *node, const char *name, const char *value) = 0;
     virtual void setNodePropertyInt(IActivityBase *node, const char *name, uint64_t value) = 0;
 };
 
 class DebugActivityRecord;
-/// One graph. Any thread: commands look at it while the run goes on.
+/// One graph. Any thread can use it: commands read it while the run continues.
 class IDebugGraphManager : public IInterface
 {
 public:
     virtual bool linkIfAlive() const = 0;                                          // false: it is being destroyed
-    virtual IActivityDebugContext *lookupActivityByEdgeId(const char *edgeId) = 0; // new reference or null
+    virtual IActivityDebugContext *lookupActivityByEdgeId(const char *edgeId) = 0; // a new reference, or null
     virtual const char *queryGraphName() const = 0;
     virtual void getXGMML(IXmlWriter *out, unsigned sequence) = 0;
     virtual void setBreakpoint(IBreakpointInfo &breakpoint) = 0;
@@ -144,7 +144,7 @@ public:
     virtual void searchHistories(IXmlWriter *out, IRowMatcher *matcher, bool fullRows) = 0;
     virtual void setNodeProperty(IActivityBase *node, const char *name, const char *value) = 0;
     virtual DebugActivityRecord *
-    getNodeByActivityBase(const IActivityBase *activity) const = 0; // new reference or null
+    getNodeByActivityBase(const IActivityBase *activity) const = 0; // a new reference, or null
     virtual void noteAgentGraph(IDebugGraphManager *graph) = 0;
     virtual uint64_t queryProxyId() = 0;
     virtual const char *queryIdString() const = 0;
@@ -152,38 +152,40 @@ public:
     virtual void outputChildGraph(IXmlWriter *out, unsigned sequence) = 0;
     virtual void outputLinksForChildGraph(IXmlWriter *out, const char *parentId) = 0;
     virtual void serializeProxyGraphs(MemoryBuffer &out) = 0;
-    /// The graphs that an agent runs for an activity. `agent` is the header of what it sent; `parent` is only compared.
+    /// Reads the graphs that an agent runs for an activity. `agent` is the header of the agent's message. `parent` is
+    /// only compared.
     virtual void deserializeProxyGraphs(DebugState state, MemoryBuffer &in, const IActivityBase *parent,
                                         const QuirnPacketHeader &agent) = 0;
     virtual IDebuggableContext *queryContext() const = 0;
     virtual void mergeRemoteCounts(IDebuggableContext *into) const = 0;
 };
 
-/// A run under the debugger. Any of its threads may stop in checkBreakpoint.
+/// A run under the debugger. Each of its threads may stop in checkBreakpoint.
 struct IDebuggableContext : IInterface
 {
-    virtual unsigned queryChannel() const = 0; // 0 on the server
-    /// `extra` is a row at an edge, a graph's name in the graph states, an IException * (converted from exactly that
-    /// type) at an exception; in other states nobody looks at it.
+    virtual unsigned queryChannel() const = 0; // 0: this is the server
+    /// `extra` depends on the state. At an edge it is a row. In the graph states it is the name of a graph. At an
+    /// exception it is an IException *, which has to be converted from exactly this type. In other states it is not
+    /// used.
     virtual BreakpointActionMode checkBreakpoint(DebugState state, IActivityDebugContext *probe, const void *extra) = 0;
-    virtual void checkEnded() = 0; // throws when the debugger has ended the run
+    virtual void checkEnded() = 0; // throws if the debugger has ended the run
     [[nodiscard]] virtual IQuirnQueryPacket *onDebugCallback(const QuirnPacketHeader &header, size32_t length,
-                                                             char *data) = 0; // new reference or null
+                                                             char *data) = 0; // a new reference, or null
     virtual void debugCounts(IXmlWriter *out, unsigned sinceSequence, bool reset) = 0;
     virtual unsigned querySequence() = 0;
     virtual unsigned getDefaultHistoryCapacity() const = 0;
-    [[nodiscard]] virtual IGlobalEdgeRecord *getEdgeRecord(const char *edgeId) = 0; // new reference
+    [[nodiscard]] virtual IGlobalEdgeRecord *getEdgeRecord(const char *edgeId) = 0; // a new reference
     virtual void checkDelayedBreakpoints(IActivityDebugContext *edge) = 0;
     virtual void noteGraphChanged() = 0;
     virtual void noteManager(IDebugGraphManager *manager) = 0;
     virtual void releaseManager(IDebugGraphManager *manager) = 0;
     virtual void addBreakpoint(IBreakpointInfo *taken) = 0;
-    virtual void removeBreakpoint(IBreakpointInfo &breakpoint) = 0; // the equal one
+    virtual void removeBreakpoint(IBreakpointInfo &breakpoint) = 0; // removes the breakpoint that is equal to this one
     virtual bool getExecuteSequentially() const = 0;
     virtual void serialize(MemoryBuffer &out) const = 0;
 };
 
-/// The face that a debugger's commands see.
+/// The interface for commands of the debugger.
 class IDebuggerContext : public IInterface
 {
 public:

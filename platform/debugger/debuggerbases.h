@@ -1,6 +1,6 @@
 #pragma once
 
-// Bases of the engine's debugger classes.
+// Base classes for the engine's debugger classes.
 
 #include "platform/debugger/debugger.h"
 #include "platform/threads/lock.h"
@@ -10,9 +10,9 @@
 
 class IContextLogger;
 
-constexpr unsigned longestEdgeId = 64; // that a command may name
+constexpr unsigned longestEdgeId = 64; // for ids in commands
 
-/// An activity as the debugger shows it. It outlives the activity.
+/// An activity as the debugger shows it. The record lives longer than the activity.
 class DebugActivityRecord : public CInterface
 {
 public:
@@ -21,7 +21,8 @@ public:
           firstSequence(sequence), lastSequence(sequence)
     {
     }
-    /// "12", ".ITERATION" and "#CHANNEL" when not 0: how edge ids name their source.
+    /// Appends an id such as "12", followed by ".ITERATION" and "#CHANNEL" if these are not 0. Ids of edges begin with
+    /// it.
     StringBuffer &getId(StringBuffer &out) const;
     void outputId(IXmlWriter *out, const char *attribute) const;
     void updateTimes(unsigned sequence) { lastSequence.store(sequence, std::memory_order_relaxed); }
@@ -32,12 +33,13 @@ public:
     const unsigned firstSequence;
     std::atomic<unsigned> lastSequence;
 
-    // Under the lock of its graph's manager
+    // The lock of the graph's manager guards these.
     NameValueSet properties;
     IArrayOf<IDebugGraphManager> childGraphs;
 };
 
-/// The lock is held for short: writing, and whatever asks another node, works on links to the parts.
+/// The lock is only held for a short time. Functions that write, or send requests to other nodes, first take references
+/// to the parts.
 class CBaseDebugGraphManager : public CFindable, public IProbeManager, public IDebugGraphManager
 {
 public:
@@ -63,21 +65,21 @@ public:
     void searchHistories(IXmlWriter *out, IRowMatcher *matcher, bool fullRows) override;
     DebugActivityRecord *getNodeByActivityBase(const IActivityBase *activity) const override;
     void noteAgentGraph(IDebugGraphManager *graph) override;
-    uint64_t queryProxyId() override { return 0; } // other nodes know nothing of it
+    uint64_t queryProxyId() override { return 0; } // other nodes do not know this graph
     const char *queryIdString() const override { return idString.get(); }
     unsigned queryId() const override { return id; }
     void outputChildGraph(IXmlWriter *out, unsigned sequence) override;
     void outputLinksForChildGraph(IXmlWriter *out, const char *parentId) override;
     void serializeProxyGraphs(MemoryBuffer &out) override;
     IDebuggableContext *queryContext() const override { return debugContext; }
-    /// By its queryIdString, at any depth. New reference, or null.
+    /// Finds a graph by its queryIdString, at any depth. Returns a new reference, or null.
     IDebugGraphManager *findChildGraph(const char *childId) const;
     void mergeRemoteCounts(IDebuggableContext *into) const override;
 
 protected:
     CBaseDebugGraphManager(IDebuggableContext *context, unsigned id, const char *graphName);
 
-    /// The activity's record, made when it is new; borrowed.
+    /// Returns the borrowed record of the activity, which is created if necessary.
     DebugActivityRecord *noteActivity(IActivityBase *activity, unsigned iteration, unsigned channel, unsigned sequence);
     void forgetActivity(const IActivityBase *activity);
 
@@ -87,7 +89,8 @@ protected:
     const unsigned id;
     const StringAttr graphName;
     const StringAttr idString;
-    mutable CriticalSection crit; // tables of the debug context may be locked within it, not the other way
+    // Tables of the debug context may be locked while this is held, but not the other way round.
+    mutable CriticalSection crit;
     MapStringToMyClass<IActivityDebugContext> allProbes GUARDED_BY(crit);
     MapToMyClass<uint64_t, DebugActivityRecord> nodes GUARDED_BY(crit); // by nodeKey
     IArrayOf<IDebugGraphManager> childGraphs GUARDED_BY(crit);
@@ -112,7 +115,7 @@ private:
     std::vector<Dependency> dependencies;
 };
 
-/// An edge of the query, over all its instances. Any thread.
+/// An edge of the query, over all its instances. Any thread can use it.
 class DebugEdgeRecord : public CInterfaceOf<IGlobalEdgeRecord>
 {
 public:
@@ -133,11 +136,11 @@ private:
     std::atomic<unsigned> count{0}, lastSequence{0};
 };
 
-/// The state of a session, the same on the server and on agents; it travels with each stop.
+/// The state of a session, which is the same on the server and on agents. It is sent with each stop.
 ///
-/// The run's threads come through checkBreakpoint one at a time. Whoever stops holds stateCrit until the run goes on,
-/// and nothing else, so that all others wait for it. Commands never take that lock: they change atomics, or ask for a
-/// stopped run.
+/// Only one thread of the run at a time passes checkBreakpoint. A thread that stops holds stateCrit, and no other lock,
+/// until the run continues, so all others wait for it. Commands never take this lock. They change atomics, or only work
+/// while the run is stopped.
 class CBaseDebugContext : public CInterface, public IDebuggableContext
 {
 public:
@@ -162,32 +165,33 @@ public:
 protected:
     explicit CBaseDebugContext(const IContextLogger &logger);
 
-    /// With stateCrit held. Returns when the run may go on, or has to end: then runMode is runAborted. On other nodes
-    /// than the server this also brings it news: only with stopRequested in debugStateValue it has to stop.
+    /// Called with stateCrit. Returns when the run may continue, or has to end. In the latter case, runMode is
+    /// runAborted. Agents also call this to report something to the server. The server only has to stop if
+    /// stopRequested is set in debugStateValue.
     virtual void waitForDebugger(DebugState state, IActivityDebugContext *probe) NEEDS_LOCK(stateCrit) = 0;
-    virtual bool onDebuggerTimeout() NEEDS_LOCK(stateCrit) = 0;   // true: nobody will come any more
-    [[noreturn]] virtual void throwEnded() NEEDS_LOCK(stateCrit); // why runMode is runAborted
+    virtual bool onDebuggerTimeout() NEEDS_LOCK(stateCrit) = 0;   // true: the debugger will not come back
+    [[noreturn]] virtual void throwEnded() NEEDS_LOCK(stateCrit); // throws the reason why runMode is runAborted
     void deserialize(MemoryBuffer &in);
-    Owned<IDebugGraphManager> getCurrentGraph() const;                                 // the one that executes, or null
-    unsigned findBreakpoint(const IBreakpointInfo &equal) const NEEDS_LOCK(tableCrit); // NotFound: none
+    Owned<IDebugGraphManager> getCurrentGraph() const; // the graph that is executing, or null
+    unsigned findBreakpoint(const IBreakpointInfo &equal) const NEEDS_LOCK(tableCrit); // NotFound: there is none
 
-    /// Where the run stops next, beside breakpoints.
+    /// Where the run stops next, apart from breakpoints.
     enum RunMode : uint8_t
     {
         runToEnd,
-        runToAny,   // the next event
-        runToEdge,  // the next row of any edge, or of runToEdgeId
-        runToGraph, // the next graph that is made, starts or ends
+        runToAny,   // at the next event
+        runToEdge,  // at the next row of any edge, or of runToEdgeId
+        runToGraph, // when the next graph is created, starts or ends
         runAborted
     };
-    /// In debugStateValue: another node has stopped, so this one has to.
+    /// An agent sends this flag in debugStateValue if it has stopped, so that the server stops, too.
     static constexpr unsigned stopRequested = 0x80000000;
 
     const IContextLogger &logger;
     mutable CriticalSection stateCrit;
     std::atomic<unsigned> sequence{0};        // grows with each event
-    std::atomic<unsigned> debugStateValue{0}; // the sequence as other nodes know it, with stopRequested
-    std::atomic<bool> running{true};          // not held by the debugger
+    std::atomic<unsigned> debugStateValue{0}; // the sequence that other nodes know, and stopRequested
+    std::atomic<bool> running{true};          // false while the debugger has stopped the run
     std::atomic<DebugState> currentState{DebugStateReady};
     std::atomic<unsigned> waitingThreads{0};
     Semaphore waiting;
@@ -195,11 +199,11 @@ protected:
     std::atomic<bool> stopAtExceptions{false};
     std::atomic<unsigned> historyCapacity{10};
 
-    mutable CriticalSection tableCrit; // taken after the locks of graph managers
+    mutable CriticalSection tableCrit; // taken after the locks of graph managers, never before
     MapStringToMyClass<IGlobalEdgeRecord> edges GUARDED_BY(tableCrit);
     IArrayOf<IBreakpointInfo> breakpoints GUARDED_BY(tableCrit);
     StringAttr runToEdgeId GUARDED_BY(tableCrit);
-    IDebugGraphManager *currentGraph GUARDED_BY(tableCrit) = nullptr; // borrowed; it may be dying
+    IDebugGraphManager *currentGraph GUARDED_BY(tableCrit) = nullptr; // borrowed; it may be about to be destroyed
 
 private:
     BreakpointActionMode passState(DebugState state, IActivityDebugContext *probe, const void *extra)
@@ -208,10 +212,10 @@ private:
     bool isReportDue(DebugState state);
     void setBreakpoints(const IArrayOf<IBreakpointInfo> &wanted);
 
-    std::atomic<bool> graphChanged{false}; // since the server heard of it
+    std::atomic<bool> graphChanged{false}; // since the last report to the server
 };
 
-/// The server's side: commands come in on other threads than the run's.
+/// The server's side. Commands come on other threads than those of the run.
 class CBaseServerDebugContext : public CBaseDebugContext, public IDebuggerContext
 {
 public:
@@ -228,12 +232,12 @@ protected:
     virtual void debugInitialize(const char *id, const char *queryName, bool breakAtStart);
     virtual void debugTerminate() = 0;
     virtual void debugPrintVariable(IXmlWriter *out, const char *name, const char *type) = 0;
-    void needStopped() const; // 1458
+    void needStopped() const; // throws 1458 if the run is not stopped
     void waitForDebugger(DebugState state, IActivityDebugContext *probe) override NEEDS_LOCK(stateCrit);
 
-    CriticalSection commandCrit; // one command at a time; never taken by the run's threads
+    CriticalSection commandCrit; // only one command runs at a time; threads of the run never take this lock
     StringAttr debugId, queryName;
-    Owned<IPropertyTree> graphs; // the query's, as they were compiled
+    Owned<IPropertyTree> graphs; // the graphs of the query, as they were compiled
 
 private:
     struct Command;
@@ -258,12 +262,12 @@ private:
     void doCounts(const IPropertyTree &attributes, IXmlWriter &out);
     void doVariables(const IPropertyTree &attributes, IXmlWriter &out);
 
-    StringAttr currentEdge GUARDED_BY(tableCrit); // where the run stands
+    StringAttr currentEdge GUARDED_BY(tableCrit); // the edge at which the run has stopped
 };
 
 class CDebugCommandHandler : public CInterface
 {
 public:
-    /// The command is a request's root element, such as "debug:run".
+    /// The command is the root element of a request, such as "debug:run".
     void doDebugCommand(IPropertyTree *command, IDebuggerContext *context, IXmlWriter &out);
 };

@@ -1,4 +1,4 @@
-// How the debugger sees edges, activities and graphs.
+// How edges, activities and graphs are shown to the debugger.
 
 #include "platform/core/buffer.h"
 #include "platform/core/error.h"
@@ -71,14 +71,14 @@ DebugActivityRecord *CBaseDebugGraphManager::noteActivity(IActivityBase *activit
 {
     LockScope block(crit);
     DebugActivityRecord *record = nodes.getValue(nodeKey(activity));
-    if (!record || record->activityId != activity->queryId()) { // another may have had the same address
+    if (!record || record->activityId != activity->queryId()) { // another activity may have had this address before
         record = new DebugActivityRecord(*activity, iteration, channel, sequence);
         nodes.takeValue(nodeKey(activity), record);
     }
     return record;
 }
 
-/// Its child graphs are gone with it.
+/// Also forgets its child graphs.
 void CBaseDebugGraphManager::forgetActivity(const IActivityBase *activity)
 {
     Linked<DebugActivityRecord> record;
@@ -202,7 +202,7 @@ void CBaseDebugGraphManager::removeBreakpoint(IBreakpointInfo &breakpoint)
         child->removeBreakpoint(breakpoint);
 }
 
-/// Graphs on other nodes refuse history settings: theirs come with the session's state.
+/// Visits only graphs of this node. Graphs on other nodes get history settings with the state of the session.
 template <class G, class F> static void forEachLocal(const G &graphs, F visit)
 {
     for (const auto &graph : graphs) {
@@ -254,7 +254,7 @@ void CBaseDebugGraphManager::serializeProxyGraphs(MemoryBuffer &out)
 
 // ---- As XGMML --------------------------------------------------------------------------------------------------
 
-/// Only what has changed since that sequence; 0 = everything.
+/// Writes only what has changed since `sequence`; 0 writes everything.
 void CBaseDebugGraphManager::getXGMML(IXmlWriter *out, unsigned sequence)
 {
     std::vector<Linked<DebugActivityRecord>> records;
@@ -319,7 +319,7 @@ void CBaseDebugGraphManager::writeDependencies(IXmlWriter &out) const
 
 void CBaseDebugGraphManager::outputChildGraph(IXmlWriter *out, unsigned sequence) { getXGMML(out, sequence); }
 
-/// The graph's sinks lead to the activity that it belongs to.
+/// Connects the sinks of the graph to the activity that it belongs to.
 void CBaseDebugGraphManager::outputLinksForChildGraph(IXmlWriter *out, const char *parentId)
 {
     LockScope block(crit);

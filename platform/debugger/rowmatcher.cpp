@@ -81,7 +81,7 @@ public:
         if (!isWanted(name))
             return;
         const StringBuffer text = StringBuffer().append(given);
-        Number shortest = given; // as people write it: 0.1 is no double
+        Number shortest = given; // what people mean when they write 0.1, which no double can hold
         readNumber(text.text(), shortest);
         compareNumber(shortest, text);
     }
@@ -109,7 +109,7 @@ private:
         out.toLowerCase();
         return out;
     }
-    using Number = long double; // which holds every whole number of 64 bits
+    using Number = long double; // can hold all 64-bit integers
 
     static bool readNumber(const char *text, Number &number)
     {
@@ -121,7 +121,7 @@ private:
     {
         const RtlRecord *record = meta.queryTypeInfo();
         if (!record)
-            return true; // nobody can tell
+            return true; // it is not known, so the field may be there
         for (unsigned i = 0; i < record->countFields(); ++i) {
             const char *name = record->nameOf(i), *dot = strrchr(name, '.');
             if (equalNoCase(dot ? dot + 1 : name, field.get()))
