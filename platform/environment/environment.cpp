@@ -7,9 +7,10 @@
 namespace {
 
 Mutex storeCopyLock;
-Owned<IPropertyTree> storeCopy GUARDED_BY(storeCopyLock); // never changes; kept from its first use to closeEnvironment
+// Never changes; kept from the first use until closeEnvironment.
+Owned<IPropertyTree> storeCopy GUARDED_BY(storeCopyLock);
 
-// Null when there is no store, or nothing in it.
+// Returns null if there is no store, or if it has no environment.
 Owned<IPropertyTree> getStoreEnvironment()
 {
     if (!querySessionManager().queryOwnSession())
@@ -25,7 +26,7 @@ Owned<IPropertyTree> getStoreEnvironment()
     return Owned<IPropertyTree>(storeCopy.getLink());
 }
 
-// The clusters of the configuration come first, so that it wins.
+// The clusters of the configuration come first, so that they take precedence.
 void gatherClusters(IArrayOf<IPropertyTree> &clusters)
 {
     Owned<IPropertyTree> config(getComponentConfig());

@@ -1,13 +1,14 @@
 #pragma once
 
-// The clusters of this installation: "Environment" of the component's configuration, then of the cluster store.
+// The clusters of this installation. They are read from "Environment" in the component's configuration, and then from
+// the cluster store.
 //
 //   <Environment>
 //    <Cluster name="fast" type="quirn" size="4" queues="fast,urgent" process="engine1"/>
 //    <Cluster name="batch" type="vund" size="40" queues="batch"><Vund name="vund1" group="big"/></Cluster>
 //   </Environment>
 //
-// What neither knows is answered with null, "" or an empty list.
+// If neither has what is asked for, functions return null, "" or an empty list.
 
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
@@ -28,19 +29,19 @@ public:
     virtual ClusterType getKind() const = 0;
     virtual unsigned getSize() const = 0;
     virtual const StringArray &queryBatchProcesses() const = 0;
-    virtual const char *queryEngineProcess() const = 0; // "" = none
+    virtual const char *queryEngineProcess() const = 0; // "": there is none
 };
-/// New reference or null. This process's own name is a cluster, too, when nothing else has that name.
+/// Returns a new reference, or null. If no cluster has the name of this process, this name means a cluster, too.
 [[nodiscard]] IClusterInfo *getTargetClusterInfo(const char *name);
 
-/// "quirn" or "vund" in any case; null, "" and anything else is the default.
+/// Accepts "quirn" or "vund" in upper or lower case. For anything else, also for null and "", this returns the default.
 ClusterType getClusterType(const char *text, ClusterType dft = QuirnCluster);
 const char *clusterTypeString(ClusterType type); // "quirn", "vund", "none"
 
-/// All batch engines and their groups, two lists side by side.
+/// Lists all batch engines, and the group of each one at the same position.
 void getEnvironmentVundClusterNames(StringArray &names, StringArray &groups);
-/// Appends the queues that an engine's process serves, as a comma list.
+/// Appends the queues that a process of the engine serves, separated by commas.
 StringBuffer &getQuirnQueueNames(StringBuffer &out, const char *process);
 
-/// Forgets what was read from the cluster store.
+/// Drops what was read from the cluster store:
 void closeEnvironment();

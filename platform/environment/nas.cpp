@@ -12,7 +12,7 @@ struct Mount
     std::string prefix, local; // without a separator at the end
 };
 
-// Written by start-up alone, before there is anybody to translate for.
+// Only written during start-up, before any names are translated.
 std::vector<Mount> mounts;
 
 std::string withoutSeparator(const char *path)

@@ -31,7 +31,7 @@ void splitPath(const char *path, StringBuffer &dir, StringBuffer &mask)
     splitFilename(path, &dir, &dir, &mask, &mask);
 }
 
-/// One part at a path of this machine, for a file that is made here.
+/// A file with a single part at a path on this machine, which is about to be written.
 class SinglePartFile final : public CInterfaceOf<ILocalOrDistributedFile>
 {
 public:
@@ -62,12 +62,12 @@ public:
     }
 
 private:
-    const StringAttr name, path, mask; // no mask: the path's own name
+    const StringAttr name, path, mask; // without a mask, the path's own name is used
     const bool external;
     const Owned<IDistributedFile> file;
 };
 
-/// A file of the catalogue where its descriptor says.
+/// A file of the catalogue. Its parts are where its descriptor says.
 class CatalogueFile final : public CInterfaceOf<ILocalOrDistributedFile>
 {
 public:
@@ -108,7 +108,7 @@ ILocalOrDistributedFile *findPath(const char *path, AccessMode mode)
     return new SinglePartFile(path, path, nullptr, true, nullptr);
 }
 
-/// The directory of the first cluster's plane; false: it is none.
+/// Returns the directory of the first cluster's plane. Returns false if the cluster is not a plane.
 bool getPlaneDirectory(const StringArray *clusters, StringBuffer &out)
 {
     if (!clusters || !clusters->length())
@@ -117,7 +117,7 @@ bool getPlaneDirectory(const StringArray *clusters, StringBuffer &out)
     return plane && plane->readText("@directory", out);
 }
 
-/// A new entry of the catalogue, which does not show there before it is published.
+/// Creates a new entry, which is not in the catalogue until it is published.
 IDistributedFile *createEntry(const char *name, const char *path, const char *mask)
 {
     StringBuffer dir, fileName;
@@ -160,6 +160,7 @@ ILocalOrDistributedFile *createLocalOrDistributedFile(const char *name, IUserDes
     logical.getPartMask(mask, 1);
     if (!known && !onlyLocal && querySessionManager().queryOwnSession())
         known.take(createEntry(logical.get(), path.text(), mask.text()));
-    // Not external while the store is only out of reach: then publishing fails, and nobody takes the file for written.
+    // If the store is only unavailable, the file is not external. Publishing then fails, so that nobody believes the
+    // file was written.
     return new SinglePartFile(logical.get(), path.text(), mask.text(), onlyLocal, known.detach());
 }

@@ -1,4 +1,4 @@
-// What a package map says about the queries of its query set.
+// Checks what a package map says about the queries of its query set.
 
 #include "platform/packagemap/packagemap.h"
 #include "platform/packagemap/referencedfiles.h"
@@ -52,7 +52,7 @@ public:
         }
     }
 
-    /// False: there are none.
+    /// Returns false if there are no queries.
     bool checkQueries(const StringArray &wanted, const StringArray &ignored)
     {
         IArrayOf<IPropertyTree> queries;
@@ -173,7 +173,7 @@ private:
     const bool ignoreOptionalFiles;
     Owned<IPropertyTree> registry;
     Owned<IWorkUnitFactory> factory;
-    std::set<std::string, IgnoringCase> used; // ids of packages
+    std::set<std::string, IgnoringCase> used; // the ids of packages
 };
 
 void addSuperFile(IPropertyTree &fileInfo, const char *name, const ISimpleNameList &subFiles)

@@ -18,7 +18,7 @@ const char *firstAttribute(const IPropertyTree &element, const char *name, const
     return value ? value : element.queryAttribute(otherwise);
 }
 
-/// False: there are others, which nobody would read.
+/// Returns false if there are elements of other kinds, which would never be read.
 bool checkKinds(const IPropertyTree &parent, std::initializer_list<std::string_view> known, const char *packageId,
                 StringArray &err)
 {

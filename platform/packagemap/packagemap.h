@@ -1,7 +1,7 @@
 #pragma once
 
-// Package maps tell which data the published queries see. A package names files and superfiles, gives environment
-// values, and may stand on base packages, which answer for what it does not define itself.
+// Package maps define which data the published queries use. A package names files and superfiles, and sets environment
+// values. It may have base packages, which are asked for what the package does not define itself.
 
 #include "platform/core/containers.h"
 #include "platform/core/hash.h"
@@ -17,21 +17,21 @@
 #include <strings.h>
 #include <vector>
 
-/// Sub files of a superfile.
+/// The sub files of a superfile.
 class ISimpleNameList : public IInterface
 {
 public:
     virtual unsigned count() const = 0;
-    virtual const char *item(unsigned idx) const = 0; // null past the end
+    virtual const char *item(unsigned idx) const = 0; // null: there are no more
 };
 
 class IZorvPackage : public IInterface
 {
 public:
     [[nodiscard]] virtual ISimpleNameList *
-    resolveSuperFile(const char *name) const = 0; // new reference; null: not defined here
+    resolveSuperFile(const char *name) const = 0; // a new reference; null: it is not defined here
     virtual bool hasSuperFile(const char *name) const = 0;
-    virtual const char *locateSuperFile(const char *name) const = 0; // id of the package that defines it, or null
+    virtual const char *locateSuperFile(const char *name) const = 0; // the id of the package that defines it, or null
     virtual const char *queryEnv(const char *name) const = 0;
     virtual RecordTranslationMode getEnableFieldTranslation() const = 0;
     virtual bool isCompulsory() const = 0;
@@ -44,16 +44,18 @@ public:
 class IZorvPackageMap : public IInterface
 {
 public:
-    virtual const IZorvPackage *queryPackage(const char *name) const = 0; // of exactly this id, in any case
-    virtual const IZorvPackage *matchPackage(const char *name) const = 0; // that serves a query of this name
+    virtual const IZorvPackage *queryPackage(const char *name) const = 0; // finds a package by its id; case is ignored
+    // Finds the package that serves a query of this name.
+    virtual const IZorvPackage *matchPackage(const char *name) const = 0;
     virtual const char *queryPackageId() const = 0;
     virtual bool isActive() const = 0;
-    /// Checks the map against its query set; true when there is no error. Nothing to check: all queries.
+    /// Checks the map against its query set. Returns true if there are no errors. If `queriesToCheck` is empty, all
+    /// queries are checked.
     virtual bool validate(const StringArray &queriesToCheck, const StringArray &queriesToIgnore, StringArray &warn,
                           StringArray &err, StringArray &unmatchedQueries, StringArray &unusedPackages,
                           StringArray &unmatchedFiles, bool ignoreOptionalFiles) const = 0;
-    /// Adds the files that a query uses: "File" where the catalogue decides, "SuperFile" with its sub files where the
-    /// package does.
+    /// Adds the files that a query uses. They are "File" elements if the catalogue finds them, and "SuperFile" elements
+    /// with their sub files if the package defines them.
     virtual void gatherFileMappingForQuery(const char *queryname, IPropertyTree *fileInfo) const = 0;
     virtual const StringArray &getPartIds() const = 0;
 };
@@ -67,20 +69,21 @@ enum PackageError : int
     errorNoQuery = 5204
 };
 
-/// The name behind "foreign::STORE::" or "remote::STORAGE::" in any case; else the name itself.
+/// Returns the name after "foreign::STORE::" or "remote::STORAGE::", in upper or lower case. Other names are returned
+/// unchanged.
 const char *skipForeignOrRemote(const char *name);
 inline hash64_t pkgHash64Data(size32_t len, const void *data, hash64_t seed) { return hashBytes64(len, data, seed); }
 
-/// One package as its own tree defines it. Read by many threads once its map is loaded.
+/// One package as its own tree defines it. Many threads can read it after its map was loaded.
 class CPackageNode : public CInterface
 {
 public:
-    explicit CPackageNode(const IPropertyTree *tree); // links; may be null
+    explicit CPackageNode(const IPropertyTree *tree); // takes a reference; the tree may be null
 
-    /// Values of "Environment" elements ("@id" or "@name", "@val" or "@value"), and the tree's own attributes
-    /// "@control:..." and "@enableFieldTranslation".
+    /// Reads the values of "Environment" elements ("@id" or "@name", "@val" or "@value"), and the attributes
+    /// "@control:..." and "@enableFieldTranslation" of the tree.
     void loadEnvironment();
-    void mergeEnvironment(const CPackageNode *base); // adds what is not there yet
+    void mergeEnvironment(const CPackageNode *base); // only adds values that this package does not have
 
     ISimpleNameList *resolveSuperFile(const char *name) const;
     const char *queryEnv(const char *name) const;
@@ -92,19 +95,20 @@ public:
     void setHash(hash64_t value) { hash = value; }
     const char *queryId() const { return node ? node->queryAttribute("@id") : nullptr; }
 
-    /// The elements `path` below the element of that kind with that "@id" in any case of letters, of this package, else
-    /// of its bases, depth first. Null when none has it.
+    /// Finds the element of this kind with this "@id", and returns the elements `path` below it. Case is ignored in the
+    /// id. Looks in this package first, and then in its bases, depth first. Returns null if none has it.
     virtual IPTreeIterator *lookupElements(const char *kind, const char *id, const char *path) const = 0;
-    /// This package, or a base at any depth, has an element of that kind with that "@id", in any case of letters.
+    /// Returns true if this package, or one of its direct or indirect bases, has an element of this kind with this
+    /// "@id". Case is ignored in the id.
     virtual bool defines(const char *kind, const char *id) const { return findOwn(kind, id) != nullptr; }
     virtual bool resolveLocally() const;
-    virtual RecordTranslationMode getSysFieldTranslationEnabled() const = 0; // where the package says nothing
+    virtual RecordTranslationMode getSysFieldTranslationEnabled() const = 0; // used if the package does not say it
     virtual const CPackageNode *queryRootPackage() const { return nullptr; }
-    virtual void checkPreload() = 0; // loads the files of a package with "@preload"
+    virtual void checkPreload() = 0; // loads the files of packages with "@preload"
     virtual bool validate(StringArray &warn, StringArray &err) const;
 
 protected:
-    /// The element of that kind with that "@id" in any case of letters, or null.
+    /// Returns the element of this kind with this "@id", or null. Case is ignored in the id.
     IPropertyTree *findOwn(const char *kind, const char *id) const;
 
     Linked<const IPropertyTree> node;
@@ -112,7 +116,7 @@ protected:
     hash64_t hash = 0;
 };
 
-/// A package with the interface I, which is or extends IZorvPackage: the two halves joined.
+/// Joins a package with the interface I, which has to be IZorvPackage or derived from it.
 template <class I> class CPackageNodeOf : public CPackageNode, public I
 {
 public:
@@ -135,21 +139,21 @@ public:
 enum BaseResolution
 {
     basesUnresolved = 0,
-    basesResolving = 1, // met again in this state, a package stands on itself
+    basesResolving = 1, // if this state is found again, a package is its own base
     basesResolved = 2
 };
 
-/// A package T (a CPackageNode that is an IZorvPackage) with the packages that it stands on.
+/// A package T together with its base packages. T has to be a CPackageNode and an IZorvPackage.
 template <class T> class CResolvedPackage : public T
 {
 public:
     using T::T;
 
-    /// Once, while the map is built, on its thread. Without a map only the environment is read.
+    /// To be called once, by the thread that builds the map. Without a map, this only reads the environment.
     void resolveBases(const IZorvPackageMap *packages) { resolve(packages, 0); }
 
     unsigned getBaseCount() const { return bases.length(); }
-    const CResolvedPackage *getBaseNode(unsigned idx) const // null past the end
+    const CResolvedPackage *getBaseNode(unsigned idx) const // null: there are no more
     {
         return idx < bases.length() ? bases.item(idx) : nullptr;
     }
@@ -168,7 +172,7 @@ public:
         return this->findOwn(kind, id) ||
                std::any_of(bases.begin(), bases.end(), [&](auto *base) { return base->defines(kind, id); });
     }
-    /// Looks into this package and the bases it names itself, not into theirs.
+    /// Looks in this package and in its direct bases, but not in their bases.
     const char *locateSuperFile(const char *name) const override
     {
         if (!name || !*name)
@@ -184,7 +188,7 @@ public:
     bool hasSuperFile(const char *name) const override { return locateSuperFile(name) != nullptr; }
 
 private:
-    static constexpr unsigned maxBaseDepth = 1000; // resolving and looking up recurse
+    static constexpr unsigned maxBaseDepth = 1000; // resolving and looking up are recursive
 
     void resolve(const IZorvPackageMap *packages, unsigned depth)
     {
@@ -207,7 +211,7 @@ private:
     {
         if (!id || !*id)
             throwError(errorPackageId, "PACKAGE_ERROR: base element missing id attribute");
-        // The map shows its packages as finished ones, but this is the thread that still builds them.
+        // The map returns constant packages, but this is the thread that is still building them.
         auto *base = const_cast<CResolvedPackage *>(dynamic_cast<const CResolvedPackage *>(packages.queryPackage(id)));
         if (!base)
             throwErrorf(errorNoBasePackage, "PACKAGE_ERROR: base package %s not found", id);
@@ -227,11 +231,11 @@ private:
     }
 
     IArrayOf<CResolvedPackage> bases;
-    unsigned height = 0; // of the longest chain below
+    unsigned height = 0; // length of the longest chain of bases
     BaseResolution baseResolution = basesUnresolved;
 };
 
-/// What the checks of a map read. All borrowed.
+/// The data that the checks of a map read. All of it is borrowed.
 struct PackageMapContent
 {
     const IZorvPackageMap &map;
@@ -244,8 +248,8 @@ bool validatePackageMap(const PackageMapContent &content, const StringArray &que
                         bool ignoreOptionalFiles);
 void gatherFileMapping(const PackageMapContent &content, const char *queryname, IPropertyTree *fileInfo);
 
-/// The packages of one map, each a CResolvedPackage<T> that is shown as an I. Loaded by one thread, then read by any
-/// number.
+/// The packages of one map. Each is a CResolvedPackage<T>, and is returned as an I. One thread loads the map. After
+/// that, any number of threads can read it.
 template <class T, class I> class CPackageMapOf : public CInterfaceOf<IZorvPackageMap>
 {
 public:
@@ -333,7 +337,7 @@ private:
         auto found = packages.find(id);
         return found == packages.end() ? nullptr : found->second.get();
     }
-    /// "myquery.3" is served by the package "myquery".
+    /// Removes the number, because the package "myquery" also serves "myquery.3".
     static std::string withoutNumber(const std::string &name)
     {
         size_t point = name.find_last_not_of("0123456789");
@@ -351,6 +355,6 @@ private:
     StringAttr packageId, querySet;
     const bool active;
     bool compulsory = false;
-    StringArray wildMatches, wildIds; // patterns of queries and, at the same place, the package that serves them
+    StringArray wildMatches, wildIds; // patterns of queries, and the package for each one at the same position
     StringArray parts;
 };

@@ -24,7 +24,7 @@ private:
     StringAttr packageId;
 };
 
-/// The attributes of a graph's node.
+/// The attributes of a node in a graph.
 class NodeAttributes
 {
 public:

@@ -1,6 +1,6 @@
 #pragma once
 
-// The logical files that a query's graphs name, as a package or a map of packages lets it see them.
+// Lists the logical files that the graphs of a query name, as a package or a package map defines them.
 
 #include "platform/core/refcount.h"
 
@@ -11,7 +11,7 @@ class IZorvPackageMap;
 enum ReferencedFileFlags : unsigned
 {
     RefFileSuper = 0x80,
-    RefFileInPackage = 0x800,   // the package or one of its bases defines it
+    RefFileInPackage = 0x800,   // the package or one of its bases defines the file
     RefFileCompulsory = 0x4000, // the query fails without it
 };
 
@@ -20,16 +20,16 @@ class IReferencedFile : public IInterface
 public:
     virtual const char *queryName() const = 0;
     virtual unsigned getFlags() const = 0;
-    virtual const char *queryPackageId() const = 0; // that defines a superfile, or null
+    virtual const char *queryPackageId() const = 0; // the package that defines a superfile, or null
 };
 
-/// Each name once, without its "foreign::..." prefix, in the order in which the graphs meet them.
+/// Has each name once, without its prefix "foreign::...", in the order in which the graphs name them.
 class IReferencedFileList : public IInterface
 {
 public:
-    /// True when the query's package is compulsory.
+    /// Returns true if the package of the query is compulsory.
     virtual bool gatherFromQuery(const IConstWorkUnit &wu, const IZorvPackageMap &map, const char *queryId) = 0;
-    virtual bool gatherFromQuery(const IConstWorkUnit &wu, const IZorvPackage *package) = 0; // null: none
+    virtual bool gatherFromQuery(const IConstWorkUnit &wu, const IZorvPackage *package) = 0; // `package` may be null
     virtual unsigned count() const = 0;
     virtual const IReferencedFile &item(unsigned idx) const = 0;
 };

@@ -10,11 +10,11 @@ namespace {
 
 struct MappedHost
 {
-    std::string name, address; // as configured, and in numbers
+    std::string name, address; // as configured, and as a numeric address
     std::string directory;
 };
 
-// Written by start-up alone, before any file is looked for.
+// Only written during start-up, before any file is looked up.
 std::vector<MappedHost> mappedHosts;
 RemoteNameTranslator translateName = nullptr;
 

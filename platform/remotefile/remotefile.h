@@ -5,17 +5,17 @@ class IFile;
 class IFileIO;
 class IPropertyTree;
 
-/// Makes files of other hosts ("//host/path") reachable where "RemoteFiles/Host" elements of the configuration map a
-/// host ("@address") to a directory of this machine ("@directory"); files of all other hosts do not exist. The mapped
-/// path stays below that directory, links included.
+/// Makes files of other hosts ("//host/path") available. "RemoteFiles/Host" elements of the configuration map a host
+/// ("@address") to a directory of this machine ("@directory"). Files of other hosts do not exist. A mapped path cannot
+/// lead out of its directory, not even through links.
 void installDefaultFileHooks(const IPropertyTree *config);
 
-/// Puts a local path in the place of a remote name. False: not translated.
+/// Translates the name of a remote file to a local path. Returns false if it does not translate this name.
 using RemoteNameTranslator = bool (*)(const char *name, StringBuffer &localPath);
-void setRemoteNameTranslator(RemoteNameTranslator translator); // null: none
+void setRemoteNameTranslator(RemoteNameTranslator translator); // null: there is none
 
-// Without a remote file server there is nothing to wait for, cache, force or disconnect; kept for their callers.
-void setRemoteFileTimeouts(unsigned lookupMs, unsigned readMs); // 0: stays as it is
+// These have no effect, as there is no remote file server. They are kept for their callers.
+void setRemoteFileTimeouts(unsigned lookupMs, unsigned readMs); // 0: not changed
 void setRemoteSocketCaching(bool on);
 void enableForceRemoteReads();
 void disconnectRemoteFile(IFile *file);

@@ -13,7 +13,7 @@ const char *orEmpty(const char *text) { return text ? text : ""; }
 
 struct Event
 {
-    const char *name, *text, *target; // target null: any cluster
+    const char *name, *text, *target; // `target` is null for any cluster
 
     bool reaches(const IPropertyTree &waiting) const
     {
@@ -29,7 +29,7 @@ struct Event
     }
 };
 
-// A workunit that ran on until nothing was left but to wait has given its engine back.
+// Puts a workunit back into its queue. When it had nothing left to do but wait, it gave up its engine.
 void resumeWorkUnit(const char *wuid, const char *queue, int priority)
 {
     Owned<IWorkUnitFactory> factory(getWorkUnitFactory());
@@ -39,8 +39,8 @@ void resumeWorkUnit(const char *wuid, const char *queue, int priority)
     StringBuffer cluster;
     if (!*queue)
         queue = wu->getClusterName(cluster).text();
-    // Queued first, so that a failure leaves it waiting for the next event. Its lock keeps the engine that takes it,
-    // and other events, until the state tells.
+    // The workunit is put into the queue first. If this fails, it still waits for the next event. Until its state is
+    // changed, its lock holds back the engine that takes it, and other events.
     Owned<IJobQueue> jobs(createJobQueue(queue));
     jobs->connect();
     jobs->enqueue(wuid, priority);
@@ -79,7 +79,7 @@ private:
         appendPathValue(path, wuid).append(']');
         Owned<IRemoteConnection> entry(querySDS().connect(path.text(), 0, StoreModeWrite, lockTimeoutMs));
         if (!entry || !event.reaches(*entry->queryTree()))
-            return false; // it ended, or waits for something else by now
+            return false; // the workunit has ended, or waits for something else now
         IPropertyTree &waiting = *entry->queryTree();
         IPropertyTree *came = waiting.addChild("Event", createPTree("Event"));
         came->setAttribute("@name", event.name);
@@ -88,7 +88,7 @@ private:
 
         std::string queue = orEmpty(waiting.queryText("@queue"));
         int priority = waiting.readInt("@priority");
-        entry.clear(); // the workunit's own lock is never waited for under this one
+        entry.clear(); // released first, because nobody may wait for the workunit's own lock while holding this one
         resumeWorkUnit(wuid, queue.c_str(), priority);
         return true;
     }

@@ -1,11 +1,11 @@
 #pragma once
 
-// Events for workunits that wait for them. The cluster store keeps one element for each such workunit, where without
-// "@queue" the cluster's name is that of its queue:
+// Sends events to the workunits that wait for them. The cluster store has one element for each of these workunits.
+// Without "@queue", the name of the cluster is also the name of its queue:
 //
 //   <Wait wuid="..." cluster="..." queue="..." priority="0">
-//    <Item event="name" eventText="pattern"/>          what it waits for; without a pattern any text will do
-//    <Event name="name">the text as it was pushed</Event>   what came, oldest first, until the workunit takes it
+//    <Item event="name" eventText="pattern"/>          what it waits for; without a pattern, any text
+//    <Event name="name">the text as it was pushed</Event>   what has come, the oldest first; the workunit removes it
 //   </Wait>
 
 #include "platform/core/refcount.h"
@@ -13,9 +13,9 @@
 class IEventPusher : public IInterface
 {
 public:
-    /// Hands the event to every workunit that waits for one of that name (in any case) with such a text; with a target
-    /// only to those of that cluster. One that is suspended goes back to its queue. The number of workunits reached; 0
-    /// without a cluster store.
+    /// Sends the event to all workunits that wait for an event of this name with such a text. Case is ignored in the
+    /// name. With a target, only workunits of this cluster get it. A suspended workunit is put back into its queue.
+    /// Returns the number of workunits that got the event, or 0 if there is no cluster store.
     virtual unsigned push(const char *name, const char *text, const char *target) = 0;
 };
-[[nodiscard]] IEventPusher *getScheduleEventPusher(); // new reference
+[[nodiscard]] IEventPusher *getScheduleEventPusher(); // a new reference

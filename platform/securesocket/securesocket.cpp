@@ -1,10 +1,10 @@
-// OpenSSL works on memory alone here: the socket below carries its bytes, and so keeps its time-outs and its way of
-// being shut down by other threads.
+// OpenSSL only works in memory here. The socket below sends and receives the encrypted bytes. So its timeouts still
+// work, and other threads can still shut it down.
 //
-// An SSL object is for one thread at a time, but a socket has a reader and a writer. `tlsLock` is held for the work on
-// memory, never while waiting for the network. Only the reader (or the handshake) takes bytes from the network, and
-// only who holds `sendLock` puts some there, in the order in which OpenSSL made them. What reading makes OpenSSL answer
-// waits for the next write.
+// Only one thread at a time may use an SSL object, but a socket has a reader and a writer. So `tlsLock` is held while
+// OpenSSL works in memory, and never while a thread waits for the network. Only the reader (or the handshake) receives
+// bytes. Bytes are only sent by the thread that holds `sendLock`, in the order in which OpenSSL made them. If OpenSSL
+// has to answer something that was read, the answer is sent with the next write.
 
 #include "platform/securesocket/securesocket.h"
 #include "platform/core/caught.h"
@@ -22,9 +22,9 @@
 
 namespace {
 
-constexpr size32_t networkBlock = 0x4400; // the largest record with its head
-constexpr size_t keptRoom = 0x1000;       // for what comes and goes, by a connection that waits
-constexpr size32_t writeBlock = 0x10000;  // plain bytes that are encrypted before some are sent
+constexpr size32_t networkBlock = 0x4400; // the largest TLS record, with its header
+constexpr size_t keptRoom = 0x1000;       // room for encrypted bytes that an idle connection keeps
+constexpr size32_t writeBlock = 0x10000;  // how many plain bytes are encrypted before some are sent
 
 class TlsSocket final : public CInterfaceOf<ITlsSocket>
 {
@@ -39,7 +39,7 @@ public:
             SSL_free(tls);
             throw std::bad_alloc();
         }
-        BIO_set_mem_eof_return(arrived, -1); // empty means "not yet", never the end
+        BIO_set_mem_eof_return(arrived, -1); // an empty buffer means "not yet", not the end
         SSL_set_bio(tls, arrived, leaving);
     }
     ~TlsSocket() override
@@ -107,7 +107,7 @@ public:
         giveRoomBack();
         return done;
     }
-    // What comes may be no data of the peer but a message of the protocol: only decrypting tells.
+    // The received bytes may be a message of the protocol and not data. Only decrypting them shows this.
     bool waitReadable(unsigned ms) override
     {
         Deadline deadline(ms);
@@ -123,7 +123,7 @@ public:
                 throw reason.detach();
             if (e->errorCode() == SocketTimeout)
                 return false;
-            // The end is for the next read to tell.
+            // The next read reports the end.
         }
         return true;
     }
@@ -149,7 +149,7 @@ private:
     {
         beforeHandshake,
         open,
-        ended // nothing more is sent: closed by either side, or broken
+        ended // nothing more is sent, because one side has closed the connection or it is broken
     };
 
     void expectHost(const char *host)
@@ -177,7 +177,7 @@ private:
                     describeFailure(reason);
                 {
                     LockScope sending(sendLock);
-                    send(deadline.left()); // also the alert that tells the peer why
+                    send(deadline.left()); // also sends the alert that tells the peer the reason
                 }
                 if (result == 1) {
                     state = State::open;
@@ -211,7 +211,7 @@ private:
             reason.append(" (").append(X509_verify_cert_error_string(verified)).append(')');
     }
 
-    /// Of an empty buffer, when a large message has been there: most connections are idle, and there may be many.
+    /// Frees the memory of an empty buffer after a large message. Most connections are idle, and there may be many.
     static void giveRoomBack(BIO *buffer)
     {
         BUF_MEM *memory = nullptr;
@@ -222,9 +222,9 @@ private:
             BIO_set_mem_buf(buffer, none, BIO_CLOSE);
     }
 
-    // ---- What comes. The reader's.
+    // ---- Receiving. Only the reader calls these.
 
-    // False: more bytes of the network are needed.
+    // Returns false if more bytes from the network are needed.
     bool decrypt(void *data, size_t most, size_t &got)
     {
         LockScope block(tlsLock);
@@ -265,7 +265,7 @@ private:
         REQUIRE(BIO_write(arrived, block, int(got)) == int(got));
     }
 
-    // ---- What goes
+    // ---- Sending
 
     void encrypt(size32_t len, const byte *data) NEEDS_LOCK(sendLock)
     {
@@ -285,7 +285,7 @@ private:
             REQUIRE(BIO_read(leaving, outgoing.data(), int(waiting)) == int(waiting));
         return waiting != 0;
     }
-    /// False: not all of it goes now.
+    /// Returns false if not all of it can be sent now.
     bool sendCut() NEEDS_LOCK(sendLock)
     {
         try {
@@ -312,12 +312,12 @@ private:
         try {
             below->write(size32_t(outgoing.size()), outgoing.data(), ms);
         } catch (...) {
-            state = State::ended; // a record was cut: whatever followed could not be read
+            state = State::ended; // a record was cut, so the peer could not read anything after it
             throw;
         }
     }
-    // Tells the peer that this end is meant; without it a reply that ends with the connection looks cut off. Waits for
-    // nobody.
+    // Tells the peer that the connection was closed on purpose. Without this, a reply that ends with the connection
+    // looks truncated. Does not wait.
     void sayGoodbye() noexcept
     {
         if (state != State::open || !sendLock.tryEnter())
@@ -331,10 +331,10 @@ private:
                 ERR_clear_error();
                 tlsLock.leave();
             }
-            if (first && !isCut) // else it would stand in the middle of a record
+            if (first && !isCut) // otherwise it would be in the middle of a record
                 send(0);
         } catch (...) {
-            dropCaught(); // the connection is gone, or full
+            dropCaught(); // the connection is broken, or its buffer is full
         }
         sendLock.leave();
     }
@@ -349,21 +349,21 @@ private:
     }
 
     const Owned<ISocket> below;
-    const Linked<const TlsSettings> settings; // its rules are asked during the handshake
+    const Linked<const TlsSettings> settings; // the handshake needs its rules
     std::atomic<State> state{State::beforeHandshake};
-    bool hasBegun = false; // a server's handshake
+    bool hasBegun = false; // whether a server has begun the handshake
 
-    Mutex sendLock; // before tlsLock
+    Mutex sendLock; // to be locked before tlsLock
     std::vector<byte> outgoing GUARDED_BY(sendLock);
-    // Of a write that did not wait: what is left of `outgoing`, and the plain bytes that it stands for. They will be
-    // given again.
+    // After a write that did not wait: the rest of `outgoing`, and how many plain bytes it stands for. The caller will
+    // pass these again.
     bool isCut GUARDED_BY(sendLock) = false;
     size_t cutAt GUARDED_BY(sendLock) = 0;
     size32_t plainAhead GUARDED_BY(sendLock) = 0;
 
     Mutex tlsLock;
     SSL *const tls;
-    BIO *const arrived; // both owned by `tls`
+    BIO *const arrived; // `tls` owns both
     BIO *const leaving;
 };
 

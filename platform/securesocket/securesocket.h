@@ -1,6 +1,6 @@
 #pragma once
 
-// TLS over the sockets of platform/io: 1.2 and later, with the system's default ciphers.
+// TLS for the sockets of platform/io. Supports TLS 1.2 and later, with the default ciphers of the system.
 
 #include "platform/io/socket.h"
 #include "platform/securesocket/tlsconfig.h"
@@ -10,26 +10,29 @@ enum TlsError : int
     errorTlsConfig = 4182 // "TLS configuration: ..."
 };
 
-/// After its handshake an ordinary socket. It owns the socket below it, and closes it with its last reference.
+/// After the handshake, this is used like any socket. It owns the socket below it, and closes it when the last
+/// reference is released.
 class ITlsSocket : public ISocket
 {
 public:
-    // Before anything else. Below 0: it failed; the reason is logged when `verbose`, and only closing is left.
-    // Above 0: the client has not sent its part in time, and another call goes on.
+    // Has to be called before anything else. A result below 0 means that the handshake failed. The reason is logged if
+    // `verbose`, and the socket can only be closed. A result above 0 means that the client has not sent its part in
+    // time. Call the function again to continue.
     virtual int handshakeAsServer(bool verbose, unsigned ms = 30000) = 0;
-    /// `expectedHost`: name or address that the server's certificate must be for; null: any that the authority signed.
+    /// The certificate of the server has to be for `expectedHost`, which is a name or an address. Null: any certificate
+    /// that the authority has signed.
     virtual int handshakeAsClient(const char *expectedHost, bool verbose, unsigned ms = 30000) = 0;
 };
 
-/// For any thread.
+/// Any thread can use it.
 class ITlsContext : public IInterface
 {
 public:
     virtual ITlsSocket *wrap(ISocket *taken) = 0;
 };
 
-// Both throw errorTlsConfig when a certificate or key is missing, unreadable or does not match.
+// Both throw errorTlsConfig if a certificate or key is missing, cannot be read or does not match.
 
-/// Links the configuration and follows its renewals: new connections get the new certificate.
+/// Takes a reference to the configuration, and follows its changes: new connections get the new certificate.
 ITlsContext *createTlsServerContext(const ISyncedPropertyTree *config);
 ITlsContext *createTlsClientContext(const IPropertyTree *config);

@@ -23,8 +23,8 @@ IPropertyTree *createIssuerTlsConfig(const char *issuer, const char *trustedPeer
 {
     IPropertyTree *config = createPTree("tls");
     config->setAttribute("@issuer", issuer);
-    // A client always looks at the server's certificate. A server asks for one unless mutual TLS is off, or its clients
-    // are the public.
+    // A client always checks the certificate of the server. A server asks for a certificate, unless mutual TLS is off
+    // or anybody may be a client.
     config->writeBool("verify/@enable", isClient || (!disableMtls && strcmp(issuer, "public") != 0));
     config->writeBool("verify/@accept_selfsigned", acceptSelfSigned);
     config->writeBool("verify/@use_authority", useAuthority);
@@ -35,7 +35,7 @@ IPropertyTree *createIssuerTlsConfig(const char *issuer, const char *trustedPeer
 
 namespace {
 
-// The tree names the issuer alone, and the contexts read its secrets: what a renewal changes is the version.
+// The tree only has the name of the issuer, and the contexts read its secrets. So a renewal only changes the version.
 class IssuerConfig final : public CInterfaceOf<ISyncedPropertyTree>
 {
 public:

@@ -35,7 +35,7 @@ using OwnedNames = std::unique_ptr<GENERAL_NAMES, FreeBy<GENERAL_NAMES_free>>;
     throwErrorf(MSGAUD_operator, errorTlsConfig, "TLS configuration: %s", text.text());
 }
 
-// A value of the secret store, wiped when it goes.
+// A value from the secret store, which is erased when this object is destroyed.
 class SecretText
 {
 public:
@@ -55,7 +55,7 @@ private:
     const bool known;
 };
 
-// Never asks a terminal, as OpenSSL would by itself.
+// Without this function, OpenSSL would ask for the passphrase on a terminal.
 int givePassphrase(char *out, int room, int, void *passphrase)
 {
     auto *text = static_cast<const char *>(passphrase);
@@ -98,7 +98,7 @@ TlsSettings::TlsSettings(const IPropertyTree *config, bool isServer)
     try {
         SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION);
         SSL_CTX_set_options(context, SSL_OP_NO_RENEGOTIATION | SSL_OP_NO_COMPRESSION);
-        SSL_CTX_set_mode(context, SSL_MODE_RELEASE_BUFFERS); // kept-alive connections are many and mostly idle
+        SSL_CTX_set_mode(context, SSL_MODE_RELEASE_BUFFERS); // there are many kept-alive connections, and most are idle
         SSL_CTX_set_app_data(context, this);
         loadIdentity(*config, isServer);
         loadRules(*config, isServer);
@@ -153,7 +153,7 @@ void TlsSettings::loadIssuerIdentity(const char *issuer, bool isServer)
         throwConfigError("no certificate and key of issuer", issuer);
 }
 
-/// Whoever checks it will refuse it.
+/// Logs a warning, because peers that check the certificate will refuse it.
 static void warnOfExpiry(const X509 &certificate)
 {
     const ASN1_TIME *end = X509_get0_notAfter(&certificate);
@@ -178,7 +178,7 @@ void TlsSettings::useIdentity(BIO *certificates, BIO *key, const char *passphras
             X509_free(issuing);
             throwConfigError("bad certificate chain", nullptr);
         }
-    if (ERR_GET_REASON(ERR_peek_last_error()) != PEM_R_NO_START_LINE) // the end of the text
+    if (ERR_GET_REASON(ERR_peek_last_error()) != PEM_R_NO_START_LINE) // this error means the end of the text
         throwConfigError("bad certificate chain", nullptr);
     ERR_clear_error();
     OwnedKey owned(PEM_read_bio_PrivateKey(key, nullptr, givePassphrase, const_cast<char *>(passphrase)));
@@ -211,7 +211,7 @@ void TlsSettings::loadRules(const IPropertyTree &config, bool isServer)
     }
     loadAuthorities(config);
     SSL_CTX_set_verify(context, SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT, checkPeer);
-    // A session that is taken up again was verified by this very context.
+    // A resumed session was verified by this same context.
     static const byte sessions[] = "quirn";
     SSL_CTX_set_session_id_context(context, sessions, sizeof(sessions) - 1);
 }
@@ -244,7 +244,7 @@ void TlsSettings::loadAuthorities(const IPropertyTree &config)
         throwConfigError("cannot read the system's authorities", nullptr);
 }
 
-// Called for each problem, and for each certificate that stands, the peer's own (depth 0) last.
+// OpenSSL calls this for each problem, and for each valid certificate. The peer's own certificate (depth 0) comes last.
 int TlsSettings::checkPeer(int verified, X509_STORE_CTX *chain)
 {
     auto *connection = static_cast<SSL *>(X509_STORE_CTX_get_ex_data(chain, SSL_get_ex_data_X509_STORE_CTX_idx()));
@@ -258,7 +258,7 @@ int TlsSettings::checkPeer(int verified, X509_STORE_CTX *chain)
     return 1;
 }
 
-// By the common name of the subject or one of its alternative host names.
+// Compares the names with the common name of the subject, and with its alternative host names.
 bool TlsSettings::isTrusted(X509 *certificate) const
 {
     if (trustedPeers.empty())

@@ -1,6 +1,6 @@
 #pragma once
 
-// What all connections of one configuration share: OpenSSL's context and the rules for certificates.
+// What all connections with the same configuration share: OpenSSL's context, and the rules for certificates.
 
 #include "platform/core/refcount.h"
 #include <openssl/ssl.h>
@@ -10,7 +10,7 @@
 class IPropertyTree;
 class StringBuffer;
 
-/// Appends the oldest error that OpenSSL noted on this thread, and forgets all.
+/// Appends the oldest error that OpenSSL has recorded for this thread, and clears all errors.
 StringBuffer &takeTlsError(StringBuffer &out);
 
 class TlsSettings : public CInterface
@@ -33,5 +33,5 @@ private:
 
     SSL_CTX *const context;
     bool acceptSelfSigned = false;
-    std::vector<std::string> trustedPeers; // none: all
+    std::vector<std::string> trustedPeers; // empty: all peers are trusted
 };
