@@ -2,8 +2,8 @@
 
 #include "kzn/kznplan/dispatch.h"
 
-// Every activity of the server: the function that makes its factory, and the kinds that it serves. A function stands in
-// the file of its family beside the activity. Kinds that are not listed exist by name alone.
+// Lists every activity of the server: the function that creates its factory, and the kinds that this factory serves.
+// The function is in the file of its family, next to the activity. Kinds that are not listed exist by name only.
 // clang-format off
 #define SERVER_ACTIVITIES(ACTIVITY) \
     /* the graph's own */ \
@@ -129,5 +129,6 @@
 SERVER_ACTIVITIES(DECLARE_ACTIVITY)
 #undef DECLARE_ACTIVITY
 
-/// Stands for every node of a suspended query. It looks for the node's files and makes no activity.
+/// Creates the factory that takes the place of every node of a suspended query. It looks for the node's files and
+/// creates no activity.
 ServerActivityCreator createQuirnServerDummyActivityFactory;

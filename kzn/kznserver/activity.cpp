@@ -29,7 +29,7 @@ bool mayLogStartStopError(IQuirnAgentContext *ctx)
     return server && server->okToLogStartStopError();
 }
 
-/// For the one activity that is watched, a line that is easy to find.
+/// Logs a change of state. For the activity that is being watched, it adds a line that is easy to find.
 void traceState(const char *what, const void *activity, unsigned id)
 {
     DBGLOG("%s %p %u", what, activity, id);
@@ -37,7 +37,7 @@ void traceState(const char *what, const void *activity, unsigned id)
         DBGLOG("WATCH: %s %p %u", what, activity, id);
 }
 
-/// Another exception with the activity's name behind its message.
+/// Repeats another exception, with the activity's name at the end of the message.
 class CWrappedException : public CInterfaceOf<IException>
 {
 public:
@@ -166,7 +166,7 @@ void CQuirnServerActivity::doStart(unsigned parentExtractSize, const byte *paren
 
     executeDependencies(parentExtractSize, parentExtract, 0);
     {
-        constexpr bool isTimed = false; // it only says whose code runs
+        constexpr bool isTimed = false; // this timer only shows whose code is running
         ActivityTimer running(activityStats, isTimed);
         ensureCreated();
         basehelper->onStart(parentExtract, nullptr);
@@ -176,7 +176,7 @@ void CQuirnServerActivity::doStart(unsigned parentExtractSize, const byte *paren
     startInputs(parentExtractSize, parentExtract, paused);
 }
 
-/// Inputs start each other on one stack, and rows are read the same way.
+/// A deep chain would overflow the stack: inputs start each other on one stack, and rows are read in the same way.
 void CQuirnServerActivity::throwTooDeep() const
 {
     throwErrorf(errorIterations,
@@ -224,7 +224,7 @@ void CQuirnServerActivity::stop()
         }
     }
     constexpr unsigned deeperThanStarts = 2;
-    if (!isStackShort(deeperThanStarts)) // those beyond were never started: see throwTooDeep
+    if (!isStackShort(deeperThanStarts)) // activities further down were never started: see throwTooDeep
         safeStop(inputStream);
 }
 
@@ -277,8 +277,8 @@ void CQuirnServerActivity::reset()
     aborted = false;
 }
 
-/// The activity was started, and nobody stopped it. Until now, a splitter before it kept all rows for it. That is a
-/// mistake in the engine: a debug build ends here, other builds report it and go on.
+/// Reports that the activity was started but not stopped, and stops it. Until now, a splitter before it had to keep all
+/// rows for it. This is a mistake in the engine: debug builds abort here, other builds report it and continue.
 void CQuirnServerActivity::stopLate()
 {
 #ifdef QUIRN_DEBUG
@@ -431,7 +431,7 @@ QuirnSourceCharacteristics CQuirnServerActivity::getActivityCharacteristics() co
     return factory ? factory->getActivityCharacteristics() : QuirnSourceCharacteristics::none;
 }
 
-/// Two threads may compute it at once: both find the same.
+/// Two threads may compute this at the same time, with the same result.
 QuirnSourceCharacteristics CQuirnServerActivity::getSourceCharacteristics() const
 {
     if (sourceCharacteristicsCalculated.load(std::memory_order_acquire))
@@ -492,7 +492,8 @@ const IResolvedFile *CQuirnServerActivity::resolveLFNFlat(const char *filename, 
 
 // ---- Failures ----------------------------------------------------------------------------------------------------
 
-/// The machine had no memory or no thread left. What a query fails with by itself may have any code.
+/// Returns whether the machine had no memory or no threads left. The code alone does not show it, because a query's own
+/// failure may have any code.
 static bool isScarcity(const IException &e)
 {
     const int code = e.errorCode();
@@ -514,14 +515,14 @@ Owned<IException> takeFailure(IQuirnAgentContext &ctx)
     }
     if (IException *reason = ctx.getReasonToEnd())
         throw reason;
-    if (isScarcity(*failure)) // the input has rows, which would be missing without a word
+    if (isScarcity(*failure)) // the input has more rows, and they would be missing without a message
         throw failure.detach();
     return failure;
 }
 
 IException *CQuirnServerActivity::makeWrappedException(IException *taken) const
 {
-    if (dynamic_cast<InterruptedSemaphoreException *>(taken)) // nobody wants the result
+    if (dynamic_cast<InterruptedSemaphoreException *>(taken)) // nobody wants the result any more
         return taken;
     VundActivityKind kind = getKind();
     StringBuffer message;

@@ -13,22 +13,24 @@
 #include "platform/threads/lock.h"
 
 #ifdef QUIRN_DEBUG
-/// Whether a debug build ends when an activity is reset without a stop. Tests of what other builds do clear it.
+/// Whether a debug build aborts when an activity is reset without a stop. Tests that check what other builds do clear
+/// it.
 extern bool endAtLateStops;
 #endif
 
-/// Base of the server's activities: the states of a run, one input, dependencies, helper, allocator, statistics.
+/// Base of the server's activities. It has the states of a run, one input, the dependencies, the helper, the allocator
+/// and the statistics.
 ///
-/// An activity is its own single output, and the logger of its own code. Under it stands, for most kinds:
+/// An activity is its own single output, and the logger of its own code. Most kinds add this:
 ///
 ///     const void *nextRow() override
 ///     {
 ///         ActivityTimer timer(activityStats, timeActivities);
-///         ...  // inputStream->nextRow(), counted(row) for what is returned
+///         ...  // read inputStream->nextRow(), and return counted(row)
 ///     }
 ///
-/// doStart runs the dependencies, creates the helper at the first start, starts it, and then the inputs. Whoever
-/// overrides doStart, stop or reset calls the base's too; doStart first.
+/// doStart runs the dependencies, calls the helper's onCreate at the first start and its onStart at each, and then
+/// starts the inputs. If you override doStart, stop or reset, call the base's function, too; in doStart, call it first.
 class CQuirnServerActivity : public CInterfaceOf<IQuirnServerActivity>,
                              public IFinalQuirnInput,
                              public IEngineRowStream,
@@ -40,7 +42,7 @@ public:
 
     CQuirnServerActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                          IProbeManager *probeManager);
-    /// Without factory and context: for placeholders. Takes the helper over.
+    /// Creates a placeholder, without factory and context. Takes ownership of the helper.
     explicit CQuirnServerActivity(IHVundArg &taken);
     ~CQuirnServerActivity() override;
     void beforeDispose() override;
@@ -105,7 +107,7 @@ public:
     IIndexReadActivityInfo *queryIndexReadActivity() override;
     void resetEOF() override {}
 
-    // IQuirnContextLogger: lines go to the context, or to the process's log without one; statistics stay here
+    // IQuirnContextLogger: lines go to the context, or to the process's log if there is none; statistics stay here
     void noteStatistic(StatisticKind kind, uint64_t value) const override { stats.add(kind, value); }
     void setStatistic(StatisticKind kind, uint64_t value) const override { stats.set(kind, value); }
     void mergeStats(unsigned activityId, const CRuntimeStatisticCollection &from) const override;
@@ -133,43 +135,47 @@ public:
     bool collectingDetailedStatistics() const override;
 
 protected:
-    // What kinds override
-    virtual bool needsAllocator() const { return false; } // true: rowAllocator is there from onCreate on
+    // For kinds to override
+    virtual bool needsAllocator() const { return false; } // if true, rowAllocator exists from onCreate on
     virtual void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused);
     virtual void startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused);
     virtual QuirnSourceCharacteristics getAllInputsCharacteristics() const;
     virtual QuirnSourceCharacteristics getActivityCharacteristics() const;
-    /// Throws when the run is to end, or the thread's reader wants no more.
+    /// Throws if the run has to end, or if the reader for which this thread works wants no more rows.
     virtual void checkAbort()
     {
         ctx->checkAbort();
         checkRun();
     }
-    virtual void gatherStats(CRuntimeStatisticCollection &merged) const; // adds what `stats` lacks until the end
+    /// Adds statistics that `stats` does not get during a run.
+    virtual void gatherStats(CRuntimeStatisticCollection &merged) const;
     virtual void addTimes(ActivityFigures &run) const { activityStats.addTo(run); }
     virtual void updateEdgeStats(IStatisticGatherer *statsBuilder) const;
     virtual unsigned getTotalRowsProcessed() const { return processed; }
 
-    // What kinds call
+    // For kinds to call
     [[noreturn]] void throwTooDeep() const;
-    void _onCreate(IHVundArg *colocalParent, unsigned numParallel); // threads that use its child queries at once
+    /// numParallel: number of threads that use its child queries at once.
+    void _onCreate(IHVundArg *colocalParent, unsigned numParallel);
     template <class I> I &helperOf() const { return helperAs<I>(*basehelper, activityId, getKind()); }
-    /// For the interface of the activity's kind: the query's load has looked whether its helpers have that.
+    /// Returns the helper as the interface of the activity's kind. It is not checked here: loading the query has
+    /// checked it.
     template <class I> I &kindHelper() const { return static_cast<I &>(*basehelper); }
-    const void *counted(const void *row) // which is about to be returned, or null
+    const void *counted(const void *row) // a row that is about to be returned, or null
     {
         processed += row != nullptr;
         return row;
     }
-    void ensureCreated(); // for a helper that is needed before doStart
+    /// Calls the helper's onCreate, if nobody has called it yet. Use it if the helper is needed before doStart.
+    void ensureCreated();
     void ensureRowAllocator();
     [[nodiscard]] IEngineRowAllocator *createRowAllocatorEx(IOutputMetaData *metadata,
-                                                            unsigned extraHeapFlags) const; // new
+                                                            unsigned extraHeapFlags) const; // new reference
     void executeDependencies(unsigned parentExtractSize, const byte *parentExtract, int controlId);
     void stopDependencies(unsigned parentExtractSize, const byte *parentExtract, int controlId);
-    void safeStop(IEngineRowStream *stream); // logs and drops what it throws; null is allowed
+    void safeStop(IEngineRowStream *stream); // null is allowed; failures are logged and dropped
     bool isInputOrdered(bool consumerOrdered, unsigned idx) const;
-    /// Names the activity in the message. Takes the exception over and returns it, or the one that is to be thrown.
+    /// Adds the activity's name to the message. Takes ownership of the exception, and returns the one to throw.
     [[nodiscard]] IException *makeWrappedException(IException *taken) const;
     /// Calls the query's code so that its failures name the activity.
     template <class Call> decltype(auto) wrapped(Call &&call) const
@@ -182,13 +188,15 @@ protected:
             throw makeWrappedException(takeCaught());
         }
     }
-    const IResolvedFile *resolveLFNIndex(const char *filename, bool isOpt, bool isPrivilegedUser); // new or null
+    /// These two return a new reference or null.
+    const IResolvedFile *resolveLFNIndex(const char *filename, bool isOpt, bool isPrivilegedUser);
     const IResolvedFile *resolveLFNFlat(const char *filename, bool isOpt, bool isPrivilegedUser);
     void addEdgeStats(IStatisticGatherer *statsBuilder, unsigned idx, unsigned starts, unsigned rows,
                       unsigned numStrands) const;
     ICodeContext *queryCodeContext() const { return ctx->queryCodeContext(); }
 
-    /// Takes the timers that the helper registers for its own activity; the rest goes on to the run's code context.
+    /// Takes the timers that the helper registers for its own activity, and passes all other calls on to the run's code
+    /// context.
     class InterceptRegisterTimer : public IndirectCodeContextEx
     {
     public:
@@ -211,7 +219,7 @@ protected:
         int controlId;
     };
 
-    IFinalQuirnInput *input = nullptr; // borrowed, as the stream; null for sources
+    IFinalQuirnInput *input = nullptr; // borrowed, like the stream; null for sources
     unsigned sourceIdx = 0;
     IEngineRowStream *inputStream = nullptr; // null until the streams are connected
     Owned<IStrandJunction> junction;         // joins the strands of the input
@@ -221,16 +229,17 @@ protected:
     const IQuirnServerActivityFactory *const factory;
     std::vector<Dependency> dependencies;
     IArrayOf<IActivityGraph> childGraphs;
-    BorrowedOutputMetaData meta;        // the helper's: all requests of a query share it, and its counter
-    IHVundArg *colocalParent = nullptr; // of the activity around the child query that this one belongs to
+    BorrowedOutputMetaData meta;        // the helper's; all requests of a query share it and its reference counter
+    IHVundArg *colocalParent = nullptr; // helper of the activity whose child query this activity belongs to
     Owned<IEngineRowAllocator> rowAllocator;
 
-    mutable CriticalSection statecrit; // changes of state
+    mutable CriticalSection statecrit; // held while the state changes
     mutable CRuntimeStatisticCollection stats;
     SectionTimers functionTimers;
     ActivityTimeAccumulator activityStats;
-    OwnCount firstStart, startCycles;  // when, 0 = not yet; how long all starts took, with those of the inputs
-    OwnCount startCyclesWithoutRows;   // what activityStats lacks of them
+    /// Time of the first start, 0 before it, and the duration of all starts, including those of the inputs.
+    OwnCount firstStart, startCycles;
+    OwnCount startCyclesWithoutRows;   // the part of startCycles that is not in activityStats
     IProbeManager *const probeManager; // null unless debugged
     unsigned processed = 0;            // rows since onCreate
     unsigned numStarts = 0;
@@ -240,13 +249,13 @@ protected:
     const bool debugging;
     bool timeActivities;
     SharedState<bool> aborted{false};
-    bool connected = false; // the dependencies' streams
+    bool connected = false; // the streams of the dependencies are connected
     bool collectFactoryStatistics = false;
     bool executeDependenciesSequentially = false;
     bool traceActivityCharacteristics = false;
 
 private:
-    void stopLate(); // for a reset that finds the activity running
+    void stopLate(); // for a reset that finds the activity still running
     ActivityFigures getFigures() const;
     void recordRun(IStatisticGatherer &gatherer, const ActivityFigures &run) const;
 
@@ -254,6 +263,7 @@ private:
     mutable std::atomic<QuirnSourceCharacteristics> cachedSourceCharacteristics{QuirnSourceCharacteristics::none};
 };
 
-/// For those who deal with failures of what they read: the current exception, unless it is none. That nobody wants the
-/// rows any more, or that the whole run ends, passes.
+/// For activities that handle failures of their input: returns the exception that is being handled. Throws it again if
+/// it only says that nobody wants the rows any more. Throws if the whole run has to end, or if the machine is out of
+/// memory or threads.
 Owned<IException> takeFailure(IQuirnAgentContext &ctx);

@@ -4,7 +4,7 @@
 #include "platform/observe/keepgoing.h"
 #include "platform/threads/semaphore.h"
 
-// ---- Cheap sinks in a row ----------------------------------------------------------------------------------------
+// ---- Cheap sinks, one after another ------------------------------------------------------------------------------
 
 void CSequentialSinkSet::execute(unsigned parentExtractSize, const byte *parentExtract)
 {
@@ -221,15 +221,15 @@ void CActivityGraph::runParallel(unsigned parentExtractSize, const byte *parentE
     SinkExecutor(*this, parentExtractSize, parentExtract).For(num, num);
 }
 
-/// The last sink runs on the calling thread, each other one on its own. Whatever fails, all threads are joined before
-/// this returns: they use the caller's extract.
+/// Runs the last sink on the calling thread, and each other sink on a thread of its own. All threads are joined before
+/// this returns, even after a failure, because they use the caller's extract.
 void CActivityGraph::runPersistent(unsigned parentExtractSize, const byte *parentExtract)
 {
     unsigned last = sinks.length() - 1;
     while (threads.length() < last)
         threads.append(new SinkThread(*this, *sinks.item(threads.length())));
 
-    std::exception_ptr foreign; // one that is no IException
+    std::exception_ptr foreign; // the first exception that is not an IException
     auto guarded = [&](auto step) {
         try {
             step();
@@ -286,7 +286,7 @@ void CActivityGraph::noteException(IException *e)
         exception.set(e);
         hasFailed.store(true, std::memory_order_release);
     }
-    if (IDebuggableContext *debugger = ctx.queryDebugContext()) // which may hold this thread
+    if (IDebuggableContext *debugger = ctx.queryDebugContext()) // may stop this thread at a breakpoint
         debugger->checkBreakpoint(DebugStateException, nullptr, nullptr);
 }
 
@@ -307,12 +307,12 @@ void CActivityGraph::execute()
     doExecute(0, nullptr);
 }
 
-/// Within a catch block: the consumer has enough, so nothing has failed.
+/// Call this in a catch block. Returns true if the consumer has enough rows, so that nothing has failed.
 static bool isUnwanted()
 {
     try {
         throw;
-    } catch (IException *e) { // the caller's still
+    } catch (IException *e) { // still owned by the caller
         return dynamic_cast<InterruptedSemaphoreException *>(e);
     } catch (...) {
         return false;
@@ -329,10 +329,10 @@ IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byt
         if (!isUnwanted())
             DBGLOG("Exception thrown in child query - cleaning up");
         results.clear();
-        abort(); // sinks that did not run may share something with the one that failed
+        abort(); // sinks that did not run may share an input with the sink that failed
         try {
             reset();
-        } catch (...) { // the first failure is the one to tell
+        } catch (...) { // the first failure is the one to report
             logCaught("Cleaning up after a child query failed");
         }
         throw;
@@ -346,7 +346,7 @@ void CActivityGraph::beforeExecute()
     results.take(new CGraphResults);
     if (ownContext)
         ownContext->forActivities.forgetAbort();
-    if (hasFailed.load(std::memory_order_acquire)) { // in a run before, and somebody caught it
+    if (hasFailed.load(std::memory_order_acquire)) { // an earlier run has failed, and its failure was caught
         LockScope block(eCrit);
         exception.clear();
         hasFailed.store(false, std::memory_order_release);
@@ -387,7 +387,7 @@ IFinalQuirnInput *CActivityGraph::selectOutput(unsigned outputId)
     throwInternalError();
 }
 
-/// Those that other activities of the graph depend on are run by them.
+/// Leaves out sinks that other activities of the graph depend on, because those activities run them.
 void CActivityGraph::listUnusedSinks(const UnownedArrayOf<IFinalQuirnInput> &readOutputs,
                                      UnownedArrayOf<IEngineRowStream> &unused)
 {

@@ -9,12 +9,12 @@
 
 #include <memory>
 
-/// What the target reads: the source's output, with a probe on it when there is a manager.
+/// Returns what the target has to read: the source's output or, if there is a probe manager, a probe on that output.
 IFinalQuirnInput *probeOutput(IProbeManager *probeManager, IArrayOf<IQuirnProbe> &probes, IFinalQuirnInput *output,
                               IQuirnServerActivity *source, IQuirnServerActivity *target, unsigned sourceIdx,
                               unsigned targetIdx, unsigned iteration);
 
-/// Cheap sinks that run one after another as if they were one.
+/// Runs several cheap sinks one after another, as if they were one sink.
 class CSequentialSinkSet : public CQuirnServerActivity
 {
 public:
@@ -33,10 +33,13 @@ private:
     UnownedArrayOf<IQuirnServerActivity> subsinks; // in the order in which they run
 };
 
-/// The activities of a graph, wired to each other, and how their sinks run.
+/// Holds the activities of a graph, connected to each other, and runs its sinks.
 ///
-/// A run is one of: execute() of a top-level graph; evaluate() of a child query, for each parent row; beforeExecute,
-/// execute(extract), afterExecute of a loop's or library's body; executeGraphLoop.
+/// There are four ways to run it:
+/// - execute() runs a top-level graph.
+/// - evaluate() runs a child query, once for each parent row.
+/// - beforeExecute, execute(extract) and afterExecute run the body of a loop or library.
+/// - executeGraphLoop runs the body of a graph loop.
 class CActivityGraph : public CInterface,
                        public IActivityGraph,
                        public IVundChildGraph,
@@ -50,7 +53,7 @@ public:
                    ActivityArray &graphDefinition, IProbeManager *probeManager);
     ~CActivityGraph() override;
 
-    void createGraph(); // once, after construction: makes and wires the activities
+    void createGraph(); // creates and connects the activities; call it once, after construction
     unsigned queryId() const { return id; }
     unsigned queryLoopCounter() const { return loopCounter; }
 
@@ -114,9 +117,9 @@ protected:
     void doExecute(unsigned parentExtractSize, const byte *parentExtract);
     void runParallel(unsigned parentExtractSize, const byte *parentExtract);
     void runPersistent(unsigned parentExtractSize, const byte *parentExtract);
-    CGraphResults &useResults() const; // of the run that is going on
+    CGraphResults &useResults() const; // the results of the current run
 
-    /// What activities are made with when several instances of the graph may run at once.
+    /// The contexts that activities are created with if several instances of the graph may run at once.
     struct OwnContext
     {
         OwnContext(IQuirnAgentContext &ctx, CActivityGraph &graph);
@@ -126,7 +129,7 @@ protected:
     };
     OwnContext &useOwnContext();
 
-    /// One sink on a thread that stays for the next run.
+    /// Runs one sink on a thread that is kept for the next run.
     class SinkThread : public CInterface, public IThreaded
     {
     public:
@@ -138,36 +141,36 @@ protected:
             parentExtract = extract;
             thread.start(true);
         }
-        void join() { thread.join(); } // throws the run's failure
+        void join() { thread.join(); } // throws if the run has failed
 
     private:
         IActivityGraph &parent;
         IQuirnServerActivity &sink;
         const byte *parentExtract = nullptr;
         unsigned parentExtractSize = 0;
-        CThreadedPersistent thread{"SinkThread", this}; // last: its end waits for a run
+        CThreadedPersistent thread{"SinkThread", this}; // last member: its destructor waits for the run
     };
 
-    IQuirnAgentContext &ctx;                   // the creating one
-    std::unique_ptr<OwnContext> ownContext;    // null: activities see `ctx`
+    IQuirnAgentContext &ctx;                   // the context that the graph was created with
+    std::unique_ptr<OwnContext> ownContext;    // null if activities use `ctx`
     IArrayOf<IQuirnServerActivity> activities; // by position in the definition
     IArrayOf<IQuirnProbe> probes;
-    UnownedArrayOf<IActivityBase> debugged; // filled at the end; has room for all activities when there is a debugger
+    UnownedArrayOf<IActivityBase> debugged; // filled last; has room for all activities if there is a debugger
     IArrayOf<SinkThread> threads;
     IQuirnServerActivity *firstSimple = nullptr; // the first cheap sink, borrowed
-    Owned<CSequentialSinkSet> simpleSinks;       // all of them when there are several
-    UnownedArrayOf<IQuirnServerActivity> sinks;  // with simpleSinks at the place of its first
+    Owned<CSequentialSinkSet> simpleSinks;       // all cheap sinks, if there are several
+    UnownedArrayOf<IQuirnServerActivity> sinks;  // simpleSinks is at the position of its first sink
     const StringAttr graphName;                  // null for child graphs
     Owned<CGraphResults> results;
     CGraphResults graphLoopResults;
-    ActivityArray &graphDefinition; // the query factory's
+    ActivityArray &graphDefinition; // owned by the query factory
     BriefMutex evaluateCrit;
     const Linked<IProbeManager> probeManager;
     IQuirnServerActivity *const parentActivity;
     const unsigned id;
-    unsigned loopCounter = 0; // of an iteration graph
+    unsigned loopCounter = 0; // number of the iteration, if a loop created this graph
     const SinkMode sinkMode;
-    Linked<IException> exception GUARDED_BY(eCrit); // the first
+    Linked<IException> exception GUARDED_BY(eCrit); // the first failure
     BriefMutex eCrit;
-    std::atomic<bool> hasFailed{false}; // there is an exception; changed under eCrit
+    std::atomic<bool> hasFailed{false}; // whether `exception` is set; changed under eCrit
 };

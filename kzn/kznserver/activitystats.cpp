@@ -1,4 +1,4 @@
-// What an activity counts and measures, and the log of its code.
+// The statistics of an activity, and the log of its code.
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
@@ -36,7 +36,7 @@ ActivityFigures CQuirnServerActivity::getFigures() const
     addTimes(run);
     run.total += startCyclesWithoutRows;
     run.local = queryLocalCycles();
-    if (!dependencies.empty()) // those have figures of their own
+    if (!dependencies.empty()) // dependencies have figures of their own
         run.local -= std::min(run.local, stats.get(StCycleDependenciesCycles));
     run.started = firstStart;
     run.starting = startCycles;
@@ -47,7 +47,7 @@ ActivityFigures CQuirnServerActivity::getFigures() const
     return run;
 }
 
-/// Of an activity that was not started: many graphs have inputs that most requests do without.
+/// Returns whether the activity was never started. Many graphs have inputs that most requests do not use.
 static bool isNothing(const ActivityFigures &run)
 {
     return !(run.starts | run.started | run.rows | run.total | run.characteristics);
@@ -137,7 +137,7 @@ void CQuirnServerActivity::CTXLOGaeva(IException *e, const char *file, unsigned 
         text.appendFormat(": %d", e->errorCode());
     if (file)
         text.appendFormat(": %s(%u) ", sanitizeSourceFile(file), line);
-    if (e && !isBlind()) // else it may quote the request
+    if (e && !isBlind()) // the message may quote the request
         e->errorMessage(text.append(": "));
     if (format)
         appendLogText(*this, text.append(": "), format, args);
@@ -182,7 +182,7 @@ void CQuirnServerActivity::setActiveSpan(ISpan *span) const
         ctx->setActiveSpan(span);
 }
 
-// Spans belong to a run, so these need its context
+// Spans belong to a run, so these functions need its context
 
 ISpan *CQuirnServerActivity::queryActiveSpan() const
 {

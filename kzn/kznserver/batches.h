@@ -3,8 +3,8 @@
 #include "kzn/kznserver/activity.h"
 #include "platform/streams/rowbatch.h"
 
-/// An activity that makes one row at a time, and hands out several at once to those who want them. In place of nextRow
-/// it has `makeNext`.
+/// Base of activities that make one row at a time, and return several at once if their reader wants that. Override
+/// `makeNext` instead of nextRow.
 template <class Base = CQuirnServerActivity> class ReturnsBatches : public Base
 {
 public:

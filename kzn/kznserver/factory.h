@@ -7,7 +7,7 @@
 #include <memory>
 #include <vector>
 
-/// Base of the factories of the server's activities. It reads the node once; statistics alone change after loading.
+/// Base of the factories of the server's activities. It reads the node once. Only the statistics change after loading.
 class CQuirnServerActivityFactoryBase : public ActivityFactoryOf<IQuirnServerActivityFactory>
 {
 public:
@@ -39,7 +39,7 @@ public:
     {
         mystats.addRun(run, others);
     }
-    void noteRuns(unsigned, unsigned, unsigned) const override {} // addRun has counted those of the only output
+    void noteRuns(unsigned, unsigned, unsigned) const override {} // addRun has counted the runs of the only output
     void onCreateChildQueries(IQuirnAgentContext *ctx, IHVundArg *colocalArg, IArrayOf<IActivityGraph> &childGraphs,
                               IQuirnServerActivity *parentActivity, IProbeManager *probeManager,
                               unsigned numParallel) const override;
@@ -64,8 +64,9 @@ public:
     StringBuffer &describe(StringBuffer &out) const override;
 
 protected:
-    /// For flags that are needed before a run starts, as they choose how the activity works: asks a helper when the
-    /// query is loaded. No request can change the relevant ones: runs look whether their helpers answer the same.
+    /// Asks a helper for its flags when the query is loaded. Use it for flags that decide how the activity works, and
+    /// so are needed before a run starts. No request can change the relevant flags: each run checks that its helper
+    /// returns the same ones.
     ///
     ///     isParallel = askFixedFlags<&IHVundLoopArg::getFlags>(LFparallel);
     template <auto question> unsigned askFixedFlags(unsigned relevant = ~0u)
@@ -85,7 +86,7 @@ protected:
     StringArray dependencyEdgeIds;
     unsigned dependentCount = 0;
     unsigned optParallel;
-    bool optStableInput = true; // the input's order is always kept; kinds that run in strands clear it
+    bool optStableInput = true; // the order of the input is always kept; kinds that run in strands clear this
     bool optUnstableInput = false;
     bool optUnordered;
     bool isCodeSigned;
@@ -111,7 +112,7 @@ private:
     std::vector<FixedFlags> fixedFlags;
 };
 
-/// One input.
+/// Base of factories whose activities have one input.
 class CQuirnServerActivityFactory : public CQuirnServerActivityFactoryBase
 {
 public:
@@ -125,7 +126,7 @@ protected:
     unsigned inputidx = 0;
 };
 
-/// The whole factory of a kind whose activity needs nothing but its factory:
+/// The complete factory of a kind whose activity needs only its factory:
 ///
 ///     IQuirnServerActivityFactory *createQuirnServerSortActivityFactory(const ActivityNode &node)
 ///     {
@@ -141,12 +142,13 @@ public:
     }
 };
 
-/// The inputs of a factory that has any number. Gaps count as output 0 of the first activity.
+/// Holds the inputs of a factory that can have any number of them. An input that was not set counts as output 0 of the
+/// first activity.
 class CQuirnServerMultiInputInfo
 {
 public:
     void set(unsigned idx, unsigned source, unsigned sourceidx);
-    unsigned get(unsigned idx, unsigned &sourceidx) const; // NotFound past the end
+    unsigned get(unsigned idx, unsigned &sourceidx) const; // NotFound if there is no such input
     unsigned ordinality() const { return inputs.ordinality(); }
 
 private:
@@ -166,7 +168,7 @@ private:
     CQuirnServerMultiInputInfo inputs;
 };
 
-/// The whole factory of a kind whose activity also needs to know how many inputs it has.
+/// The complete factory of a kind whose activity also needs to know how many inputs it has.
 template <class Activity> class SimpleMultiInputFactory : public CQuirnServerMultiInputFactory
 {
 public:
@@ -177,7 +179,7 @@ public:
     }
 };
 
-/// One input, several outputs, each with statistics of its own.
+/// Base of factories whose activities have one input and several outputs. Each output has statistics of its own.
 class CQuirnServerMultiOutputFactory : public CQuirnServerActivityFactory
 {
 public:
@@ -187,14 +189,15 @@ public:
     unsigned countOutputs() const override { return numOutputs; }
 
 protected:
-    void setNumOutputs(unsigned num); // from the constructor
+    void setNumOutputs(unsigned num); // call it in the constructor
     void gatherEdgeStats(IStatisticGatherer &, int, bool) const override {}
 
     unsigned numOutputs = 0;
     std::vector<std::unique_ptr<CRuntimeStatisticCollection>> edgestatsArray; // at least one
 };
 
-/// A sink, unless all of its uses are dependencies, whose activities then run it.
+/// Factory of a sink. The graph runs the sink, unless all of its users are dependent activities, which run it
+/// themselves.
 class CQuirnServerInternalSinkFactory : public CQuirnServerActivityFactory
 {
 public:

@@ -83,8 +83,9 @@ protected:
     IQuirnAgentContext &ctx;
 };
 
-/// What the activities of one graph instance see when several run at once. Its own are: whether it was aborted and why,
-/// the child graphs, and its name in the log. Everything else is the creating context's.
+/// The context of the activities of one graph instance, if several instances run at once. It has its own child graphs,
+/// its own name in the log, and its own state of having been aborted. Everything else comes from the context that it
+/// was created with.
 class ActivityGraphAgentContext : public IndirectAgentContext
 {
 public:
@@ -98,22 +99,22 @@ public:
     StringBuffer &getLogPrefix(StringBuffer &out) const override;
     ICodeContext *queryCodeContext() override { return &codeContext; }
     void checkAbort() override;
-    void notifyAbort(IException *e) override; // the creating context goes on
-    void forgetAbort();                       // before another run: somebody caught the failure of the last one
+    void notifyAbort(IException *e) override; // does not abort the context that this one was created with
+    void forgetAbort();                       // call it before another run, if the failure of the last one was caught
     IActivityGraph *queryChildGraph(unsigned id) override;
     void noteChildGraph(unsigned id, IActivityGraph *graph) override;
 
 private:
-    CriticalSection abortLock; // changes of `aborted` too
+    CriticalSection abortLock; // also held while `aborted` changes
     std::atomic<bool> aborted{false};
     Linked<IException> exception GUARDED_BY(abortLock);
-    unsigned loopCounter = 0; // 0 and null are not shown
+    unsigned loopCounter = 0; // 0 is not shown in the log, nor is an empty prefix
     StringAttr prefix;
     ICodeContext &codeContext;
     MapToMyClass<unsigned, IActivityGraph> childGraphs; // filled before the instance runs
 };
 
-/// The same for generated code. `set` gives it the creating context's.
+/// The context of the generated code of one graph instance. Pass the code context of the creating graph to `set`.
 class ActivityGraphCodeContext : public IndirectCodeContextEx
 {
 public:

@@ -4,7 +4,8 @@
 
 namespace {
 
-/// It grows by an instance whenever none is idle, and keeps all but those that failed.
+/// A pool of instances of a child query. It creates an instance whenever none is idle, and keeps all instances that
+/// have not failed.
 class CProxyActivityGraph : public CRefusingActivityGraph, public IVundChildGraph
 {
 public:
@@ -29,7 +30,7 @@ public:
         return results.detach();
     }
 
-    /// Of the instances that are idle.
+    /// Gathers the statistics of the idle instances.
     void gatherStatistics(IStatisticGatherer *statsBuilder) const override
     {
         LockScope block(graphCrit);
@@ -54,7 +55,7 @@ private:
 
     IQuirnAgentContext &ctx;
     mutable BriefMutex graphCrit;
-    IArrayOf<CActivityGraph> stack GUARDED_BY(graphCrit); // the idle ones; the last is taken first
+    IArrayOf<CActivityGraph> stack GUARDED_BY(graphCrit); // idle instances; the last one is taken first
 };
 
 } // namespace

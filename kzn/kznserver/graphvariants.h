@@ -4,7 +4,7 @@
 #include "kzn/kznplan/activityarray.h"
 #include "kzn/kznplan/graph.h"
 
-/// Base of what stands for a graph but is none that runs.
+/// Base of classes that take the place of a graph but cannot run. Functions that a class does not override throw.
 class CRefusingActivityGraph : public CInterface, public IActivityGraph
 {
 public:
@@ -38,14 +38,15 @@ protected:
 
     const StringAttr graphName; // null for child graphs
     const unsigned id;
-    IQuirnServerActivity *const parentActivity; // borrowed, as all others
+    IQuirnServerActivity *const parentActivity; // borrowed, like the other pointers
     ActivityArray &graphDefinition;
     IHVundArg *colocalParent = nullptr;
 };
 
-/// As many instances of a child query as threads evaluate it at the same time.
+/// Creates a pool of instances of a child query. It has as many instances as there are threads that evaluate the query
+/// at the same time.
 IActivityGraph *createActivityGraphPool(IQuirnAgentContext &ctx, const char *graphName, unsigned id,
                                         IQuirnServerActivity *parentActivity, ActivityArray &graphDefinition);
-/// Builds nothing itself, but a graph for each iteration of a parallel graph loop.
+/// Creates an object that builds no activities itself. It builds a graph for each iteration of a parallel graph loop.
 IActivityGraph *createDelayedActivityGraph(const char *graphName, unsigned id, IQuirnServerActivity *parentActivity,
                                            ActivityArray &graphDefinition, IProbeManager *probeManager);

@@ -3,19 +3,19 @@
 #include "platform/rowmem/row.h"
 #include "platform/streams/rowbatch.h"
 
-/// Reads rows whose groups end with a null, and the stream with a second one. A group of which nothing is kept has to
-/// leave no end behind either: that would look like the end of the stream.
+/// Reads a stream in which a null ends each group, and a second null ends the stream. If no row of a group is kept, the
+/// end of the group is dropped as well: it would look like the end of the stream.
 class KeptGroups
 {
 public:
-    /// anyRows false: the stream is not read at all.
+    /// If anyRows is false, the stream is not read at all.
     void start(bool anyRows = true)
     {
         kept = false;
         ended = !anyRows;
     }
-    /// The next row. None: the activity returns null now, which ends a group or the stream. `atGroupEnd` is called at
-    /// each end of a group of the input.
+    /// Returns the next row. If it is null, the activity has to return null: a group or the stream has ended.
+    /// `atGroupEnd` is called at each end of a group of the input.
     template <class F> quirnmem::OwnedRow next(IEngineRowStream &input, F atGroupEnd)
     {
         return quirnmem::OwnedRow(read([&] { return input.nextRow(); }, atGroupEnd));
@@ -24,7 +24,7 @@ public:
     {
         return next(input, [] {});
     }
-    /// The same for what `nextEntry` returns.
+    /// Does the same as `next`, with `nextEntry` called to get each row or null.
     template <class Next, class F> const void *read(Next nextEntry, F atGroupEnd)
     {
         const void *row = ended ? nullptr : nextEntry();
@@ -37,13 +37,13 @@ public:
         ended = !row;
         return row;
     }
-    /// The same for several rows at once. `choose` finds the input's next ones in `rows` and leaves in `out`, which may
-    /// be the same batch, what it keeps or makes of them. When `out` is full, it may leave others in `rows` for the
-    /// next call.
+    /// Does the same as `next` for several rows at once. `choose` finds the next rows of the input in `rows`, and puts
+    /// the rows that it keeps or makes into `out`, which may be the same batch. When `out` is full, `choose` may leave
+    /// rows in `rows` for the next call.
     template <class Choose>
     void nextBatch(RowBatch &out, RowBatch &rows, IEngineRowStream &input, const RowDemand &wanted, Choose choose)
     {
-        for (bool atStart = false; !ended;) { // of a group, whose end before was not passed on
+        for (bool atStart = false; !ended;) { // of a group, after a group whose end was not passed on
             if (&rows == &out || rows.isEmpty())
                 rows.fill(input, wanted);
             const bool anyRows = rows.countRows(), hasEnd = rows.hasEnd();
@@ -67,17 +67,17 @@ public:
         }
         out.addEnd();
     }
-    /// The row is returned, or one that was made from it.
+    /// Call it when the row is returned, or a row that was made from it.
     void keep() { kept = true; }
-    /// The last null was the end of the stream.
+    /// Whether the last null was the end of the stream.
     bool hasEnded() const { return ended; }
 
 private:
-    bool kept = false; // a row of the present group
+    bool kept = false; // a row of the current group was kept
     bool ended = false;
 };
 
-/// The next rows of any group; a null only at the end of the stream.
+/// Fills the batch with the next rows of any group. Only the end of the stream leaves a null in it.
 inline void fillUngrouped(RowBatch &batch, IEngineRowStream &stream, const RowDemand &wanted)
 {
     batch.fill(stream, wanted);
@@ -87,7 +87,7 @@ inline void fillUngrouped(RowBatch &batch, IEngineRowStream &stream, const RowDe
         batch.dropEnd();
 }
 
-/// The next row of any group; null at the end of the stream.
+/// Returns the next row of any group, or null at the end of the stream.
 inline const void *nextUngrouped(IEngineRowStream &stream)
 {
     const void *row = stream.nextRow();

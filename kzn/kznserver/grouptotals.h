@@ -3,7 +3,7 @@
 #include "kzn/kznserver/batches.h"
 #include "platform/streams/aggregator.h"
 
-/// An activity that gathers groups in `groups` and returns their totals.
+/// Base of activities that gather groups in `groups` and return their totals.
 template <class Helper, class Base = CQuirnServerActivity> class ReturnsTotals : public Base
 {
 public:
@@ -21,7 +21,8 @@ public:
     }
 
 protected:
-    /// Where only rows before a last one matter there is one at a time: with each of them that one changes.
+    /// If only rows before `wanted.last` matter, one row is returned at a time, because each row that is returned
+    /// changes the last one.
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override
     {
         ActivityTimer timer(this->activityStats, this->timeActivities);
@@ -32,9 +33,10 @@ protected:
         anyReturned = false;
         groups.start(this->rowAllocator.get(), this->queryCodeContext(), this->activityId, mostAreDropped);
     }
-    /// Before each row. False: there is none.
+    /// Called before each row. Returns false if there is no row to return.
     virtual bool gather() = 0;
-    /// All groups were returned. True: the input may have rows for others, behind the end of its own group.
+    /// Called when all groups were returned. Returns true if the input may have rows for more groups, after the end of
+    /// its own group.
     virtual bool endGroups() { return false; }
 
     Helper &groupHelper = this->template kindHelper<Helper>();
@@ -46,7 +48,7 @@ private:
         while (gather()) {
             const size_t before = groups.numPassed();
             const void *row = wanted.last ? groups.nextRowBefore(wanted.last, *wanted.order) : groups.nextRow();
-            this->processed += groups.numPassed() - before; // also those that were passed over
+            this->processed += groups.numPassed() - before; // includes the rows that were passed over
             anyReturned |= row != nullptr;
             if (row || !endGroups() || anyReturned)
                 return row;
@@ -54,6 +56,7 @@ private:
         return nullptr;
     }
 
-    bool mostAreDropped = false; // by who reads them
-    bool anyReturned = false;    // since startGroups: else their end would look like that of all rows
+    bool mostAreDropped = false; // by the reader of this activity
+    /// Since startGroups. If nothing was returned, the end of the groups would look like the end of all rows.
+    bool anyReturned = false;
 };

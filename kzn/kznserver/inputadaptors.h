@@ -4,7 +4,7 @@
 #include "platform/runtime/meta.h"
 #include "platform/threads/lock.h"
 
-// Inputs that are no activities.
+// Inputs that are not activities.
 
 /// Base of inputs that have nothing to start, stop or reset.
 class CPseudoQuirnInput : public CInterface, public IEngineRowStream, public IFinalQuirnInput
@@ -31,7 +31,7 @@ public:
     IOutputMetaData *queryOutputMeta() const override;
 };
 
-/// Passes everything on to another input, of which it reads one stream.
+/// Passes all calls on to another input, and reads one stream of it.
 class CIndirectQuirnInput : public CPseudoQuirnInput
 {
 public:
@@ -85,12 +85,12 @@ public:
 
 protected:
     unsigned sourceIdx = 0;
-    IFinalQuirnInput *input = nullptr;  // borrowed, as the stream
+    IFinalQuirnInput *input = nullptr;  // borrowed, like the stream
     IEngineRowStream *stream = nullptr; // null until the streams are connected
     Owned<IStrandJunction> junction;
 };
 
-/// Starts its input with an extract of its owner's instead of the consumer's.
+/// Starts its input with an extract that its owner has set, instead of the consumer's extract.
 class CExtractMapperInput : public CIndirectQuirnInput
 {
 public:
@@ -109,7 +109,7 @@ protected:
     const byte *savedParentExtract = nullptr;
 };
 
-/// The rows of an array, which it borrows. A null entry ends a group.
+/// Returns the rows of a borrowed array. A null entry ends a group.
 class CPointerArrayQuirnInput : public CPseudoQuirnInput
 {
 public:
@@ -127,7 +127,7 @@ private:
     unsigned curRow = 0;
 };
 
-/// The format of a loop's counter: one unsigned number.
+/// Describes the format of a loop's counter: one unsigned number.
 class CCounterRowMetaData : public CFixedRowMeta
 {
 public:

@@ -32,7 +32,7 @@ void CQuirnServerInternalSinkActivity::execute(unsigned parentExtractSize, const
 
 void CQuirnServerInternalSinkActivity::stopSink(unsigned)
 {
-    if (noteStop() && !isSink()) // else the graph runs it
+    if (noteStop() && !isSink()) // a sink of the graph is stopped by the graph
         stop();
 }
 
@@ -48,7 +48,7 @@ const void *CQuirnServerInternalSinkActivity::nextRow() { throwInternalError(); 
 
 void CQuirnServerInternalSinkActivity::readAll(RtlLinkedDictionaryBuilder &builder)
 {
-    for (unsigned ends = 0; ends < 2; ++ends) { // the second one is that of the input
+    for (unsigned ends = 0; ends < 2; ++ends) { // the first null ends a group, a second one in a row ends the input
         while (const void *row = counted(inputStream->nextRow())) {
             builder.appendOwn(row);
             ends = 0;

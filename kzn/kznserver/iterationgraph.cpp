@@ -6,8 +6,8 @@
 
 namespace {
 
-/// The graph of one iteration. It is built backwards from the activity that writes the iteration's result, so that only
-/// what the result needs exists. It has no sinks: the loop reads its output.
+/// The graph of one iteration. It is built backwards from the activity that writes the iteration's result, so that it
+/// contains only what the result needs. It has no sinks: the loop reads its output.
 class CIterationActivityGraph : public CActivityGraph
 {
 public:
@@ -59,7 +59,7 @@ private:
 
     void recursiveCreateGraph(unsigned position)
     {
-        bool isMade = activities.item(position)->queryId() != 0; // placeholders have none
+        bool isMade = activities.item(position)->queryId() != 0; // placeholders have no id
         if (isMade)
             return;
         const IQuirnServerActivityFactory &factory = graphDefinition.serverItem(position);
@@ -104,7 +104,8 @@ private:
     {
         return kind == VAKif || kind == VAKchildif || kind == VAKcase || kind == VAKchildcase;
     }
-    /// Puts what the choice gives at its place. False when it gives nothing.
+    /// Puts the chosen input into the place of the choice. Returns false if no input is chosen; the choice then has no
+    /// rows.
     bool createChosenBranch(unsigned position, const IQuirnServerActivityFactory &factory)
     {
         unsigned sourceIdx = 0;
@@ -131,7 +132,7 @@ private:
 
     IHVundArg *const colocalParent;
     const unsigned fixedParentExtractSize;
-    const byte *const fixedParentExtract; // the loop's
+    const byte *const fixedParentExtract; // owned by the loop
     unsigned graphOutputActivityIndex = 0;
 };
 
@@ -161,7 +162,7 @@ public:
 
 private:
     IProbeManager *const probeManager;
-    StringAttr prefix; // of the iterations' log lines
+    StringAttr prefix; // for the log lines of the iterations
 };
 
 } // namespace

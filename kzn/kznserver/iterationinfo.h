@@ -5,8 +5,8 @@
 #include "kzn/kznplan/serveractivity.h"
 #include "kzn/kznplan/serverfactory.h"
 
-/// The result of one iteration of a parallel graph loop, for the later iterations that read it. First all of them are
-/// noted, then a splitter is made if there are several, then each gets its output.
+/// Connects the result of one iteration of a parallel graph loop to the later iterations that read it. Call noteUsed
+/// for each reader first, then createSplitter if there are several, and then connectOutput for each reader.
 class CGraphIterationInfo : public CInterface
 {
 public:
@@ -22,8 +22,8 @@ public:
 
 private:
     Owned<IQuirnServerActivityFactory> factory; // the splitter's
-    unsigned sourceIdx;                         // of the next consumer
-    Linked<IQuirnServerActivity> sourceAct;     // declared behind its factory, so released before it
+    unsigned sourceIdx;                         // output that the next consumer reads
+    Linked<IQuirnServerActivity> sourceAct;     // declared after its factory, so that it is released first
     Linked<IFinalQuirnInput> sourceInput;
     unsigned numUses = 0;
     const unsigned iteration;

@@ -2,7 +2,7 @@
 
 #include "kzn/kznserver/activity.h"
 
-/// Base of activities that may find at their start that no row can pass. Their input then never runs.
+/// Base of activities that may find out at their start that no row can pass. In this case their input never runs.
 ///
 ///     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
 ///     {
@@ -18,9 +18,9 @@ public:
     void reset() override;
 
 protected:
-    void startInputs(unsigned, const byte *, bool) override {} // lateStart does it
+    void startInputs(unsigned, const byte *, bool) override {} // lateStart starts the input
     void lateStart(unsigned parentExtractSize, const byte *parentExtract, bool any);
 
     bool prefiltered = false; // the input was stopped at the start
-    bool eof = false;         // no further rows; set by lateStart, and by the kind when it has ended
+    bool eof = false;         // no more rows; lateStart sets it, and so does the kind when it has returned all rows
 };

@@ -2,7 +2,7 @@
 
 #include "platform/observe/statistics.h"
 
-/// Adds to what the gatherer holds already, so that several instances are reported as one.
+/// Adds to the values that the gatherer has already, so that several instances are reported as one.
 class MergingStatsGatherer : public CInterfaceOf<IStatisticGatherer>
 {
 public:
@@ -24,7 +24,7 @@ private:
     IStatisticGatherer &gatherer;
 };
 
-/// Has a further instance of a graph gather its statistics. `gatherer` null: nobody wants them in detail.
+/// Gathers the statistics of one more instance of a graph. Without a gatherer, nobody wants them in detail.
 template <class Graph> void gatherMerged(const Graph &graph, IStatisticGatherer *gatherer)
 {
     if (!gatherer)

@@ -105,7 +105,7 @@ uint64_t CQuirnServerTwoInputActivity::queryLocalCycles() const
 {
     uint64_t ofInput0 = input ? input->queryTotalCycles() : 0;
     uint64_t ofInput1 = input1 ? input1->queryTotalCycles() : 0;
-    // Read ahead, input 0 runs beside the other one.
+    // If input 0 is read ahead, both inputs run in parallel.
     return withoutInputs(queryTotalCycles(), puller ? std::max(ofInput0, ofInput1) : ofInput0 + ofInput1);
 }
 
@@ -193,7 +193,7 @@ uint64_t CQuirnServerNWayInputBaseActivity::queryLocalCycles() const
 void CQuirnServerNWayInputBaseActivity::reset()
 {
     CQuirnServerMultiInputBaseActivity::reset();
-    for (const Selected &each : selected) // a kind may select from elsewhere
+    for (const Selected &each : selected) // a kind may also select inputs that are not its own
         each.input->reset();
     selected.clear();
 }

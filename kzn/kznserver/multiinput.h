@@ -3,15 +3,16 @@
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/readahead.h"
 
-/// Starts inputs in the order that costs the least time: urgent ones, slow ones all at once, the rest. Null entries are
-/// left out.
+/// Starts inputs in the order that takes the least time: first the urgent ones, then all slow ones in parallel, then
+/// the rest. Null entries are skipped.
 void startInputsByCharacteristics(const UnownedArrayOf<IFinalQuirnInput> &inputs, bool sequentially,
                                   unsigned parentExtractSize, const byte *parentExtract, bool paused);
 
-/// 1447, with the caller's place: setInput with a number that the activity does not have.
+/// Throws error 1447 with the caller's file and line. Call it if setInput gets a number that the activity does not
+/// have.
 [[noreturn]] void throwInputOutOfBounds(const char *file = __builtin_FILE(), unsigned line = __builtin_LINE());
 
-/// Input 0 is the base's.
+/// Base of activities with two inputs. The base class holds input 0.
 class CQuirnServerTwoInputActivity : public CQuirnServerActivity
 {
 public:
@@ -31,15 +32,15 @@ protected:
     void startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
     QuirnSourceCharacteristics getAllInputsCharacteristics() const override;
 
-    IFinalQuirnInput *input1 = nullptr;       // borrowed, as the stream
+    IFinalQuirnInput *input1 = nullptr;       // borrowed, like the stream
     IEngineRowStream *inputStream1 = nullptr; // null until the streams are connected
     Owned<IStrandJunction> junction1;
     unsigned sourceIdx1 = 0;
-    Owned<CQuirnServerReadAheadInput> puller; // a kind may put it before input 0
+    Owned<CQuirnServerReadAheadInput> puller; // a kind may insert it before input 0
     const bool startInputsSequentially;
 };
 
-/// Any number of inputs, which it does not start.
+/// Base of activities with any number of inputs. It does not start them.
 class CQuirnServerMultiInputBaseActivity : public CQuirnServerActivity
 {
 public:
@@ -75,15 +76,15 @@ protected:
 
     struct Input
     {
-        IFinalQuirnInput *input = nullptr; // borrowed, as the stream
+        IFinalQuirnInput *input = nullptr; // borrowed, like the stream
         unsigned sourceIdx = 0;
         IEngineRowStream *stream = nullptr; // null until the streams are connected
         Owned<IStrandJunction> junction;
     };
-    std::vector<Input> inputs; // as many as at construction
+    std::vector<Input> inputs; // their number is fixed at construction
 };
 
-/// Starts all of its inputs when it starts.
+/// Base of activities that start all their inputs when they start.
 class CQuirnServerMultiInputActivity : public CQuirnServerMultiInputBaseActivity
 {
 public:
@@ -96,8 +97,8 @@ protected:
     const bool startInputsSequentially;
 };
 
-/// Selects some of its inputs at each start. Its consumer starts it, and then starts and reads those inputs itself, as
-/// its concrete outputs; it returns no rows.
+/// Base of activities that select some of their inputs at each start. The consumer starts this activity, and then
+/// starts and reads the selected inputs itself, as concrete outputs of this activity. The activity returns no rows.
 class CQuirnServerNWayInputBaseActivity : public CQuirnServerMultiInputBaseActivity
 {
 public:

@@ -3,7 +3,7 @@
 #include "kzn/kznplan/serveractivity.h"
 #include "platform/threads/parallel.h"
 
-/// Executes activities at the same time.
+/// Executes activities in parallel.
 class CParallelActivityExecutor : public CAsyncFor
 {
 public:

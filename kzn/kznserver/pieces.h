@@ -5,10 +5,10 @@
 #include "kzn/kznserver/activity.h"
 #include "platform/runtime/kinds.h"
 
-// What many activities have in common, each to be put over the base that a kind has anyway. groups.h has the ends of
-// groups, latestart.h the kinds that may find that no row can pass.
+// Templates for what many activities have in common. Put them on top of the base that a kind has. See also groups.h for
+// the ends of groups, and latestart.h for kinds that may find out that no row can pass.
 
-/// An activity without inputs.
+/// Base of activities without inputs.
 template <class Base = CQuirnServerActivity> class SourceActivity : public Base
 {
 public:
@@ -19,7 +19,7 @@ public:
     }
 };
 
-/// The end of a run that has passed a limit: `tell` calls the query's code, which is to fail.
+/// Ends a run that has passed a limit. `tell` calls the query's code, which has to throw.
 template <class Tell> [[noreturn]] void endAtLimit(const IQuirnContextLogger &logctx, Tell tell)
 {
     if (doTrace(traceLimitExceeded, traceDetailed))
@@ -28,7 +28,7 @@ template <class Tell> [[noreturn]] void endAtLimit(const IQuirnContextLogger &lo
     throwInternalError();
 }
 
-/// The factory of an activity without inputs.
+/// Base of the factories of activities without inputs.
 template <class Base = CQuirnServerActivityFactory> class SourceFactory : public Base
 {
 public:
@@ -42,7 +42,7 @@ protected:
     virtual const char *kindName() const { return getActivityText(this->getKind()); }
 };
 
-/// The factory of a sink that runs by itself, unless the graph keeps it for other activities to run.
+/// Factory of a sink that runs by itself, unless the graph leaves it to other activities to run it.
 template <class Activity> class RootSinkFactory : public SimpleServerFactory<Activity>
 {
 public:
@@ -53,7 +53,7 @@ protected:
     const bool isRoot;
 };
 
-/// An activity that can be sought when its input can, by the same fields.
+/// Base of activities that can seek if their input can, by the same fields.
 template <class Base = CQuirnServerActivity> class SeeksThrough : public Base
 {
 public:

@@ -3,12 +3,12 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activity.h"
 
-/// The helper of activities that no query describes.
+/// Helper of activities that no query describes.
 class CPseudoArg : public CVundSinkArgOf<IHVundArg>
 {
 };
 
-/// Fills the places of a graph's activities that are never used.
+/// Takes the place of an activity of the graph that is never used.
 class CPseudoActivity : public CQuirnServerActivity
 {
 public:

@@ -4,8 +4,8 @@
 #include "platform/rowmem/row.h"
 #include "platform/udp/messages.h"
 
-/// One entry of what an adaptor's reader is going to read: a request to the agents of one channel and, once it has
-/// come, its reply; or a result that was made in the process. Guarded by its adaptor.
+/// One entry in the list of what an adaptor's reader is going to read. It is either a request to the agents of one
+/// channel, with its reply after that has arrived, or a result that was made in this process. The adaptor guards it.
 class CQuirnServerQueryPacket : public CInterface
 {
 public:
@@ -13,14 +13,14 @@ public:
         : packet(std::move(request)), seq(seq), retries(packet->queryHeader().retries)
     {
     }
-    /// Of a result that no agent made.
+    /// Creates an entry for a result that was made in this process.
     CQuirnServerQueryPacket(Owned<IMessageResult> made, unsigned seq) : result(std::move(made)), seq(seq) {}
 
     bool isContinuation() const { return packet && packet->queryHeader().isContinuation(); }
     bool isUnanswered() const { return packet && !result; }
-    /// It was sent, and agents may be lost that had it.
+    /// Whether the request was sent and has no reply yet. The agents that received it may be lost.
     bool isWaiting() const { return isUnanswered() && !delayed; }
-    /// As it would be sent now.
+    /// Returns the header with which the request would be sent now.
     QuirnPacketHeader currentHeader() const
     {
         QuirnPacketHeader header = packet->queryHeader();
@@ -28,43 +28,43 @@ public:
         return header;
     }
 
-    // An agent that waits at a breakpoint asks again until it has heard the answer. Replies are read latest first. The
-    // request may also start over, at another agent: the upper half of a question's number names the attempt
+    // Whether a newer question was answered already. An agent that waits at a breakpoint repeats its question until it
+    // gets the answer, and the latest reply is read first. The request may also start over at another agent: the upper
+    // half of a question's number is the number of the attempt.
     bool isOldDebugQuestion(unsigned sequence) const
     {
         const bool isSameAttempt = sequence >> 16 == lastDebugSequence >> 16;
         return isSameAttempt && sequence < lastDebugSequence;
     }
-    [[nodiscard]] IQuirnQueryPacket *
-    getDebugResponse(unsigned sequence); // new reference; null for a question that is new
+    [[nodiscard]] IQuirnQueryPacket *getDebugResponse(unsigned sequence); // new reference; null if the question is new
     void setDebugResponse(unsigned sequence, IQuirnQueryPacket *response);
 
     Owned<IMessageResult> result;
     Owned<IQuirnQueryPacket> packet;
-    Linked<CQuirnServerQueryPacket> continuation; // asks for what did not fit into the reply
-    const unsigned seq;   // in the order of sending; a continuation has that of its first packet
-    bool delayed = false; // not sent yet
-    bool hasSlot = false; // of its channel's flow control
+    Linked<CQuirnServerQueryPacket> continuation; // asks for the rest, if the reply was too large for one packet
+    const unsigned seq;                           // order of sending; a continuation has the number of its first packet
+    bool delayed = false;                         // not sent yet
+    bool hasSlot = false;                         // holds a slot in the flow control of its channel
 
-    // Of a packet that was sent
-    unsigned lastSign = 0;   // msTick of the last sign of life of an agent that has it
-    unsigned patience = 500; // ms from then until the agents are asked whether they still have it
-    unsigned resends = 0;    // since then
-    uint16_t retries = 0;    // the packet's retry word, with what was heard of its agents since it was sent
+    // These are for packets that were sent
+    unsigned lastSign = 0;   // msTick of the last sign of life from an agent that has the packet
+    unsigned patience = 500; // ms to wait after lastSign before the agents are asked whether they still have it
+    unsigned resends = 0;    // since lastSign
+    uint16_t retries = 0;    // retry word of the packet, updated with what its agents have reported since it was sent
 
 private:
     unsigned lastDebugSequence = 0;
     Owned<IQuirnQueryPacket> lastDebugResponse;
 };
 
-/// Rows that the activity made itself, in their final form. It is read once.
+/// Holds rows that the activity made itself, in their final form. They can be read once.
 class CRowArrayMessageResult final : public CInterfaceOf<IMessageResult>
 {
 public:
     void append(const void *takenRow) { data.append(takenRow); }
 
     IMessageUnpackCursor *getCursor(quirnmem::IRowManager *rowManager) const override;
-    const void *getMessageHeader(unsigned &length) const override; // 1413, as discard
+    const void *getMessageHeader(unsigned &length) const override; // throws error 1413, as discard does
     const void *getMessageMetadata(unsigned &length) const override
     {
         length = 0;
@@ -76,14 +76,14 @@ private:
     mutable quirnmem::RowArray data;
 };
 
-/// Rows that an activity makes itself, one by one as they are read.
+/// Makes rows one by one, while they are read.
 class ILocalRowSource
 {
 public:
-    /// A new reference. Null: a group has ended, or with `isEnd` set all of them.
+    /// Returns a new reference. Null means that a group has ended or, if `isEnd` is set, that there are no more rows.
     virtual const void *nextLocalRow(bool &isEnd) = 0;
 
 protected:
     ~ILocalRowSource() = default;
 };
-[[nodiscard]] IMessageResult *createLocalRowsResult(ILocalRowSource &borrowed); // new; it is read once
+[[nodiscard]] IMessageResult *createLocalRowsResult(ILocalRowSource &borrowed); // new reference; it can be read once

@@ -2,8 +2,8 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/agentcontext.h"
 
-// Rows and ends of groups that each side may hold, but for the part of a group that came last. They change hands in
-// batches.
+// The number of rows and ends of groups that each side may hold, plus the last part of a group. They pass from one side
+// to the other in batches.
 static constexpr unsigned maxItems = 450;
 
 CQuirnServerReadAheadInput::CQuirnServerReadAheadInput(IQuirnAgentContext *ctx, unsigned preload)
@@ -18,7 +18,7 @@ CQuirnServerReadAheadInput::~CQuirnServerReadAheadInput()
     puller.endThread();
 }
 
-/// The first one stays.
+/// Ends the waits of both sides. If it is called several times, the first exception is kept.
 void CQuirnServerReadAheadInput::interrupt(IException *e)
 {
     Linked<IException> reason(e);
@@ -71,7 +71,7 @@ const void *CQuirnServerReadAheadInput::nextRow()
     return batch.ordinality() || takeBatch() ? batch.dequeue() : nullptr;
 }
 
-/// False at the end.
+/// Returns false at the end of the input.
 bool CQuirnServerReadAheadInput::takeBatch()
 {
     LockScope block(lock);

@@ -5,8 +5,8 @@
 #include "platform/rowmem/rowqueue.h"
 #include "platform/threads/semaphore.h"
 
-/// Has another thread read an input, at most 1000 items ahead of the consumer. Under the debugger it does nothing but
-/// pass calls on.
+/// Reads an input on another thread, at most 1000 items ahead of the consumer. Under the debugger it only passes calls
+/// on.
 class CQuirnServerReadAheadInput : public CInterface,
                                    public IEngineRowStream,
                                    public IFinalQuirnInput,
@@ -23,7 +23,7 @@ public:
     const void *nextRow() override;
     void stop() override;
     void resetEOF() override; // not supported
-    // These two without a thread beside them
+    // The other thread does not run during these two
     void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) override UNCHECKED_LOCKS;
     void reset() override;
     QuirnSourceCharacteristics getSourceCharacteristics() const override
@@ -52,7 +52,7 @@ private:
     bool takeBatch();
     void waitForRoom() NEEDS_LOCK(lock);
 
-    quirnmem::RowQueue batch; // the consumer's own; null entries end groups
+    quirnmem::RowQueue batch; // used by the consumer only; null entries end groups
 
     Mutex lock;
     Condition rowsCame, roomCame;
@@ -64,6 +64,6 @@ private:
     IQuirnAgentContext *const ctx;
     RecordPullerThread puller{true};
     const unsigned preload;
-    OwnCount totalCycles; // inside start and nextRow
+    OwnCount totalCycles; // time spent in start and nextRow
     const bool timeActivities;
 };

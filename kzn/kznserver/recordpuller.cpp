@@ -42,7 +42,7 @@ void RecordPullerThread::connectInputStreams(IQuirnAgentContext *ctx, bool consu
 void RecordPullerThread::startInput(unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
     reading.begin();
-    RunScope scope(&reading); // what starts here works for nobody else
+    RunScope scope(&reading); // whatever starts here works only for this reader
     input->start(parentExtractSize, parentExtract, paused);
     startJunction(junction.get());
 }
@@ -133,7 +133,7 @@ void RecordPullerThread::reset()
 
 // ---- Pulling -----------------------------------------------------------------------------------------------------
 
-/// Of a group, or of all when it comes without a row before it.
+/// Notes the end of a group or, if no row came since the last end, the end of the input.
 void RecordPullerThread::noteEnd()
 {
     if (eog) {
@@ -148,7 +148,7 @@ void RecordPullerThread::pullRecords(unsigned preload)
 {
     BatchReader rows(*inputStream);
     while (preload && !eof) {
-        // Without a limit each row is wanted as soon as it is there.
+        // Without a limit, each row is wanted as soon as it is available.
         if (const void *row = rows.nextRow(preload == NotFound ? 1 : preload)) {
             eog = false;
             helper->processRow(row);
@@ -162,7 +162,7 @@ void RecordPullerThread::pullRecords(unsigned preload)
 
 namespace {
 
-/// Releases its rows unless somebody takes them.
+/// Releases its rows unless they were taken from it.
 struct GatheredGroup
 {
     ~GatheredGroup() { quirnmem::releaseRows(rows.length(), rows.begin()); }

@@ -7,15 +7,15 @@
 #include "platform/threads/sharedcount.h"
 #include "platform/threads/thread.h"
 
-/// Has at most one thread at a time, and takes one for each run. Whoever derives from it joins before its own members
-/// go. The thread works for `reading`, so that a consumer who wants no more ends it soon.
+/// Runs at most one thread at a time, and gets a thread for each run. A derived class has to join the thread before its
+/// own members are destroyed. The thread works for `reading`, so that it ends soon if the consumer wants no more rows.
 class RestartableThread : public CInterface
 {
 public:
     explicit RestartableThread(const char *name) : name(name) {}
 
     virtual void start(const char *namePrefix, bool inheritThreadContext);
-    virtual void join(); // without a thread nothing happens
+    virtual void join(); // does nothing if there is no thread
     void giveUp() { reading.giveUp(); }
     virtual int run() = 0;
 
@@ -42,13 +42,14 @@ private:
     const StringAttr name;
 };
 
-/// Takes the rows of a puller, on the puller's thread. Not counted. After fireException nothing more comes.
+/// Receives the rows of a puller, on the puller's thread. It is not reference-counted. Nothing follows after
+/// fireException.
 class IRecordPullerCallback : public IExceptionHandler
 {
 public:
     virtual void processRow(const void *takenRow) = 0;
     virtual void processEOG() = 0;
-    /// Takes the rows over. A large group comes in several parts, of which the last may be empty.
+    /// Takes ownership of the rows. A large group comes in several parts, and the last part may be empty.
     virtual void processGroup(const ConstPointerArray &takenRows, bool isLastPart) = 0;
     virtual void processDone() = 0;
 
@@ -56,10 +57,10 @@ protected:
     ~IRecordPullerCallback() = default;
 };
 
-/// Hands the exception that is being handled to the receiver.
+/// Passes the exception that is being handled to the receiver.
 void reportCurrent(IRecordPullerCallback &receiver);
 
-/// Reads an input ahead of its consumer. start, stop and reset come from the consumer's thread.
+/// Reads an input ahead of its consumer. Call start, stop and reset on the consumer's thread.
 class RecordPullerThread : public RestartableThread
 {
 public:
@@ -76,17 +77,18 @@ public:
     uint64_t queryTotalCycles() const { return input->queryTotalCycles(); }
     virtual void connectInputStreams(IQuirnAgentContext *ctx, bool consumerOrdered);
 
-    /// Starts the input, then pulls: on a thread until the end, or with noThread up to `preload` items on this one.
+    /// Starts the input and reads it: on a thread until the end or, if noThread is set, up to `preload` items on the
+    /// calling thread.
     void start(unsigned parentExtractSize, const byte *parentExtract, bool paused, unsigned preload, bool noThread,
                const IQuirnAgentContext *ctx);
-    /// Pulls up to `items` on this thread, and only starts one when the input has more.
+    /// Reads up to `items` on the calling thread. It starts a thread only if the input has more.
     void startShort(unsigned parentExtractSize, const byte *parentExtract, unsigned items,
                     const IQuirnAgentContext *ctx);
-    // On the calling thread. NotFound: no limit
+    // These run on the calling thread. NotFound means that there is no limit
     void pullRecords(unsigned preload);
     void pullGroups(unsigned preload);
-    /// The next rows, all of one group. Each is for `look`, and the batch has them until it is used again. Then comes
-    /// their end, or what failed behind them.
+    /// Reads the next rows, which are all of one group, and passes each to `look`. The batch owns them until it is
+    /// filled again. Then it reports the end of the group, or throws the failure that came after the rows.
     template <class Look> void pullBatch(RowBatch &rows, const RowDemand &wanted, Look look)
     {
         rows.fill(*inputStream, wanted);
@@ -98,15 +100,15 @@ public:
     }
     void done() { helper->processDone(); }
     int run() override;
-    /// The receiver wakes its thread first, which may wait in one of the receiver's operations.
+    /// Before you call this, wake the thread if it may be waiting in one of the receiver's functions.
     void stop();
-    /// Stop without the input: for owners that stop it themselves or are destroyed. Who has several of them first tells
-    /// all to give up.
+    /// Stops the thread but not the input. Use it if the owner stops the input itself, or is being destroyed. If you
+    /// have several pullers, call giveUp for all of them first.
     void endThread();
     void reset();
     bool atEOF() const { return eof; }
 
-    /// The part of start before anything is pulled. Failures are the caller's.
+    /// Does the part of start that comes before reading. Failures are thrown to the caller.
     void startInput(unsigned parentExtractSize, const byte *parentExtract, bool paused);
 
 protected:
@@ -119,6 +121,6 @@ protected:
     IEngineRowStream *inputStream = nullptr;
     IRecordPullerCallback *helper = nullptr;
     const bool groupAtOnce;
-    bool eog = false; // the pulling thread's
+    bool eog = false; // used by the reading thread only
     SharedState<bool> eof{false};
 };

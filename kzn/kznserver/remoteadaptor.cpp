@@ -11,7 +11,7 @@
 #include "platform/runtime/allocator.h"
 #include "platform/runtime/helperbase.h"
 
-// What an adaptor is, its run, and the sending of requests. remotereplies.cpp has the reading.
+// Creating an adaptor, its run, and sending requests. Reading the replies is in remotereplies.cpp.
 
 CRemoteResultAdaptor::CRemoteResultAdaptor(IQuirnAgentContext *ctx, IQuirnServerErrorHandler &errorHandler,
                                            const RemoteActivityId &remoteId, IOutputMetaData *meta, IHVundArg &helper,
@@ -237,7 +237,8 @@ IStrandJunction *CRemoteResultAdaptor::getOutputStreams(IQuirnAgentContext *cont
 
 // ---- Writing requests --------------------------------------------------------------------------------------------
 
-/// What every packet of the run has: how the agent is to log, and what the query's code wants to know there.
+/// Prepares what all packets of the run contain: how the agent has to log, and the values that the query's code needs
+/// there.
 void CRemoteResultAdaptor::cacheContext()
 {
     const IQuirnContextLogger &logctx = activity.queryLogCtx();
@@ -314,11 +315,12 @@ CRemoteResultAdaptor::ChannelBuffer &CRemoteResultAdaptor::queryChannelBuffer(un
     return *buffers[channel];
 }
 
-/// Writes all that stands in front of the entries; the header is filled in when the packet is sent.
+/// Writes everything that comes before the entries. The header is filled in when the packet is sent.
 void CRemoteResultAdaptor::beginPacket(ChannelBuffer &buffer, size32_t size)
 {
     const uint64_t head = sizeof(QuirnPacketHeader) + uint64_t(cachedContext.length());
-    // Within the process nothing limits a packet. They grow, so that an agent can begin soon and has little to unpack.
+    // Within the process, the size of a packet is not limited. The first packets are small, so that an agent can begin
+    // soon; later ones are larger, so that there are fewer of them to unpack.
     constexpr unsigned most = 8;
     const uint64_t usual = uint64_t(mtu_size) * (localAgent ? std::min(buffer.overflowSequence + 1, most) : 1);
     const uint64_t capacity = std::max<uint64_t>(usual, head + std::max<uint64_t>(size, minPayloadSize));
@@ -337,7 +339,8 @@ void CRemoteResultAdaptor::ask(unsigned partNo, unsigned fileNo, std::initialize
     for (const SentBytes &bytes : given)
         needed += bytes.size;
     REQUIRE(needed <= INT32_MAX && partNo <= UINT16_MAX && fileNo <= UINT16_MAX);
-    // A merged read makes one request of each channel: its agent has to bring the rows of all parts in order.
+    // A merged read sends one request to each channel, because the channel's agent has to return the rows of all parts
+    // in order.
     if (buffer.buffer.length() && !mergeOrder && buffer.buffer.length() + needed > buffer.capacity)
         sendBuffer(buffer);
     if (!buffer.buffer.length())
@@ -364,12 +367,12 @@ void CRemoteResultAdaptor::sendBuffer(ChannelBuffer &buffer)
     activity.noteStatistic(StNumAgentRequests, 1);
     activity.noteStatistic(StSizeAgentRequests, buffer.buffer.length());
     Owned<IQuirnQueryPacket> packet(createQuirnPacket(buffer.buffer));
-    // No reply will name channel 0, so nobody would give a slot of it back.
+    // No reply names channel 0, so its slot would never be released.
     const bool hasSlot = flowControlled && buffer.channel && takeSlot(buffer, packet->queryHeader());
     send(std::move(packet), hasSlot);
 }
 
-/// False: it goes without.
+/// Returns false if the packet has to be sent without a slot.
 bool CRemoteResultAdaptor::takeSlot(ChannelBuffer &buffer, const QuirnPacketHeader &header)
 {
     if (buffer.flowController.wait(0))
@@ -413,10 +416,12 @@ void CRemoteResultAdaptor::send(Owned<IQuirnQueryPacket> packet, bool hasSlot)
     setPriority(header);
     std::vector<Owned<Record>> records;
     if (header.channel) {
-        QOQ->address(header); // who stops the run reads it
+        // Do it before the packet is in `pending`, where a thread that stops the run reads the header.
+        QOQ->address(header);
         records.push_back(Owned<Record>(new Record(Linked<IQuirnQueryPacket>(packet.get()), sentSequence++)));
         records.back()->hasSlot = hasSlot;
-    } else // it is sent once, and each channel answers for itself
+        // Channel 0: the packet is sent once, and each channel sends its own reply.
+    } else
         for (unsigned channel = 1; channel <= numChannels; ++channel)
             records.push_back(
                 Owned<Record>(new Record(Owned<IQuirnQueryPacket>(packet->clonePacket(channel)), sentSequence++)));
@@ -424,7 +429,7 @@ void CRemoteResultAdaptor::send(Owned<IQuirnQueryPacket> packet, bool hasSlot)
         QOQ->sendPacket(packet.get(), activity.queryLogCtx());
 }
 
-/// Takes the records over. True when their packets are to be sent now.
+/// Takes ownership of the records. Returns true if their packets have to be sent now.
 bool CRemoteResultAdaptor::append(Owned<Record> *records, size_t number)
 {
     const unsigned now = msTick();
@@ -439,7 +444,7 @@ bool CRemoteResultAdaptor::append(Owned<Record> *records, size_t number)
     return !isDelayed;
 }
 
-/// The agents begin at the position that is sought, when there is one.
+/// Sends a request that was held back. If a position is sought, the agents begin there.
 void CRemoteResultAdaptor::sendDelayed(Record &record, const RemoteSeek *seek)
 {
     if (seek && !seek->isPlain()) {
@@ -452,10 +457,11 @@ void CRemoteResultAdaptor::sendDelayed(Record &record, const RemoteSeek *seek)
     QOQ->sendPacket(record.packet.get(), activity.queryLogCtx());
 }
 
-/// Somebody reads now: sends what was held back. A debugger that follows one request at a time gets the next one.
+/// Sends what was held back, because somebody reads now. A debugger that follows one request at a time gets only the
+/// next one.
 void CRemoteResultAdaptor::checkDelayed(const RemoteSeek *seek)
 {
-    if (!deferredStart) // which only the reader changes
+    if (!deferredStart) // only the reader changes it
         return;
     LockScope block(pendingCrit);
     if (debugContext && debugContext->getExecuteSequentially()) {

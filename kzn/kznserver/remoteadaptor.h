@@ -18,36 +18,36 @@
 
 struct IDebuggableContext;
 
-constexpr uint64_t noRowLimit = UINT64_MAX; // of row limits and keyed limits
+constexpr uint64_t noRowLimit = UINT64_MAX; // for row limits and keyed limits
 constexpr uint64_t noStopAfter = INT64_MAX;
 
-/// What becomes of a read that has passed a limit. Not counted.
+/// Decides what happens when a read has passed a limit. It is not reference-counted.
 class IQuirnServerErrorHandler
 {
 public:
-    virtual void onLimitExceeded(bool isKeyed) = 0;           // has the query's code fail, or skips the rows
-    virtual const void *createLimitFailRow(bool isKeyed) = 0; // in place of all rows: a new reference, or null for none
+    virtual void onLimitExceeded(bool isKeyed) = 0; // calls the query's code, which fails, or skips the rows
+    /// Returns a new reference to the row that replaces all rows, or null if there is none.
+    virtual const void *createLimitFailRow(bool isKeyed) = 0;
 
 protected:
     ~IQuirnServerErrorHandler() = default;
 };
 
-/// The rows that agents return to one activity, as a stream and as the activity's output.
+/// Returns the rows that agents send to one activity. It is a stream, and also the activity's output.
 ///
-/// The activity holds it as a member, and drives it like this:
+/// The activity has it as a member, and uses it like this:
 ///
 ///     onCreate   remote.onCreate(colocalParent, isFileNamedAtRunTime)
 ///     doStart    remote.onStart(parentExtractSize, parentExtract); remote.setLimits(...);
 ///                remote.ask(partNo, fileNo, {...}) for each thing to ask for; remote.flush(); remote.senddone()
-///     queryOutput(0)   &remote, whose start, stop and reset go on to the activity. An activity that returns the rows
-///                itself reads nextRow, and calls onStop from its stop and onReset from its reset.
+///     queryOutput(0)   &remote, which passes start, stop and reset on to the activity. An activity that returns the
+///                rows itself reads nextRow, and calls onStop from its stop and onReset from its reset.
 ///
-/// Requests may also be written by one other thread while the reader reads. That thread calls fireException when it
-/// fails.
+/// One other thread may write requests while the reader reads. That thread has to call fireException if it fails.
 ///
-/// `pending` holds the requests and results in the order in which they are read. A continuation follows its request.
-/// Replies are gathered by whoever reads; each is put to its request, and the reader goes on when the first one has
-/// its.
+/// `pending` holds the requests and results in the order in which they are read. A continuation comes after its
+/// request. The thread that reads rows also receives the replies and assigns each one to its request. It continues as
+/// soon as the first request has its reply.
 class CRemoteResultAdaptor : public CInterface,
                              public IEngineRowStream,
                              public IFinalQuirnInput,
@@ -56,39 +56,41 @@ class CRemoteResultAdaptor : public CInterface,
 public:
     COUNT_THROUGH(CInterface)
 
-    /// Borrows all. `meta` is the format of the replies' rows; null: they are handed over as they came, in data of
-    /// whatever length. `flowControlled`: few requests are under way for a channel at any time.
+    /// Borrows all arguments. `meta` is the format of the rows in the replies. If it is null, rows are returned as they
+    /// came, with any length. `flowControlled` limits the number of requests that a channel has at any time.
     CRemoteResultAdaptor(IQuirnAgentContext *ctx, IQuirnServerErrorHandler &errorHandler,
                          const RemoteActivityId &remoteId, IOutputMetaData *meta, IHVundArg &helper,
                          IQuirnServerActivity &activity, bool flowControlled, bool isSimple);
     ~CRemoteResultAdaptor() override;
 
-    /// Which version of a file agents are to use that only a run knows. Null: there is none.
+    /// Writes which version of a file the agents have to use, if only the run knows the file. Null means that there is
+    /// no file.
     static void serializeFile(MemoryBuffer &out, const IResolvedFile *file);
 
-    // Before the first run
-    /// The agents' rows come in that order, and are merged by it. Borrowed. Nothing is sent before the first row is
-    /// asked for, because the agents are to know where to begin.
+    // Call these before the first run
+    /// Sets the order in which the agents return their rows, and by which these are merged. Borrows it. Requests are
+    /// sent only when the first row is asked for, because they tell the agents where to begin.
     void setMergeOrder(ISteppingMeta *order);
     virtual void onCreate(IHVundArg *colocalArg, bool forceDeferred);
 
-    // A run
+    // For each run
     virtual void onStart(unsigned parentExtractSize, const byte *parentExtract);
-    void setLimits(uint64_t rowLimit, uint64_t keyedLimit, uint64_t stopAfter); // before anything is sent
-    /// Writes an entry for that part, and these bytes behind it. Part 0: all that each channel has.
+    void setLimits(uint64_t rowLimit, uint64_t keyedLimit, uint64_t stopAfter); // call it before anything is sent
+    /// Writes an entry that asks for a part, followed by the bytes in `given`. Part 0 stands for all parts that each
+    /// channel has.
     void ask(unsigned partNo, unsigned fileNo, std::initializer_list<SentBytes> given = {});
-    void flush(); // sends what was written
-    /// Off: requests go whatever is under way already. For few of them, written by the reader itself: it would wait for
-    /// replies that nobody takes.
+    void flush(); // sends what ask has written
+    /// If this is off, requests are sent without waiting for earlier ones. Turn it off if the reader itself writes a
+    /// few requests: it would wait for replies that nobody receives.
     void setFlowControl(bool isOn) { mayWait = isOn; }
     void senddone();
-    void injectResult(Owned<IMessageResult> result); // read in its place among the requests
+    void injectResult(Owned<IMessageResult> result); // is read at this position among the requests
     void onStop();
     virtual void onReset();
-    /// Adds what the activity's gatherStats is to have of the adaptor.
+    /// Adds the adaptor's statistics. Call it from the activity's gatherStats.
     void gatherStats(CRuntimeStatisticCollection &merged) const;
 
-    // IExceptionHandler: the reader, and whoever writes requests, end with it
+    // IExceptionHandler: ends the reader and the thread that writes requests with this exception
     bool fireException(IException *e) override;
 
     // IEngineRowStream
@@ -96,7 +98,7 @@ public:
     void stop() override;
     void resetEOF() override;
     using IEngineRowStream::nextRowGE;
-    /// Only with a merge order.
+    /// Can be used only if there is a merge order.
     virtual const void *nextRowGE(const RemoteSeek &seek, bool &wasCompleteMatch);
 
     // IFinalQuirnInput
@@ -117,10 +119,10 @@ public:
     OwnCount totalCycles;
 
 protected:
-    /// What the other half of the activity reads behind what its helper wrote: the family's data, and which file it is
-    /// that only the run knows.
+    /// Writes what the agent's half of the activity reads after the data of its helper: the data of this family of
+    /// activities and, if only the run knows the file, which file it is.
     virtual void serializeFamily(MemoryBuffer &out) const;
-    /// A reply's row that came behind its length.
+    /// Makes a row from a received one whose length was sent before it.
     virtual const void *makeRow(quirnmem::OwnedRow received, unsigned length);
 
     IQuirnAgentContext *const ctx;
@@ -130,15 +132,15 @@ protected:
 private:
     friend class CRemoteResultMerger;
 
-    /// The next packet for one channel. Only its thread of requests uses it, but for the semaphore.
+    /// Holds the next packet for one channel. Only the thread that writes requests uses it, apart from the semaphore.
     struct ChannelBuffer
     {
         ChannelBuffer(unsigned channel, unsigned flowLimit) : channel(channel), flowController(flowLimit) {}
 
         const unsigned channel;
-        MemoryBuffer buffer; // empty, or the head and at least one entry
+        MemoryBuffer buffer; // empty, or the header and at least one entry
         unsigned capacity = 0;
-        unsigned overflowSequence = 0; // of the next packet
+        unsigned overflowSequence = 0; // for the next packet
         InterruptableSemaphore flowController;
     };
     using Record = CQuirnServerQueryPacket;
@@ -157,13 +159,13 @@ private:
     void interrupt(IException *e);
 
     // Replies
-    /// Throws when the run is to end, or nobody wants the reader's rows any more.
+    /// Throws if the run has to end, or if nobody wants the reader's rows any more.
     void checkAbort() const
     {
         ctx->checkAbort();
         checkRun();
     }
-    unsigned longestWait() const // ms, between two looks at that
+    unsigned longestWait() const // ms, between two calls of checkAbort
     {
         constexpr unsigned longest = 200;
         return std::min(ctx->checkInterval(), longest);
@@ -204,10 +206,10 @@ private:
     ISteppingMeta *mergeOrder = nullptr;
     IHVundArg *colocalArg = nullptr;
     IDebuggableContext *debugContext = nullptr;
-    bool startsDeferred = false; // each run begins with deferredStart
+    bool startsDeferred = false; // whether each run begins with deferredStart
     bool timeActivities = false;
 
-    // For rows that own others, and come in their disk form
+    // These are for rows that own other rows, and are sent in their disk form
     Owned<IOutputRowDeserializer> deserializer;
     Owned<IEngineRowAllocator> rowAllocator;
     MemoryBuffer tempRowBuffer;
@@ -219,28 +221,28 @@ private:
     unsigned parentExtractSize = 0;
     const byte *parentExtract = nullptr;
     bool contextCached = false;
-    bool mayWait = true;        // for a slot of a channel
-    MemoryBuffer cachedContext; // what all packets of the run have behind their header
-    Mutex buffersCrit;          // changes of `buffers`, and all of it for others than the sender
-    std::vector<std::unique_ptr<ChannelBuffer>> buffers; // by channel; made when needed
+    bool mayWait = true;        // for a free slot of a channel
+    MemoryBuffer cachedContext; // follows the header in all packets of the run
+    Mutex buffersCrit;          // held while `buffers` changes, and by other threads than the sender for any use
+    std::vector<std::unique_ptr<ChannelBuffer>> buffers; // by channel; created when needed
 
-    Mutex pendingCrit; // changes of this block, too; never held while waiting for agents
+    Mutex pendingCrit; // also held while this block changes; never held while waiting for agents
     Condition sentsome;
     std::list<Owned<Record>> pending GUARDED_BY(pendingCrit);
     Owned<IMessageCollator> mc;
-    Linked<IException> interruption GUARDED_BY(pendingCrit); // the run is to end
-    unsigned sentSequence = 0;                               // the sender's
+    Linked<IException> interruption GUARDED_BY(pendingCrit); // if set, the run has to end
+    unsigned sentSequence = 0;                               // used by the sender only
     bool allSent GUARDED_BY(pendingCrit) = false;
-    bool deferredStart = false; // requests are held back until somebody reads
+    bool deferredStart = false; // requests are held back until the first row is asked for
 
-    // The reader's
+    // These are used by the reader only
     Owned<IMessageUnpackCursor> mu; // the rows being read
     CRemoteResultMerger merger{*this};
-    bool merging = false; // every first request has its reply
+    bool merging = false; // whether all first requests have their replies
     bool allread = false;
     bool anyInGroup = false; // a row was returned since the last null
     uint64_t rowLimit = noRowLimit, keyedLimit = noRowLimit, stopAfter = noStopAfter;
-    unsigned resendSequence = 0; // of the last continuation
+    unsigned resendSequence = 0; // for the last continuation
     unsigned lastActivity = 0;   // msTick
     unsigned lastRetryCheck = 0; // msTick
     uint64_t unpackerWaitCycles = 0;

@@ -28,7 +28,7 @@ void CRemoteResultMerger::open(HeapEntry &entry)
     entry.cursor.take(result.getCursor(&adaptor.ctx->queryRowManager()));
     unsigned length;
     const void *continuation = result.getMessageMetadata(length);
-    // Behind its length: a byte that is of no interest here, and whether the last row is a match
+    // The length is followed by a byte that is not needed here, and by whether the last row is a match
     constexpr unsigned place = sizeof(unsigned) + 1;
     entry.lastIsComplete = length <= place || static_cast<const byte *>(continuation)[place];
     advance(entry);
@@ -55,7 +55,7 @@ bool CRemoteResultMerger::isWanted(const HeapEntry &entry, const RemoteSeek &see
 
 // ---- All of them -------------------------------------------------------------------------------------------------
 
-/// Moves on from a reply without further rows. False: it was the agent's last one.
+/// Moves on after a reply whose rows are used up. Returns false if it was the agent's last reply.
 bool CRemoteResultMerger::goToContinuation(HeapEntry &entry, const RemoteSeek &seek)
 {
     const Linked<CQuirnServerQueryPacket> next = entry.packet->continuation;
@@ -67,13 +67,13 @@ bool CRemoteResultMerger::goToContinuation(HeapEntry &entry, const RemoteSeek &s
     return true;
 }
 
-/// Brings the entry to a row that is wanted. False: there is none.
+/// Moves the entry to the next row that is wanted. Returns false if there is none.
 bool CRemoteResultMerger::refill(HeapEntry &entry, const RemoteSeek &seek)
 {
     do {
         if (!entry.isOpen) {
             if (!entry.packet->result)
-                return true; // on its way
+                return true; // the reply is on its way
             open(entry);
         }
         while (entry.current && !isWanted(entry, seek)) {
@@ -84,7 +84,7 @@ bool CRemoteResultMerger::refill(HeapEntry &entry, const RemoteSeek &seek)
     return bool(entry.current);
 }
 
-/// All continuations are asked for before any is waited for.
+/// Fills all entries that have no row. It asks for all continuations before it waits for one.
 void CRemoteResultMerger::fill(const RemoteSeek &seek)
 {
     for (;;) {
@@ -137,10 +137,11 @@ const void *CRemoteResultMerger::next(const RemoteSeek &seek, bool &wasCompleteM
             siftDown(0);
         else
             anyEmpty = remake = true;
-        // A reader that takes positions may go on far ahead: then the agent is to hear of it.
+        // If the reader accepts positions, it may continue far ahead. Its next seek then tells the agent where to
+        // continue.
         if (!top.current && !seek.stepExtra.returnMismatches())
             goToContinuation(top, seek);
-        // A row that is only a position was asked for by an earlier seek.
+        // If the row is only a position, an earlier seek asked for it.
         if (wasCompleteMatch || !seek.isPlain())
             return row.detach();
     }

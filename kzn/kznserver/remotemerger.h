@@ -9,7 +9,7 @@
 class CRemoteResultAdaptor;
 class IQuirnServerActivity;
 
-/// Where a reader wants to go on. `rawSeek`: the same fields as the agents' index has them.
+/// Tells where a reader wants to continue. `rawSeek` has the same fields as `seek`, in the form of the agents' index.
 struct RemoteSeek
 {
     const void *seek;
@@ -17,16 +17,17 @@ struct RemoteSeek
     unsigned numFields, seekLen;
     const SmartStepExtra &stepExtra;
 
-    bool isPlain() const { return !seek || !numFields; } // just the next row
+    bool isPlain() const { return !seek || !numFields; } // asks only for the next row
 };
 
-/// Merges the rows of agents that each return theirs in order.
+/// Merges the rows of several agents. Each agent returns its rows in order.
 ///
-/// Rows begin when every first request has its reply. From then on each entry has a row, or has none and is about to
-/// get its continuation; the heap has the smallest row on top. What has used up its reply asks for the next one only
-/// when its rows are needed, with the position that is sought: its agent passes over what would be thrown away here.
+/// Merging begins when every first request has its reply. From then on, each entry either has a row or is about to get
+/// its continuation. The heap has the smallest row on top. When an entry has used up its reply, it asks for the next
+/// one only when its rows are needed. It sends the position that is sought, so that the agent can skip rows that would
+/// be dropped here.
 ///
-/// Agents may end a reply with a row that is only a position: they have read up to there and found no match.
+/// The last row of a reply may be only a position: the agent has read up to it and found no match.
 class CRemoteResultMerger
 {
 public:
@@ -34,8 +35,8 @@ public:
 
     void init(ISteppingMeta &order);
     void reset() { heap.clear(); }
-    void add(CQuirnServerQueryPacket *first); // with its result
-    /// New reference; null at the end. For a row that is only a position, wasCompleteMatch is false.
+    void add(CQuirnServerQueryPacket *first); // has to have its result
+    /// Returns a new reference, or null at the end. Sets wasCompleteMatch to false if the row is only a position.
     const void *next(const RemoteSeek &seek, bool &wasCompleteMatch);
 
 private:
@@ -43,10 +44,10 @@ private:
     {
         Owned<IMessageUnpackCursor> cursor;
         quirnmem::OwnedRow current;
-        Linked<CQuirnServerQueryPacket> packet; // whose reply it reads, or waits for
-        bool isOpen = false;                    // reads it
-        bool isLast = false;                    // `current` ends the reply
-        bool lastIsComplete = true;             // and is a match then
+        Linked<CQuirnServerQueryPacket> packet; // its reply is being read, or is awaited
+        bool isOpen = false;                    // whether the reply is being read
+        bool isLast = false;                    // whether `current` is the last row of the reply
+        bool lastIsComplete = true;             // whether the last row is a match, not only a position
 
         bool isComplete() const { return !isLast || lastIsComplete; }
     };
@@ -62,8 +63,8 @@ private:
 
     CRemoteResultAdaptor &adaptor;
     std::vector<std::unique_ptr<HeapEntry>> heap;
-    bool anyEmpty = false; // an entry lacks its row
-    bool remake = false;   // the heap's order does not hold
+    bool anyEmpty = false; // an entry has no row
+    bool remake = false;   // the heap has to be sorted again
     IRangeCompare *compare = nullptr;
     unsigned numFields = 0;
 };

@@ -16,20 +16,24 @@
 
 // How an adaptor's reader gets its rows.
 //
-// Requests, and what agents hear of them, are single datagrams that may be lost. The reader sends again what nobody
-// acknowledges, and what was acknowledged and then fell silent; it takes the first reply to a request and drops others.
-// Who has acknowledged may have died since, or left the request to another agent whose short reply was lost. So it is
-// asked again soon, and then more and more rarely: whoever still has the request acknowledges it again.
-// Silence alone never makes an agent a failed one: that is who reported an error, and it is not asked again. An agent
-// that stays silent while others answer is only left out of one asking (QuirnPacketHeader::retry), so that one of the
-// others serves the request.
+// Requests, and other messages to agents about them, are single datagrams that may be lost. The reader sends a request
+// again if no agent acknowledges it, or if nothing follows the acknowledgement. It takes the first reply to a request
+// and drops all others.
 //
-// Where one agent could not load this version of the query and the others are gone, the run ends early if the request
-// can begin anew with a version that all have.
+// An agent that has acknowledged a request may have died since, or it may have left the request to another agent whose
+// short reply was lost. So the agents are asked again soon, and then less and less often. An agent that still has the
+// request acknowledges it again.
+//
+// Only an agent that has reported an error counts as failed, and is not asked again. An agent that is silent while
+// others answer does not count as failed. It is only left out once (QuirnPacketHeader::retry), so that another agent
+// serves the request.
+//
+// If one agent could not load this version of the query, and the other agents are gone, the run ends early, provided
+// that the request can start over with a version that all agents have.
 
 namespace {
 
-/// What an agent says beside rows.
+/// A message from an agent that is not a row of the result.
 struct Message
 {
     quirnmem::OwnedRow row;
@@ -58,7 +62,7 @@ Message needMessage(IMessageUnpackCursor &rows)
     return message;
 }
 
-/// The agent is not to wait for an answer.
+/// Tells the agent not to wait for an answer.
 void refuseCallback(const QuirnPacketHeader &header, const Message &question, const IQuirnContextLogger &logctx)
 {
     StringBuffer name;
@@ -83,7 +87,7 @@ unsigned CRemoteResultAdaptor::querySilenceLimit() const
     return getSilenceLimit(getPriorityMask(ctx->queryOptions().dynPriority));
 }
 
-/// Returns when one request has got its rows. Everything else that arrives is dealt with meanwhile.
+/// Waits until one request has its rows, and handles everything else that arrives until then.
 void CRemoteResultAdaptor::getNextUnpacker()
 {
     CycleScope<uint64_t> timer(unpackerWaitCycles, timeActivities);
@@ -104,11 +108,11 @@ Owned<IMessageResult> CRemoteResultAdaptor::receive(unsigned silenceLimit)
 {
     unsigned wait = std::min(silenceLimit, longestWait());
     bool anyActivity = false;
-    // Nothing gets lost within the process.
+    // Within the process, no message is lost.
     const bool mayBeLost = !localAgent;
     if (mayBeLost && acknowledgeAllRequests) {
         if (msTick() - lastRetryCheck >= packetAcknowledgeTimeout / 4) {
-            // What has arrived already goes first: acknowledgements may lie there.
+            // Read what has arrived already, because it may contain acknowledgements.
             Owned<IMessageResult> arrived(mc->getNextResult(0, anyActivity));
             if (arrived)
                 return arrived;
@@ -136,7 +140,7 @@ Owned<IMessageResult> CRemoteResultAdaptor::receive(unsigned silenceLimit)
     return reply;
 }
 
-/// True when a request got its rows.
+/// Returns true if a request has received its rows.
 bool CRemoteResultAdaptor::takeReply(Owned<IMessageResult> reply)
 {
     const QuirnPacketHeader &header = readHeader(*reply);
@@ -156,7 +160,7 @@ bool CRemoteResultAdaptor::takeReply(Owned<IMessageResult> reply)
     return true;
 }
 
-/// Null when nobody wants the reply any more.
+/// Returns null if nobody wants the reply any more.
 Linked<CQuirnServerQueryPacket> CRemoteResultAdaptor::findRecord(const QuirnPacketHeader &header)
 {
     LockScope block(pendingCrit);
@@ -186,7 +190,7 @@ void CRemoteResultAdaptor::takeRows(Record &record, const QuirnPacketHeader &hea
     unsigned length;
     const void *metadata = reply->getMessageMetadata(length);
     Owned<Record> continuation;
-    if (length) // which keeps the slot
+    if (length) // the continuation keeps the slot
         continuation = createContinuation(record, header, length, metadata);
     else if (record.hasSlot)
         buffers[header.channel]->flowController.signal();
@@ -196,11 +200,11 @@ void CRemoteResultAdaptor::takeRows(Record &record, const QuirnPacketHeader &hea
     if (!continuation)
         return;
     auto place = std::find_if(pending.begin(), pending.end(), [&](auto &other) { return other.get() == &record; });
-    if (place == pending.end()) // stopped meanwhile
+    if (place == pending.end()) // the run was stopped in the meantime
         return;
     record.continuation.set(continuation.get());
     Record &next = **pending.insert(std::next(place), std::move(continuation));
-    next.delayed = mergeOrder; // sent when the merge needs it
+    next.delayed = mergeOrder; // it is sent when the merge needs it
     if (next.delayed && doTrace(traceSmartStepping, traceMax))
         activity.queryLogCtx().CTXLOG("Deferring continuation");
     if (!next.delayed)
@@ -231,7 +235,7 @@ Owned<CQuirnServerQueryPacket> CRemoteResultAdaptor::createContinuation(const Re
 
     const IQuirnQueryPacket &original = *record.packet;
     QuirnPacketHeader next = header;
-    // Else each continuation would wait in vain for the agents for which its request has waited
+    // Without this, each continuation would wait again for the agents that its request has waited for in vain
     next.putLast([&](unsigned agent) { return header.hasFailed(agent); });
     next.retries &= uint16_t(~allAgents);
     next.continueSequence = uint16_t(resendSequence);
@@ -253,7 +257,7 @@ void CRemoteResultAdaptor::handleControl(Record &record, const QuirnPacketHeader
         reply.discard();
         return noteLacking(record);
     }
-    if (!header.isCallback()) // an agent may ask for ever, and not hear the answers
+    if (!header.isCallback()) // an agent may ask forever without receiving the answers
         record.lastSign = msTick();
     Owned<IMessageUnpackCursor> rows(reply.getCursor(&ctx->queryRowManager()));
     switch (header.activityId) {
@@ -337,7 +341,7 @@ void CRemoteResultAdaptor::takeTraceInfo(IMessageUnpackCursor &rows)
             activity.mergeStats(record);
             break;
         case LOG_CHILDSTATS:
-            record.skip(sizeof(kind) + 2 * sizeof(unsigned)); // which activity of which subgraph
+            record.skip(sizeof(kind) + 2 * sizeof(unsigned)); // skips the ids of the subgraph and the activity
             activity.mergeStats(record);
             break;
         }
@@ -349,15 +353,16 @@ void CRemoteResultAdaptor::noteAlive(Record &record, const QuirnPacketHeader &he
     if (doTrace(traceQuirnPackets))
         activity.queryLogCtx().CTXLOG("QUIRN_ALIVE: %s", header.toString().text());
     const uint16_t agent = header.triedAgents();
-    if ((record.retries & agent) == agent) // it has failed since: the latest reply comes first
+    if ((record.retries & agent) == agent) // the agent has failed since then: the latest reply is read first
         return;
     record.retries &= uint16_t(~agent);
     record.packet->setAcknowledged();
     record.resends = 0;
 }
 
-/// An agent says so each time that it is asked again. Whoever has the query would have answered by then; a little
-/// sooner, if others were silent just before.
+/// Handles the report of an agent that it does not have this version of the query. It sends this report each time it is
+/// asked. After a few resends, an agent that has the version would have answered. One resend is enough if a run was
+/// given up for this reason shortly before.
 void CRemoteResultAdaptor::noteLacking(const Record &record)
 {
     constexpr unsigned patience = 3, rememberedMs = 10000;
@@ -381,7 +386,7 @@ void CRemoteResultAdaptor::noteException(Record &record, const QuirnPacketHeader
         logctx.CTXLOG("Multiple exceptions on query - aborting");
         throwRemoteException(rows);
     }
-    record.packet->clearAcknowledged(); // the others get it again
+    record.packet->clearAcknowledged(); // the other agents get the request again
 }
 
 // ---- Requests that may be lost -----------------------------------------------------------------------------------
@@ -431,13 +436,13 @@ void CRemoteResultAdaptor::resend(Record &record, unsigned silenceLimit)
     }
     const uint16_t toSend = header.retry();
     record.retries = header.retries;
-    record.packet.take(record.packet->repeat(toSend)); // the one before may still be read
+    record.packet.take(record.packet->repeat(toSend)); // the previous packet may still be in use
     QOQ->sendPacket(record.packet.get(), activity.queryLogCtx());
 }
 
 // ---- The stream --------------------------------------------------------------------------------------------------
 
-/// Moves on to the next result, or sets `allread`.
+/// Moves on to the next result. Sets `allread` if there is none.
 void CRemoteResultAdaptor::reload()
 {
     mu.clear();
@@ -482,9 +487,9 @@ const void *CRemoteResultAdaptor::nextRow()
                 anyInGroup = true;
                 return processRow(row);
             }
-            if (mu->atEOF()) // else it has groups of its own
+            if (mu->atEOF()) // if more rows follow, the reply has groups of its own
                 mu.clear();
-            // The rows of a reply are a group. An end without rows before it would look like that of the stream.
+            // The rows of a reply are a group. An end without rows before it would look like the end of the stream.
             if (meta.isGrouped() && std::exchange(anyInGroup, false))
                 return nullptr;
         }
@@ -538,7 +543,7 @@ const void *CRemoteResultAdaptor::nextRowGE(const RemoteSeek &seek, bool &wasCom
     return row && wasCompleteMatch ? processRow(row) : row;
 }
 
-/// Every agent's first rows have to be there before it is known which comes first.
+/// Waits for the first reply to every request: only then is it known which row comes first.
 void CRemoteResultAdaptor::loadMerger()
 {
     auto isMissing = [this] {
@@ -559,7 +564,7 @@ void CRemoteResultAdaptor::loadMerger()
     merging = true;
 }
 
-/// What the merge needs next: sent now, unless it was before.
+/// Sends the request for a continuation that the merge needs next, unless it was sent already.
 void CRemoteResultAdaptor::requestContinuation(Record &record, const RemoteSeek &seek)
 {
     LockScope block(pendingCrit);
@@ -570,7 +575,7 @@ void CRemoteResultAdaptor::requestContinuation(Record &record, const RemoteSeek 
     sendDelayed(record, &seek);
 }
 
-/// The merge reads it from here on.
+/// Removes a request whose reply the merge reads from now on.
 void CRemoteResultAdaptor::removePending(const Record &record)
 {
     LockScope block(pendingCrit);

@@ -7,21 +7,22 @@
 
 class MemoryBuffer;
 
-/// A format whose rows can be sent as their bytes. Rows that own others cannot: addresses mean nothing to other nodes.
+/// A format whose rows can be sent as they are in memory. Rows that own other rows cannot, because addresses mean
+/// nothing on other nodes.
 class SentFormat : public CachedOutputMetaData
 {
 public:
-    /// Null: nothing is sent.
+    /// Throws if the rows own others. Null means that nothing is sent.
     explicit SentFormat(IOutputMetaData *meta) : CachedOutputMetaData(meta) { check(meta); }
-    static void check(IOutputMetaData *meta) // fails if the rows own others
+    static void check(IOutputMetaData *meta) // throws if the rows own others
     {
         if (meta && (meta->getMetaFlags() & MDFneedserializedisk))
             throwUnimplemented("Child datasets in what is sent with a lookup");
     }
 };
 
-/// Bytes that may leave the process: they have no addresses in them. What an activity adds to its requests has this
-/// type, so that no row can be sent as it lies in memory by mistake. Borrows the bytes.
+/// Bytes that may leave the process, because they contain no addresses. Activities add only this type to their
+/// requests, so that no row can be sent by mistake as it is in memory. Borrows the bytes.
 class SentBytes
 {
 public:
@@ -36,8 +37,8 @@ public:
     const size32_t size;
 };
 
-/// Appends what agents get of a child query's extract: its length and its bytes. A row comes in its stored form. Other
-/// extracts are values that the query's own code has put together, and it is an error if they have addresses in them.
-/// `format`: of the row; null: there is none.
+/// Appends the part of a child query's extract that agents get: its length and its bytes. A row is written in its
+/// stored form. Other extracts are values that the query's own code has put together; it is an error if they contain
+/// addresses. `format` is the format of the row, or null if the extract is not a row.
 void writeExtract(MemoryBuffer &out, IOutputMetaData *format, ICodeContext *context, unsigned activityId, size32_t size,
                   const byte *extract);

@@ -6,22 +6,22 @@ class IQuirnServerActivity;
 class IQuirnServerActivityFactory;
 class IQueryFactory;
 
-// Activities that stand in for others. New references.
+// Activities that take the place of others. All functions return new references.
 
-/// Its input's rows, unchanged.
+/// Returns the rows of its input unchanged.
 IQuirnServerActivity *createQuirnServerPassThroughActivity(IQuirnAgentContext *ctx,
                                                            const IQuirnServerActivityFactory *factory,
                                                            IProbeManager *probeManager);
-/// No rows.
+/// Returns no rows.
 IQuirnServerActivity *createQuirnServerNullActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                                                     IProbeManager *probeManager);
 /// A sink that stops its input without starting it.
 IQuirnServerActivity *createQuirnServerNullSinkActivity(IQuirnAgentContext *ctx,
                                                         const IQuirnServerActivityFactory *factory,
                                                         IProbeManager *probeManager);
-/// Gives the rows of one input to `num` outputs, each at its own pace.
+/// Passes the rows of one input to `num` outputs. Each output can be read at its own pace.
 IQuirnServerActivity *createQuirnServerThroughSpillActivity(IQuirnAgentContext *ctx,
                                                             const IQuirnServerActivityFactory *factory,
                                                             IProbeManager *probeManager, unsigned num);
-/// The same for a place between activities; made while a query runs.
+/// Creates the factory of such a splitter while a query runs, to put it between two activities.
 IQuirnServerActivityFactory *createQuirnServerSplitterFactory(IQueryFactory &queryFactory, unsigned numOutputs);

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <atomic>
 
-/// The activities that may run a sink. Each says once in a run that it won't need it any more, so that the sink is
-/// stopped when nobody is left who could run it, and not before.
+/// Counts the activities that may run a sink. Each of them reports once in a run that it no longer needs the sink. The
+/// sink is stopped when the last one has done so.
 class SinkUsers
 {
 public:
@@ -14,12 +14,12 @@ public:
 protected:
     ~SinkUsers() = default;
     bool isShared() const { return std::max(numUsers, atLeast) > 1; }
-    /// True for the last one: nobody is left who could run it.
+    /// Returns true for the last user: nobody else can run the sink.
     bool noteStop() { return ++numStopped == std::max(numUsers, atLeast); }
     void resetUsers() { numStopped = 0; }
 
 private:
     const unsigned atLeast;
-    unsigned numUsers = 0; // since the graph was wired
+    unsigned numUsers = 0; // counted while the graph is connected
     std::atomic<unsigned> numStopped{0};
 };

@@ -86,7 +86,7 @@ void CSkippableRemoteResultAdaptor::pullInput()
     pulled = true;
 }
 
-/// Groups end as they are read, the stream with a null of its own.
+/// Reads all rows into `buff`, with a null at the end of each group and another one at the end of the stream.
 void CSkippableRemoteResultAdaptor::readAll()
 {
     for (bool groupEnded = false;;) {

@@ -4,12 +4,12 @@
 
 struct IHVundSourceLimitTransformExtra;
 
-/// Thrown by an activity's onLimitExceeded when the limit ends the read without failing the query.
+/// An activity's onLimitExceeded throws this if the limit ends the read but does not fail the query.
 class LimitSkipException final : public CInterfaceOf<IException>
 {
 public:
     explicit LimitSkipException(bool isKeyed) : code(isKeyed) {}
-    int errorCode() const override { return code; } // 1: the keyed limit
+    int errorCode() const override { return code; } // 1 for the keyed limit
     StringBuffer &errorMessage(StringBuffer &out) const override { return out.append("LimitSkipException"); }
     MessageAudience errorAudience() const override { return MSGAUD_programmer; }
 
@@ -17,7 +17,7 @@ private:
     const int code;
 };
 
-/// A reader whose limits may take back all rows: it reads them to the end before it returns the first.
+/// Reads all rows before it returns the first one, if a limit may take them back.
 class CSkippableRemoteResultAdaptor final : public CRemoteResultAdaptor
 {
 public:
@@ -27,13 +27,14 @@ public:
     {
     }
 
-    /// Throws when a limit only takes the rows back. `flags`: the helper's, of an index or disk read.
+    /// Throws LimitSkipException if passing the limit only takes the rows back. `flags` are those of the helper of an
+    /// index or disk read.
     void skipAtLimit(unsigned flags, bool isKeyed) const;
-    /// What then stands in place of all rows; new or null.
+    /// Returns the row that then replaces all rows: a new reference, or null if there is none.
     static const void *makeLimitRow(unsigned flags, bool isKeyed, IHVundSourceLimitTransformExtra *transforms,
                                     IEngineRowAllocator *allocator);
 
-    /// Of the writing of requests. The next call for a row meets it.
+    /// Stores a failure that happened while requests were written. The next call for a row throws it.
     void setException(IException *taken) { exception.take(taken); }
 
     const void *nextRow() override;
@@ -48,6 +49,6 @@ private:
 
     const bool skipping;
     Owned<IException> exception;
-    quirnmem::RowArray buff; // null: a group ends
+    quirnmem::RowArray buff; // null entries end groups
     bool pulled = false;
 };

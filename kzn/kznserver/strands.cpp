@@ -9,7 +9,7 @@ StrandOptions::StrandOptions(const IPropertyTree &graphNode)
       blockSize(unsigned(graphNode.readInt("hint[@name='strandblocksize']/@value")))
 {
     constexpr unsigned mostStrands = 1024;
-    if (numStrands > mostStrands) // -1 too: as many as there is room for
+    if (numStrands > mostStrands) // -1 also means as many as there are processors
         numStrands = getAffinityCpus();
 }
 
@@ -36,7 +36,7 @@ void StrandProcessor::stop()
 {
     if (std::exchange(stopped, true))
         return;
-    parent.safeStop(inputStream); // whatever it throws, the activity has one strand less to wait for
+    parent.safeStop(inputStream); // even if this fails, the activity has to wait for one strand less
     parent.stop();
 }
 
@@ -88,7 +88,7 @@ void StrandOptions::agreeWith(const StrandOptions &consumer)
         numStrands = std::max(numStrands, consumer.numStrands);
 }
 
-/// Answers what brings the strands' rows together again, or null.
+/// Returns the junction that combines the rows of the strands, or null if none is needed.
 IStrandJunction *CQuirnServerStrandedActivity::connectStrands(bool inputOrdered,
                                                               IOrderedCallbackCollection *orderedCallbacks)
 {
@@ -151,8 +151,8 @@ IStrandJunction *CQuirnServerStrandedActivity::createSourceStrands(bool inputOrd
 
 IEngineRowAllocator *CQuirnServerStrandedActivity::createStrandAllocator() const
 {
-    // A single strand has nobody to wait for. The run keeps every heap of its own to its end, and may make this
-    // activity thousands of times.
+    // A single strand shares its heap with no other strand, so it does not need one of its own. The run keeps each
+    // separate heap until it ends, and may create this activity thousands of times.
     bool hasOthers = strandOptions.numStrands > 1;
     return createRowAllocatorEx(queryOutputMeta(), hasOthers ? quirnmem::QHFunique : quirnmem::QHFnone);
 }

@@ -4,21 +4,22 @@
 
 #include <atomic>
 
-/// How many rows go through an activity side by side.
+/// Says how many strands of rows an activity has, and how many rows move between threads at a time.
 struct StrandOptions
 {
     explicit StrandOptions(const IPropertyTree &graphNode);
-    StrandOptions(const StrandOptions &other, IQuirnAgentContext *ctx); // with the run's options where it says nothing
-    /// Takes more strands when the consumer can read them.
+    /// Takes the run's options for what `other` leaves open.
+    StrandOptions(const StrandOptions &other, IQuirnAgentContext *ctx);
+    /// Uses more strands if the consumer can read them.
     void agreeWith(const StrandOptions &consumer);
 
-    unsigned numStrands; // 0 = not decided
-    unsigned blockSize;  // rows that move between threads at a time; 0 = not decided
+    unsigned numStrands; // 0 if not decided yet
+    unsigned blockSize;  // rows that move between threads at a time; 0 if not decided yet
 };
 
 class CQuirnServerStrandedActivity;
 
-/// One strand, read by one thread. It touches nothing but its own members.
+/// Processes one strand, and is read by one thread. It changes only its own members.
 class StrandProcessor : public CInterfaceOf<IEngineRowStream>
 {
 public:
@@ -44,22 +45,22 @@ public:
     unsigned getRowsProcessed() const { return processed; }
 
 protected:
-    /// Names the activity in the message.
+    /// Adds the activity's name to the message.
     [[noreturn]] void throwWrapped(IException *taken) const;
 
     CQuirnServerStrandedActivity &parent;
-    Owned<IEngineRowAllocator> rowAllocator; // several strands have a heap each
+    Owned<IEngineRowAllocator> rowAllocator; // if there are several strands, each has its own heap
     IEngineRowStream *const inputStream;     // borrowed; null for sources
     ActivityTimeAccumulator activityStats;
     mutable CRuntimeStatisticCollection stats;
     unsigned processed = 0;
-    const bool timeActivities; // by the run's options
+    const bool timeActivities; // taken from the run's options
     bool stopped = false;
     std::atomic<bool> abortRequested{false};
 };
 
-/// Base of activities whose rows may go through several strands. A kind makes the processors; its doStart calls the
-/// base's and then onStartStrands.
+/// Base of activities whose rows may go through several strands. A kind creates the processors. Its doStart calls the
+/// base's doStart, and then onStartStrands.
 class CQuirnServerStrandedActivity : public CQuirnServerActivity
 {
 public:
@@ -69,16 +70,17 @@ public:
     {
     }
 
-    [[nodiscard]] virtual StrandProcessor *createStrandProcessor(IEngineRowStream *instream) = 0; // new; with an input
-    [[nodiscard]] virtual StrandProcessor *createStrandSourceProcessor(bool inputOrdered) = 0;    // new; without one
-    const void *nextRow() override;                                                               // not supported
+    /// These two return a new reference: the first for an activity with an input, the second for a source.
+    [[nodiscard]] virtual StrandProcessor *createStrandProcessor(IEngineRowStream *instream) = 0;
+    [[nodiscard]] virtual StrandProcessor *createStrandSourceProcessor(bool inputOrdered) = 0;
+    const void *nextRow() override; // not supported
 
     uint64_t queryTotalCycles() const override;
     void onCreate(IHVundArg *colocalParent) override { _onCreate(colocalParent, numStrands()); }
     IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned idx, UnownedArrayOf<IEngineRowStream> &streams,
                                       const StrandOptions *consumerOptions, bool consumerOrdered,
                                       IOrderedCallbackCollection *orderedCallbacks) override;
-    void stop() override; // once for each strand; the last one stops the activity
+    void stop() override; // call it once for each strand; the last call stops the activity
     void reset() override;
     void gatherStats(CRuntimeStatisticCollection &merged) const override;
     void addTimes(ActivityFigures &run) const override;
@@ -86,10 +88,10 @@ public:
     void requestAbort();
     unsigned numStrands() const { return strands.ordinality(); }
 
-    // For its strands
+    // For the strands
     using CQuirnServerActivity::makeWrappedException;
     using CQuirnServerActivity::safeStop;
-    [[nodiscard]] IEngineRowAllocator *createStrandAllocator() const; // new
+    [[nodiscard]] IEngineRowAllocator *createStrandAllocator() const; // new reference
 
 protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
@@ -102,7 +104,7 @@ protected:
     Owned<IStrandBranch> branch;
     Owned<IStrandJunction> splitter;
     Owned<IStrandJunction> sourceJunction;
-    std::atomic<unsigned> active{0}; // strands started and not stopped
+    std::atomic<unsigned> active{0}; // strands that were started and not stopped yet
 
 private:
     IStrandJunction *connectStrands(bool inputOrdered, IOrderedCallbackCollection *orderedCallbacks);

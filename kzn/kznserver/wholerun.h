@@ -3,7 +3,8 @@
 #include "kzn/kzncontext/agentcontext.h"
 #include "platform/core/runscope.h"
 
-/// For work that others want, too, than the reader whose thread happens to do it: it ends with the run alone.
+/// Lets a thread continue until the run itself ends. Use it for work that others need, too, not only the reader for
+/// which this thread happens to work.
 class WholeRun : public IRunCheck
 {
 public:
