@@ -416,12 +416,11 @@ void CRemoteResultAdaptor::send(Owned<IQuirnQueryPacket> packet, bool hasSlot)
     setPriority(header);
     std::vector<Owned<Record>> records;
     if (header.channel) {
-        // Do it before the packet is in `pending`, where a thread that stops the run reads the header.
+        // Set the address before the packet is in `pending`: a thread that stops the run reads it there.
         QOQ->address(header);
         records.push_back(Owned<Record>(new Record(Linked<IQuirnQueryPacket>(packet.get()), sentSequence++)));
         records.back()->hasSlot = hasSlot;
-        // Channel 0: the packet is sent once, and each channel sends its own reply.
-    } else
+    } else // the packet is sent once, and each channel sends its own reply
         for (unsigned channel = 1; channel <= numChannels; ++channel)
             records.push_back(
                 Owned<Record>(new Record(Owned<IQuirnQueryPacket>(packet->clonePacket(channel)), sentSequence++)));

@@ -4,7 +4,8 @@
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/sinkusers.h"
 
-/// Base of actions. However many ask for it, its work is done once in a run; a failure is thrown to each of them.
+/// Base of actions. An action does its work once in a run, even if several activities ask for it. If the work fails,
+/// each of them gets the exception.
 class CQuirnServerActionBaseActivity : public CQuirnServerActivity, public SinkUsers
 {
 public:
@@ -12,12 +13,13 @@ public:
 
     void execute(unsigned parentExtractSize, const byte *parentExtract) override;
     void stopSink(unsigned outputIdx) override; // the last user stops it
-    void reset() override UNCHECKED_LOCKS;      // nobody executes it then
+    void reset() override UNCHECKED_LOCKS;      // nobody executes the action at this time
     const void *nextRow() override;             // not supported
 
 protected:
-    virtual void doExecuteAction(unsigned parentExtractSize, const byte *parentExtract) = 0; // between start and stop
-    /// Keeps what the step throws for later callers.
+    /// Called between start and stop.
+    virtual void doExecuteAction(unsigned parentExtractSize, const byte *parentExtract) = 0;
+    /// Keeps an exception that the step throws, so that later callers get it, too.
     template <class Step> void keepingFailure(Step step)
     {
         try {
@@ -31,7 +33,7 @@ protected:
         }
     }
 
-    Mutex ecrit;                                    // held while it executes
-    bool executed GUARDED_BY(ecrit) = false;        // or begun
-    Linked<IException> exception GUARDED_BY(ecrit); // of this run
+    Mutex ecrit;                                    // held during the whole execution
+    bool executed GUARDED_BY(ecrit) = false;        // set when the execution begins
+    Linked<IException> exception GUARDED_BY(ecrit); // the failure of this run
 };

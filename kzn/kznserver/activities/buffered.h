@@ -4,7 +4,7 @@
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/rowbuilder.h"
 
-/// Base of activities that read their input before they return its first row.
+/// Base of activities that read their whole input before they return the first row.
 class BufferingActivity : public CQuirnServerActivity
 {
 public:
@@ -27,7 +27,7 @@ public:
     }
 
 protected:
-    virtual void fill() = 0; // puts what is to be returned into `rows`
+    virtual void fill() = 0; // puts the rows to return into `rows`
 
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
@@ -35,7 +35,8 @@ protected:
         filled = false;
         CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
     }
-    /// Reads the input to its end. False: there is a row more than the limit, and nothing was read behind it.
+    /// Reads the input to its end. Returns false if it has more rows than the limit; the rest of the input is not read
+    /// then.
     bool keepInput(uint64_t limit)
     {
         for (uint64_t numRows = 0;; ++numRows) {
@@ -53,7 +54,7 @@ protected:
             (void)row.detach();
         }
     }
-    /// Returns the one row that `transform(builder)` makes instead of the input's, or none when its size is 0.
+    /// Returns the one row that `transform(builder)` makes instead of the input's rows, or no row if its size is 0.
     template <class Transform> void replaceRows(Transform transform)
     {
         rows.clear();
@@ -66,6 +67,7 @@ protected:
         }
     }
 
-    quirnmem::RowArray rows{&ctx->queryRowManager(), activityId}; // still to return; null ends a group
+    /// Rows that are still to be returned; null ends a group.
+    quirnmem::RowArray rows{&ctx->queryRowManager(), activityId};
     bool filled = false;
 };

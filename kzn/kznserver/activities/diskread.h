@@ -8,14 +8,14 @@
 #include "kzn/kznserver/skippableadaptor.h"
 #include "platform/runtime/activities/disk.h"
 
-// What reads of flat, CSV, XML and JSON files have in common.
+// What the reads of flat, CSV, XML and JSON files have in common.
 //
-// The agents of each channel read its parts of the file. Here the file is read in the process when it has one part, and
-// by a graph that runs on an agent: that reads its own channel's parts.
+// The agents of each channel read its parts of the file. There are two cases in which the file is read in this process:
+// if it has only one part, and if the graph runs on an agent, which then reads the parts of its own channel.
 
 class DiskReadFactory;
 
-/// A file, and what is needed to read it in the process.
+/// Holds a file, and what is needed to read it in this process.
 struct LocalFileReader
 {
     void open(const IResolvedFile &file, IHVundDiskReadBaseArg &helper, const DiskReadFactory &factory, bool preload);
@@ -34,11 +34,11 @@ public:
     using SourceFactory::expectedFileMode;
 
     const RemoteActivityId remoteId;
-    const bool isLocal;                  // reads one channel's parts
-    bool isNamedAtRunTime;               // the file
+    const bool isLocal;                  // reads only the parts of one channel
+    bool isNamedAtRunTime;               // whether each run names the file
     bool maySkip;                        // a limit may take all rows back
-    Owned<const IResolvedFile> datafile; // null: missing, or not known yet
-    LocalFileReader localFile;           // empty unless it is read in the process
+    Owned<const IResolvedFile> datafile; // null if the file is missing, or not known yet
+    LocalFileReader localFile;           // empty unless the file is read in this process
     size32_t maxCsvRowSize;
 };
 
@@ -63,9 +63,9 @@ public:
 protected:
     bool needsAllocator() const override { return true; }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
-    /// The limits of the rows that are returned.
+    /// Sets the limits on the rows that are returned.
     virtual void setLimits() { remote.setLimits(noRowLimit, noRowLimit, noStopAfter); }
-    /// `reader` is there now.
+    /// Called when `reader` has been created.
     virtual void startLocal() {}
 
     const IResolvedFile *queryFile() const { return varFileInfo ? varFileInfo.get() : factory.datafile.get(); }
@@ -75,15 +75,15 @@ protected:
     CSkippableRemoteResultAdaptor remote;
     ScoredRowFilter postFilter;
     LocalFileReader localFile;
-    Owned<IDirectReader> reader; // null: the agents read, or nothing is to be read
+    Owned<IDirectReader> reader; // null if agents read the file, or if there is nothing to read
 
 private:
     void openLocal();
 
-    Owned<const IResolvedFile> varFileInfo; // of this run
+    Owned<const IResolvedFile> varFileInfo; // the file that this run has named
 };
 
-// New references
+// These functions return new references
 IQuirnServerActivity *createDiskCountActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,
                                               IProbeManager *probeManager);
 IQuirnServerActivity *createDiskAggregateActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,

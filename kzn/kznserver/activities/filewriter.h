@@ -15,8 +15,8 @@
 
 #include <optional>
 
-/// What the writers of files and of indexes share. The whole file is written by writeFile; `stop` then gives it its
-/// name. When writing or publishing fails, what had the name before stays.
+/// Base of the activities that write files and indexes. writeFile writes the whole file, and `stop` then gives it its
+/// name. If writing or publishing fails, a file that had this name before is kept.
 template <class Helper> class FileWriterActivity : public CQuirnServerInternalSinkActivity, public IQuirnPublishCallback
 {
 public:
@@ -52,7 +52,8 @@ public:
     {
         if (IConstWorkUnit *wu = ctx->queryWorkUnit())
             return wu->queryUserDescriptor();
-        return Owned<IQuirnPilkHelper>(connectToPilk(0))->queryUserDescriptor(); // the write handler keeps it
+        /// The write handler keeps the descriptor.
+        return Owned<IQuirnPilkHelper>(connectToPilk(0))->queryUserDescriptor();
     }
 
 protected:
@@ -60,8 +61,8 @@ protected:
     {
         return CQuirnServerInternalSinkActivity::getActivityCharacteristics() | QuirnSourceCharacteristics::isLongWork;
     }
-    virtual void writeFile() = 0; // into the writer's file, which is closed then
-    /// Tells the workunit of the published file.
+    virtual void writeFile() = 0; // writes and closes the writer's file
+    /// Adds the published file to the workunit.
     virtual void noteFile(IWorkUnit &wu, const char *expandedName, const IQuirnWriteHandler &file) = 0;
 
     StringArray getHelpersClusters() const
@@ -71,7 +72,7 @@ protected:
             clusters.append(cluster);
         return clusters;
     }
-    /// Where a file goes for which the query names no place.
+    /// Returns where a file is written if the query names no place.
     static StringBuffer getDefaultCluster(bool isPersist)
     {
         StringBuffer cluster;
@@ -107,7 +108,7 @@ protected:
         }
     }
 
-    struct PropertyFlags // of the helper, for what it has to say of any file
+    struct PropertyFlags // flags of the helper for properties that all files can have
     {
         unsigned expires, update, restricted;
     };
@@ -138,9 +139,9 @@ protected:
     }
 
     Helper &helper = helperOf<Helper>();
-    Owned<IQuirnWriteHandler> writer; // from the start to the stop
-    uint64_t numRows = 0;             // of this run
-    std::optional<BatchReader> rows;  // of the input, while the file is written
+    Owned<IQuirnWriteHandler> writer; // exists from the start to the stop
+    uint64_t numRows = 0;             // rows of this run
+    std::optional<BatchReader> rows;  // reads the input while the file is written
 
 private:
     void end()
@@ -157,6 +158,6 @@ private:
         }
     }
 
-    StringBuffer fileName; // as the helper has it
+    StringBuffer fileName; // as the helper returns it
     bool isWritten = false;
 };

@@ -5,9 +5,9 @@
 #include "kzn/kznserver/internalsink.h"
 #include "platform/runtime/datasetbuilder.h"
 
-// What the activities share that read and write the results of graphs.
+// What activities that read or write the results of graphs have in common.
 
-/// The graph that holds the results, borrowed.
+/// Returns the graph that holds the results, borrowed.
 inline ILocalGraphEx *resolveLocalGraph(IQuirnAgentContext *ctx, unsigned graphId)
 {
     return &dynamic_cast<ILocalGraphEx &>(*ctx->queryCodeContext()->resolveLocalQuery(graphId));
@@ -33,7 +33,7 @@ private:
     const unsigned graphId;
 };
 
-/// Its input's rows are one result.
+/// Stores the rows of its input as one result.
 class GraphResultWriter : public CQuirnServerInternalSinkActivity
 {
 public:
@@ -56,7 +56,7 @@ public:
     IOutputMetaData *queryOutputMeta() const override { return input->queryOutputMeta(); }
 
 protected:
-    virtual IGraphResult *createResult() // new, of the whole input
+    virtual IGraphResult *createResult() // new reference; contains the whole input
     {
         RtlLinkedDatasetBuilder rows(rowAllocator.get());
         inputStream->readAll(rows);

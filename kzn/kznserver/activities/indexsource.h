@@ -1,4 +1,4 @@
-// What the server's reads of indexes share.
+// What the server's reads of indexes have in common.
 #pragma once
 
 #include "kzn/kzn/settings.h"
@@ -11,10 +11,10 @@
 
 #include <memory>
 
-/// Rows of an index follow each other so fast that a run is asked for some of them whether it is to end.
+/// Rows of an index follow each other so fast that a read checks only at some of them whether the run has to end.
 constexpr bool isCheckedAt(uint64_t row) { return row % 64 == 0; }
 
-/// Base of the factories. It finds the index, unless each run does that for itself, and decides where it is read.
+/// Base of the factories. It finds the index, unless each run has to find it, and decides where the index is read.
 class CQuirnServerBaseIndexActivityFactory : public SourceFactory<>
 {
 public:
@@ -24,30 +24,31 @@ public:
     }
     void getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &logctx) const override;
 
-    /// Also when a run names the file. Null: there is none.
+    /// Opens the index of a file, which a run may have named. Null means that there is no file.
     void openIndex(ReadIndex &opened, const IResolvedFile *file) const;
     bool isKnownToBeEmpty() const { return !variableFileName && index.isEmpty(); }
 
-    const RemoteActivityId remoteId; // of the half on agents
-    const bool isLocal;              // the graph runs on an agent, for the parts of its channel
+    const RemoteActivityId remoteId; // names the half of the activity that runs on agents
+    const bool isLocal;              // whether the graph runs on an agent, for the parts of its channel
     const IndexFormat format;
-    unsigned flags;        // VIR..., of the helper
-    bool variableFileName; // each run finds the file
-    bool isSimple;         // all that it has can be read here
-    bool maySkip;          // a limit has other consequences than a failure
-    ReadIndex index;       // of a file with a fixed name
+    unsigned flags;        // VIR... flags of the helper
+    bool variableFileName; // whether each run finds the file
+    bool isSimple;         // whether all of the index can be read in this process
+    bool maySkip;          // whether a limit can do something else than fail the query
+    ReadIndex index;       // set if the name of the file is fixed
 
 protected:
     const char *kindName() const override { return "indexread"; }
 
 private:
     CQuirnServerBaseIndexActivityFactory(const ActivityNode &node, const Owned<IHVundArg> &helper);
-    const IResolvedFile *findFile(IHVundIndexReadBaseArg &helper, bool isOpt, bool cacheResult) const; // new or null
+    /// New reference or null.
+    const IResolvedFile *findFile(IHVundIndexReadBaseArg &helper, bool isOpt, bool cacheResult) const;
 
     Owned<const IResolvedFile> indexfile;
 };
 
-/// Base of the activities. A run reads the factory's index, or one whose file it names itself.
+/// Base of the activities. A run reads the factory's index, or the index of a file that it names itself.
 class IndexSourceActivity : public SourceActivity<>
 {
 public:
@@ -65,9 +66,10 @@ public:
 protected:
     bool needsAllocator() const override { return true; }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
-    /// What the helper wants of the keys. One that runs child queries to find that out is asked once in a run.
+    /// Sets the helper's conditions on the keys. If the helper runs child queries to find them, it is asked only once
+    /// in a run.
     void setFilter(IKeyManager &keys);
-    /// Before a run uses the index.
+    /// Call this before a run uses the index.
     void findIndex()
     {
         if (variableInfoPending)
@@ -76,11 +78,11 @@ protected:
 
     const CQuirnServerBaseIndexActivityFactory &indexFactory;
     IHVundIndexReadBaseArg &indexHelper = kindHelper<IHVundIndexReadBaseArg>();
-    ReadIndex ownIndex;     // of a run that opens or joins the keys itself
-    const ReadIndex &index; // that, or the factory's when nothing is left to do
+    ReadIndex ownIndex;     // used if a run opens or joins the keys itself
+    const ReadIndex &index; // ownIndex, or the factory's index if that can be used as it is
     Owned<const IResolvedFile> varFileInfo;
     CIndexTransformCallback callback;
-    uint64_t accepted = 0, rejected = 0; // rows of keys that were read here
+    uint64_t accepted = 0, rejected = 0; // rows of keys that were read in this process
 
 private:
     void setVariableFileInfo();
@@ -88,10 +90,10 @@ private:
 
     bool variableInfoPending = false;
     const bool hasChildren;
-    std::unique_ptr<KeptConditions> conditions; // of the run, if it has child queries
+    std::unique_ptr<KeptConditions> conditions; // conditions of this run, if the activity has child queries
 };
 
-/// An index read that a keyed join can take its index and filter from.
+/// An index read whose index and filter a keyed join can use.
 template <class Base> class IndexReadWithInfo : public Base, public IIndexReadActivityInfo
 {
 public:
@@ -110,22 +112,26 @@ public:
     const RemoteActivityId &queryRemoteId() const override { return this->indexFactory.remoteId; }
 };
 
-/// By which fields an index read can be sought. Keys cannot step by fields that begin their rows: such a read has none.
+/// Says by which fields an index read can seek. If these are the first fields of the key rows, keys cannot step by
+/// them, and the read cannot seek.
 class IndexStepping
 {
 public:
     IndexStepping(IHVundIndexReadArg &helper, unsigned flags);
 
     bool isPossible() const { return seekOffset; }
-    unsigned queryOffset() const { return seekOffset; } // of the first field in a key row; 0: none
+    /// Offset of the first of these fields in a key row; 0 if there are none.
+    unsigned queryOffset() const { return seekOffset; }
     size32_t seekLength(unsigned numFields) const { return seekSizes[numFields - 1]; }
-    /// What the keys hold at the offset for a row of the read's output. Lies in the row, or in `room`.
+    /// Returns what the keys have at the offset for a row of the read's output. The result points into the row or into
+    /// `room`.
     const byte *mapSeek(const void *row, unsigned numFields, std::vector<byte> &room) const;
-    ISteppingMeta *queryOrder() const { return order; } // of the output rows
-    bool isRowAsInKeys() const { return !isProjected; } // as far as it is sought
+    ISteppingMeta *queryOrder() const { return order; } // order of the output rows
+    bool isRowAsInKeys() const { return !isProjected; } // as far as the fields of a seek are concerned
 
     void start(IHVundSteppedSourceExtra *extra, uint64_t chooseNLimit);
-    /// Null while it is not to be sought. Each source of a limited number of rows would count those that a seek passes.
+    /// Returns null if the read must not be sought: if the number of rows is limited, each source would also count the
+    /// rows that a seek skips.
     IInputSteppingMeta *queryOffered()
     {
         return mayBeOffered && !isLimited && steppingEnabled ? &steppingMeta : nullptr;
@@ -135,14 +141,14 @@ public:
 private:
     IHVundIndexReadArg &helper;
     ISteppingMeta *order = nullptr;
-    bool isProjected = false; // the output has the fields elsewhere than the keys
+    bool isProjected = false; // the output has these fields at other offsets than the keys
     unsigned seekOffset = 0;
-    std::vector<size32_t> seekSizes; // of the first field, of the first two, ...
+    std::vector<size32_t> seekSizes; // size of the first field, of the first two fields, and so on
     CSteppingMeta steppingMeta;
     bool mayBeOffered = false, isLimited = false;
 };
 
-/// For those who follow a query: what the read is going to look for.
+/// Reports to the debugger what the read is going to look for.
 void reportFilter(const IKeyManager &manager, IQuirnServerActivity &activity, IProbeManager *probeManager);
 
 IQuirnServerActivity *createQuirnServerSimpleIndexReadActivity(IQuirnAgentContext *ctx,

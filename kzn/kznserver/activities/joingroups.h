@@ -8,40 +8,41 @@
 #include <memory>
 #include <vector>
 
-/// A left row of a keyed join with what was found for it.
+/// A left row of a keyed join, with the matches that were found for it.
 struct LookedUpRow
 {
-    const void *left = nullptr;           // of who looked it up; null: here a group of the input ends
-    const void *const *matches = nullptr; // each behind its header, in the order of the index
+    const void *left = nullptr;           // owned by the lookup; null marks the end of a group of the input
+    const void *const *matches = nullptr; // each after its header, in the order of the index
     size_t numMatches = 0;
-    uint64_t candidates = 0; // keys that were looked at
+    uint64_t candidates = 0; // number of keys that were looked at
 };
 
-/// The left rows of a keyed join, in their order, while their matches arrive.
+/// Keeps the left rows of a keyed join in their order, while their matches arrive.
 ///
-/// One thread looks rows up and adds them; the consumer takes the first one as soon as nothing more is awaited for it.
-/// Answers of agents come in between and name a row by a token. None is used twice: one that is not wanted any more, or
-/// was never sent, finds nothing and fails the query.
+/// One thread looks rows up and adds them. The consumer takes the first row when it has all its answers. Answers of
+/// agents arrive in between, and name their row by a token. No token is used twice. An answer fails the query if its
+/// token names a row that awaits no answer.
 class JoinGroups
 {
 public:
-    void reset(); // frees what a run has left
+    void reset(); // frees what a run has left over
 
-    // By the thread that reads the input
-    uint64_t queryNextToken() const { return toToken(next); } // of the group that is added next
-    /// With what is known already. True: no other group is before it.
+    // Called by the thread that reads the input
+    uint64_t queryNextToken() const { return toToken(next); } // token of the group that is added next
+    /// Adds a left row with the matches that are known already. Returns true if no other group is before it.
     bool add(quirnmem::OwnedRow left, unsigned pending, quirnmem::RowArray &matches, uint64_t candidates);
-    bool addEnd(); // of a group of the input
+    bool addEnd(); // adds the end of a group of the input
 
-    // By whoever has an answer
-    /// Takes the matches that the lookup has found. True: the first group is complete now.
+    // Called by the thread that has an answer
+    /// Takes the matches that a lookup has found. Returns true if the first group is complete now.
     bool endLookup(uint64_t token, uint64_t candidates, quirnmem::RowArray &matches);
-    /// For a key that leads to a record: one more answer is awaited. Its header becomes that of the request. Returns
-    /// the left row, a new reference.
+    /// Call this for a key that leads to a record: the group then awaits one more answer. Changes the header of the key
+    /// to the header of the request. Returns a new reference to the left row.
     quirnmem::OwnedRow expectRecord(KeyedJoinHeader &key);
 
-    // By the consumer
-    /// The first group, unless something is awaited for it. Stays until the next call that says it is done.
+    // Called by the consumer
+    /// Returns the first group, or null if it still awaits an answer. The group is valid until you call this again with
+    /// isLastDone set.
     LookedUpRow *queryComplete(bool isLastDone);
     bool isEmpty();
 
@@ -49,26 +50,28 @@ private:
     struct Group : LookedUpRow
     {
         quirnmem::OwnedRow ownLeft;
-        quirnmem::RowArray rows; // its matches as they came
-        unsigned pending = 0;    // answers that are awaited
-        unsigned fetches = 0;    // records that were asked for
+        quirnmem::RowArray rows; // its matches, in the order in which they arrived
+        unsigned pending = 0;    // number of answers that are awaited
+        unsigned fetches = 0;    // number of records that were asked for
 
         void clear();
         void sortRows();
     };
 
-    // Of the low bits, records have their number within the group.
+    // The low bits of a token are the number of a record within its group.
     static constexpr unsigned bitsOfRecord = 24;
     static uint64_t toToken(uint64_t number) { return number << bitsOfRecord; }
     Group &find(uint64_t token) NEEDS_LOCK(crit);
     void takeComplete();
 
-    // The consumer's: several groups that it took at once
+    // Used by the consumer only: groups that it has taken together
     std::vector<std::unique_ptr<Group>> complete;
-    size_t numDone = 0; // of these
+    size_t numDone = 0; // number of these groups that the consumer is done with
 
     Mutex crit;
     std::deque<std::unique_ptr<Group>> groups GUARDED_BY(crit);
-    std::vector<std::unique_ptr<Group>> unused GUARDED_BY(crit); // cleared ones, for later rows
-    uint64_t next = 1; // number of the next group; those that are there go before it. Changed by the input's thread
+    std::vector<std::unique_ptr<Group>> unused GUARDED_BY(crit); // empty groups, kept for later rows
+    /// Number of the next group. Groups that exist have the numbers before it. Only the thread that reads the input
+    /// changes it.
+    uint64_t next = 1;
 };

@@ -1,7 +1,7 @@
 #pragma once
 
-// What the local joins have in common. A join finds the candidates of a left row in its own way; testing them and
-// making the rows of the output is the same for all.
+// What the local joins have in common. Each join finds the candidates for a left row in its own way. Testing the
+// candidates and making the rows of the output is the same for all joins.
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kznserver/multiinput.h"
@@ -19,8 +19,8 @@
 
 enum class JoinForm
 {
-    rows,        // a row for each match
-    denormalize, // the left row, changed by one match after the other
+    rows,        // one row for each match
+    denormalize, // the left row, changed by each match in turn
     group        // one row for all matches
 };
 
@@ -50,10 +50,10 @@ inline JoinForm getJoinForm(VundActivityKind kind)
     }
 }
 
-/// Limits that a helper answers: 0 stands for none.
+/// Returns the limit of a helper, for which 0 means that there is no limit.
 inline unsigned limitOrNone(unsigned limit) { return limit ? limit : UINT32_MAX; }
 
-/// Hands over all rows of a stream, whatever its groups.
+/// Passes all rows of a stream to `take`, and ignores its groups.
 template <class F> void readDegrouped(IEngineRowStream &input, F take)
 {
     BatchReader rows(input);
@@ -67,7 +67,8 @@ template <class F> void readDegrouped(IEngineRowStream &input, F take)
     }
 }
 
-/// Right rows in order, each with a mark that some left row matched it. Serves as the candidates of a left row.
+/// Right rows in order, each with a mark whether a left row has matched it. They also serve as the candidates for a
+/// left row.
 class RightRows
 {
 public:
@@ -94,7 +95,7 @@ public:
     bool isMatched(size_t pos) const { return matched[pos]; }
     void markAll(size_t count) { std::fill_n(matched.begin(), count, true); }
 
-    /// The first `count` rows are the candidates.
+    /// Makes the first `count` rows the candidates.
     void startScan(size_t count)
     {
         checkStep();
@@ -105,7 +106,8 @@ public:
     void noteMatch() { matched[next - 1] = true; }
 
 private:
-    /// There may be any number of candidates, and for each the least is done. False: all were given.
+    /// There may be very many candidates, so the check for the end of the run is done once for each block. Returns
+    /// false if there are no more candidates.
     bool beginBlock()
     {
         constexpr size_t blockSize = 256;
@@ -119,10 +121,10 @@ private:
 
     quirnmem::RowArray rows;
     std::deque<bool> matched;
-    size_t next = 0, blockEnd = 0, end = 0; // of the candidates
+    size_t next = 0, blockEnd = 0, end = 0; // positions among the candidates
 };
 
-/// The left row that is being joined: the join's own, or one that a batch has.
+/// The left row that is being joined. The join owns it, or borrows it from a batch.
 class LeftRow
 {
 public:
@@ -133,7 +135,7 @@ public:
         own.take(taken);
         row = taken;
     }
-    void borrow(const void *borrowed) { row = borrowed; } // by who takes none
+    void borrow(const void *borrowed) { row = borrowed; } // for joins that read batches of borrowed rows
     void clear() { take(nullptr); }
     const void *get() const { return row; }
     explicit operator bool() const { return row != nullptr; }
@@ -161,7 +163,7 @@ public:
 protected:
     bool needsAllocator() const override { return true; }
 
-    /// While it lives, the rows of matches that the reader of a batch does not want are left out.
+    /// While an object of this class exists, the join drops rows that the reader of a batch does not want.
     class Choice
     {
     public:
@@ -180,7 +182,7 @@ protected:
         ChosenRows rows;
     };
 
-    /// At each start, after the base's and before startJoin.
+    /// Call this at each start, after the base's doStart and before startJoin.
     void readFlags()
     {
         joinFlags = helper.getJoinFlags();
@@ -205,7 +207,7 @@ protected:
         left.take(taken);
         beginLeft();
     }
-    /// Some of its rows are left rows, or what denormalizing begins with.
+    /// Whether rows of the output can be left rows, or begin as one in a denormalize.
     bool passesLeft() const { return cloneLeft || form == JoinForm::denormalize; }
     void beginLeft()
     {
@@ -214,7 +216,7 @@ protected:
         joinLimit = keepLimit;
     }
 
-    /// The next row for the left row and its candidates; null when there are no more.
+    /// Returns the next row for the left row and its candidates, or null if there are no more.
     template <class Candidates> const void *nextMatched(Candidates &candidates)
     {
         if (form == JoinForm::rows)
@@ -222,7 +224,8 @@ protected:
         return form == JoinForm::denormalize ? denormalized(candidates) : grouped(candidates);
     }
 
-    /// The next row that the left row makes, with its candidates or alone; null when it is done, and gone.
+    /// Returns the next row for the left row, with its candidates or alone. Returns null, and drops the left row, if
+    /// there are no more.
     template <class Candidates> const void *nextOfLeft(Candidates &candidates)
     {
         const void *row = nextMatched(candidates);
@@ -233,7 +236,7 @@ protected:
         return row;
     }
 
-    /// The row for a left row without a match; may be null.
+    /// Returns the row for a left row without a match. It may be null.
     const void *leftOnly()
     {
         if (!leftOuterJoin || matchedLeft)
@@ -249,8 +252,8 @@ protected:
         return denormalizeRecords(left.get(), JTFmatchedleft);
     }
 
-    /// Takes off the first `count` right rows and returns the row for those without a match; may be null. A join has a
-    /// row for each: it gives them one by one.
+    /// Removes the first `count` right rows, and returns the row for those without a match. It may be null. A join of
+    /// the form `rows` has to pass right rows one by one, as it makes a row for each.
     const void *rightOnly(RightRows &right, size_t count)
     {
         checkStep();
@@ -282,15 +285,15 @@ protected:
 
     Helper &helper = this->template kindHelper<Helper>();
     const JoinForm form;
-    unsigned joinFlags = 0; // of the run, as these
+    unsigned joinFlags = 0; // flags of this run, like the following ones
     bool leftOuterJoin = false;
     bool rightOuterJoin = false;
     bool exclude = false;
     bool cloneLeft = false;
-    bool keepCountsMatches = false; // DENORMALIZE: also matches whose transform gives no row
+    bool keepCountsMatches = false; // for DENORMALIZE: also counts matches whose transform returns no row
     unsigned keepLimit = 0;
-    unsigned joinLimit = 0;   // what is left of it for the left row
-    unsigned joinCounter = 0; // of the left row's transforms
+    unsigned joinLimit = 0;   // number of matches that the left row may still have
+    unsigned joinCounter = 0; // number of transforms for the left row
     bool matchedLeft = false;
     LeftRow left;
     quirnmem::OwnedRow defaultLeft, defaultRight;
@@ -400,7 +403,7 @@ private:
         const size32_t size = transform(builder, leftRow, rightRow, counter, flags);
         return size ? builder.finish(size) : nullptr;
     }
-    const void *denormalizeRecords(const void *leftRow, unsigned flags) // with filteredRight
+    const void *denormalizeRecords(const void *leftRow, unsigned flags) // uses filteredRight
     {
         const auto count = unsigned(filteredRight.size());
         const void *first = count ? filteredRight[0] : defaultRight.get();
@@ -412,12 +415,12 @@ private:
         return size ? builder.finish(size) : nullptr;
     }
 
-    ChosenRows *chosen = nullptr;              // borrowed; null: all rows are wanted
-    CountedVector<const void *> filteredRight; // borrowed
+    ChosenRows *chosen = nullptr;              // borrowed; null if all rows are wanted
+    CountedVector<const void *> filteredRight; // borrowed rows
     Owned<IEngineRowAllocator> defaultLeftAllocator, defaultRightAllocator;
 };
 
-/// A join that may limit the candidates of a left row.
+/// Base of joins that can limit the number of candidates for a left row.
 template <class Base, class Helper> class LimitedJoinActivity : public JoinActivity<Base, Helper>
 {
 public:
@@ -436,7 +439,8 @@ protected:
     }
     void noteAtmost() { this->stats.add(StNumAtmostTriggered, 1); }
 
-    /// Raises 1408. No row, or a request whose data must not be seen: without its text.
+    /// Throws error 1408. The message contains the row, unless there is none or the data of the request must not be
+    /// seen.
     [[noreturn]] void failLimit(const void *row, IOutputMetaData *rowMeta, unsigned xmlFlags = XWFtrim | XWFopt,
                                 const char *join = "join")
     {
@@ -447,7 +451,8 @@ protected:
         throwErrorf(errorMatchLimit, "More than %u match candidates in %s %u for row %s", abortLimit, join,
                     this->activityId, xml.str());
     }
-    /// There are too many candidates: fails, or returns the failure for ONFAIL, or null when they are to be skipped.
+    /// Call this if there are too many candidates. It throws, or returns the exception for ONFAIL, or returns null if
+    /// the row has to be skipped.
     template <class Fail> IException *limitExceeded(Fail fail)
     {
         if (limitFail)
@@ -478,7 +483,7 @@ protected:
     unsigned abortLimit = 0;
 };
 
-/// The inputs of a join: left and right. The left one may be read ahead.
+/// The two inputs of a join, left and right. The left input may be read ahead.
 class JoinInputs : public CQuirnServerTwoInputActivity
 {
 public:
@@ -500,7 +505,7 @@ protected:
 
     unsigned input2 = 0;
     unsigned input2idx = 0;
-    const bool readsAhead; // of the left input: only the speed depends on it
+    const bool readsAhead; // whether the left input is read ahead; affects only the speed
     const bool forceSpill;
 };
 

@@ -22,15 +22,17 @@ public:
 
     ReadIndex openIndex(const IResolvedFile &file, bool isOpt) const;
 
-    const RemoteActivityId remoteId, recordsId; // of the halves on agents: one finds keys, the other one records
-    const bool isLocal;                         // the graph runs on an agent, for the parts of its channel
+    /// Name the halves of the activity that run on agents: one finds keys, the other one finds records.
+    const RemoteActivityId remoteId, recordsId;
+    const bool isLocal; // whether the graph runs on an agent, for the parts of its channel
     const IndexFormat format;
-    const Linked<IOutputMetaData> fetchInputMeta; // what is sent to find a record; null: nothing
-    const bool isHalfKeyed;                       // the index has all that the join needs
+    const Linked<IOutputMetaData> fetchInputMeta; // format of what is sent to find a record; null if nothing is sent
+    const bool isHalfKeyed;                       // whether the index has everything that the join needs
     const bool variableIndexFileName;
     const bool variableFetchFileName;
-    ReadIndex index;          // of a fixed name
-    Linked<IFilePartMap> map; // of a data file of a fixed name; null: it is missing, or not needed
+    ReadIndex index; // set if the name of the index is fixed
+    /// The parts of the data file, if its name is fixed. Null if the file is missing or not needed.
+    Linked<IFilePartMap> map;
 
 private:
     CQuirnServerKeyedJoinActivityFactory(const ActivityNode &node, const Owned<IHVundArg> &made)
@@ -41,11 +43,11 @@ private:
     Owned<const IResolvedFile> findFile(const char *name, bool isOpt) const;
 
     Owned<const IResolvedFile> indexfile, datafile;
-    bool isSimple; // every lookup can be done here
+    bool isSimple; // whether all lookups can be done in this process
 };
 
-/// What the ways of a keyed join have in common: its inputs, the index of a run, and the output that left rows give
-/// once they were looked up.
+/// What both kinds of keyed joins have in common: their inputs, the index of a run, and making the output from left
+/// rows that were looked up.
 class CQuirnServerKeyedJoinBase : public PullingActivity
 {
 public:
@@ -66,47 +68,49 @@ public:
     const void *nextRow() override;
 
 protected:
-    /// The next left row that was looked up, in their order. Null: none is ready. Stays until the next call.
+    /// Returns the next left row that was looked up, in the order of the input, or null if none is ready. The row is
+    /// valid until the next call.
     virtual LookedUpRow *nextLookedUp() = 0;
-    /// Does some of the work for those that follow. False: none do.
+    /// Does some of the work for the following rows. Returns false if there are no more.
     virtual bool readMore() = 0;
 
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
-    /// Puts the next row, or the end of a group or of all, into the batch, and up to `most` rows those that the same
-    /// left row gives. Takes them from `most`. `isKept`: the reader keeps his rows.
+    /// Adds the next row, or the end of a group or of the stream, to the batch. Then adds more rows for the same left
+    /// row, up to `most` rows in all, and subtracts them from `most`. `isKept` says that the reader keeps the rows.
     void putNext(RowBatch &out, bool isKept, unsigned &most);
-    /// The current row has matches that were not joined yet.
+    /// Whether the current row has matches that were not joined yet.
     bool hasMatches() const { return current && nextRight < current->numMatches && kept < keepLimit; }
-    uint64_t countJoined() const { return rowsOfRun; } // rows of the output so far
+    uint64_t countJoined() const { return rowsOfRun; } // rows returned in this run
     bool has(unsigned flag) const { return joinFlags & flag; }
-    /// Left rows can be rows of the output, or what denormalizing begins with.
+    /// Whether rows of the output can be left rows, or begin as one in a denormalize.
     bool passesLeft() const { return has(JFtransformmatchesleft) || factory.getKind() == VAKkeyeddenormalize; }
 
     IHVundKeyedJoinArg &helper = kindHelper<IHVundKeyedJoinArg>();
     const CQuirnServerKeyedJoinActivityFactory &factory;
     KeyedLookup lookup;
-    Owned<CPrefixedOutputMeta> matchMeta; // a header and the join's fields; its allocators outlive the activity
+    /// Format of the matches: a header and the fields for the join. Its allocators outlive the activity.
+    Owned<CPrefixedOutputMeta> matchMeta;
     Owned<IEngineRowAllocator> matchAllocator;
 
-    // Of a run
-    unsigned joinFlags = 0;                      // JF..., of the helper
-    IIndexReadActivityInfo *rootIndex = nullptr; // a read that brings the index, and conditions of its own
+    // These are for one run
+    unsigned joinFlags = 0;                      // JF... flags of the helper
+    IIndexReadActivityInfo *rootIndex = nullptr; // an index read that provides the index and more conditions
     Owned<const IResolvedFile> varIndexFile;
-    LookedUpRow *current = nullptr; // that is being joined
-    bool allRead = false;           // no further answers
+    LookedUpRow *current = nullptr; // the left row that is being joined
+    bool allRead = false;           // no more answers will come
 
 private:
     void startIndexRead(unsigned parentExtractSize, const byte *parentExtract);
     void findIndex();
     void setLimits();
 
-    /// Where rows of the output go.
+    /// Says where rows of the output are written.
     struct Output
     {
         RowBatch &batch;
-        IEngineRowAllocator *allocator; // null: they need no row memory
+        IEngineRowAllocator *allocator; // null if the rows need no row memory
     };
-    // True: they have put a row there
+    // These return true if they have added a row
     bool putJoined(const Output &out);
     bool startRow(const Output &out);
     bool nextMatch(const Output &out);
@@ -126,18 +130,18 @@ private:
     Owned<IStrandJunction> indexReadJunction;
     IEngineRowStream *indexReadStream = nullptr;
 
-    RowBatch single; // for who asks for one row
+    RowBatch single; // used by nextRow
     quirnmem::OwnedRow defaultRight;
     Owned<IEngineRowAllocator> defaultRightAllocator;
     uint64_t rowLimit = noRowLimit, rowsOfRun = 0;
-    unsigned atMost = 0, abortLimit = 0, keepLimit = 0; // 0xFFFFFFFF: none
+    unsigned atMost = 0, abortLimit = 0, keepLimit = 0; // UINT32_MAX if there is no limit
     uint64_t atmostsTriggered = 0;
-    size_t nextRight = 0;    // of the current row's matches, for joins that return a row for each
-    unsigned kept = 0;       // of these rows
+    size_t nextRight = 0; // position among the matches of the current row, for joins that return one row for each match
+    unsigned kept = 0;    // number of rows returned for the current row
     bool anyInGroup = false; // a row was returned since the last end of a group
 };
 
-// The ways: in this process, and through agents
+// One kind works in this process, the other one uses agents
 IQuirnServerActivity *createLocalKeyedJoin(IQuirnAgentContext *ctx, const CQuirnServerKeyedJoinActivityFactory &factory,
                                            IProbeManager *probeManager);
 IQuirnServerActivity *createRemoteKeyedJoin(IQuirnAgentContext *ctx,

@@ -13,43 +13,45 @@
 
 class IIndexReadActivityInfo;
 
-/// Finds out where the matches of a keyed join's left rows are.
+/// Finds out where the matches for the left rows of a keyed join are.
 ///
-/// The top-level key of an index says which parts can have some: agents are to be asked for these. Keys that are open
-/// in this process are read at once.
+/// The top-level key of an index says which parts can have matches, and the caller has to ask agents for these parts.
+/// Keys that are open in this process are read at once.
 class KeyedLookup
 {
 public:
     struct Part
     {
-        unsigned partNo; // 0: all that the channels have
+        unsigned partNo; // 0 stands for all parts that the channels have
         unsigned subFile;
     };
 
-    /// Borrows all. Without an allocator for them, matches are headers alone.
+    /// Borrows all arguments. Unless setMatchAllocator is called, matches consist of their headers only.
     KeyedLookup(IHVundKeyedJoinArg &helper, const RtlRecord &record, const CQuirnServerActivity &activity);
     void setMatchAllocator(IEngineRowAllocator *allocator) { matchAllocator = allocator; }
 
-    void start(const ReadIndex &searched, const IIndexReadActivityInfo *filtering); // null: only the join filters
-    /// What another one reads, which only its helper filters.
+    /// Without `filtering`, only the join filters.
+    void start(const ReadIndex &searched, const IIndexReadActivityInfo *filtering);
+    /// Reads the same index as `other`. Only the helper filters it.
     void startLike(const KeyedLookup &other) { start(other.index, nullptr); }
     void reset();
 
-    /// From now on matches go there, and not into `matches`. Borrowed.
+    /// From now on, matches are added to `rows` instead of `matches`. Borrows it.
     void keepMatchesIn(MatchRows &rows) { kept = &rows; }
-    /// `following`: the row that comes next, or null. Reads of memory for it overlap with this lookup.
+    /// Looks up a left row. `following` is the row that comes next, or null: memory that its lookup needs is fetched
+    /// during this one.
     void find(const void *left, uint64_t token, const void *following = nullptr);
-    // What it has found
+    // These are the results of `find`
     std::vector<Part> parts;
-    const SentRow &queryInput() const { return now->input; } // of the left row
-    bool isReadHere;                                         // some key was; then these are its results
+    const SentRow &queryInput() const { return now->input; } // what agents need to know about the left row
+    bool isReadHere; // whether a key was read in this process; `matches` and `found` are its results
     quirnmem::RowArray matches;
     KeyedJoinCount found;
 
-    uint64_t accepted = 0, rejected = 0; // matches and other candidates, of all rows of the run
+    uint64_t accepted = 0, rejected = 0; // number of matches and of other candidates, over all rows of the run
 
 private:
-    /// The way of one left row into the index.
+    /// The search for one left row in the index.
     struct Search
     {
         explicit Search(const KeyedLookup &lookup);
@@ -60,10 +62,10 @@ private:
             openKey = nullptr;
         }
         SentRow input;
-        const void *wanted = nullptr; // that, or the left row where it would only be a copy
+        const void *wanted = nullptr; // `input`, or the left row itself if `input` would only be a copy of it
         const Owned<IKeyManager> keys;
-        const IKeyIndex *openKey = nullptr; // that they read
-        const void *madeFor = nullptr;      // the row whose first match the keys are on the way to
+        const IKeyIndex *openKey = nullptr; // the key that `keys` reads
+        const void *madeFor = nullptr;      // the left row for which the search was started ahead
     };
 
     void checkAbort();
@@ -85,25 +87,25 @@ private:
 
     IHVundKeyedJoinArg &helper;
     const RtlRecord &record;
-    KeyedJoinLimits limits; // of each row
+    KeyedJoinLimits limits; // limits for each left row
     const CQuirnServerActivity &activity;
-    unsigned copies = 0;        // KJ..., of the helper: they are left out
-    const size32_t sizeOfPlace; // what rows of keys have behind their fields
+    unsigned copies = 0;        // KJ... flags of the helper: copies that can be left out
+    const size32_t sizeOfPlace; // size of the file position that follows the fields in rows of keys
     IEngineRowAllocator *matchAllocator = nullptr;
     MatchRows *kept = nullptr;
-    std::unique_ptr<Search> now, next; // from the first start on; the second once a following row was given
-    bool isNextPrepared = false;       // and not aimed yet
+    std::unique_ptr<Search> now, next; // `now` exists from the first start on, `next` from the first `following` row on
+    bool isNextPrepared = false;       // `next` was prepared, but its keys were not aimed yet
     struct OneOfSeveral
     {
         IKeyIndex *key;
         unsigned partNo, subFile;
     };
     std::vector<OneOfSeveral> several;
-    std::vector<std::unique_ptr<Search>> ofKeys; // each stays in its file
-    KeptConditions conditions;                   // of the present row, for these
+    std::vector<std::unique_ptr<Search>> ofKeys; // one for each key, so that each stays in its file
+    KeptConditions conditions;                   // conditions for the current row, used for all these keys
     CIndexTransformCallback callback;
     ReadIndex index;
-    IKeyIndex *onlyKey = nullptr; // of that; null: several, or none
+    IKeyIndex *onlyKey = nullptr; // the only key of the index; null if it has several keys or none
     unsigned keysLookedAt = 0;
     const IIndexReadActivityInfo *rootIndex = nullptr;
 };

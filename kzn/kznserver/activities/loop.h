@@ -7,12 +7,12 @@
 #include "platform/runtime/activities/framework.h"
 #include "platform/runtime/rowbuilder.h"
 
-// What the forms of LOOP share, and graph loops with them.
+// What the forms of LOOP and graph loops have in common.
 
-/// The number of an iteration as its graph reads it: one row of one unsigned.
+/// Returns the number of an iteration in the form that its graph reads: one row with one unsigned number.
 Owned<IGraphResult> createCounterResult(IEngineRowAllocator &counterAllocator, unsigned counter);
 
-/// Runs `run` as one execution of the body, which is tidied up afterwards in any case. A failure is logged first.
+/// Calls `run` as one execution of the body, and cleans up after it in any case. Logs a failure and throws it again.
 template <class Run>
 void runLoopBody(IQuirnServerChildGraph &body, const IQuirnContextLogger &logctx, const char *textOfFailure, Run run)
 {
@@ -23,7 +23,7 @@ void runLoopBody(IQuirnServerChildGraph &body, const IQuirnContextLogger &logctx
         logctx.CTXLOG("%s", textOfFailure);
         try {
             body.afterExecute();
-        } catch (...) { // the first failure is the one to tell
+        } catch (...) { // the first failure is the one to report
             logCaught("Cleaning up after a loop failed");
         }
         throw;
@@ -31,8 +31,9 @@ void runLoopBody(IQuirnServerChildGraph &body, const IQuirnContextLogger &logctx
     body.afterExecute();
 }
 
-/// Applies a graph to its input's rows, then to what came out of it, and so on. The graph, the loop's body, reads the
-/// rows of an iteration as its result 1 and the iteration's number, from 1, as result 2. Its result 0 is the output.
+/// Applies a graph to the rows of its input, then to the result, and so on. The graph is the body of the loop. It reads
+/// the rows of an iteration as its result 1, and the number of the iteration, which begins at 1, as its result 2. Its
+/// output is its result 0.
 class CQuirnServerLoopActivityFactory : public CQuirnServerActivityFactory
 {
 public:
@@ -41,7 +42,7 @@ public:
     unsigned queryGraphId() const override { return loopGraphId; }
 
     const unsigned loopGraphId;
-    const unsigned flags; // LF..., of the helper
+    const unsigned flags; // LF... flags of the helper
     const Owned<IOutputMetaData> counterMeta;
 
 private:
@@ -61,21 +62,22 @@ protected:
 
     bool needsAllocator() const override { return true; }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
-    void setCounterResult(IQuirnServerChildGraph &body, unsigned counter) const; // if the body reads it
+    /// Does nothing if the body does not read it.
+    void setCounterResult(IQuirnServerChildGraph &body, unsigned counter) const;
 
     IHVundLoopArg &helper = helperOf<IHVundLoopArg>();
     const unsigned loopGraphId;
-    const unsigned flags;       // LF..., of the helper
-    unsigned maxIterations = 0; // of a counted loop
+    const unsigned flags;       // LF... flags of the helper
+    unsigned maxIterations = 0; // for a counted loop
     bool eof = false;
-    rtlRowBuilder loopExtract; // what the body sees of the graph around it
+    rtlRowBuilder loopExtract; // the extract that the body gets from the graph around it
 
 private:
     const Linked<IOutputMetaData> counterMeta;
     Owned<IEngineRowAllocator> counterAllocator;
 };
 
-/// Counted loops only. New reference.
+/// Only for counted loops. Returns a new reference.
 [[nodiscard]] IQuirnServerActivity *
 createQuirnServerParallelLoopActivity(IQuirnAgentContext *ctx, const CQuirnServerLoopActivityFactory *factory,
                                       IProbeManager *probeManager);

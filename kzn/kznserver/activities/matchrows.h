@@ -6,23 +6,23 @@
 
 #include <vector>
 
-/// Matches of a keyed join that end together, each behind its header. They stand one behind the other in a few blocks
-/// of row memory, which takes far less time than rows of their own.
-class MatchRows final : private ARowBuilder // of the next one's fields
+/// Matches of a keyed join that are released together, each after its header. They are stored one after another in a
+/// few blocks of row memory, which takes far less time than allocating a row for each.
+class MatchRows final : private ARowBuilder // builds the fields of the next match
 {
 public:
-    MatchRows(quirnmem::IRowManager &manager, IEngineRowAllocator &allocator) // of single ones; borrows both
-        : manager(manager), allocator(allocator)
+    /// Borrows both. The allocator is the one for single matches.
+    MatchRows(quirnmem::IRowManager &manager, IEngineRowAllocator &allocator) : manager(manager), allocator(allocator)
     {
     }
     ~MatchRows() { clear(); }
     MatchRows(const MatchRows &) = delete;
     MatchRows &operator=(const MatchRows &) = delete;
 
-    /// `build` writes the fields and answers their size.
+    /// `build` writes the fields and returns their size.
     template <class Build> void append(const KeyedJoinHeader &header, Build build)
     {
-        if (rows.size() == rows.capacity()) // before the row owns others
+        if (rows.size() == rows.capacity()) // do it before the row owns other rows
             rows.reserve(std::max<size_t>(2 * rows.size(), 16));
         const size32_t size = build(static_cast<ARowBuilder &>(*this));
         finish(header, size);
@@ -38,8 +38,8 @@ public:
         finish(header, size);
     }
     size_t length() const { return rows.size(); }
-    const void *const *begin() const { return rows.data(); } // until one is appended
-    void clear();                                            // keeps some memory
+    const void *const *begin() const { return rows.data(); } // valid until a match is appended
+    void clear();                                            // keeps some memory for later matches
 
 private:
     byte *createSelf() override { return ensureCapacity(0, nullptr); }
@@ -53,7 +53,7 @@ private:
         rows.push_back(match);
         beginIn(self + size, known - size);
     }
-    /// Without room for a header, the next row has to begin in a new block.
+    /// If there is no room for a header, the next match has to begin in a new block.
     void beginIn(byte *place, size32_t room)
     {
         self = room < sizeof(KeyedJoinHeader) ? nullptr : place + sizeof(KeyedJoinHeader);
@@ -63,5 +63,5 @@ private:
     quirnmem::IRowManager &manager;
     IEngineRowAllocator &allocator;
     std::vector<const void *> rows;
-    std::vector<quirnmem::OwnedRow> blocks; // the last one is being filled
+    std::vector<quirnmem::OwnedRow> blocks; // the last block is being filled
 };

@@ -9,7 +9,8 @@
 #include <deque>
 #include <vector>
 
-/// Cores that keyed joins of this process use, so that a single large one gets those that no other needs.
+/// Counts the cores that keyed joins of this process use, so that a single large join can use those that no other join
+/// needs.
 class CoreShare
 {
 public:
@@ -22,7 +23,7 @@ public:
     }
     ~CoreShare() { giveBack(); }
     void takeOne(); // for a thread that runs anyway
-    /// Up to `wanted` of those that are free. Answers how many.
+    /// Takes up to `wanted` free cores. Returns how many it has taken.
     unsigned takeFree(unsigned wanted);
     void giveBack() { taken -= std::exchange(own, 0u); }
     bool isEmpty() const { return !own; }
@@ -32,36 +33,36 @@ private:
     unsigned own = 0;
 };
 
-/// Left rows of a keyed join that are looked up ahead of their consumer, by other threads with a KeyedLookup each. He
-/// gets them in their order, and helps when the next ones are not ready.
+/// Looks up left rows of a keyed join ahead of their consumer, on other threads that each have a KeyedLookup. The
+/// consumer gets the rows in their order, and looks rows up itself if the next ones are not ready.
 class ParallelLookup
 {
 public:
-    static constexpr size_t maxRows = 4096; // that are worth gathering
+    static constexpr size_t maxRows = 4096; // more rows are not worth gathering
 
     ParallelLookup(quirnmem::IRowManager &manager, IEngineRowAllocator &matchAllocator) // borrows both
         : manager(manager), matchAllocator(matchAllocator)
     {
     }
 
-    // While nothing is looked up
-    void add(const void *left);     // borrowed until `clear`
-    void addEnd() { add(nullptr); } // of a group of the input
+    // Call these only while nothing is being looked up
+    void add(const void *left);     // borrows the row until `clear`
+    void addEnd() { add(nullptr); } // adds the end of a group of the input
     void clear();
     void endThreads();
 
-    /// Threads that would be of use now.
+    /// Returns how many threads would be useful now.
     unsigned countUsefulThreads() const;
-    /// The same when there were that many rows to look up.
+    /// Returns how many threads would be useful for this number of rows.
     unsigned countThreadsFor(size_t numRows) const;
-    /// When countUsefulThreads has named some. The cores are given back when these have ended.
+    /// Call this if countUsefulThreads returns more than 0. The cores are given back when the threads have ended.
     void start(const std::vector<KeyedLookup *> &lookups, unsigned numThreads, CoreShare &&taken);
 
-    bool hasMore() const { return numReady < rows.size(); } // than `next` returns now
-    /// Gets the next ones. A failure is thrown when it is the turn of its row.
+    bool hasMore() const { return numReady < rows.size(); } // whether there are more rows than `next` can return now
+    /// Makes the next rows available. If the lookup of a row fails, the failure is thrown when it is this row's turn.
     void lookUpNext(KeyedLookup &lookup);
     bool hasNext() const { return numTaken < numReady; }
-    /// The next row that was looked up. Null: there is none. Stays until lookUpNext.
+    /// Returns the next row that was looked up, or null if there is none. It is valid until you call lookUpNext.
     LookedUpRow *next() { return hasNext() ? &rows[numTaken++] : nullptr; }
 
 private:
@@ -69,8 +70,8 @@ private:
     {
         Piece(quirnmem::IRowManager &manager, IEngineRowAllocator &allocator) : matches(manager, allocator) {}
         MatchRows matches;
-        size_t end = 0;      // behind the last row that was looked up
-        KeptFailure failure; // of the one that stands there
+        size_t end = 0;      // position after the last row that was looked up
+        KeptFailure failure; // failure of the row at `end`
         std::atomic<bool> isDone{false};
     };
     class Helper final : public Thread
@@ -94,12 +95,13 @@ private:
     IEngineRowAllocator &matchAllocator;
     std::vector<LookedUpRow> rows;
     std::deque<Piece> pieces;
-    size_t numTaken = 0, numReady = 0; // the consumer's
-    uint64_t cyclesOfRow[2] = {};      // a row took in the last piece that he looked up, and in the one before
-    std::atomic<size_t> numBegun{0};   // rows of pieces that have their thread
-    std::atomic<size_t> numFound{0};   // matches that are in memory
+    size_t numTaken = 0, numReady = 0; // used by the consumer only
+    /// Time for a row in the last piece that the consumer looked up, and in the piece before that.
+    uint64_t cyclesOfRow[2] = {};
+    std::atomic<size_t> numBegun{0}; // number of rows in pieces that a thread has taken
+    std::atomic<size_t> numFound{0}; // number of matches that are in memory
 
     std::vector<Owned<Helper>> helpers;
     std::atomic<unsigned> numHelping{0};
-    CoreShare cores; // theirs
+    CoreShare cores; // cores of the helpers
 };

@@ -3,7 +3,7 @@
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/recordpuller.h"
 
-/// Base of activities whose input a puller reads, which gives them its rows one by one.
+/// Base of activities that get the rows of their input one by one from a puller.
 class PullingActivity : public CQuirnServerActivity, public IRecordPullerCallback
 {
 public:
@@ -23,7 +23,7 @@ protected:
     {
         return puller.queryInput()->getSourceCharacteristics();
     }
-    virtual void endThreads() { puller.endThread(); } // of a run
+    virtual void endThreads() { puller.endThread(); } // ends the threads of a run
 
     RecordPullerThread puller{false};
 };

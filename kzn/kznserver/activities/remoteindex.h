@@ -3,10 +3,10 @@
 #include "kzn/kznserver/activities/indexsource.h"
 #include "kzn/kznserver/skippableadaptor.h"
 
-/// Base of the reads of indexes that agents have parts of.
+/// Base of reads of indexes that have parts on agents.
 ///
-/// The top-level key of an index says which parts can hold matches; the agents of their channels are asked for these
-/// alone. An index of one part is read here, and what it gives stands among the agents' replies.
+/// The top-level key of an index says which parts can have matches. Only the agents of their channels are asked. If the
+/// index has only one part, it is read in this process, and its results are put among the replies of the agents.
 class CQuirnServerIndexActivity : public IndexSourceActivity, public IQuirnServerErrorHandler
 {
 public:
@@ -18,15 +18,15 @@ public:
     void reset() override;
     void gatherStats(CRuntimeStatisticCollection &merged) const override;
 
-    // Of reads that have no limits
+    // These are for reads that have no limits
     void onLimitExceeded(bool) override {}
     const void *createLimitFailRow(bool isKeyed) override;
 
 protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
-    /// Asks for all that the run needs. These limits are on the rows that the adaptor returns, not on keys.
+    /// Asks for everything that the run needs. The limits are for the rows that the adaptor returns, not for keys.
     void processAllKeys(uint64_t rowLimit, uint64_t keyedRowLimit, uint64_t chooseNLimit);
-    /// Reads a key in this process and injects what it finds. False: no other key is needed.
+    /// Reads a key in this process and injects the results. Returns false if no other key is needed.
     virtual bool processSingleKey(Owned<IKeyManager> keys, bool isTranslated) = 0;
 
     [[noreturn]] void endAtLimit(bool isKeyed)
@@ -40,8 +40,8 @@ protected:
     }
 
     CSkippableRemoteResultAdaptor remote;
-    unsigned seekGEOffset = 0;       // of the first field by which the read steps; 0: none
-    uint64_t keyedLimit = NoLimit64; // of key rows that are read here, over all sub files
+    unsigned seekGEOffset = 0;       // offset of the first field by which the read steps; 0 if there is none
+    uint64_t keyedLimit = NoLimit64; // limit for key rows that are read in this process, over all subfiles
     uint64_t keysRead = 0;
 
 private:
@@ -51,10 +51,11 @@ private:
     void requestPart(unsigned partNo, unsigned subFile);
     void checkKeyedLimit(IKeyManager &keys);
 
-    uint64_t keyedCount = 0; // matches of keys that are read here, when they are counted beforehand
+    /// Matches in keys that are read in this process, if they are counted before they are read.
+    uint64_t keyedCount = 0;
 };
 
-/// Returns the rows that the adaptor has, and handles their limits, which are the helper's.
+/// Returns the rows of the adaptor, and handles its limits as the helper says.
 template <class Helper> class CQuirnServerIndexReadBaseActivity : public CQuirnServerIndexActivity
 {
 public:
@@ -79,7 +80,7 @@ protected:
     Helper &readHelper = kindHelper<Helper>();
 };
 
-/// The whole factory of a kind that needs nothing but its factory, and no keys either.
+/// The complete factory of a kind whose activity needs only its factory, and no keys.
 template <class Activity> class SimpleServerIndexFactory final : public CQuirnServerBaseIndexActivityFactory
 {
 public:

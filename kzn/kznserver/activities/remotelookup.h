@@ -5,12 +5,12 @@
 #include "kzn/kznserver/activities/pullingactivity.h"
 #include "kzn/kznserver/remoteadaptor.h"
 
-/// An activity that asks the agents for something to each row of its input. Many rows are read ahead by a thread that
-/// writes the requests, while the consumer reads the replies.
+/// Base of activities that ask agents for something for each row of their input. A thread reads rows ahead and writes
+/// the requests, while the consumer reads the replies.
 template <class Base = PullingActivity> class RemoteLookups : public Base, public IQuirnServerErrorHandler
 {
 public:
-    /// `requests`: a member of the kind, which takes them.
+    /// `requests` is a member of the derived class, and is used to send the requests.
     template <class... Arguments>
     explicit RemoteLookups(CRemoteResultAdaptor &requests, Arguments &&...arguments)
         : Base(std::forward<Arguments>(arguments)...), requests(requests)
@@ -28,7 +28,7 @@ public:
         requests.gatherStats(merged);
     }
 
-    // On the thread that reads the input
+    // These are called on the thread that reads the input
     void processRow(const void *takenRow) final
     {
         requests.setFlowControl(!wasShort || rowsRead >= fewRows);
@@ -52,8 +52,8 @@ protected:
         const QuirnSourceCharacteristics own = Base::getActivityCharacteristics();
         return localAgent ? own : own | QuirnSourceCharacteristics::hasRowLatency;
     }
-    virtual void lookUp(const void *takenRow) = 0; // on the thread that reads the input
-    /// At the end of doStart.
+    virtual void lookUp(const void *takenRow) = 0; // called on the thread that reads the input
+    /// Call this at the end of doStart.
     void startLookups(unsigned parentExtractSize, const byte *parentExtract, bool paused)
     {
         rowsRead = 0;
@@ -62,23 +62,23 @@ protected:
             wasShort = localAgent && !hasAny(this->puller.queryInput()->getSourceCharacteristics(), worthStartingEarly);
         if (wasShort && !paused)
             return this->puller.startShort(parentExtractSize, parentExtract, fewRows, this->ctx);
-        constexpr unsigned preload = 0; // the thread reads all
+        constexpr unsigned preload = 0; // the thread reads everything
         this->puller.start(parentExtractSize, parentExtract, paused, preload, false, this->ctx);
     }
     void endThreads() override
     {
-        requests.onStop(); // the thread may wait to send one
+        requests.onStop(); // the thread may be waiting to send a request
         Base::endThreads();
     }
-    bool isInputDone() const { return inputDone; } // all of it was looked up
+    bool isInputDone() const { return inputDone; } // whether all rows of the input were looked up
 
 private:
     CRemoteResultAdaptor &requests;
-    // Activities that run often, in child queries and loops, have short inputs as a rule: those of one that was short
-    // the last time are read without a thread, which would take longer to start than all the rest. So are those of a
-    // first run, unless something far away delays rows or answers.
+    // Activities that run often, in child queries and loops, usually have short inputs. If the last input was short,
+    // the next one is read without a thread: starting a thread would take longer than all the rest. A first run does
+    // the same, unless rows or answers have to come from far away.
     static constexpr unsigned fewRows = 50;
     bool hasRun = false, wasShort = false;
-    unsigned rowsRead = 0; // of the run
+    unsigned rowsRead = 0; // rows read in this run
     std::atomic<bool> inputDone{false};
 };

@@ -5,16 +5,16 @@
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowbuilder.h"
 
-/// What a row of an activity's input brings for the agents: made anew for each, and sent as its bytes.
+/// What agents need to know about a row of an activity's input. It is made for each row, and sent as its bytes.
 class SentRow
 {
 public:
-    /// Null: nothing is sent.
+    /// Null means that nothing is sent.
     explicit SentRow(IOutputMetaData *meta) : meta(meta) {}
     SentRow(const SentRow &) = delete;
     SentRow &operator=(const SentRow &) = delete;
 
-    /// `extract` builds the row and answers its size.
+    /// `extract` builds the row and returns its size.
     template <class Extract> void make(const Extract &extract)
     {
         clear();
@@ -26,7 +26,8 @@ public:
     void clear() { size = 0; }
     const void *query() const { return size ? bytes.toByteArray() : nullptr; }
 
-    /// Puts an entry into a request: `head`, and the row behind its length.
+    /// Adds an entry to a request: `head`, the length of the row, and the row. If isLengthKnown is set, the length is
+    /// left out.
     template <class Head>
     void writeEntry(CRemoteResultAdaptor &requests, unsigned partNo, unsigned subFile, const Head &head,
                     bool isLengthKnown = false) const
@@ -39,7 +40,7 @@ public:
 
 private:
     const SentFormat meta;
-    MemoryBuffer bytes; // as many as the longest row so far had
+    MemoryBuffer bytes; // as long as the longest row so far
     RtlBufferRowBuilder builder{bytes};
-    uint32_t size = 0; // of the row in them
+    uint32_t size = 0; // size of the row in `bytes`
 };

@@ -5,9 +5,9 @@
 #include "kzn/kznserver/batches.h"
 #include "kzn/kznserver/pieces.h"
 
-// What the readers of stored rows share: results of graphs, of runs and of workunits.
+// What the readers of stored rows have in common. The rows are results of graphs, of runs or of workunits.
 
-/// They have no input. `name` is their kind's in the message that says so.
+/// Factory of activities that have no input. `name` is the name of the kind in the message that reports an input.
 class StoredRowsFactory : public SourceFactory<>
 {
 public:
@@ -17,7 +17,7 @@ public:
     }
     unsigned queryGraphId() const override { return graphId; }
 
-    const unsigned graphId; // whose results are read, if a graph's
+    const unsigned graphId; // graph whose results are read, if the activity reads those of a graph
 
 protected:
     const char *kindName() const override { return name; }
@@ -26,7 +26,7 @@ private:
     const char *const name;
 };
 
-/// Returns the rows of a stream that the kind sets at each start. Without one there are none.
+/// Returns the rows of a stream that the derived class sets at each start. Without a stream, there are no rows.
 template <class Stream> class StoredRowsReader : public SourceActivity<>
 {
 public:
