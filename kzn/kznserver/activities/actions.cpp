@@ -6,9 +6,9 @@
 #include "platform/runtime/activities/control.h"
 #include "platform/runtime/activities/framework.h"
 
-// Actions that run others: one after the other, all at once, or one of two.
+// Actions that run other actions: one after another, all in parallel, or one of two.
 
-// ---- What all actions share --------------------------------------------------------------------------------------
+// ---- What all actions have in common -----------------------------------------------------------------------------
 
 void CQuirnServerActionBaseActivity::execute(unsigned parentExtractSize, const byte *parentExtract)
 {
@@ -27,8 +27,8 @@ void CQuirnServerActionBaseActivity::execute(unsigned parentExtractSize, const b
             stop();
         });
     } catch (...) {
-        abort();      // first: what follows a failure could not run in an aborted query
-        if (isSink()) // else whoever runs it may deal with the failure
+        abort();      // do it first: what follows a failure could not run in an aborted query
+        if (isSink()) // otherwise, the activity that runs it may handle the failure
             ctx->notifyAbort(exception.get());
         throw;
     }
@@ -36,7 +36,7 @@ void CQuirnServerActionBaseActivity::execute(unsigned parentExtractSize, const b
 
 void CQuirnServerActionBaseActivity::stopSink(unsigned)
 {
-    if (noteStop() && !isSink()) // else the graph runs it
+    if (noteStop() && !isSink()) // a sink of the graph is stopped by the graph
         stop();
 }
 
@@ -52,7 +52,7 @@ const void *CQuirnServerActionBaseActivity::nextRow() { throwInternalError(); }
 
 namespace {
 
-/// An action whose branches are its dependencies. When it stops, it needs none of them any more.
+/// Base of actions whose branches are dependencies. When such an action stops, it needs none of its branches any more.
 class BranchingActivity : public CQuirnServerActionBaseActivity
 {
 public:
@@ -120,7 +120,8 @@ protected:
         constexpr int whenTrue = 1, whenFalse = 2;
         const bool cond = helperOf<IHVundIfArg>().isTrue();
         givenUp = cond ? whenFalse : whenTrue;
-        stopDependencies(parentExtractSize, parentExtract, givenUp); // first: a splitter need not keep rows for it
+        // Stop it first, so that a splitter does not keep rows for it.
+        stopDependencies(parentExtractSize, parentExtract, givenUp);
         executeDependencies(parentExtractSize, parentExtract, cond ? whenTrue : whenFalse);
     }
 };

@@ -10,10 +10,10 @@
 #include "platform/streams/aggregator.h"
 #include "platform/workunit/workunit.h"
 
-// AGGREGATE, COUNT and EXISTS: one row of the whole input, or of each of its groups.
+// AGGREGATE, COUNT and EXISTS: return one row for the whole input, or for each of its groups.
 //
-// An ungrouped input whose order does not matter may be read in several strands. Each then makes an aggregate of its
-// own part on a thread of its own, and the consumer's thread waits for all of them and merges what they made.
+// An ungrouped input whose order does not matter may be read in several strands. Each strand then aggregates its own
+// part on its own thread. The consumer's thread waits for all of them and merges their results.
 
 namespace {
 
@@ -39,7 +39,7 @@ public:
         eof = false;
     }
 
-    // On a thread of its own
+    // Runs on the strand's own thread
     void threadmain() override
     {
         struct StopsInput
@@ -51,9 +51,9 @@ public:
         constexpr bool evenWithoutRows = false;
         result.take(aggregateGroup(evenWithoutRows));
     }
-    void stopStream() override { requestAbort(); } // the strand is reading its input and stops it itself
+    void stopStream() override { requestAbort(); } // the strand is reading its input, and stops it itself
 
-    /// Of a strand that has ended, or never ran.
+    /// Stops the input of a strand that has ended or never ran.
     void stopInput()
     {
         if (!std::exchange(stopped, true))
@@ -82,7 +82,7 @@ private:
         ++processed;
         return builder.finish(size);
     }
-    /// A call of the helper, whose failures name the activity.
+    /// Calls the helper. Adds the activity's name to its failures.
     template <class Call> size32_t wrapped(Call call) const
     {
         try {
@@ -91,7 +91,7 @@ private:
             throwWrapped(e);
         }
     }
-    /// Null at the end of a group, or of all rows when nobody told of groups.
+    /// Returns null at the end of a group or, if the input has no groups, at the end of all rows.
     const void *nextRowOf(BatchReader &rows) const
     {
         const unsigned most = abortEarly ? 1 : allRows;
@@ -101,9 +101,9 @@ private:
 
     IHVundAggregateArg &helper;
     const bool isInputGrouped;
-    const bool abortEarly; // one row tells everything
+    const bool abortEarly; // one row is enough for the result
     bool eof = false;
-    quirnmem::OwnedRow result; // of threadmain; null when the strand had no rows
+    quirnmem::OwnedRow result; // set by threadmain; null if the strand had no rows
 };
 
 class CQuirnServerStrandedAggregateActivity : public CQuirnServerStrandedActivity, public IOrderedCallbackCollection
@@ -154,7 +154,7 @@ public:
         calculated = false;
     }
 
-    /// The order of the strands' input does not matter, so that nothing has to bring them together again.
+    /// The order of the strands' input does not matter, so nothing has to combine the strands in order.
     IOrderedOutputCallback *queryCallback(unsigned) override { return &nullCallback; }
 
 protected:
@@ -165,7 +165,7 @@ protected:
         onStartStrands();
         if (!combineStreams)
             return;
-        active = 1; // the combiner, which is all that the consumer can stop
+        active = 1; // for the combiner, which is the only stream that the consumer can stop
         barrier.take(createStrandBarrier());
         for (StrandProcessor *strand : strands)
             barrier->startStrand(*static_cast<AggregateProcessor *>(strand));
@@ -214,11 +214,11 @@ private:
             barrier->giveUp();
             try {
                 barrier->waitForStrands();
-            } catch (...) { // the consumer had it from combine, or does not want the result
+            } catch (...) { // combine has thrown it already, or the consumer does not want the result
                 dropCaught();
             }
         }
-        for (StrandProcessor *strand : strands) // also those whose thread did not start
+        for (StrandProcessor *strand : strands) // includes strands whose thread did not start
             static_cast<AggregateProcessor *>(strand)->stopInput();
         stop();
     }
@@ -226,11 +226,11 @@ private:
     IHVundAggregateArg &helper = kindHelper<IHVundAggregateArg>();
     const Owned<AggregateCombiner> combiner{new AggregateCombiner(*this)};
     NullCallback nullCallback;
-    Owned<IStrandBarrier> barrier; // of this run, when combining
+    Owned<IStrandBarrier> barrier; // for this run, if the strands are combined
     bool isInputGrouped = false;
     bool abortEarly = false;
     bool combineStreams = false;
-    bool calculated = false; // the combiner has given its row
+    bool calculated = false; // the combiner has returned its row
 };
 
 class CQuirnServerAggregateActivityFactory : public CQuirnServerActivityFactory

@@ -3,7 +3,7 @@
 #include "kzn/kznserver/groups.h"
 
 // JOIN ... ALL and its DENORMALIZE forms: every left row is tested against every right row. The left rows keep their
-// order and groups; right rows without a match follow as a last group.
+// order and groups. Right rows without a match follow as the last group.
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "kzn/kznserver/pieces.h"
 #include "platform/runtime/activities/control.h"
 
-// What the query's own code does: once, or for each row.
+// Runs the query's own code, once or for each row.
 
 namespace {
 
@@ -53,7 +53,7 @@ public:
 
 // ---- Side effects ------------------------------------------------------------------------------------------------
 
-/// May also stand in the way of a dataset, as a source without rows.
+/// Can also take the place of a dataset, as a source without rows.
 class CQuirnServerSideEffectActivity : public CQuirnServerActionBaseActivity
 {
 public:

@@ -4,8 +4,8 @@
 #include "kzn/kznserver/pieces.h"
 #include "platform/runtime/activities/control.h"
 
-// CATCH: a failure of the input becomes one of the helper's, or leaves nothing or one row of the helper's instead of
-// all rows.
+// CATCH: if the input fails, the helper throws a failure of its own, or the rows are replaced by nothing or by one row
+// of the helper.
 
 namespace {
 
@@ -40,7 +40,7 @@ private:
             const Owned<IException> replaced = takeFailure(*ctx);
         }
         helperOf<IHVundCatchArg>().onException();
-        throwInternalError(); // it has to throw
+        throwInternalError(); // the helper has to throw
     }
 };
 
@@ -73,7 +73,7 @@ protected:
     }
 
 private:
-    /// Null when there was none.
+    /// Returns null if the step did not fail.
     template <class Step> Owned<IException> failureOf(Step step)
     {
         try {
@@ -83,7 +83,7 @@ private:
             return takeFailure(*ctx);
         }
     }
-    /// A dependency failed before the helper heard of this run, or the helper itself did.
+    /// Call this if a dependency failed before the helper was started, or if the helper's own start failed.
     void startHelper(const byte *parentExtract)
     {
         ensureCreated();

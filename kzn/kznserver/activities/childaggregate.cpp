@@ -4,11 +4,11 @@
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/rowbuilder.h"
 
-// Aggregates of a child dataset, whose rows the helper walks itself.
+// Aggregates of a child dataset. The helper itself goes through its rows.
 
 namespace {
 
-/// One row at each start.
+/// Returns one row for each start.
 class CQuirnServerChildAggregateActivity : public CQuirnServerActivity
 {
 public:
@@ -39,7 +39,7 @@ private:
     bool eof = false;
 };
 
-/// One row for each key.
+/// Returns one row for each key.
 class CQuirnServerChildGroupAggregateActivity final : public ReturnsTotals<IHVundChildGroupAggregateArg>,
                                                       private IHVundGroupAggregateCallback
 {

@@ -3,11 +3,11 @@
 #include "kzn/kznserver/pieces.h"
 #include "platform/runtime/activities/project.h"
 
-// Transforms of a child dataset that the helper walks itself, one position after the other.
+// Transforms of a child dataset. The helper itself goes through its positions.
 
 namespace {
 
-/// Base of what they share: a row of each position that the helper does not drop.
+/// Base of these activities. It returns a row for each position that the helper does not drop.
 template <class Helper> class ChildWalk : public CQuirnServerActivity
 {
 public:
@@ -15,7 +15,7 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    /// From the helper's present position on. Null: the walk is over.
+    /// Returns the next row, beginning at the helper's current position, or null if there are no more positions.
     template <class Before> const void *nextKept(Before beforeTransform)
     {
         while (ok) {
@@ -38,7 +38,7 @@ protected:
     bool ok = false; // the helper is at a child
 };
 
-// ---- Of each input row -------------------------------------------------------------------------------------------
+// ---- Children of each input row ----------------------------------------------------------------------------------
 
 class CQuirnServerChildThroughNormalizeActivity : public ChildWalk<IHVundChildThroughNormalizeArg>
 {
@@ -62,7 +62,7 @@ public:
             ok = helper.first(lastInput.get());
         }
     }
-    void reset() override // not in stop, which may come while another thread reads
+    void reset() override // not done in stop, which may be called while another thread reads
     {
         ChildWalk::reset();
         lastInput.clear();
@@ -78,12 +78,12 @@ protected:
 
 private:
     KeptGroups groups;
-    quirnmem::OwnedRow lastInput; // whose children the helper walks
+    quirnmem::OwnedRow lastInput; // the row whose children the helper goes through
 };
 
-// ---- Of the parent row -------------------------------------------------------------------------------------------
+// ---- Children of the parent row ----------------------------------------------------------------------------------
 
-/// Without input.
+/// Base of the activities without an input.
 template <class Helper> class ChildSource : public ChildWalk<Helper>
 {
 public:
@@ -108,7 +108,7 @@ protected:
 
 private:
     bool eof = false;
-    bool first = true; // the walk has not begun
+    bool first = true; // helper.first was not called yet
 };
 
 class CQuirnServerChildNormalizeActivity : public ChildSource<IHVundChildNormalizeArg>
@@ -125,7 +125,7 @@ public:
     }
 };
 
-/// Counts every position, also those that give no row.
+/// Counts every position, including those that return no row.
 class CQuirnServerChildIteratorActivity : public ChildSource<IHVundChildIteratorArg>
 {
 public:

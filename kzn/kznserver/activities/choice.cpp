@@ -5,7 +5,7 @@
 #include "platform/runtime/activities/framework.h"
 #include "platform/streams/rowbatch.h"
 
-// IF and CASE: the rows of one input, which is chosen at each start. The others never run.
+// IF and CASE: return the rows of one input, which is chosen at each start. The other inputs never run.
 
 namespace {
 
@@ -48,7 +48,7 @@ public:
         CQuirnServerMultiInputBaseActivity::reset();
     }
 
-    // To its consumer it is one input
+    // For its consumer, this activity is a single input
     IFinalQuirnInput *queryConcreteInput(unsigned idx) override
     {
         return CQuirnServerActivity::queryConcreteInput(idx);
@@ -64,7 +64,7 @@ public:
     }
 
 protected:
-    virtual unsigned choose() = 0; // may lie beyond the inputs: no rows
+    virtual unsigned choose() = 0; // a number beyond the inputs means that there are no rows
 
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override
     {
@@ -90,15 +90,15 @@ protected:
     }
 
 private:
-    IEngineRowStream *queryChosen() const { return active ? active->stream : nullptr; } // null: no rows
+    IEngineRowStream *queryChosen() const { return active ? active->stream : nullptr; } // null if there are no rows
 
-    const Input *active = nullptr; // from start to reset; the others are stopped then
+    const Input *active = nullptr; // set from start to reset; the other inputs were stopped at the start
 };
 
 class CQuirnServerIfActivity : public ChoiceActivity
 {
 public:
-    static constexpr unsigned whenTrue = 0, whenFalse = 1, numBranches = 2; // each may be missing
+    static constexpr unsigned whenTrue = 0, whenFalse = 1, numBranches = 2; // each of the inputs may be missing
 
     CQuirnServerIfActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                            IProbeManager *probeManager)
@@ -139,7 +139,7 @@ private:
     const bool graphInvariant;
 };
 
-/// Input 0 is the base's.
+/// Holds the second input. The base class holds input 0.
 class CQuirnServerIfActivityFactory : public ChoiceFactory<SimpleServerFactory<CQuirnServerIfActivity>>
 {
 public:

@@ -5,13 +5,14 @@
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/project.h"
 
-// CHOOSESETS: the helper puts each row into one of several sets, or into none; each set gives so many rows.
+// CHOOSESETS: the helper puts each row into one of several sets, or into none. A fixed number of rows is returned for
+// each set.
 
 namespace {
 
 // ---- The first rows ----------------------------------------------------------------------------------------------
 
-/// The helper counts, and says when every set is full.
+/// Returns the first rows of each set. The helper counts them, and reports when all sets are full.
 class CQuirnServerChooseSetsActivity : public CQuirnServerActivity
 {
 public:
@@ -47,13 +48,13 @@ protected:
 
 private:
     IHVundChooseSetsArg &helper = kindHelper<IHVundChooseSetsArg>();
-    std::vector<unsigned> setCounts; // the helper counts in it
+    std::vector<unsigned> setCounts; // the helper counts the rows of each set here
     bool done = false;
 };
 
-// ---- After all rows of a group were counted ----------------------------------------------------------------------
+// ---- Selections that need the size of each set -------------------------------------------------------------------
 
-/// Base of the two that need the size of each set first.
+/// Base of the two activities that need to know the size of each set before they return a row.
 class CQuirnServerChooseSetsExActivity : public CQuirnServerActivity
 {
 public:
@@ -89,12 +90,12 @@ public:
 protected:
     struct Set
     {
-        int64_t limit; // rows of each group that are wanted
-        int64_t count; // rows of this group
-        int64_t state; // the selection's
+        int64_t limit; // number of rows that are wanted from each group
+        int64_t count; // number of rows in this group
+        int64_t state; // used by the selection
     };
-    virtual void calculateSelection(Set &set) = 0; // once the group is counted
-    virtual bool includeRow(Set &set) = 0;         // the next row of the set
+    virtual void calculateSelection(Set &set) = 0; // called after the group was counted
+    virtual bool includeRow(Set &set) = 0;         // decides on the next row of the set
 
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
@@ -122,7 +123,7 @@ private:
         for (Set &set : sets)
             calculateSelection(set);
     }
-    Set *setOf(const void *row) // null: in none
+    Set *setOf(const void *row) // null if the row is in no set
     {
         unsigned category = helper.getCategory(row);
         REQUIRE_AS(category <= sets.size(), "category <= numSets");
@@ -131,19 +132,20 @@ private:
 
     IHVundChooseSetsExArg &helper = kindHelper<IHVundChooseSetsExArg>();
     std::vector<Set> sets;
-    quirnmem::RowArray gathered{&ctx->queryRowManager(), activityId}; // what is left of the group
-    bool anyThisGroup = false;                                        // rows of it were returned
+    // Rows of the group that are still to be looked at.
+    quirnmem::RowArray gathered{&ctx->queryRowManager(), activityId};
+    bool anyThisGroup = false; // rows of this group were returned
     bool done = false;
 };
 
-/// The last rows of each set.
+/// Returns the last rows of each set.
 class CQuirnServerChooseSetsLastActivity : public CQuirnServerChooseSetsExActivity
 {
 public:
     using CQuirnServerChooseSetsExActivity::CQuirnServerChooseSetsExActivity;
 
 protected:
-    // The state: rows still to skip
+    // The state is the number of rows that are still to be skipped
     void calculateSelection(Set &set) override
     {
         set.state = set.limit > set.count ? 0 : set.count - std::max<int64_t>(set.limit, 0);
@@ -157,14 +159,14 @@ protected:
     }
 };
 
-/// Rows evenly spread over each set.
+/// Returns rows that are evenly spread over each set.
 class CQuirnServerChooseSetsEnthActivity : public CQuirnServerChooseSetsExActivity
 {
 public:
     using CQuirnServerChooseSetsExActivity::CQuirnServerChooseSetsExActivity;
 
 protected:
-    // The state grows by the limit with each row, and falls by the count with each one that is kept.
+    // The state grows by the limit for each row, and shrinks by the count for each row that is returned.
     void calculateSelection(Set &set) override { set.state = 0; }
     bool includeRow(Set &set) override
     {

@@ -4,11 +4,11 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
 
-// COMBINE, COMBINE GROUP and REGROUP: several inputs, read in step group by group.
+// COMBINE, COMBINE GROUP and REGROUP: read several inputs in step, group by group.
 
 namespace {
 
-/// A null of the inputs ends a group only when rows were returned since the last one.
+/// Decides whether a null of the inputs ends a group of the output: only if rows were returned since the last end.
 class ReturnedGroups
 {
 public:
@@ -22,7 +22,7 @@ private:
 
 // ---- Row by row --------------------------------------------------------------------------------------------------
 
-/// One row of each input makes one of the output.
+/// Makes one row of the output from one row of each input.
 class CQuirnServerCombineActivity : public CQuirnServerMultiInputActivity
 {
 public:
@@ -75,7 +75,7 @@ private:
 
 // ---- A row and a group -------------------------------------------------------------------------------------------
 
-/// One row of the left input and one group of the right one make a row of the output.
+/// Makes one row of the output from one row of the left input and one group of the right input.
 class CQuirnServerCombineGroupActivity : public CQuirnServerTwoInputActivity
 {
 public:
@@ -132,7 +132,7 @@ private:
 
 // ---- Group by group ----------------------------------------------------------------------------------------------
 
-/// The first groups of all inputs are one group of the output, then the second ones, ...
+/// Returns the first groups of all inputs as one group, then the second groups, and so on.
 class CQuirnServerRegroupActivity : public CQuirnServerMultiInputActivity
 {
 public:

@@ -6,7 +6,8 @@
 #include "platform/runtime/activities/framework.h"
 #include "platform/streams/rowbatch.h"
 
-// Concatenation, in two forms: one input after the other, or all at the same time in the order in which rows arrive.
+// Concatenation, in two forms: one input after another, or all inputs at the same time, in the order in which rows
+// arrive.
 
 namespace {
 
@@ -80,10 +81,10 @@ private:
         eogSeen = false;
         processed += count;
     }
-    /// To be asked once for each null that an input returns.
+    /// Call this once for each null that an input returns. Returns true if the null ends a group of the output.
     bool passesNull()
     {
-        if (std::exchange(eogSeen, !eogSeen)) { // two in a row: the input has ended
+        if (std::exchange(eogSeen, !eogSeen)) { // two nulls in a row: the input has ended
             ++streamIdx;
             return false;
         }
@@ -92,14 +93,14 @@ private:
 
     const bool grouped;
     unsigned streamIdx = 0;    // the input that is being read
-    bool eogSeen = false;      // its last item was a null
+    bool eogSeen = false;      // the last item of this input was a null
     bool anyThisGroup = false; // rows were returned since the last end of a group
 };
 
 // ---- As rows arrive ----------------------------------------------------------------------------------------------
 
-/// Reads one input on a thread of its own, up to 1000 items ahead. Null items end groups; one that follows another, or
-/// that comes first, ends the input.
+/// Reads one input on a thread of its own, up to 1000 items ahead. A null item ends a group. A null that comes first,
+/// or follows another null, ends the input.
 class CQuirnThreadedConcatReader : public CInterface, public IRecordPullerCallback
 {
 public:
@@ -140,7 +141,7 @@ public:
         eof = false;
     }
 
-    // On the puller's thread
+    // These run on the puller's thread
     void processRow(const void *takenRow) override
     {
         buffer.enqueue(takenRow);
@@ -161,7 +162,7 @@ public:
         return true;
     }
 
-    // On the consumer's thread
+    // These run on the consumer's thread
     bool takeItem(const void *&item)
     {
         if (!buffer.dequeue(item))
@@ -175,7 +176,7 @@ public:
 private:
     RecordPullerThread puller{false};
     InterruptableSemaphore space;
-    InterruptableSemaphore &ready; // the activity's
+    InterruptableSemaphore &ready; // owned by the activity
     quirnmem::SharedRowQueue buffer;
     const bool grouped;
 };
@@ -220,7 +221,7 @@ public:
                 const void *item;
                 if (takeFrom(*pullers.item(nextPuller), item))
                     return item;
-                ++readyPending; // another reader's, until this group has ended
+                ++readyPending; // the permit belongs to another reader, and has to wait until this group has ended
                 continue;
             }
             const void *item;
@@ -275,8 +276,8 @@ protected:
     }
 
 private:
-    /// Looks at each reader once, from the last one that gave something. False when none has anything to return; at the
-    /// end of them all `eof` is set.
+    /// Looks at each reader once, beginning with the last one that had an item. Returns false if no reader has an item.
+    /// Sets `eof` if all of them have ended.
     bool takeFromAny(const void *&item)
     {
         bool anyActive = false;
@@ -290,7 +291,7 @@ private:
         eof = !anyActive;
         return false;
     }
-    /// False when nothing is queued, or the item was the reader's end.
+    /// Returns false if nothing is queued, or if the item was the end of the reader.
     bool takeFrom(CQuirnThreadedConcatReader &reader, const void *&item)
     {
         if (!reader.takeItem(item))
@@ -310,12 +311,12 @@ private:
         return true;
     }
 
-    InterruptableSemaphore ready; // a permit for each item that a reader has queued, and no item without one
+    InterruptableSemaphore ready; // one permit for each item that a reader has queued
     IArrayOf<CQuirnThreadedConcatReader> pullers;
-    unsigned nextPuller = 0;   // the reader to look at first
+    unsigned nextPuller = 0;   // index of the reader to look at first
     unsigned readyPending = 0; // permits of other readers, taken while a group was open
     bool eof = false;
-    bool inGroup = false; // of reader `nextPuller`
+    bool inGroup = false; // reader `nextPuller` is within a group
     const bool grouped;
 };
 
@@ -329,7 +330,7 @@ public:
     }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {
-        // Whoever debugs a query wants to see the same again.
+        // A debugged query has to return its rows in the same order each time.
         bool isDebugged = probeManager && probeManager->queryDebugManager();
         if (ordered || isDebugged)
             return new CQuirnServerOrderedConcatActivity(ctx, this, probeManager, numInputs(), grouped);

@@ -6,7 +6,7 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/serialize.h"
 
-// The end of a child query whose caller wants its rows in one block of bytes.
+// The end of a child query whose caller wants the rows in one block of bytes.
 
 namespace {
 
@@ -42,7 +42,7 @@ private:
     void readAll(MemoryBuffer &out)
     {
         IOutputMetaData &format = *input->queryOutputMeta();
-        // Rows that own others are no use to anybody as their bytes.
+        // Rows that own other rows contain addresses, so they have to be serialized.
         Owned<IOutputRowSerializer> serializer;
         if (format.getMetaFlags() & MDFneedserializedisk)
             serializer.take(format.createDiskSerializer(queryCodeContext(), activityId));

@@ -4,16 +4,16 @@
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/relational.h"
 
-// DEDUP: drops rows that match another one of their group: a neighbour, or with ALL any row.
+// DEDUP: drops rows that match another row of their group. Without ALL, only neighbours are compared.
 
 namespace {
 
 // ---- Neighbours --------------------------------------------------------------------------------------------------
 
-/// Keeps the first of neighbours that match. Rows are matched with the last one that was kept.
+/// Keeps the first of several neighbours that match. Each row is compared with the last one that was kept.
 ///
-/// It cannot be sought: nobody knows by which fields the query matches, and a jump by more of them could miss the first
-/// row of some, so that a later one would be kept.
+/// This activity cannot be sought, because it is not known by which fields the query matches rows. A seek by more
+/// fields could skip the first of several matching rows, and a later one would be kept instead.
 class CQuirnServerDedupKeepLeftActivity : public CQuirnServerActivity
 {
 public:
@@ -38,7 +38,7 @@ protected:
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        const void *last = prev.get(); // or in the batch
+        const void *last = prev.get(); // the last row that was kept; `prev` or a row of the batch
         do {
             batch.fill(*inputStream, {.most = wanted.most});
             batch.keepOnly([&](const void *row) {
@@ -61,7 +61,7 @@ protected:
     }
 
 private:
-    /// Counts the rows of a kind, so each is asked about once.
+    /// Counts matching rows, so call it only once for each row.
     bool keeps(const void *last, const void *next)
     {
         if (!last || !next || !helper.matches(last, next)) {
@@ -81,12 +81,12 @@ private:
     }
 
     IHVundDedupArg &helper = kindHelper<IHVundDedupArg>();
-    quirnmem::OwnedRow prev; // returned last, in this group
-    unsigned numKept = 0;    // behind the first of the present ones
+    quirnmem::OwnedRow prev; // the last row returned in this group
+    unsigned numKept = 0;    // matching rows that were kept in addition to the first
     unsigned numToKeep = 1;
 };
 
-/// Keeps the last of neighbours that match, or the best one.
+/// Keeps the last of several neighbours that match, or the best one.
 class CQuirnServerDedupKeepRightActivity : public CQuirnServerActivity
 {
 public:
@@ -127,14 +127,14 @@ protected:
 
 private:
     IHVundDedupArg &helper = kindHelper<IHVundDedupArg>();
-    const ICompare *compareBest = nullptr; // null: the last one
-    quirnmem::OwnedRow kept;               // of the neighbours at hand
+    const ICompare *compareBest = nullptr; // null to keep the last one
+    quirnmem::OwnedRow kept;               // of the neighbours that match, the one to keep so far
     bool first = true;
 };
 
 // ---- Whole groups ------------------------------------------------------------------------------------------------
 
-/// Matches every pair of rows of a group. When the helper has a primary compare only rows that are equal by it can
+/// Compares every pair of rows in a group. If the helper has a primary compare, only rows that it finds equal can
 /// match, and the group is sorted by it first.
 class CQuirnServerDedupAllActivity : public CQuirnServerActivity
 {
@@ -197,7 +197,7 @@ private:
             dedupRange(first, last);
         }
     }
-    /// Leaves null in the places of dropped rows.
+    /// Replaces each dropped row by null.
     void dedupRange(const void **first, const void **last)
     {
         for (const void **left = first; left != last; ++left) {
@@ -211,7 +211,7 @@ private:
     }
 
     IHVundDedupArg &helper = kindHelper<IHVundDedupArg>();
-    const ICompare *primaryCompare = nullptr; // null: there is none
+    const ICompare *primaryCompare = nullptr; // null if the helper has none
     const bool keepLeft;
     quirnmem::RowArray group{&ctx->queryRowManager(), activityId};
     bool eof = false;

@@ -4,11 +4,11 @@
 
 #include <algorithm>
 
-// Counts and aggregates of files. The agents send what they have found in their parts; it is put together here.
+// Counts and aggregates of files. The agents send the results for their parts, which are merged here.
 
 namespace {
 
-/// Returns one row or, in the case of groups, rows after each other.
+/// Base of these activities. They return one row or, if they have groups, one row for each group.
 class DiskAggregateActivity : public DiskReadActivity
 {
 public:
@@ -33,7 +33,7 @@ protected:
     }
     virtual const void *nextResult() = 0;
 
-    /// Each row of the file that is read here, until one is answered with false.
+    /// Calls `use` for each row of a file that is read in this process, until it returns false.
     template <class Use> void forEachFileRow(Use use)
     {
         for (unsigned nulls = 0; reader && nulls < 2;) {
@@ -47,7 +47,7 @@ protected:
                 return;
         }
     }
-    /// The same for what agents have found.
+    /// Calls `use` for each result of an agent, until it returns false.
     template <class Use> void forEachPartialResult(Use use)
     {
         while (const quirnmem::OwnedRow row{remote.nextRow()})
@@ -87,7 +87,7 @@ protected:
     }
 
 private:
-    /// False when more does not matter.
+    /// Returns false if further counts make no difference.
     bool add(uint64_t more, uint64_t &total)
     {
         total = std::min(total + more, choosenLimit);

@@ -15,7 +15,7 @@
 #include "platform/runtime/rowbuilder.h"
 #include "platform/workunit/workunit.h"
 
-// DISK READ and its kinds: rows, CSV, XML, JSON and normalized rows. diskaggregate.cpp has those that return sums.
+// DISK READ and its kinds: rows, CSV, XML, JSON and normalized rows. Counts and aggregates are in diskaggregate.cpp.
 
 // ---- The file ----------------------------------------------------------------------------------------------------
 
@@ -30,7 +30,7 @@ void LocalFileReader::open(const IResolvedFile &file, IHVundDiskReadBaseArg &hel
                                       translators->queryActualLayout(0), preload));
 }
 
-/// A line of CSV may be so long.
+/// Returns the greatest length of a CSV line.
 static size32_t findMaxCsvRowSize(IConstWorkUnit *workunit)
 {
     const int64_t megabytes = workunit ? workunit->getOptionInt64("maxCsvRowSizeMb", 10) : 10;
@@ -76,7 +76,7 @@ void DiskReadFactory::getXrefInfo(IPropertyTree &reply, const IQuirnContextLogge
         addXrefFileInfo(reply, *file);
 }
 
-// ---- What all kinds do -------------------------------------------------------------------------------------------
+// ---- What all kinds have in common -------------------------------------------------------------------------------
 
 DiskReadActivity::DiskReadActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory, IProbeManager *probeManager)
     : SourceActivity(ctx, factory, probeManager), factory(*factory),
@@ -87,7 +87,8 @@ DiskReadActivity::DiskReadActivity(IQuirnAgentContext *ctx, const DiskReadFactor
 void DiskReadActivity::onCreate(IHVundArg *newColocalParent)
 {
     SourceActivity::onCreate(newColocalParent);
-    // Agents ask the server for a file that it has found at run time, and only who reads their replies answers.
+    // If the server finds a file at run time, agents ask the server for it. Only a reader of their replies can answer,
+    // so requests are sent only when somebody reads.
     remote.onCreate(newColocalParent, factory.isNamedAtRunTime);
 }
 
@@ -124,7 +125,7 @@ void DiskReadActivity::openLocal()
     helper.createSegmentMonitors(this);
     const bool isGrouped = helper.queryDiskRecordSize()->isGrouped();
     const bool isText = factory.expectedFileMode() != FileFormatMode::flat;
-    // An index has an order of its own, in which groups would fall apart.
+    // An index has its own order, which would tear groups apart.
     if (!isGrouped && !isText)
         reader.take(localFile.manager->selectKey(postFilter, localFile.translators.get(), *this));
     if (!reader)
@@ -191,7 +192,7 @@ namespace {
 
 // ---- Kinds that return rows --------------------------------------------------------------------------------------
 
-/// Rows that are made here go through the adaptor, too, so that limits and groups work alike in all cases.
+/// Rows that are read in this process go through the adaptor, too, so that limits and groups work in the same way.
 class RowReadActivity : public ReturnsBatches<DiskReadActivity>, public ILocalRowSource
 {
 public:
@@ -206,7 +207,7 @@ protected:
     const void *makeNext() final { return counted(remote.nextRow()); }
     virtual const void *makeRow(bool &isEnd) = 0;
 
-    /// Makes a row of the text at `pos`.
+    /// Makes a row from the text at `pos`. Failures name the line.
     template <class Transform>
     size32_t namingLine(const IDirectStreamReader &stream, offset_t pos, const Transform &transform) const
     {
@@ -269,7 +270,7 @@ protected:
         firstPending = true;
         RowReadActivity::startLocal();
     }
-    /// The reader's row stays until all children are made.
+    /// The reader's row is valid until all its children were made.
     const void *makeRow(bool &isEnd) override
     {
         for (;;) {
@@ -303,7 +304,7 @@ private:
     }
 
     IHVundDiskNormalizeArg &normalizeHelper = helperOf<IHVundDiskNormalizeArg>();
-    bool firstPending = true; // the next step takes a row of the file
+    bool firstPending = true; // the next step reads a new row of the file
 };
 
 class CQuirnServerCsvReadActivity final : public RowReadActivity
@@ -323,7 +324,7 @@ protected:
         streamReader = reader->queryDirectStreamReader();
         REQUIRE(streamReader);
         ICsvParameters *csvInfo = readHelper.queryCsvParameters();
-        const bool hasHeader = !factory.isLocal || streamReader->queryFilePart() == 1; // empty parts are passed over
+        const bool hasHeader = !factory.isLocal || streamReader->queryFilePart() == 1; // empty parts are skipped
         headerLines = hasHeader ? csvInfo->getHeaderLines() : 0;
         const IPropertyTree *properties = queryFile()->queryProperties();
         auto setting = [&](const char *name) { return properties ? properties->queryAttribute(name) : nullptr; };
@@ -360,10 +361,10 @@ private:
     IHVundCsvReadArg &readHelper = helperOf<IHVundCsvReadArg>();
     CSVSplitter csvSplitter;
     IDirectStreamReader *streamReader = nullptr;
-    unsigned headerLines = 0; // still to be skipped
+    unsigned headerLines = 0; // header lines that are still to be skipped
 };
 
-/// XML and JSON.
+/// Reads XML and JSON.
 class CQuirnServerXmlReadActivity final : public RowReadActivity, public IXMLSelect, public IVundDiskCallback
 {
 public:
@@ -419,7 +420,7 @@ private:
     Owned<IXMLParse> xmlParser;
     Linked<IColumnProvider> lastMatch;
     IDirectStreamReader *streamReader = nullptr;
-    offset_t fileoffset = 0; // of the last match
+    offset_t fileoffset = 0; // position of the last match
 };
 
 // ---- The factory -------------------------------------------------------------------------------------------------

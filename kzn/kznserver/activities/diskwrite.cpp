@@ -12,13 +12,14 @@
 
 #include <cstring>
 
-// OUTPUT to a file: flat, CSV, XML or JSON. A spill is written to no file; whoever reads it takes the rows from here.
+// OUTPUT to a file: flat, CSV, XML or JSON. A spill is not written to a file: its readers get the rows from this
+// activity.
 
 namespace {
 
 // ---- Any kind of file --------------------------------------------------------------------------------------------
 
-/// Opens the file, compressed and encrypted as it is asked for, and closes it. The formats write into `diskout`.
+/// Opens the file, compressed and encrypted if the query asks for it, and closes it. The formats write to `diskout`.
 template <class Helper> class DiskWriterBase : public FileWriterActivity<Helper>
 {
 public:
@@ -82,7 +83,7 @@ protected:
         diskout.clear();
     }
     bool has(unsigned flags) const { return this->helper.getFlags() & flags; }
-    /// Of a row as it is stored; 0: it varies.
+    /// Returns the size of a row as it is stored, or 0 if it varies.
     size32_t getRecordSize() const
     {
         const size32_t size = rtlNeedMeta(rtlDiskForm(this->helper.queryDiskRecordSize())).getFixedSize();
@@ -90,7 +91,7 @@ protected:
     }
     void write(const StringBuffer &text) { diskout->write(text.length(), text.text()); }
 
-    Owned<IFileIOStream> diskout; // from the start until all is written
+    Owned<IFileIOStream> diskout; // exists from the start until everything is written
     bool isCompressed = false;
 
 private:
@@ -101,7 +102,7 @@ private:
         return !has(VDWnocompress) &&
                (byPlane || has(VDWnewcompress) || (has(VDXcompress) && (!size || size >= leastWorthwhile)));
     }
-    /// Null when the query gives no key.
+    /// Returns null if the query gives no key.
     Owned<ICompressor> createEncryption() const
     {
         size32_t length = 0;
@@ -151,7 +152,7 @@ private:
     }
 
     bool isEncrypted = false;
-    offset_t plainSize = 0; // before compression
+    offset_t plainSize = 0; // size before compression
 };
 
 // ---- Rows as they are --------------------------------------------------------------------------------------------
@@ -191,7 +192,7 @@ private:
         file.writeText("@kind", "flat");
     }
 
-    Crc32 crc; // of all rows
+    Crc32 crc; // checksum of all rows
 };
 
 // ---- CSV ---------------------------------------------------------------------------------------------------------
@@ -228,7 +229,7 @@ private:
     {
         ICsvParameters &parameters = *helper.queryCsvParameters();
         file.writeText("@format", "utf8n");
-        StringBuffer separator; // readers take a list of them, joined by commas
+        StringBuffer separator; // readers expect a list of separators, joined by commas
         for (const char *at = parameters.separatorAt(0); at && *at; ++at) {
             if (*at == ',')
                 separator.append('\\');
@@ -276,7 +277,8 @@ private:
         write(header);
         Owned<IXmlWriterExt> text(createIXmlWriterExt(helper.getXmlFlags() | (isJson() ? XWFonlyindentroot : 0u), 0,
                                                       nullptr, isJson() ? WTJSONRootless : WTStandard));
-        text->outputBeginArray(rowTag.text()); // the header has it
+        // Only changes the state of the writer: the header contains the beginning already.
+        text->outputBeginArray(rowTag.text());
         while (quirnmem::OwnedRow row{nextUngroupedRow()}) {
             text->clear();
             text->outputBeginNested(rowTag.text(), false);

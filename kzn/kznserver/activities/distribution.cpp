@@ -4,11 +4,11 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
 
-// DISTRIBUTION: a text about the values of all rows, which the helper gathers, writes and stores.
+// DISTRIBUTION: the helper gathers the values of all rows, writes a text about them, and stores it.
 
 namespace {
 
-/// The helper's own structure, in memory of the format's size.
+/// Holds the helper's own structure. Its size is that of the format.
 class Accumulator
 {
 public:

@@ -6,14 +6,14 @@
 #include "platform/observe/keepgoing.h"
 #include "platform/runtime/activities/call.h"
 
-// Code of another language, in the query's own wrapping: it gives rows, takes them, or turns some into others.
+// Runs code in another language, which the query wraps. It returns rows, takes them, or turns rows into others.
 
 namespace {
 
 class CQuirnServerExternalActivity : public CQuirnServerMultiInputActivity
 {
 public:
-    /// numUsers: activities that run it when it is a sink.
+    /// numUsers: number of activities that run this one if it is a sink.
     CQuirnServerExternalActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                                  IProbeManager *probeManager, unsigned numInputs, unsigned numUsers)
         : CQuirnServerMultiInputActivity(ctx, factory, probeManager, numInputs), numUsers(numUsers)
@@ -23,7 +23,7 @@ public:
     void connectInputStreams(bool consumerOrdered) override
     {
         CQuirnServerMultiInputActivity::connectInputStreams(consumerOrdered);
-        const EarlyUse use(helper); // which is only told its inputs
+        const EarlyUse use(helper); // the helper only gets its inputs
         for (unsigned i = 0; i < inputs.size(); ++i)
             helper.setInput(i, inputs[i].stream);
     }
@@ -32,7 +32,7 @@ public:
         stopOutput();
         CQuirnServerMultiInputActivity::stop();
     }
-    void reset() override UNCHECKED_LOCKS // nobody uses it then
+    void reset() override UNCHECKED_LOCKS // nobody uses the activity at this time
     {
         rows.clear();
         CQuirnServerMultiInputActivity::reset();
@@ -48,7 +48,7 @@ public:
         return counted(wrapped([this] { return rows->nextRow(); }));
     }
 
-    /// Once in a run, for all who depend on it; they share its failure.
+    /// Runs the code once in a run, for all activities that depend on it. If it fails, each of them gets the exception.
     void execute(unsigned parentExtractSize, const byte *parentExtract) override
     {
         LockScope block(executeCrit);
@@ -88,7 +88,7 @@ private:
         } catch (...) {
             failure.take(takeCaught(errorInternal, "Unknown exception caught in embedded code"));
         }
-        if (isSink()) // else whoever runs it may deal with the failure
+        if (isSink()) // otherwise, the activity that runs it may handle the failure
             ctx->notifyAbort(failure.get());
         abort();
     }
@@ -105,8 +105,8 @@ private:
     }
 
     IHVundExternalArg &helper = helperOf<IHVundExternalArg>();
-    IVundActivityContext place; // one node, one strand
-    Owned<IRowStream> rows;     // of this run; none of a sink
+    IVundActivityContext place; // says that there is one node and one strand
+    Owned<IRowStream> rows;     // rows of this run; null for a sink
     const unsigned numUsers;
     std::atomic<unsigned> numStopped{0};
     Mutex executeCrit;

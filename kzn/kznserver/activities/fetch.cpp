@@ -9,8 +9,8 @@
 #include "kzn/kznserver/activities/sentrow.h"
 #include "kzn/kznstate/package.h"
 
-// FETCH and its kinds: each row of the input says where a record stands in a data file. The agents that have the parts
-// read the records, and make the rows of the output from them.
+// FETCH and its kinds: each row of the input contains the position of a record in a data file. The agents that have the
+// parts of this file read the records, and make the rows of the output from them.
 
 namespace {
 
@@ -45,9 +45,10 @@ public:
     }
 
     const RemoteActivityId remoteId;
-    Linked<IOutputMetaData> extractedMeta; // what the agents need of the input's rows; null: nothing
+    // Format of what agents need from the input's rows; null if they need nothing.
+    Linked<IOutputMetaData> extractedMeta;
     bool isNamedAtRunTime;
-    Linked<IFilePartMap> map; // null: there is no file, or each run finds it
+    Linked<IFilePartMap> map; // null if there is no file, or if each run finds it
 
 private:
     Owned<const IResolvedFile> findFile(IHVundFetchBaseArg &helper, bool isOpt, bool cacheResult) const
@@ -72,7 +73,8 @@ public:
     void onCreate(IHVundArg *newColocalParent) override
     {
         RemoteLookups::onCreate(newColocalParent);
-        // Agents ask the server for a file that it has found at run time, and only who reads their replies answers.
+        // If the server finds a file at run time, agents ask the server for it. Only a reader of their replies can
+        // answer, so requests are sent only when somebody reads.
         remote.onCreate(newColocalParent, factory.isNamedAtRunTime);
     }
     void reset() override
@@ -92,11 +94,11 @@ public:
     }
     void onLimitExceeded(bool) override { helper.onLimitExceeded(); }
 
-    /// Sends what the agent's half of the fetch reads back.
+    /// Sends what the agent's half of the fetch needs for this row.
     void lookUp(const void *takenRow) override
     {
         const quirnmem::OwnedRow row(takenRow);
-        if (!map) // an optional file that is missing
+        if (!map) // the file is optional, and missing
             return;
         const uint64_t position = helper.getFilePosition(row.get());
         const unsigned part = findPart(*map, position);
@@ -128,7 +130,7 @@ private:
     const CQuirnServerFetchActivityFactory &factory;
     CRemoteResultAdaptor remote;
     Linked<IFilePartMap> map;
-    Owned<const IResolvedFile> varFileInfo; // of this run
+    Owned<const IResolvedFile> varFileInfo; // the file that this run has named
     SentRow extracted{factory.extractedMeta.get()};
 };
 

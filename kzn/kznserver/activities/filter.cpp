@@ -5,7 +5,7 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/project.h"
 
-// FILTER and FILTER GROUP: the rows, or whole groups, that pass a test. Both can be sought, like their input.
+// FILTER and FILTER GROUP: return the rows, or whole groups, that pass a test. Both can seek if their input can.
 
 namespace {
 
@@ -24,7 +24,7 @@ protected:
     }
 
     Helper &helper = kindHelper<Helper>();
-    IRangeCompare *stepCompare = nullptr; // null when the input cannot be sought
+    IRangeCompare *stepCompare = nullptr; // null if the input cannot be sought
 };
 
 // ---- Rows --------------------------------------------------------------------------------------------------------
@@ -55,7 +55,7 @@ public:
                 row.clear();
                 return nextAccepted();
             }
-            // Does it lie beyond? The seeker wants to know.
+            // A rejected row is returned as a mismatch if it is beyond the position that was sought.
             if (!wasCompleteMatch || stepCompare->docompare(row.get(), seek, numFields) != 0) {
                 wasCompleteMatch = false;
                 groups.start();
@@ -161,7 +161,8 @@ private:
         ++processed;
         return gathered.takeFirst();
     }
-    /// Reads the group that begins with this row. False when it is rejected, or there is none: the end.
+    /// Reads the group that begins with this row. Returns false if the helper rejects it. If there is no group, it also
+    /// sets `eof`.
     bool gather(const void *takenFirst)
     {
         for (const void *row = takenFirst; row; row = inputStream->nextRow())
@@ -181,11 +182,11 @@ private:
         inGroup = false;
     }
 
-    quirnmem::RowArray gathered; // what is left of the accepted group
-    bool inGroup = false;        // its end has not been returned
+    quirnmem::RowArray gathered; // rows of the accepted group that are still to be returned
+    bool inGroup = false;        // the end of this group is still to be returned
 };
 
-/// Filters do not need their input in a stable order.
+/// A filter does not need its input in a stable order.
 class CQuirnServerFilterActivityFactory : public SimpleServerFactory<CQuirnServerFilterActivity>
 {
 public:

@@ -4,7 +4,7 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/project.h"
 
-// CHOOSEN: some rows from the start of the input, or of each group, after those that are skipped.
+// CHOOSEN: returns some rows from the start of the input, or of each group, after skipping others.
 
 namespace {
 
@@ -19,8 +19,8 @@ public:
         if (doneThisGroup < skip && !grouped && !eof)
             eof = !passSkipped();
         while (!eof) {
-            // The next row may be far away: it is not looked for when it could not be returned, and nobody waits for
-            // the end.
+            // Finding the next row may take long. So the input is not read any further if no more rows can be returned
+            // and the input does nothing at its end.
             if (!grouped && doneThisGroup == last &&
                 !hasAny(input->getSourceCharacteristics(), QuirnSourceCharacteristics::actsAtEnd)) {
                 eof = true;
@@ -57,7 +57,7 @@ public:
     }
 
 protected:
-    /// The first row, the ends, and rows of groups come by nextRow.
+    /// This reads only rows in the middle. nextRow returns the first row, the ends, and rows of groups.
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override
     {
         if (grouped || eof || doneThisGroup < skip || doneThisGroup == last)
@@ -84,7 +84,7 @@ protected:
     }
 
 private:
-    /// Of the whole input. False: it ended before.
+    /// Skips the first rows of the whole input. Returns false if the input ended before that.
     bool passSkipped()
     {
         for (bool wasNull = false; doneThisGroup < skip; wasNull = true) {
@@ -99,8 +99,8 @@ private:
     IHVundFirstNArg &helper = kindHelper<IHVundFirstNArg>();
     bool grouped = false;
     uint64_t skip = 0;
-    uint64_t last = 0;          // number of the last row to return, from 1 in each group
-    uint64_t doneThisGroup = 0; // rows read
+    uint64_t last = 0;          // number of the last row to return; in each group, numbers begin at 1
+    uint64_t doneThisGroup = 0; // number of rows read in this group
 };
 
 } // namespace

@@ -7,8 +7,8 @@
 #include "kzn/kznserver/mergedstats.h"
 #include "platform/debugger/debugger.h"
 
-// Runs a graph a given number of times. Each iteration may read the results of all earlier ones, and the loop's input
-// as result 0; the output is the last one's result.
+// Runs a graph a given number of times. Each iteration may read the results of all earlier iterations, and the input of
+// the loop as result 0. The output of the loop is the result of the last iteration.
 
 namespace {
 
@@ -24,7 +24,7 @@ public:
     unsigned queryGraphId() const override { return loopGraphId; }
 
     const unsigned loopGraphId;
-    const bool hasCounter; // the body reads the number of the iteration
+    const bool hasCounter; // whether the body reads the number of the iteration
     const Owned<IOutputMetaData> counterMeta;
 };
 
@@ -64,16 +64,16 @@ protected:
     IHVundGraphLoopArg &helper = helperOf<IHVundGraphLoopArg>();
     const Linked<IOutputMetaData> counterMeta;
     Linked<IActivityGraph> bodyQuery;
-    rtlRowBuilder bodyExtract; // what the body sees of the graph around it
+    rtlRowBuilder bodyExtract; // the extract that the body gets from the graph around it
     unsigned maxIterations = 0;
 
 private:
     const unsigned loopGraphId;
 };
 
-// ---- One iteration after the other -------------------------------------------------------------------------------
+// ---- One iteration after another ---------------------------------------------------------------------------------
 
-/// All iterations run when the first row is asked for. Their results are kept in the body until the loop stops.
+/// Runs all iterations when the first row is asked for. Their results are kept in the body until the loop stops.
 class CQuirnServerSequentialGraphLoopActivity : public CQuirnServerGraphLoopActivity
 {
 public:
@@ -133,7 +133,7 @@ private:
 
 // ---- All iterations at once --------------------------------------------------------------------------------------
 
-/// The loop's input as its iterations read it. The loop itself starts, stops and resets it.
+/// The input of the loop, as its iterations read it. The loop itself starts, stops and resets it.
 class LoopInput : public CIndirectQuirnInput
 {
 public:
@@ -152,7 +152,7 @@ public:
     }
 };
 
-/// Each start builds a graph for each iteration and connects them to one pipeline. No result is stored.
+/// Builds a graph for each iteration at each start, and connects the graphs to one pipeline. No result is stored.
 class CQuirnServerParallelGraphLoopActivity : public CQuirnServerGraphLoopActivity,
                                               public IQuirnServerLoopResultProcessor
 {
@@ -184,7 +184,7 @@ public:
             Owned<IStatisticCollection>(childStats->getResult())->replay(*statsBuilder, mergeValues);
     }
 
-    // Called by the readers in the iterations
+    // The readers in the iterations call these
     void noteUseIteration(unsigned whichIteration) override;
     IFinalQuirnInput *connectIterationOutput(unsigned whichIteration, IProbeManager *iterationProbes,
                                              IArrayOf<IQuirnProbe> &probesOfReader, IQuirnServerActivity *targetAct,
@@ -217,16 +217,18 @@ private:
     IEngineRowStream *readOutput(unsigned iteration);
 
     Owned<LoopInput> loopInput{new LoopInput};
-    IArrayOf<IQuirnServerChildGraph> iterationGraphs; // of iterations 1, 2, ...
-    std::vector<Output> outputs;                      // the loop's input, then that of each iteration
+    IArrayOf<IQuirnServerChildGraph> iterationGraphs; // graphs of the iterations 1, 2, and so on
+    std::vector<Output> outputs;                      // the input of the loop, followed by the output of each iteration
     IArrayOf<IQuirnProbe> probes;
     UnownedArrayOf<IFinalQuirnInput> readHere; // outputs that no iteration reads
     IFinalQuirnInput *lastOutput = nullptr;
     IEngineRowStream *resultStream = nullptr;
-    Owned<IStatisticGatherer> childStats; // of the iterations of all runs; null unless somebody wants them
+    // Statistics of the iterations in all runs. Null unless somebody wants them.
+    Owned<IStatisticGatherer> childStats;
 };
 
-/// Every activity of an iteration tells which results it reads while only the earlier ones exist.
+/// Creates the graphs. Each activity of an iteration reports which results it reads. At this time, only the results of
+/// earlier iterations exist.
 void CQuirnServerParallelGraphLoopActivity::createIterations()
 {
     loopInput->connect(input, inputStream);
@@ -248,7 +250,7 @@ void CQuirnServerParallelGraphLoopActivity::connectIterations()
         output.result->createSplitter(ctx, probeManager, probes);
     for (IQuirnServerChildGraph *graph : iterationGraphs)
         graph->associateIterationOutputs(*this);
-    // What an iteration would read for nobody must not wait for it in a splitter
+    // If no iteration reads a result, its stream is stopped, so that a splitter does not keep rows for it
     for (unsigned iteration = maxIterations; iteration-- > 1;)
         if (!outputs[iteration].isRead)
             readOutput(iteration)->stop();
@@ -285,7 +287,7 @@ void CQuirnServerParallelGraphLoopActivity::reset()
     for (const IQuirnServerChildGraph *graph : iterationGraphs)
         gatherMerged(*graph, childStats.get());
     if (probeManager)
-        probeManager->deleteGraph(nullptr, &probes); // which look at the outputs
+        probeManager->deleteGraph(nullptr, &probes); // delete the probes first, because they use the outputs
     outputs.clear();
     iterationGraphs.clear();
     probes.clear();

@@ -4,9 +4,9 @@
 #include "kzn/kznserver/multiinput.h"
 #include "platform/runtime/activities/framework.h"
 
-// How the iterations of a graph loop hand on their results. A sequential loop stores them in its body. In a parallel
-// one, where each iteration has a graph of its own, the readers are connected to the streams that they read, and
-// nothing is stored.
+// How the iterations of a graph loop pass on their results. A sequential loop stores them in its body. In a parallel
+// loop, each iteration has its own graph. The readers are connected to the streams that they read, and nothing is
+// stored.
 
 namespace {
 
@@ -24,7 +24,7 @@ protected:
     }
 };
 
-/// Reads one result: a stored one, or that of an earlier iteration which is connected to it.
+/// Reads one result. It is stored, or it comes from an earlier iteration that is connected to this reader.
 class CQuirnServerGraphLoopResultReadActivity : public StoredResultReader
 {
 public:
@@ -38,7 +38,7 @@ public:
         REQUIRE(iterStream);
         return counted(iterStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
     }
-    /// A stored result cannot be sought.
+    /// Returns null for a stored result, which cannot be sought.
     IInputSteppingMeta *querySteppingMeta() override { return iterInput ? iterInput->querySteppingMeta() : nullptr; }
     void stop() override
     {
@@ -81,7 +81,7 @@ protected:
 
 private:
     IHVundGraphLoopResultReadArg &helper = helperOf<IHVundGraphLoopResultReadArg>();
-    IFinalQuirnInput *iterInput = nullptr; // borrowed from the loop, for one run
+    IFinalQuirnInput *iterInput = nullptr; // borrowed from the loop for one run
 };
 
 // ---- Reading several ---------------------------------------------------------------------------------------------
@@ -116,7 +116,8 @@ public:
         : CQuirnServerNWayInputBaseActivity(ctx, factory, probeManager, 0), readerFactory(factory)
     {
     }
-    /// Whoever has started this reader stops the results. When nobody did, a splitter must not keep rows for them.
+    /// The activity that has started this reader stops the results. If nobody has started it, they are stopped here, so
+    /// that a splitter does not keep rows for them.
     void stop() override
     {
         if (state == STATEreset)
@@ -151,7 +152,7 @@ protected:
         CQuirnServerNWayInputBaseActivity::doStart(parentExtractSize, parentExtract, paused);
         if (selected.empty())
             selectStored();
-        CQuirnServerActivity::stop(); // its own work is done; the readers are the consumer's now
+        CQuirnServerActivity::stop(); // only this activity ends; the readers belong to the consumer now
     }
 
 private:
@@ -186,13 +187,13 @@ private:
 
     IHVundNWayGraphLoopResultReadArg &helper = helperOf<IHVundNWayGraphLoopResultReadArg>();
     const StoredRowsFactory *const readerFactory;
-    IArrayOf<IQuirnServerActivity> resultReaders; // of stored results
-    std::vector<unsigned> selection;              // in a parallel loop
+    IArrayOf<IQuirnServerActivity> resultReaders; // readers of stored results
+    std::vector<unsigned> selection;              // numbers of the selected results, in a parallel loop
 };
 
 // ---- Writing -----------------------------------------------------------------------------------------------------
 
-/// Stores the iteration's result, or is the iteration's output, which passes its input on.
+/// Stores the result of the iteration. In a parallel loop, it is the output of the iteration, and passes on its input.
 class CQuirnServerGraphLoopResultWriteActivity : public GraphResultWriter
 {
 public:

@@ -12,7 +12,7 @@ void JoinGroups::Group::clear()
     pending = fetches = 0;
 }
 
-/// Into the order of the index: by parts, and in each as the keys came.
+/// Sorts the matches into the order of the index: by parts, and within a part in the order of the keys.
 void JoinGroups::Group::sortRows()
 {
     auto isBefore = [](const void *left, const void *right) {
@@ -79,7 +79,8 @@ bool JoinGroups::endLookup(uint64_t token, uint64_t candidates, quirnmem::RowArr
 
 quirnmem::OwnedRow JoinGroups::expectRecord(KeyedJoinHeader &key)
 {
-    constexpr unsigned lastRecord = (1u << bitsOfRecord) - 1; // those behind it stay as they come
+    // Records with higher numbers keep the order in which they arrive.
+    constexpr unsigned lastRecord = (1u << bitsOfRecord) - 1;
     LockScope block(crit);
     Group &group = find(key.thisGroup);
     ++group.pending;
@@ -99,7 +100,7 @@ LookedUpRow *JoinGroups::queryComplete(bool isLastDone)
     return complete[numDone].get();
 }
 
-/// Many at a time, because others want the lock for each row.
+/// Takes many groups at a time, because other threads need the lock for each row.
 void JoinGroups::takeComplete()
 {
     constexpr size_t most = 100, mostUnused = 5000;

@@ -12,8 +12,9 @@
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/xmlwriter.h"
 
-// Keyed joins and denormalizes: the right side is an index. Here is what becomes of left rows that were looked up; the
-// lookups are in localkeyedjoin.cpp, for an index whose files this process has open, and in remotekeyedjoin.cpp.
+// Keyed joins and denormalizes: their right side is an index. This file makes the output from left rows that were
+// looked up. The lookups are in localkeyedjoin.cpp, for indexes whose files this process has open, and in
+// remotekeyedjoin.cpp.
 
 static const byte *fieldsOf(const void *match) { return static_cast<const byte *>(match) + sizeof(KeyedJoinHeader); }
 
@@ -217,7 +218,7 @@ const void *CQuirnServerKeyedJoinBase::nextRow()
     return single.take();
 }
 
-/// Rows that do not all go through a transform have their place in row memory.
+/// A row needs row memory if the reader keeps it, if it owns other rows, or if it may be a left row.
 void CQuirnServerKeyedJoinBase::putNext(RowBatch &batch, bool isKept, unsigned &most)
 {
     const bool needsMemory = isKept || (meta.getMetaFlags() & MDFneeddestruct) || passesLeft();
@@ -237,7 +238,7 @@ void CQuirnServerKeyedJoinBase::countRow()
     ++processed;
 }
 
-/// False: a group of the input has ended, or all.
+/// Returns false if a group of the input or the whole input has ended.
 bool CQuirnServerKeyedJoinBase::putJoined(const Output &out)
 {
     for (;;) {
@@ -248,7 +249,7 @@ bool CQuirnServerKeyedJoinBase::putJoined(const Output &out)
             if (startRow(out))
                 return true;
         } else if (current) {
-            if (std::exchange(anyInGroup, false)) // a group without rows has no end either
+            if (std::exchange(anyInGroup, false)) // if no row of a group was returned, its end is not returned either
                 return false;
         } else if (allRead) {
             return false;
@@ -276,7 +277,7 @@ bool CQuirnServerKeyedJoinBase::putLeft(const Output &out)
     return true;
 }
 
-/// The one row that the left row gives, unless it gives one for each match.
+/// Makes the one row that a left row gives. Returns false for joins that give one row for each match.
 bool CQuirnServerKeyedJoinBase::startRow(const Output &out)
 {
     const void *left = current->left;
@@ -321,7 +322,7 @@ bool CQuirnServerKeyedJoinBase::nextMatch(const Output &out)
     return false;
 }
 
-/// The left row, changed by one match after the other.
+/// Changes the left row by each match in turn, and returns the result.
 bool CQuirnServerKeyedJoinBase::denormalize(const Output &out)
 {
     quirnmem::OwnedRow row;

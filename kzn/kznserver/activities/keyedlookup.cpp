@@ -43,7 +43,7 @@ void KeyedLookup::reset()
     matches.clear();
 }
 
-/// Now and then: it takes as long as a lookup.
+/// Checks only now and then whether the run has to end, because a check takes as long as a lookup.
 inline void KeyedLookup::checkAbort()
 {
     constexpr unsigned keysBetween = 256;
@@ -73,7 +73,7 @@ void KeyedLookup::find(const void *left, uint64_t token, const void *following)
     read(*now, *onlyKey, 0, 0, token);
 }
 
-/// Of an index that has several.
+/// Lists the keys of an index that has several.
 void KeyedLookup::noteKeys()
 {
     several.clear();
@@ -87,7 +87,8 @@ void KeyedLookup::noteKeys()
         ofKeys.push_back(std::make_unique<Search>(*this));
 }
 
-/// Reads of memory for one key overlap with the search in the next ones, unless the first may have all that is wanted.
+/// Finds matches in an index with several keys. Fetching memory for one key overlaps with the search in the next ones,
+/// unless the first key may have all matches that are wanted.
 void KeyedLookup::findInKeys(uint64_t token)
 {
     const bool mayEndEarly = limits.matches;
@@ -105,21 +106,21 @@ void KeyedLookup::findInKeys(uint64_t token)
     }
 }
 
-/// False: the row has no matches.
+/// Returns false if the row has no matches.
 inline bool KeyedLookup::makeInput(Search &search, const void *left)
 {
     search.input.clear();
     if (index.isEmpty() || !helper.leftRowCanMatch(left))
         return false;
     search.wanted = left;
-    if (!kept || !(copies & KJcopiesinput)) { // else nobody is sent anything
+    if (!kept || !(copies & KJcopiesinput)) { // otherwise no agent is asked, so the left row itself can be used
         search.input.make([&](ARowBuilder &out) { return helper.extractIndexReadInput(out, left); });
         search.wanted = search.input.query();
     }
     return true;
 }
 
-/// The search for the row that follows.
+/// Starts the search for the following row.
 void KeyedLookup::prepare(const void *left)
 {
     if (!onlyKey || onlyKey->isTopLevelKey())
@@ -134,11 +135,12 @@ void KeyedLookup::prepare(const void *left)
         next->madeFor = left;
         isNextPrepared = true;
     } catch (...) {
-        dropCaught(); // comes again with its row
+        dropCaught(); // the failure occurs again when it is this row's turn
     }
 }
 
-/// Sends that search on its way: between finding and reading this row's match, as memory is slow for both.
+/// Lets the next search fetch memory. This happens between finding and reading the match of the current row, because
+/// both wait for memory.
 inline void KeyedLookup::aimNext()
 {
     if (!std::exchange(isNextPrepared, false))
@@ -146,7 +148,7 @@ inline void KeyedLookup::aimNext()
     try {
         next->keys->aim();
     } catch (...) {
-        dropCaught(); // comes again with its row
+        dropCaught(); // the failure occurs again when it is this row's turn
         next->madeFor = nullptr;
     }
 }
@@ -211,14 +213,14 @@ inline void KeyedLookup::readKey(Search &search, unsigned partNo, uint64_t token
     isReadHere = true;
     const unsigned most = limits.mostRows(found);
     const bool isFound = most && keys.nextMatch();
-    aimNext(); // while the memory of the first row comes
+    aimNext(); // while the memory of the first row is being fetched
     if (isFound)
         readRows(search, most, partNo, token);
-    if (!limits.wantsRow(found) && limits.wantsKey(found)) // they are only counted
+    if (!limits.wantsRow(found) && limits.wantsKey(found)) // the other candidates are only counted
         found.candidates += unsigned(keys.skipMatches(limits.candidates + uint64_t(1) - found.candidates));
 }
 
-/// From their match on.
+/// Reads rows from the current match on.
 inline void KeyedLookup::readRows(Search &search, unsigned most, unsigned partNo, uint64_t token)
 {
     IKeyManager &keys = *search.keys;
@@ -232,7 +234,8 @@ inline void KeyedLookup::readRows(Search &search, unsigned most, unsigned partNo
             if (helper.indexMatches(wanted, rows[i], &callback)) {
                 ++accepted;
                 ++found.matches;
-                // Where that is a field of theirs, it may be stored in another way: the keys are at the last row
+                // If the position is a field of the row, it may be stored in another form. For the last row, the keys
+                // know it
                 const bool isField = !sizeOfPlace && i + 1 == rows.count;
                 const uint64_t position = isField ? keys.queryFilePosition() : rows.positionOf(i);
                 keepMatch({position, token, uint16_t(partNo)}, rows[i], rows.sizeOf(i) - sizeOfPlace);

@@ -30,7 +30,7 @@ unsigned CoreShare::takeFree(unsigned wanted)
 // ---- Lookups -----------------------------------------------------------------------------------------------------
 
 constexpr size_t pieceSize = 32;     // rows
-constexpr size_t maxFound = 1 << 14; // matches with which nobody looks further ahead
+constexpr size_t maxFound = 1 << 14; // if this many matches are waiting, no thread looks further ahead
 
 void ParallelLookup::add(const void *left)
 {
@@ -70,15 +70,16 @@ void ParallelLookup::joinThreads()
     helpers.clear();
 }
 
-/// By what the lookups before have taken: most take less than a microsecond, and to wake a thread takes as long as many
-/// of them. Those that bring many matches, or wait for a disk, are worth it sooner. The consumer may have lost his core
-/// for a while, but hardly in two pieces one after the other.
+/// Estimates the number from the time of earlier lookups. Most lookups take less than a microsecond, and waking a
+/// thread takes as long as many of them. Threads are worth it sooner if lookups have many matches or wait for a disk.
+/// The consumer may have lost its core for a while, but hardly during two pieces in a row, so the shorter time counts.
 unsigned ParallelLookup::countThreadsFor(size_t numRows) const
 {
     static const uint64_t worthwhile = nsToCycles(200000); // for each thread
     if (numRows <= pieceSize)
         return 0;
-    const size_t others = numRows - pieceSize, numPieces = (others + pieceSize - 1) / pieceSize; // than the consumer's
+    // Without the piece that the consumer looks up itself.
+    const size_t others = numRows - pieceSize, numPieces = (others + pieceSize - 1) / pieceSize;
     return unsigned(std::min(numPieces, others * std::min(cyclesOfRow[0], cyclesOfRow[1]) / worthwhile));
 }
 
@@ -90,14 +91,14 @@ unsigned ParallelLookup::countUsefulThreads() const
 
 void ParallelLookup::start(const std::vector<KeyedLookup *> &lookups, unsigned numThreads, CoreShare &&taken)
 {
-    joinThreads(); // they have ended
+    joinThreads(); // they have ended already
     cores = std::move(taken);
-    numHelping = 1; // this one, until all have begun
+    numHelping = 1; // counts this thread until all others have begun
     try {
         for (unsigned i = 0; i < numThreads; ++i)
             startHelper(*lookups[i]);
     } catch (...) {
-        reportFailure("parallel"); // those that run are enough
+        reportFailure("parallel"); // the threads that have started are enough
     }
     endHelp();
 }
@@ -148,17 +149,17 @@ void ParallelLookup::lookUpNext(KeyedLookup &lookup)
     numReady = piece.end;
 }
 
-/// Answers what it was before.
+/// Returns the value before the increase.
 size_t ParallelLookup::increase(std::atomic<size_t> &number, size_t more) const
 {
     if (numHelping.load(std::memory_order_acquire))
         return number.fetch_add(more);
-    const size_t before = number.load(std::memory_order_relaxed); // the consumer is alone
+    const size_t before = number.load(std::memory_order_relaxed); // no other thread is running
     number.store(before + more, std::memory_order_relaxed);
     return before;
 }
 
-/// By the consumer, who notes what it takes. False: all pieces have their thread.
+/// Looks up a piece on the consumer's thread, and measures the time. Returns false if all pieces have a thread already.
 bool ParallelLookup::lookUpTimed(KeyedLookup &lookup)
 {
     const uint64_t begun = cycleCount();
@@ -170,7 +171,7 @@ bool ParallelLookup::lookUpTimed(KeyedLookup &lookup)
     return done;
 }
 
-/// Answers how many rows it has had. 0: all pieces have their thread.
+/// Returns the number of rows in the piece, or 0 if all pieces have a thread already.
 size_t ParallelLookup::lookUpPiece(KeyedLookup &lookup)
 {
     const size_t first = increase(numBegun, pieceSize);
@@ -184,7 +185,7 @@ size_t ParallelLookup::lookUpPiece(KeyedLookup &lookup)
         for (; i < end; ++i) {
             if (!rows[i].left)
                 continue;
-            constexpr uint64_t token = 0; // nobody is asked
+            constexpr uint64_t token = 0; // no agent is asked
             const size_t before = piece.matches.length();
             lookup.find(rows[i].left, token, i + 1 < end ? rows[i + 1].left : nullptr);
             rows[i].numMatches = piece.matches.length() - before;
