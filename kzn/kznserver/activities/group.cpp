@@ -3,11 +3,11 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
 
-// GROUP and DEGROUP: change where groups end, never the rows.
+// GROUP and DEGROUP: change where groups end, but not the rows.
 
 namespace {
 
-/// Ends a group wherever the helper tells two neighbours apart; the groups of the input do not count.
+/// Ends a group wherever the helper says that two neighbours differ. The groups of the input are ignored.
 class CQuirnServerGroupActivity : public CQuirnServerActivity
 {
 public:
@@ -58,7 +58,7 @@ protected:
     }
 
 private:
-    /// Comes before the last row is counted: a run's first group measures one row less.
+    /// This is called before the last row is counted, so the first group of a run is measured one row too short.
     void noteEndOfGroup()
     {
         if (processed == numProcessedLastGroup)
@@ -69,7 +69,7 @@ private:
     }
 
     IHVundGroupArg &helper = kindHelper<IHVundGroupArg>();
-    quirnmem::OwnedRow next; // read ahead
+    quirnmem::OwnedRow next; // the next row, read ahead
     bool first = true;
     bool endPending = false; // the next call ends a group
     bool eof = false;

@@ -3,7 +3,7 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
 
-// HASH AGGREGATE: one row for each key, of all rows or of each group by itself.
+// HASH AGGREGATE: returns one row for each key, either for all rows or for each group separately.
 
 namespace {
 
@@ -58,7 +58,7 @@ private:
     }
 
     const bool isGroupedAggregate;
-    bool gathered = false; // `groups` has the present group, or all rows
+    bool gathered = false; // `groups` has the totals of the current group, or of all rows
     bool eof = false;
 };
 

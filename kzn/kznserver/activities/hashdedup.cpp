@@ -3,27 +3,27 @@
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/relational.h"
 
-// HASH DEDUP: one row of each key in every group, without an order of the input.
+// HASH DEDUP: returns one row for each key in every group. The input needs no order.
 
 namespace {
 
-/// One row for each key. Open addressing, at most half full; the storage is a row, which counts against the query's
-/// memory.
+/// Holds one row for each key. It uses open addressing, and at most half of it is full. Its storage is a row, so that
+/// it counts towards the memory of the query.
 class HashDedupTable
 {
 public:
     struct Element
     {
-        const void *row; // null: a free place
+        const void *row; // null if the place is free
         unsigned hash;
     };
 
     HashDedupTable(quirnmem::IRowManager &manager, unsigned activityId) : manager(manager), activityId(activityId) {}
     ~HashDedupTable() { clear(); }
-    /// Before the first row: the keys of this run.
+    /// Sets the compare for the keys of this run. Call it before the first row.
     void start(const ICompare *borrowed) { compare = borrowed; }
 
-    /// The element with that key, or the free place where it belongs.
+    /// Returns the element with this key, or the free place where it belongs.
     Element &find(unsigned hash, const void *key)
     {
         if (count * 2 >= capacity)
@@ -41,7 +41,8 @@ public:
         ++count;
     }
     bool isEmpty() const { return !count; }
-    /// In no particular order; null at the end. Nothing can be found any more.
+    /// Returns the rows in no particular order, and null at the end. After the first call, `find` can no longer be
+    /// used.
     const void *takeNext()
     {
         while (taken < capacity)
@@ -60,8 +61,9 @@ public:
 private:
     Element *elements() const { return static_cast<Element *>(const_cast<void *>(storage.get())); }
     size_t next(size_t at) const { return (at + 1) & (capacity - 1); }
-    /// By bits that all of the hash goes into, so that poor ones spread, too. They are the same in a table of any size,
-    /// and the lowest come first: rows that another table gives in its order do not crowd in a part of this one.
+    /// Chooses the place by bits that depend on the whole hash, so that poor hashes are spread, too. The bits are the
+    /// same for tables of any size, with the lowest first. So rows that come in the order of another table do not crowd
+    /// into one part of this one.
     size_t placeOf(unsigned hash) const { return (hash * 0x9E3779B97F4A7C15u) >> 32 & (capacity - 1); }
     void widen()
     {
@@ -86,7 +88,7 @@ private:
     quirnmem::OwnedRow storage;
     size_t capacity = 0; // a power of two
     size_t count = 0;
-    size_t taken = 0; // places that takeNext has passed
+    size_t taken = 0; // number of places that takeNext has looked at
 };
 
 class HashDedupBase : public CQuirnServerActivity
@@ -115,7 +117,7 @@ protected:
     bool eof = false;
 };
 
-/// Passes the first row of each key on at once. The table holds the keys alone.
+/// Returns the first row of each key at once. The table holds only the keys.
 class CQuirnServerHashDedupActivity : public HashDedupBase
 {
 public:
@@ -148,7 +150,7 @@ protected:
     }
 
 private:
-    /// False: a row before had the same.
+    /// Returns false if an earlier row has the same key.
     bool addKey(const void *row)
     {
         unsigned hash = hasher->hash(row);
@@ -161,11 +163,11 @@ private:
         return true;
     }
 
-    IOutputMetaData *keyMeta = nullptr; // the helper's: a request can choose keys of another format
+    IOutputMetaData *keyMeta = nullptr; // owned by the helper; a request can choose keys with another format
     Owned<IEngineRowAllocator> keyRowAllocator;
 };
 
-/// Reads the whole group and keeps the best row of each key.
+/// Reads the whole group, and keeps the best row for each key.
 class CQuirnServerHashDedupBestActivity : public HashDedupBase
 {
 public:
@@ -208,7 +210,7 @@ private:
     }
 
     const ICompare *bestCompare = nullptr;
-    bool hashTableFilled = false; // with the present group
+    bool hashTableFilled = false; // the table holds the current group
 };
 
 class CQuirnServerHashDedupActivityFactory : public CQuirnServerActivityFactory

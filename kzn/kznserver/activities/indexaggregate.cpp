@@ -5,8 +5,8 @@
 #include "kzn/kznserver/grouptotals.h"
 #include "platform/runtime/rowbuilder.h"
 
-// Counts and aggregates of indexes. Each key that is read here and each agent gives a part, and all are put together
-// when the result is asked for.
+// Counts and aggregates of indexes. Each key that is read in this process and each agent give a partial result. The
+// partial results are merged when the first row is asked for.
 
 namespace {
 
@@ -35,7 +35,8 @@ protected:
         choosenLimit = countHelper.getChooseNLimit();
         rowLimit = countHelper.getRowLimit();
         keyedLimit = keyedLimitOf(countHelper);
-        processAllKeys(noRowLimit, noRowLimit, noStopAfter); // the adaptor's rows are counts
+        // The adaptor returns counts, so limits on rows do not hold for it.
+        processAllKeys(noRowLimit, noRowLimit, noStopAfter);
     }
     bool processSingleKey(Owned<IKeyManager> keys, bool) override
     {
@@ -113,7 +114,7 @@ private:
 
     IHVundIndexCountArg &countHelper = helperOf<IHVundIndexCountArg>();
     uint64_t rowLimit = NoLimit64, choosenLimit = NoChooseLimit;
-    uint64_t counted = 0; // of keys that are read here
+    uint64_t counted = 0; // number of rows in keys that are read in this process
     bool done = false;
 };
 
@@ -122,7 +123,7 @@ class CQuirnServerIndexAggregateActivity final : public CQuirnServerIndexActivit
 public:
     using CQuirnServerIndexActivity::CQuirnServerIndexActivity;
 
-    /// Always one row.
+    /// Always returns one row.
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);

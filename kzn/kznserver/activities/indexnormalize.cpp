@@ -4,7 +4,7 @@
 
 namespace {
 
-/// Several rows for each key row.
+/// Returns any number of rows for each key row.
 class CQuirnServerIndexNormalizeActivity : public CQuirnServerIndexReadBaseActivity<IHVundIndexNormalizeArg>
 {
 public:
@@ -18,7 +18,7 @@ protected:
         chooseNLimit = readHelper.getChooseNLimit();
         keyedLimit = keyedLimitOf(readHelper);
         made = 0;
-        processAllKeys(rowLimit, noRowLimit, chooseNLimit); // a key may have any number of rows
+        processAllKeys(rowLimit, noRowLimit, chooseNLimit); // one key may give any number of rows
     }
     bool processSingleKey(Owned<IKeyManager> keys, bool) override
     {
@@ -37,7 +37,7 @@ protected:
     }
 
 private:
-    /// Also when the adaptor is going to meet the limit.
+    /// This also ends the reading if the adaptor is going to reach the limit.
     bool isEnough() const { return made >= chooseNLimit || made > rowLimit; }
     void addChildren(const byte *keyRow, CRowArrayMessageResult &result)
     {
@@ -54,7 +54,8 @@ private:
     }
 
     uint64_t rowLimit = NoLimit64, chooseNLimit = NoChooseLimit;
-    uint64_t made = 0; // rows of keys that are read here; `accepted` also counts the parts that agents read
+    // Number of rows from keys that are read in this process; `accepted` also includes parts that agents read.
+    uint64_t made = 0;
 };
 
 } // namespace

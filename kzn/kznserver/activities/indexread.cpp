@@ -3,7 +3,7 @@
 #include "kzn/kznserver/simpleactivities.h"
 #include "platform/runtime/rowbuilder.h"
 
-// INDEX READ through agents. simpleindexread.cpp has the one that needs none.
+// INDEX READ through agents. The read that needs no agents is in simpleindexread.cpp.
 
 namespace {
 
@@ -50,7 +50,7 @@ protected:
         stepping.start(readHelper.querySteppedExtra(), chooseNLimit);
         stepping.setDistributed();
         keyedLimit = keyedLimitOf(readHelper);
-        if (!paused) // else only the index is wanted
+        if (!paused) // if it is paused, only the index is wanted
             processAllKeys(readHelper.getRowLimit(), keyedLimit, chooseNLimit);
     }
     bool processSingleKey(Owned<IKeyManager> keys, bool) override
@@ -61,7 +61,7 @@ protected:
     }
 
 private:
-    /// Reads a key as its rows are asked for, in the place of an agent's reply. The adaptor counts what it returns.
+    /// Reads a key while its rows are asked for, in place of an agent's reply. The adaptor counts the rows.
     class LazyLocalKeyReader : public ILocalRowSource
     {
     public:
@@ -98,11 +98,11 @@ private:
 
     IndexStepping stepping;
     std::vector<byte> seekRoom;
-    const unsigned maxSeekLookahead; // values that one request may have; 0: as many as fit
+    const unsigned maxSeekLookahead; // number of values that a request may have; 0 if only its size is limited
     std::vector<std::unique_ptr<LazyLocalKeyReader>> localReaders;
 };
 
-/// What the agent's half of the read reads back.
+/// Writes the position to seek for the agent's half of the read.
 void CQuirnServerIndexReadActivity::serializeSkipInfo(MemoryBuffer &out, unsigned seekLen, const void *rawSeek,
                                                       unsigned numFields, const void *seek,
                                                       const SmartStepExtra &stepExtra) const

@@ -28,7 +28,7 @@ CQuirnServerBaseIndexActivityFactory::CQuirnServerBaseIndexActivityFactory(const
     }
     isSimple = isLocal || (!maySkip && index.isOneKeyHere() && !queryFactory.queryOptions().disableLocalOptimizations);
     if (index.isOneKeyHere())
-        index.joinKeys(false); // once for all runs
+        index.joinKeys(false); // do it once for all runs
 }
 
 const IResolvedFile *CQuirnServerBaseIndexActivityFactory::findFile(IHVundIndexReadBaseArg &helper, bool isOpt,
@@ -159,7 +159,7 @@ void reportFilter(const IKeyManager &manager, IQuirnServerActivity &activity, IP
     manager.describeFilter(described);
     if (rtlIsUtf8(described.length(), described.text()))
         filter.append(described);
-    else // keys may be any bytes
+    else // keys may contain any bytes
         rtlToUtf8(filter, described.length(), described.text());
     activity.queryLogCtx().CTXLOG("Using filter %s", filter.text());
     if (probeManager)

@@ -12,11 +12,11 @@
 
 #include <algorithm>
 
-// BUILD of an index from rows in the order of its key.
+// BUILD: writes an index from rows that are in the order of its key.
 
 namespace {
 
-constexpr size32_t positionSize = 8; // of a file position, which is stored apart from the row
+constexpr size32_t positionSize = 8; // size of a file position, which is stored separately from the row
 constexpr size32_t maxKeyRowSize = 0x7fff;
 
 class IndexRowBuilder final : public RtlFixedRowBuilder
@@ -41,7 +41,7 @@ public:
     void setFileProperties(IFileDescriptor *descriptor) const override;
 
 private:
-    /// What is known of an index when it is built.
+    /// What is known about an index when it has been built.
     struct Figures
     {
         uint64_t plainRows = 0;
@@ -85,7 +85,7 @@ private:
     size32_t getMaxRecordSize() const;
     Owned<IFileIO> openFile() const;
     Owned<IPropertyTree> createMetadata() const;
-    size32_t addRows(IKeyBuilder &builder, size32_t maxRecordSize); // the size of the largest
+    size32_t addRows(IKeyBuilder &builder, size32_t maxRecordSize); // returns the size of the largest row
     void noteFigures(const IKeyBuilder &builder);
     void noteFile(IWorkUnit &wu, const char *name, const IQuirnWriteHandler &) override
     {
@@ -94,7 +94,7 @@ private:
         CTXLOG("Created quirn index file %s", name);
     }
 
-    Figures figures; // of this run
+    Figures figures; // figures of this run
 };
 
 void CQuirnServerIndexWriteActivity::writeFile()
@@ -105,7 +105,7 @@ void CQuirnServerIndexWriteActivity::writeFile()
     figures.nodeSize = unsigned(metadata->readInt("_nodeSize", 8192));
     const bool noSeek = metadata->readBool("_noSeek", ctx->queryOptions().noSeekBuildIndex);
 
-    unsigned flags = 0x24; // always given
+    unsigned flags = 0x24; // these bits are always set
     if (has(VIWrowcompress))
         flags |= KBFrowcompress;
     if (has(VIWrowcompress) || !has(VIWnolzwcompress))
@@ -153,7 +153,7 @@ Owned<IFileIO> CQuirnServerIndexWriteActivity::openFile() const
     IFile *file = writer->queryFile();
     Owned<IFileIO> io(file->open(IFOcreate));
     if (!io) {
-        clearKeyStoreCache(false); // which may hold too many open files
+        clearKeyStoreCache(false); // the cache may hold too many open files
         io.take(file->open(IFOcreate));
     }
     if (!io)
@@ -179,7 +179,7 @@ size32_t CQuirnServerIndexWriteActivity::addRows(IKeyBuilder &builder, size32_t 
     while (quirnmem::OwnedRow row{nextUngroupedRow()}) {
         wrapped([&] {
             IndexRowBuilder target(keyRow.data(), maxRecordSize);
-            target.needWholeTexts(); // nobody finds a key by an end that was cut
+            target.needWholeTexts(); // a key whose end was cut could not be found
             uint64_t position = 0;
             const size32_t size = helper.transform(target, row.get(), &blobs, position);
             builder.addRow(keyRow.data(), position, size);

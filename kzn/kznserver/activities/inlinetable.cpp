@@ -5,13 +5,13 @@
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/rowbuilder.h"
 
-// The rows of a table that the query builds from their numbers.
+// Returns the rows of a table. The query builds each row from its number.
 
 namespace {
 
-/// With n strands and sections of s rows, strand k makes the rows from k*s, (k+n)*s, (k+2n)*s, ... When their order
-/// matters a marker ends each section but a strand's last, so that the sections can be put in order again. A single
-/// strand has one section.
+/// Makes the rows of one strand. With n strands and sections of s rows, strand k makes the sections that begin at the
+/// rows k*s, (k+n)*s, (k+2n)*s and so on. If the order of rows matters, a marker follows each section except the
+/// strand's last one, so that the sections can be put in order again. A single strand has only one section.
 class InlineTableProcessor : public StrandProcessor
 {
 public:

@@ -4,11 +4,11 @@
 #include "kzn/kznserver/groups.h"
 #include "platform/runtime/activities/project.h"
 
-// Transforms that carry something from row to row. Each group begins anew.
+// Transforms that pass something on from row to row. They start over with each group.
 
 namespace {
 
-/// ITERATE: each row is made from the one before it.
+/// ITERATE: makes each row from the previous one.
 class CQuirnServerIterateActivity : public CQuirnServerActivity
 {
 public:
@@ -57,12 +57,12 @@ private:
 
     IHVundIterateArg &helper = kindHelper<IHVundIterateArg>();
     KeptGroups groups;
-    quirnmem::OwnedRow defaultRecord; // stands before the first row of each group
+    quirnmem::OwnedRow defaultRecord; // takes the place of the previous row at the start of each group
     quirnmem::OwnedRow left;          // the last row made in the group
-    unsigned counter = 0;             // input rows of the group
+    unsigned counter = 0;             // number of input rows in the group
 };
 
-/// PROCESS: beside the output each transform makes the state for the next one.
+/// PROCESS: each transform makes a row of the output, and also the state for the next transform.
 class CQuirnServerProcessActivity : public CQuirnServerActivity
 {
 public:
@@ -124,12 +124,12 @@ private:
     }
 
     IHVundProcessArg &helper = kindHelper<IHVundProcessArg>();
-    IOutputMetaData *rightMeta = nullptr; // the helper's
+    IOutputMetaData *rightMeta = nullptr; // owned by the helper
     Owned<IEngineRowAllocator> rightRowAllocator;
     KeptGroups groups;
-    quirnmem::OwnedRow initialRight; // the state before the first row of each group
+    quirnmem::OwnedRow initialRight; // the state at the start of each group
     quirnmem::OwnedRow curRight;
-    unsigned counter = 0; // input rows of the group
+    unsigned counter = 0; // number of input rows in the group
 };
 
 } // namespace

@@ -5,7 +5,7 @@
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/kinds.h"
 
-// Rows that the query's own code makes: handed out one by one, or as a stream.
+// Return rows that the query's own code makes, one by one or as a stream.
 
 namespace {
 
@@ -56,7 +56,7 @@ protected:
 
 private:
     IHVundStreamedIteratorArg &helper = kindHelper<IHVundStreamedIteratorArg>();
-    Owned<IRowStream> rows; // from start to stop
+    Owned<IRowStream> rows; // exists from start to stop
 };
 
 } // namespace

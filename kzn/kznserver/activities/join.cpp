@@ -4,10 +4,11 @@
 #include "platform/streams/inputreaders.h"
 #include "platform/streams/limitedjoin.h"
 
-// JOIN and DENORMALIZE: both sides in key order, merged.
+// JOIN and DENORMALIZE: merge both inputs in the order of the key.
 //
-// `right` is a window on the right rows: those of one key, or in a sliding join those that may still be in the range of
-// a left row. It moves on with each left row. Rows that leave it have met all the left rows that they could match.
+// `right` is a window on the right rows. It holds the rows of one key or, in a sliding join, the rows that may still be
+// in the range of a left row. It moves on with each left row. When a row leaves the window, it has been compared with
+// all left rows that it could match.
 
 namespace {
 
@@ -93,17 +94,18 @@ private:
         state = JSleft;
         right.clear();
         pendingRight.clear();
-        limitedhelper.clear(); // reads the others
+        limitedhelper.clear(); // clear it first, because it reads the other two
         sortedLeft.clear();
         groupedSortedRight.clear();
     }
 
     // ---- The window ----
 
-    /// No later left row can match this right row.
+    /// Returns whether no later left row can match this right row.
     bool isPassed(const void *row) const { return !left || collateupper->docompare(left.get(), row) > 0; }
 
-    /// Moves the window to the left row, or past the end. Returns a row that this makes; null when it has arrived.
+    /// Moves the window to the left row, or past the end of the right rows. If this makes a row for the output, it is
+    /// returned. Null means that the window has arrived.
     const void *moveRight()
     {
         if (limitedhelper) {
@@ -141,8 +143,9 @@ private:
             pendingRight.take(groupedSortedRight->nextRow());
         while (pendingRight);
     }
-    /// A group beyond the match limit is cut behind the row that breaks it, except in a sliding join, where the limit
-    /// holds for the range of each left row.
+    /// Reads the next group into the window. If the group exceeds the match limit, only the rows up to the first one
+    /// beyond the limit are kept. In a sliding join, the limit is for the range of each left row, so the whole group is
+    /// kept.
     void readGroup()
     {
         for (size_t count = 0; pendingRight; ++count) {
@@ -163,7 +166,7 @@ private:
             pendingRight.take(groupedSortedRight->nextRow());
         }
     }
-    /// The first rows leave the window: those of one key, or one row where each makes a row of its own.
+    /// Removes the first rows from the window: the rows of one key, or a single row if each makes a row of its own.
     const void *leaveRight()
     {
         const bool isCut = !betweenjoin && right.length() > abortLimit;
@@ -185,7 +188,7 @@ private:
 
     // ---- The left row ----
 
-    /// Returns the ONFAIL row when there are too many candidates.
+    /// Returns the ONFAIL row if there are too many candidates.
     const void *startCompare()
     {
         const size_t count = countCandidates();
@@ -213,18 +216,19 @@ private:
 
     enum
     {
-        JSleft,   // the next left row is to be read
-        JSright,  // the window is moving to it
-        JScompare // its candidates are being compared
+        JSleft,   // the next left row has to be read
+        JSright,  // the window is moving to the left row
+        JScompare // the candidates for the left row are being compared
     } state = JSleft;
     bool betweenjoin = false;
     const bool forceSpill;
-    // Left against right row. Before the reach of the left row: collateupper > 0; beyond it: collate < 0.
+    // These compare the left row with a right row. If the right row is before the range, collateupper > 0. If it is
+    // after the range, collate < 0.
     ICompare *collate = nullptr, *collateupper = nullptr;
     ICompare *rightCompare = nullptr;
     RightRows right;
     quirnmem::OwnedRow pendingRight; // the first row of the next group
-    Owned<IRowStream> sortedLeft;    // ungrouped
+    Owned<IRowStream> sortedLeft;    // without groups
     Owned<IRowStream> groupedSortedRight;
     Owned<IRHLimitedCompareHelper> limitedhelper;
 };

@@ -15,9 +15,9 @@
 #include "platform/core/stack.h"
 #include "platform/runtime/activities/framework.h"
 
-// Runs a graph of another query, or another graph of the same one, as an activity with several inputs and outputs. Rows
-// stream through: the readers of the library's graph read the call's inputs, and its writers are the call's outputs.
-// Input i is the library's result i, output k its result (number of inputs + k).
+// Runs a graph of another query, or another graph of the same query, as an activity with several inputs and outputs.
+// Rows stream through it: the readers in the library's graph read the inputs of the call, and its writers are the
+// outputs of the call. Input i is result i of the library. Output k is its result (number of inputs + k).
 
 namespace {
 
@@ -35,7 +35,8 @@ public:
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override;
     const LibraryCallFactoryExtra &queryCall() const override { return extra; }
 
-    /// Whether the library has been seen to read and give the rows of this call. The queries of a hash are the same.
+    /// Whether this library is known to read and return the row formats of this call. Queries with the same hash are
+    /// identical.
     bool knowsLibrary(const IQueryFactory &library) const { return fittingLibrary == library.queryHash(); }
     void noteFitting(const IQueryFactory &library) const { fittingLibrary = library.queryHash(); }
 
@@ -77,7 +78,7 @@ public:
         CQuirnServerActivity::connectInputStreams(consumerOrdered);
     }
     void onCreate(IHVundArg *newColocalParent) override;
-    void reset() override UNCHECKED_LOCKS; // when all outputs have stopped
+    void reset() override UNCHECKED_LOCKS; // called when all outputs have stopped
     void noteLibrary(IQueryFactory *library) override
     {
         if (ctx)
@@ -94,7 +95,7 @@ public:
     IOutputMetaData *queryOutputMeta() const override { throwInternalError(); }
 
 private:
-    /// An input as the library's graph reads it. It starts with the extract of the calling query.
+    /// An input of the call, as the library's graph reads it. It starts with the extract of the calling query.
     class InputAdaptor : public CExtractMapperInput
     {
     public:
@@ -103,7 +104,8 @@ private:
             if (input && !stream)
                 stream = connectSingleStream(ctx, input, sourceIdx, junction, true);
         }
-        /// An iteration's graph creates its activities before it wires them.
+        /// This may be called before there is an input: the graph of an iteration creates all its activities before it
+        /// connects them.
         IOutputMetaData *queryOutputMeta() const override { return input ? input->queryOutputMeta() : nullptr; }
         IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned, UnownedArrayOf<IEngineRowStream> &streams,
                                           const StrandOptions *, bool, IOrderedCallbackCollection *) override
@@ -114,7 +116,7 @@ private:
         }
     };
 
-    /// What one consumer reads: an output of the library's graph, which starts with the library's extract.
+    /// An output of the library's graph, as one consumer reads it. It starts with the extract of the library.
     class OutputAdaptor : public CExtractMapperInput
     {
     public:
@@ -147,7 +149,7 @@ private:
             if (stopped)
                 return;
             stopped = true;
-            stopLibrary(); // before the call's own end: the library's threads may still read
+            stopLibrary(); // do it before the call itself stops, because the library's threads may still be reading
             parent.stopOutput();
         }
         void reset() override
@@ -176,20 +178,20 @@ private:
         IStrandJunction *getOutputStreams(IQuirnAgentContext *, unsigned, UnownedArrayOf<IEngineRowStream> &streams,
                                           const StrandOptions *, bool, IOrderedCallbackCollection *) override
         {
-            parent.connectInputStreams(true); // the library's side is connected when it is created
+            parent.connectInputStreams(true); // the library's side was connected when it was created
             streams.append(this);
             return nullptr;
         }
 
         unsigned processed = 0;
         unsigned numStarts = 0;
-        bool used = false; // has a consumer
+        bool used = false; // whether it has a consumer
 
     private:
         CQuirnServerLibraryCallActivity &parent;
-        IOutputMetaData *const meta; // the helper's
+        IOutputMetaData *const meta; // owned by the helper
         const unsigned oid;
-        bool losesGroups = false; // those of a library, of which the caller does not know
+        bool losesGroups = false; // drops groups of the library that the caller does not expect
         bool stopped = false;
     };
 
@@ -205,20 +207,23 @@ private:
     }
 
     IHVundLibraryCallArg &helper = helperOf<IHVundLibraryCallArg>();
-    const LibraryCallFactoryExtra &extra; // the factory's
-    Linked<IQueryFactory> libraryQuery;   // null for an embedded one. Before what comes from its library
+    const LibraryCallFactoryExtra &extra; // owned by the factory
+    // Null for an embedded library. It is declared before everything that comes from the library, so that it is
+    // released last.
+    Linked<IQueryFactory> libraryQuery;
     Owned<IActivityGraph> libraryGraph;
     std::vector<Owned<InputAdaptor>> inputAdaptors;
     std::vector<Owned<OutputAdaptor>> outputAdaptors;
-    UnownedArrayOf<InputAdaptor> unusedInputs;    // that the library does not read
-    UnownedArrayOf<IEngineRowStream> unusedSinks; // of the library: outputs that the call does not read, and others
+    UnownedArrayOf<InputAdaptor> unusedInputs; // inputs that the library does not read
+    // Sinks of the library that nobody reads, such as outputs that the call does not use.
+    UnownedArrayOf<IEngineRowStream> unusedSinks;
     rtlRowBuilder libraryExtract;
 
-    Mutex crit;                                     // starts and stops, which may come from different threads
-    unsigned numUsedOutputs GUARDED_BY(crit) = 0;   // that have a consumer
-    unsigned numActiveOutputs GUARDED_BY(crit) = 0; // of those, not stopped in this run
+    Mutex crit;                                   // held during starts and stops, which may come from different threads
+    unsigned numUsedOutputs GUARDED_BY(crit) = 0; // number of outputs that have a consumer
+    unsigned numActiveOutputs GUARDED_BY(crit) = 0; // number of these outputs that were not stopped in this run
     bool started GUARDED_BY(crit) = false;
-    Linked<IException> error GUARDED_BY(crit); // of the first start
+    Linked<IException> error GUARDED_BY(crit); // failure of the first start
     WholeRun wholeRun{ctx};
 };
 
@@ -239,7 +244,7 @@ CQuirnServerLibraryCallActivity::CQuirnServerLibraryCallActivity(IQuirnAgentCont
 
 void CQuirnServerLibraryCallActivity::onCreate(IHVundArg *newColocalParent)
 {
-    if (isStackShort()) // a library that calls itself would be made without end
+    if (isStackShort()) // otherwise, a library that calls itself would be created again and again
         throwTooDeep();
     CQuirnServerActivity::onCreate(newColocalParent);
     libraryGraph.take(ctx->getLibraryGraph(extra, this));
@@ -274,7 +279,7 @@ void CQuirnServerLibraryCallActivity::OutputAdaptor::start(unsigned parentExtrac
         parent.stats.add(StCycleStartCycles, cycleCount() - begun);
 }
 
-/// The first output to start does what all share. A failure is kept for the others.
+/// The first output that starts also starts everything that the outputs share. The others get its failure.
 void CQuirnServerLibraryCallActivity::startOutput(unsigned oid, unsigned parentExtractSize, const byte *parentExtract,
                                                   bool paused)
 {
@@ -299,11 +304,12 @@ void CQuirnServerLibraryCallActivity::startOutput(unsigned oid, unsigned parentE
         stats.add(StCycleStartCycles, cycleCount() - begun);
 }
 
-/// Not before the first start: only then all inputs are connected.
+/// Checks the formats of the rows. It cannot be done before the first start, because only then all inputs are
+/// connected.
 void CQuirnServerLibraryCallActivity::checkLibrary() const
 {
     auto &call = static_cast<const CQuirnServerLibraryCallActivityFactory &>(*factory);
-    if (!libraryQuery || call.knowsLibrary(*libraryQuery)) // the query's own graphs were compared when it was loaded
+    if (!libraryQuery || call.knowsLibrary(*libraryQuery)) // the query's own graphs were checked when it was loaded
         return;
     RowFormats inputs;
     for (const auto &adaptor : inputAdaptors)
@@ -326,7 +332,8 @@ void CQuirnServerLibraryCallActivity::startLibrary(unsigned parentExtractSize, c
     stopUnused();
 }
 
-/// What nobody reads must not keep others waiting, such as the branches of a splitter before or inside the library.
+/// Stops everything that nobody reads. Otherwise other readers could wait for it, for example at a splitter before or
+/// inside the library.
 void CQuirnServerLibraryCallActivity::stopUnused()
 {
     for (InputAdaptor *unread : unusedInputs)
@@ -343,11 +350,11 @@ void CQuirnServerLibraryCallActivity::stopOutput()
     LockScope block(crit);
     if (--numActiveOutputs)
         return;
-    stopUnused(); // also when the library never started
+    stopUnused(); // needed even if the library has never started
     stop();
 }
 
-/// Each output comes here; the first one does the work.
+/// Each output calls this, and the first call does the work.
 void CQuirnServerLibraryCallActivity::reset()
 {
     started = false;
@@ -384,7 +391,7 @@ CQuirnServerLibraryCallActivityFactory::CQuirnServerLibraryCallActivityFactory(c
     : CQuirnServerMultiOutputFactory(node), extra(describeCall(node.tree))
 {
     setNumOutputs(extra.outputs.length());
-    const bool knowsOthers = bool(globalPackageSetManager); // no program that only checks a query does
+    const bool knowsOthers = bool(globalPackageSetManager); // false in programs that only check a query
     if (knowsOthers && !extra.embedded && node.tree.readBool("hint[@name='required']/@value")) {
         StringContextLogger logctx;
         Owned<IQueryFactory> found(

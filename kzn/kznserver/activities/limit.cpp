@@ -6,7 +6,7 @@
 #include "platform/runtime/activities/control.h"
 #include "platform/streams/rowbatch.h"
 
-// LIMIT: more rows than allowed fail the query, or leave nothing or one row of the helper's instead of them all.
+// LIMIT: if there are too many rows, the query fails, or all rows are replaced by nothing or by one row of the helper.
 
 namespace {
 
@@ -30,7 +30,7 @@ public:
     void resetEOF() override { inputStream->resetEOF(); }
 
 protected:
-    /// The row that is one too many comes by nextRow.
+    /// This never reads the row that exceeds the limit: nextRow does.
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override
     {
         if (numRows >= rowLimit)
@@ -65,7 +65,7 @@ private:
 
     IHVundLimitArg &helper = helperOf<IHVundLimitArg>();
     uint64_t rowLimit = 0;
-    uint64_t numRows = 0; // of this run
+    uint64_t numRows = 0; // number of rows in this run
 };
 
 class CQuirnServerSkipLimitActivity : public BufferingActivity

@@ -4,11 +4,11 @@
 
 #include <optional>
 
-// The way of a keyed join in this process:
+// A keyed join whose lookups are all done in this process:
 //
 //     left input -> KeyedLookup -> consumer
 //
-// The consumer does it all himself. For a long input other threads help him with the lookups.
+// The consumer's thread does all the work. If the input is long, other threads help with the lookups.
 
 namespace {
 
@@ -35,7 +35,7 @@ public:
         failure.clear();
     }
 
-    // Left rows
+    // These receive the left rows
     void processRow(const void *takenRow) override
     {
         quirnmem::OwnedRow row(takenRow);
@@ -55,7 +55,7 @@ public:
     }
 
 protected:
-    /// Ends with the rows that were looked up already, so that none is kept back for long.
+    /// Ends with the rows that were looked up already, so that none of them has to wait.
     void nextBatch(RowBatch &rows, const RowDemand &wanted) override
     {
         ActivityTimer timer(activityStats, timeActivities);
@@ -104,7 +104,7 @@ protected:
     }
 
 private:
-    /// What another thread needs to look rows up.
+    /// Holds what another thread needs to look rows up.
     struct Assistant
     {
         Assistant(LocalKeyedJoin &owner, IHVundArg &taken)
@@ -125,19 +125,20 @@ private:
         ++numLeft;
         batch->add(row);
     }
-    /// Who reads little of the output is not to wait for many rows, nor for more than he may need, by what those before
-    /// have given.
+    /// Estimates how many left rows to gather. If the reader wants only a few rows of the output, it should not have to
+    /// wait for many lookups. The estimate uses the number of rows that earlier left rows have given.
     uint64_t countWantedLeft() const
     {
-        constexpr uint64_t fewRows = 64, atOnce = 8; // of these, enough for each lookup to overlap with the next one
+        // Of these rows, gather enough for each lookup to overlap with the next one.
+        constexpr uint64_t fewRows = 64, atOnce = 8;
         const uint64_t most = numLeft < fewRows ? atOnce : std::min<uint64_t>(3 * numLeft, ParallelLookup::maxRows);
         if (!isLittleWanted)
             return most;
         const uint64_t likely = numLeft ? stillWanted * numLeft / std::max<uint64_t>(countJoined(), 1) : stillWanted;
         return std::clamp<uint64_t>(likely, 1, most);
     }
-    /// What else runs for the helper is not made for several threads. Unless these can help, the rows are few enough to
-    /// need no row memory.
+    /// Gathers several rows only if nothing else runs for the helper, because other code is not made for several
+    /// threads. If threads would not help, there are few rows, and they need no row memory.
     void gatherRows()
     {
         const bool isBatchUseful = !rootIndex && !childGraphs.length() && !debugging;
@@ -151,7 +152,7 @@ private:
                 puller.pullBatch(leftBatch, {.most = unsigned(most), .areKept = false},
                                  [this](const void *row) { addLeft(row); });
         } catch (...) {
-            reportCurrent(*this); // behind the rows before it
+            reportCurrent(*this); // the failure comes after the rows before it
         }
     }
     void lookUpBatch()
@@ -171,18 +172,18 @@ private:
         batch->lookUpNext(lookup);
     }
 
-    std::optional<ParallelLookup> batch; // from onCreate on
-    quirnmem::RowArray ownLeft;          // rows that are being looked up, or
-    RowBatch leftBatch;                  // they stand there
-    Linked<IException> failure;          // of the left input
+    std::optional<ParallelLookup> batch; // exists from onCreate on
+    quirnmem::RowArray ownLeft;          // the rows that are being looked up, if they need row memory
+    RowBatch leftBatch;                  // otherwise, the rows are here
+    Linked<IException> failure;          // failure of the left input
     const byte *parentExtract = nullptr;
-    uint64_t numLeft = 0;                        // rows of the run
-    static constexpr unsigned littleWanted = 32; // who reads all asks for as many at once
-    bool isLittleWanted = false;                 // by the present reader
-    unsigned stillWanted = 0;                    // rows of the output, when it is little
+    uint64_t numLeft = 0;                        // number of left rows in this run
+    static constexpr unsigned littleWanted = 32; // readers that want all rows ask for at least this many at once
+    bool isLittleWanted = false;                 // the current reader wants only a few rows
+    unsigned stillWanted = 0;                    // number of output rows that the reader still wants
     CoreShare ownCore;
     std::vector<std::unique_ptr<Assistant>> assistants;
-    std::vector<KeyedLookup *> lookups; // of the assistants
+    std::vector<KeyedLookup *> lookups; // the lookups of the assistants
 };
 
 } // namespace

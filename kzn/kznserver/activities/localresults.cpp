@@ -5,8 +5,9 @@
 #include "kzn/kznserver/groups.h"
 #include "platform/runtime/activities/framework.h"
 
-// Results that activities of a graph leave for each other. They are also the inputs and outputs of child graphs:
-// whoever runs such a graph may read a writer's rows directly, and bind a stream of its own to a stream reader.
+// Results that activities of a graph leave for each other. They are also the inputs and outputs of child graphs. The
+// owner of such a graph may read the rows of a writer directly, and it may connect a stream of its own to a stream
+// reader.
 
 namespace {
 
@@ -28,7 +29,7 @@ private:
     IHVundLocalResultReadArg &helper = helperOf<IHVundLocalResultReadArg>();
 };
 
-/// Reads what the owner of its graph binds to it.
+/// Reads the stream that the owner of the graph connects to it.
 class CQuirnServerLocalResultStreamReadActivity : public SourceActivity<>
 {
 public:
@@ -66,7 +67,7 @@ protected:
 
 private:
     unsigned sequence = 0;
-    bool losesGroups = false; // those of a caller whom its graph does not know
+    bool losesGroups = false; // drops groups of the caller that the graph does not expect
 };
 
 // ---- Writing -----------------------------------------------------------------------------------------------------
@@ -76,7 +77,7 @@ template <class Helper> class LocalResultWriter : public GraphResultWriter
 public:
     using GraphResultWriter::GraphResultWriter;
 
-    // As an output of its graph it passes its input's rows on, and stores nothing in that run
+    // As an output of its graph, it passes on the rows of its input, and stores nothing in that run
     IFinalQuirnInput *querySelectOutput(unsigned id) override
     {
         const EarlyUse use(helper);
@@ -104,7 +105,7 @@ protected:
     {
         RtlLinkedDictionaryBuilder builder(rowAllocator.get(), helper.queryHashLookupInfo());
         readAll(builder);
-        return new CGraphResult(builder.count(), builder.linkRows()); // slots, of which some are null
+        return new CGraphResult(builder.count(), builder.linkRows()); // these are slots, and some of them are null
     }
 };
 

@@ -4,12 +4,12 @@
 #include "kzn/kznserver/batches.h"
 #include "kzn/kznserver/groups.h"
 
-// LOOKUP JOIN and SMART JOIN, and their DENORMALIZE forms: the right rows are held in a table. The left rows keep their
-// order, and their groups except in smart joins.
+// LOOKUP JOIN, SMART JOIN and their DENORMALIZE forms: the right rows are kept in a table. The left rows keep their
+// order and, except in smart joins, their groups.
 
 namespace {
 
-/// The right rows of the left row's key.
+/// The right rows that have the key of the left row.
 class LookupCandidates
 {
 public:
@@ -28,7 +28,7 @@ public:
         scan(table->find(left));
         isCollected = false;
     }
-    /// Counts them, up to `most`.
+    /// Collects the candidates, up to `most`, and returns their number.
     size_t collect(size_t most)
     {
         collected.clear();
@@ -57,7 +57,8 @@ private:
         rest = found;
         next = blockEnd = nullptr;
     }
-    /// There may be any number of candidates, and for each the least is done. False: all were given.
+    /// There may be very many candidates, so the check for the end of the run is done once for each block. Returns
+    /// false if there are no more candidates.
     bool beginBlock()
     {
         constexpr size_t blockSize = 256;
@@ -77,9 +78,9 @@ private:
     std::unique_ptr<LookupTable> table;
     const void *left = nullptr; // borrowed
     const void *const *next = nullptr, *const *blockEnd = nullptr;
-    FoundRows rest;                      // behind that block
+    FoundRows rest;                      // the candidates after the current block
     std::vector<const void *> collected; // borrowed
-    bool isCollected = true;             // the table has no others
+    bool isCollected = true;             // the table has no more candidates
 };
 
 class CQuirnServerLookupJoinActivity : public LimitedJoinActivity<ReturnsBatches<JoinInputs>, IHVundHashJoinArg>
@@ -138,7 +139,7 @@ protected:
     }
 
 private:
-    /// The next left row. False: a group has ended, or all.
+    /// Reads the next left row. Returns false if a group or the whole input has ended.
     bool readLeft()
     {
         const void *row = leftRows.read(
@@ -175,7 +176,7 @@ private:
         sortInParallel(const_cast<void **>(rows.begin()), rows.length(), *helper.queryRightCompare(), 1, true);
     }
 
-    /// Returns the ONFAIL row when there are too many.
+    /// Returns the ONFAIL row if there are too many candidates.
     const void *startCandidates()
     {
         candidates.start(left.get());
@@ -195,7 +196,7 @@ private:
     const bool useFewTable;
     KeptGroups leftRows;
     RowBatch leftBatch;
-    unsigned numWanted = 1; // rows of the output, by the present reader
+    unsigned numWanted = 1; // number of output rows that the current reader wants
     LookupCandidates candidates;
 };
 

@@ -16,7 +16,7 @@ namespace {
     throwErrorf(errorKeyedMatchLimit, "Internal error in lookup join activity (hash table full on %s)", when);
 }
 
-/// Slots that hold rows.
+/// Base of the tables whose slots hold single rows.
 class RowTable : public LookupTable
 {
 public:
@@ -29,8 +29,8 @@ public:
     }
 
 protected:
-    quirnmem::RowArray rows;           // owns them
-    CountedVector<const void *> table; // null = free
+    quirnmem::RowArray rows;           // owns the rows
+    CountedVector<const void *> table; // null if the slot is free
 };
 
 class DedupLookupTable : public RowTable
@@ -57,7 +57,7 @@ public:
     FoundRows findNext(const void *) override { return {}; }
 
 private:
-    /// False: there is a row of this key.
+    /// Returns false if there is a row with this key already.
     bool add(const void *row)
     {
         const uint64_t start = rightHash->hash(row) % size;
@@ -160,12 +160,12 @@ public:
     FoundRows findNext(const void *) override { return {}; }
 
 private:
-    struct Partners // rows of one key
+    struct Partners // rows with the same key
     {
         size_t first = 0, count = 0;
     };
     quirnmem::RowArray rowtable;
-    CountedVector<Partners> table; // count 0 = free
+    CountedVector<Partners> table; // count is 0 if the slot is free
 };
 
 } // namespace

@@ -6,9 +6,9 @@
 
 #include <optional>
 
-// LOOP, and its sequential form: one iteration after the other, on the consumer's thread.
+// LOOP, and its sequential form: one iteration runs after another, on the consumer's thread.
 
-// ---- What both forms do ------------------------------------------------------------------------------------------
+// ---- What both forms have in common ------------------------------------------------------------------------------
 
 Owned<IGraphResult> createCounterResult(IEngineRowAllocator &counterAllocator, unsigned counter)
 {
@@ -55,7 +55,7 @@ void CQuirnServerLoopActivity::setCounterResult(IQuirnServerChildGraph &body, un
         body.setInputResult(counterResult, createCounterResult(*counterAllocator, counter).get());
 }
 
-// ---- One iteration after the other -------------------------------------------------------------------------------
+// ---- One iteration after another ---------------------------------------------------------------------------------
 
 namespace {
 
@@ -143,7 +143,7 @@ private:
             finishedLooping = true;
     }
 
-    /// A loop that goes on without rows would never end.
+    /// Throws if the loop has run for too long without rows: it would never end.
     void checkProgress(unsigned &emptyIterations) const
     {
         if (collected->count()) {
@@ -165,7 +165,7 @@ private:
                 rowsAsStream.init(collected->count(), reinterpret_cast<const void **>(collected->queryRows()));
                 body.querySetInputResult(inputResult, 0, &rowsAsStream);
             }
-            body.setInputResult(inputResult, takeCollected().get()); // keeps the rows until the next iteration
+            body.setInputResult(inputResult, takeCollected().get()); // this keeps the rows until the next iteration
             setCounterResult(body, loopCounter);
             results.take(body.execute(loopExtract.size(), loopExtract.bytes()));
         });
@@ -194,12 +194,12 @@ private:
     }
 
     Linked<IActivityGraph> loopQuery;
-    IEngineRowStream *curStream = nullptr; // the input's, then resultStream
+    IEngineRowStream *curStream = nullptr; // the input stream at first, then resultStream
     Owned<IEngineRowStream> resultStream;
-    std::optional<RtlLinkedDatasetBuilder> collected; // for the next iteration
+    std::optional<RtlLinkedDatasetBuilder> collected; // rows for the next iteration
     CollectedRows rowsAsStream{meta};
-    unsigned loopCounter = 0;     // of the next iteration
-    bool finishedLooping = false; // what comes now is the output
+    unsigned loopCounter = 0;     // number of the next iteration
+    bool finishedLooping = false; // the rows that come now are the output
 };
 
 } // namespace
@@ -210,7 +210,7 @@ CQuirnServerLoopActivityFactory::CQuirnServerLoopActivityFactory(const ActivityN
     : CQuirnServerActivityFactory(node), loopGraphId(node.loopGraphId()),
       flags(askFixedFlags<&IHVundLoopArg::getFlags>()), counterMeta(new CCounterRowMetaData)
 {
-    // To chain iterations, their number has to be known
+    // Iterations can be chained only if their number is known
     isParallel = (flags & LFparallel) && kind == VAKloopcount && !(flags & LFnewloopagain);
 }
 

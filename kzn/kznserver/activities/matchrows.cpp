@@ -9,7 +9,7 @@ byte *MatchRows::ensureCapacity(size32_t required, const char *)
 {
     if (self && required <= known)
         return self;
-    constexpr uint64_t smallest = 1000, largest = 32000; // of usual blocks
+    constexpr uint64_t smallest = 1000, largest = 32000; // sizes of usual blocks
     const uint64_t last = blocks.empty() ? 0 : quirnmem::HeapletBase::capacity(blocks.back().get());
     const uint64_t wanted = std::max(std::clamp(2 * last, smallest, largest), headerSize + required * uint64_t(2));
     auto *block = static_cast<byte *>(manager.allocate(wanted, allocator.queryActivityId()));

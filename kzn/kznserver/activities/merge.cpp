@@ -3,12 +3,12 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
 
-// MERGE: the rows of several sorted inputs in order, without groups.
+// MERGE: returns the rows of several sorted inputs in order, without groups.
 
 namespace {
 
-/// Holds the current row of each input. Of equal rows that of the lower input comes first; with dedup the others are
-/// dropped, but a row that equals the one before it in its own input stays.
+/// Holds the current row of each input. If rows are equal, the row from the input with the lower number comes first.
+/// With dedup, equal rows from other inputs are dropped, but equal rows within one input are all kept.
 class CQuirnServerMergeActivity : public CQuirnServerMultiInputActivity
 {
 public:
@@ -63,7 +63,7 @@ private:
         for (size_t parent = mergeheap.size() / 2; parent--;)
             siftDown(parent);
     }
-    /// Goes on to the next row of the input at that place.
+    /// Reads the next row of the input at this place in the heap.
     void advance(size_t at)
     {
         if (!pull(mergeheap[at])) {

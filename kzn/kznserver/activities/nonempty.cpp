@@ -2,7 +2,7 @@
 #include "kzn/kznserver/multiinput.h"
 #include "platform/rowmem/row.h"
 
-// NONEMPTY: the rows of the first input that has any. Inputs behind it never run.
+// NONEMPTY: returns the rows of the first input that has any. The inputs after it never run.
 
 namespace {
 
@@ -19,7 +19,7 @@ public:
         processed += row != nullptr;
         return row;
     }
-    uint64_t queryLocalCycles() const override { return 0; } // all of it is spent in the inputs
+    uint64_t queryLocalCycles() const override { return 0; } // all the time is spent in the inputs
     void reset() override
     {
         CQuirnServerMultiInputBaseActivity::reset();
@@ -36,7 +36,7 @@ protected:
     }
 
 private:
-    /// Answers its first row.
+    /// Finds the first input with rows, and returns its first row.
     const void *findInput()
     {
         for (unsigned i = 0; i < numInputs(); ++i) {
@@ -55,10 +55,10 @@ private:
         return nullptr;
     }
 
-    IEngineRowStream *selectedStream = nullptr; // borrowed; null: none had rows
-    bool foundInput = false;                    // all were looked at that had to be
+    IEngineRowStream *selectedStream = nullptr; // borrowed; null if no input had rows
+    bool foundInput = false;                    // findInput was called
     unsigned savedParentExtractSize = 0;
-    const byte *savedParentExtract = nullptr; // the caller's, until the activity stops
+    const byte *savedParentExtract = nullptr; // owned by the caller, and valid until the activity stops
 };
 
 } // namespace

@@ -3,11 +3,11 @@
 #include "kzn/kznserver/groups.h"
 #include "platform/runtime/activities/project.h"
 
-// Activities that make any number of rows of each input row.
+// Activities that make any number of rows from each input row.
 
 namespace {
 
-/// NORMALIZE: as many as the helper says.
+/// NORMALIZE: the helper says how many rows to make.
 class CQuirnServerNormalizeActivity : public ReturnsBatches<>
 {
 public:
@@ -51,12 +51,12 @@ protected:
 private:
     IHVundNormalizeArg &helper = kindHelper<IHVundNormalizeArg>();
     KeptGroups groups;
-    quirnmem::OwnedRow buffer; // the input row
-    unsigned numThisRow = 0;   // transforms of it
-    unsigned curRow = 0;       // those that were done
+    quirnmem::OwnedRow buffer; // the current input row
+    unsigned numThisRow = 0;   // number of transforms for this row
+    unsigned curRow = 0;       // number of transforms that were done
 };
 
-/// NORMALIZE CHILD: one of each child row.
+/// NORMALIZE CHILD: makes one row from each child row.
 class CQuirnServerNormalizeChildActivity : public CQuirnServerActivity
 {
 public:
@@ -109,13 +109,13 @@ protected:
 private:
     IHVundNormalizeChildArg &helper = kindHelper<IHVundNormalizeChildArg>();
     KeptGroups groups;
-    quirnmem::OwnedRow buffer;                 // the input row
-    INormalizeChildIterator *cursor = nullptr; // the helper's
-    const byte *curChildRow = nullptr;         // the next one to transform; the cursor's
-    unsigned curRow = 0;                       // transforms of the input row
+    quirnmem::OwnedRow buffer;                 // the current input row
+    INormalizeChildIterator *cursor = nullptr; // owned by the helper
+    const byte *curChildRow = nullptr;         // the next child row to transform; owned by the cursor
+    unsigned curRow = 0;                       // number of transforms for the input row
 };
 
-/// NORMALIZE LINKED CHILD: the child rows themselves.
+/// NORMALIZE LINKED CHILD: returns the child rows themselves.
 class CQuirnServerNormalizeLinkedChildActivity : public CQuirnServerActivity
 {
 public:
@@ -154,7 +154,7 @@ private:
     IHVundNormalizeLinkedChildArg &helper = kindHelper<IHVundNormalizeLinkedChildArg>();
     KeptGroups groups;
     quirnmem::OwnedRow curParent;
-    quirnmem::OwnedRow curChild; // the next one to return
+    quirnmem::OwnedRow curChild; // the next child row to return
 };
 
 } // namespace

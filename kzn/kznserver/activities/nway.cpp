@@ -9,7 +9,7 @@
 #include "platform/streams/rowbatch.h"
 #include "platform/streams/streammerger.h"
 
-// N-way activities: their inputs may each stand for several, which are only known at each start.
+// N-way activities: each of their inputs may stand for several inputs, which are known only at the start of a run.
 
 namespace {
 
@@ -40,7 +40,8 @@ public:
     }
 
 protected:
-    /// Appends what the declared input stands for. One that selects among its own has to start for that.
+    /// Appends the inputs that the declared input stands for. If it selects some of its own inputs, it has to start
+    /// first.
     void expand(const Input &declared, unsigned parentExtractSize, const byte *parentExtract, bool paused)
     {
         auto *selection = dynamic_cast<CQuirnServerNWayInputBaseActivity *>(declared.input->queryActivity());
@@ -61,10 +62,10 @@ protected:
             startJunction(each.junction);
     }
 
-    std::vector<ExpandedInput> expanded; // from start to reset
+    std::vector<ExpandedInput> expanded; // set from start to reset
 };
 
-/// Reads all of them.
+/// Base of the activities that read all their inputs.
 class CQuirnServerNaryActivity : public CQuirnServerNWayBaseActivity
 {
 public:
@@ -98,7 +99,7 @@ protected:
     void releaseRow(const void *row) override { quirnmem::releaseRow(row); }
 
 private:
-    const std::vector<ExpandedInput> &inputs; // the activity's
+    const std::vector<ExpandedInput> &inputs; // owned by the activity
 };
 
 class CQuirnServerNWayMergeActivity : public CQuirnServerNaryActivity
@@ -153,13 +154,13 @@ protected:
 private:
     IHVundNWayMergeArg &helper = helperOf<IHVundNWayMergeArg>();
     CQuirnStreamMerger merger{expanded};
-    CSteppingMeta stepping; // what all inputs can be sought by
+    CSteppingMeta stepping; // the fields by which all inputs can be sought
     bool steppingKnown = false;
 };
 
 // ---- Select ------------------------------------------------------------------------------------------------------
 
-/// Passes the rows of one input on.
+/// Passes on the rows of one input.
 class CQuirnServerNWaySelectActivity : public CQuirnServerNWayBaseActivity
 {
 public:
@@ -194,11 +195,11 @@ protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         CQuirnServerNWayBaseActivity::doStart(parentExtractSize, parentExtract, paused);
-        unsigned number = helperOf<IHVundNWaySelectArg>().getInputNumber(); // from 1
+        unsigned number = helperOf<IHVundNWaySelectArg>().getInputNumber(); // numbers begin at 1
         unsigned numExpanded = 0;
         for (; numExpanded < numInputs() && expanded.size() < number; ++numExpanded)
             expand(inputs[numExpanded], parentExtractSize, parentExtract, paused);
-        // A splitter would keep all rows for the others
+        // Stop the other inputs, so that a splitter does not keep rows for them
         for (unsigned i = 0; i < expanded.size(); ++i)
             if (i + 1 != number)
                 safeStop(expanded[i].stream);
@@ -234,7 +235,7 @@ public:
     IKeySteps *queryKeySteps() override { return inputStream->queryKeySteps(); }
 
 private:
-    IFinalQuirnInput *const input; // borrowed, as the stream
+    IFinalQuirnInput *const input; // borrowed, like the stream
     IEngineRowStream *const inputStream;
 };
 
@@ -321,7 +322,7 @@ private:
     }
 
     IHVundNWayMergeJoinArg &helper = helperOf<IHVundNWayMergeJoinArg>();
-    std::unique_ptr<CMergeJoinProcessor> processor; // of the present run, or the last one
+    std::unique_ptr<CMergeJoinProcessor> processor; // for the current run, or the last one
     Owned<IEngineRowAllocator> inputAllocator, outputAllocator;
 };
 

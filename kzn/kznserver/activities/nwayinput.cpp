@@ -3,11 +3,11 @@
 #include "kzn/kznserver/multiinput.h"
 #include "platform/runtime/activities/framework.h"
 
-// RANGE: offers some of its inputs, as the query chooses them at each start, to an activity that reads several.
+// RANGE: offers some of its inputs to an activity that reads several. The query selects them at each start.
 
 namespace {
 
-/// Numbers of inputs, from 1.
+/// Returns the numbers of the selected inputs, which begin at 1.
 std::vector<unsigned> getSelection(IHVundNWayInputArg &helper, unsigned numInputs)
 {
     VundNumberList list;
@@ -47,10 +47,11 @@ protected:
             selected.push_back({each.input, each.stream, each.junction.get()});
             isSelected[number - 1] = true;
         }
-        for (unsigned i = 0; i < numInputs(); ++i) // a splitter would keep all rows for them
+        // Stop the other inputs, so that a splitter does not keep rows for them.
+        for (unsigned i = 0; i < numInputs(); ++i)
             if (!isSelected[i])
                 safeStop(inputs[i].stream);
-        CQuirnServerActivity::stop(); // its own work is done; the inputs are the consumer's now
+        CQuirnServerActivity::stop(); // only this activity ends; the inputs belong to the consumer now
     }
 
 private:

@@ -9,39 +9,41 @@
 
 // The parallel form of a counted LOOP.
 //
-// A thread of its own runs the loop ahead of the consumer, in passes of several iterations. For a pass, as many
-// instances of the body are chained: each reads what the one before it gives, so that rows stream through all of them
-// and no iteration waits for the end of another. The rows of a pass are carried to the next one; those of the last pass
-// go to the consumer, as do the rows that the filter sends out of the loop. The thread waits while too many of them
-// have not been taken.
+// A separate thread runs the loop ahead of the consumer, in passes of several iterations. For each pass, one instance
+// of the body per iteration is connected to a chain. Each instance reads the output of the one before it, so rows
+// stream through all of them, and no iteration waits for the end of another.
 //
-// A body may leave some of its input unread. With a filter, those rows are read when the pass ends, because some of
-// them leave the loop; without one they are released.
+// The rows of a pass are carried to the next pass. The rows of the last pass go to the consumer, and so do the rows
+// that the filter sends out of the loop. The thread waits while too many rows are waiting for the consumer.
+//
+// A body may leave some of its input unread. If there is a filter, these rows are read when the pass ends, because some
+// of them leave the loop. Without a filter they are released.
 
 namespace {
 
 class CQuirnServerParallelLoopActivity;
 
-/// Rows on their way from one pass to the next. Filled by one thread, and read when that is done.
+/// Carries rows from one pass to the next. One thread fills it, and it is read after that.
 class CarriedRows : public CInterfaceOf<IEngineRowStream>
 {
 public:
     void append(const void *taken) { rows.enqueue(taken); }
     void clear() { rows.clear(); }
     const void *nextRow() override { return rows.ordinality() ? rows.dequeue() : nullptr; }
-    void stop() override { clear(); } // else they would come with those of the pass after the next one
+    void stop() override { clear(); } // otherwise, these rows would reappear two passes later
     void resetEOF() override {}
 
 private:
     quirnmem::RowQueue rows;
 };
 
-/// What an iteration reads: without groups, and without the rows that leave the loop before it. If there is a filter, a
-/// stop of the reader does not stop what comes before: see readRest.
+/// The input of an iteration: it has no groups, and no rows that leave the loop before the iteration. If there is a
+/// filter, stopping the reader does not stop what comes before: see readRest.
 class IterationInput : public CPseudoQuirnInput
 {
 public:
-    /// Borrowed. `previous` is the output that the stream comes from if it has to be started.
+    /// Borrows all arguments. `previous` is the output that has to be started for the stream, or null if the stream
+    /// runs already.
     IterationInput(CQuirnServerParallelLoopActivity &loop, IFinalQuirnInput *previous, IEngineRowStream &stream)
         : loop(loop), previous(previous), stream(stream)
     {
@@ -61,7 +63,7 @@ public:
         if (previous)
             previous->start(parentExtractSize, parentExtract, paused);
     }
-    /// Sends the rows that the iteration has not read through the filter.
+    /// Passes the rows that the iteration has not read through the filter.
     void readRest(const rtlRowBuilder &extract)
     {
         if (!isStarted)
@@ -77,12 +79,12 @@ private:
     CQuirnServerParallelLoopActivity &loop;
     IFinalQuirnInput *const previous;
     IEngineRowStream &stream;
-    unsigned counter = 0; // 0: no filter
+    unsigned counter = 0; // number of the iteration; 0 if there is no filter
     bool isStarted = false;
     bool eof = false;
 };
 
-/// Does the step. The first failure is kept, later ones are dropped.
+/// Runs a step. The first failure is kept, and later ones are dropped.
 template <class Step> void attempt(Owned<IException> &failure, Step step)
 {
     Owned<IException> found;
@@ -117,7 +119,7 @@ public:
     }
     void gatherStatistics(IStatisticGatherer *statsBuilder) const override;
 
-    // On the consumer's thread
+    // These run on the consumer's thread
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
@@ -144,7 +146,7 @@ public:
         releaseRows();
     }
 
-    // On the executor's thread and those of the bodies
+    // These run on the executor's thread and on threads of the bodies
     bool isStopping() const { return stopping.load(std::memory_order_relaxed); }
     bool entersIteration(unsigned counter, const void *row)
     {
@@ -152,7 +154,7 @@ public:
         return helper.entersLoop(counter, row);
     }
     void enqueueResult(const void *taken);
-    /// Whoever waits for the other side is told.
+    /// Wakes both sides, if they are waiting for each other.
     bool fireException(IException *e) override
     {
         readySpace.interrupt(linked(e));
@@ -216,23 +218,23 @@ private:
     IFinalQuirnInput *bindBody(unsigned position, IterationInput &source, unsigned counter);
     void forwardRows(IterationInput &output, CarriedRows *target);
 
-    InterruptableSemaphore readySpace;   // free places in `ready`
-    InterruptableSemaphore recordsReady; // rows in `ready`, and one more at the end
-    quirnmem::SharedRowQueue ready;      // for the consumer
-    std::atomic<bool> stopping{false};   // nobody wants further rows
-    Mutex helperCrit;                    // the helper's filter
-    Mutex startStopCrit;                 // doStart and stop
+    InterruptableSemaphore readySpace;   // number of free places in `ready`
+    InterruptableSemaphore recordsReady; // number of rows in `ready`, plus one at the end
+    quirnmem::SharedRowQueue ready;      // rows for the consumer
+    std::atomic<bool> stopping{false};   // nobody wants more rows
+    Mutex helperCrit;                    // held while the helper's filter is called
+    Mutex startStopCrit;                 // held during doStart and stop
 
-    // The executor's
-    unsigned numParallel = 1;        // iterations in a pass
-    IArrayOf<IActivityGraph> bodies; // by position in a pass, made when first needed and kept
-    CarriedRows carried[2];          // one is read while the other is filled
+    // These are used by the executor only
+    unsigned numParallel = 1;        // number of iterations in a pass
+    IArrayOf<IActivityGraph> bodies; // by position in a pass; created when first needed, and kept
+    CarriedRows carried[2];          // one is read while the other one is filled
     Executor executor{*this};
 };
 
 // ---- Iterations --------------------------------------------------------------------------------------------------
 
-/// When the loop is stopped early, all bodies find their input at its end and finish soon.
+/// If the loop is stopped early, all bodies reach the end of their input, and finish soon.
 const void *IterationInput::nextRow()
 {
     while (!eof) {
@@ -249,7 +251,7 @@ const void *IterationInput::nextRow()
 
 IOutputMetaData *IterationInput::queryOutputMeta() const { return loop.queryOutputMeta(); }
 
-/// The activities of a pass call each other on one stack.
+/// Limits the length of a pass, because all its activities call each other on one stack.
 unsigned CQuirnServerParallelLoopActivity::longestPass() const
 {
     constexpr unsigned mostActivities = 1000;
@@ -268,7 +270,8 @@ void CQuirnServerParallelLoopActivity::executeLoop()
         ctx->checkAbort();
         unsigned num = std::min(numParallel, maxIterations - done);
         bool isLast = done + num == maxIterations;
-        // Rows that leave the loop come before those that went through a single iteration, as in a sequential loop
+        // Rows that leave the loop have to come before rows that went through a single iteration, as in a sequential
+        // loop
         bool isCarried = !isLast || ((flags & LFfiltered) && num == 1);
         CarriedRows &target = carried[passes++ % 2];
         executePass(*source, done, num, isCarried ? &target : nullptr);
@@ -280,11 +283,11 @@ void CQuirnServerParallelLoopActivity::executeLoop()
     recordsReady.signal();
 }
 
-/// Iterations done + 1 to done + num. Without a target, rows go to the consumer.
+/// Runs the iterations from done + 1 to done + num. Without a target, the rows go to the consumer.
 void CQuirnServerParallelLoopActivity::executePass(IEngineRowStream &source, unsigned done, unsigned num,
                                                    CarriedRows *target)
 {
-    IArrayOf<IterationInput> inputs; // of each body, then the pass's output
+    IArrayOf<IterationInput> inputs; // the input of each body, then the output of the pass
     inputs.append(new IterationInput(*this, nullptr, source));
     Owned<IException> failure;
     attempt(failure, [&] {
@@ -297,8 +300,8 @@ void CQuirnServerParallelLoopActivity::executePass(IEngineRowStream &source, uns
         }
     });
 
-    // Also after a failure, which reaches the consumer. From the last body on: each one's threads read from the body
-    // before it.
+    // Do this after a failure, too; the consumer gets the failure. Begin with the last body, because the threads of
+    // each body read from the body before it.
     for (unsigned i = inputs.length(); i--;)
         attempt(failure, [&] { inputs.item(i)->close(); });
     for (unsigned i = std::min({num, inputs.length(), bodies.length()}); i--;) {
@@ -321,7 +324,7 @@ void CQuirnServerParallelLoopActivity::chainBodies(IArrayOf<IterationInput> &inp
     }
 }
 
-/// Returns the body's output, which is not started yet.
+/// Connects a body to its input. Returns its output, which is not started yet.
 IFinalQuirnInput *CQuirnServerParallelLoopActivity::bindBody(unsigned position, IterationInput &source,
                                                              unsigned counter)
 {
@@ -357,7 +360,7 @@ void CQuirnServerParallelLoopActivity::enqueueResult(const void *taken)
     recordsReady.signal();
 }
 
-/// The first body is the activity's child graph, and counted as such. The others add to its figures.
+/// Adds the statistics of the other bodies. The first body is the activity's child graph, and is counted as such.
 void CQuirnServerParallelLoopActivity::gatherStatistics(IStatisticGatherer *statsBuilder) const
 {
     CQuirnServerLoopActivity::gatherStatistics(statsBuilder);

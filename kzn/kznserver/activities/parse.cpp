@@ -8,7 +8,7 @@
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/rowbuilder.h"
 
-// PARSE: a row for each match in a text of each input row.
+// PARSE: returns a row for each match in a text of each input row.
 
 namespace {
 
@@ -73,10 +73,10 @@ private:
 
     IHVundParseArg &helper;
     const Owned<INlpParser> parser;
-    INlpResultIterator &rowIter; // the parser's
+    INlpResultIterator &rowIter; // owned by the parser
     KeptGroups groups;
     quirnmem::OwnedRow in;
-    char *searchText = nullptr; // of `in`
+    char *searchText = nullptr; // text of `in`
     size32_t searchTextLength = 0;
 };
 
