@@ -16,7 +16,7 @@ byte *MatchRows::ensureCapacity(size32_t required, const char *)
     quirnmem::OwnedRow taken(block);
     blocks.push_back(std::move(taken));
     if (self)
-        memcpy(block + headerSize, self, known); // what is there of the row
+        memcpy(block + headerSize, self, known); // copy the part of the match that exists already
     beginIn(block, quirnmem::HeapletBase::capacity(block));
     return self;
 }

@@ -108,7 +108,7 @@ protected:
     }
 
 private:
-    INlpParseAlgorithm &algorithm; // the factory's
+    INlpParseAlgorithm &algorithm; // owned by the factory
 };
 
 class CQuirnServerParseActivityFactory : public CQuirnServerActivityFactory
@@ -127,7 +127,7 @@ public:
 
 private:
     const StrandOptions strandOptions;
-    const Owned<IHVundArg> helper; // the algorithm's
+    const Owned<IHVundArg> helper; // the algorithm uses it
     const Owned<INlpParseAlgorithm> algorithm;
 };
 

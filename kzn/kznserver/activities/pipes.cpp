@@ -13,13 +13,14 @@
 #include "platform/threads/semaphore.h"
 #include "platform/workunit/workunit.h"
 
-// Programs that give rows, take rows, or do both. One runs for the whole input, or one after another for each row.
+// Activities that run programs: one reads a program's rows, one writes rows to a program, and one does both. One
+// program runs for the whole input, or one after another for each row.
 
 namespace {
 
 // ---- A program ---------------------------------------------------------------------------------------------------
 
-/// Each thread that uses one has a reference of its own.
+/// A running program. Each thread that uses it has its own reference.
 class Program : public CInterface
 {
 public:
@@ -28,7 +29,7 @@ public:
     {
     }
 
-    /// One that does not start is reported, and fails with its exit code.
+    /// Starts the program. If that fails, it is reported, and checkExit fails later with the exit code.
     void start(bool hasInput, bool hasOutput)
     {
         constexpr unsigned errorBufferSize = 0x10000;
@@ -42,7 +43,7 @@ public:
         if (exitCode && !(pipeFlags & VPFnofail))
             throwFailure(exitCode);
     }
-    /// After another failure: that of the program explains it, when it has one.
+    /// Call this after another failure: if the program has failed as well, its failure explains the other one.
     void checkExitAfterFailure(unsigned pipeFlags)
     {
         constexpr unsigned graceMs = 1000;
@@ -71,7 +72,7 @@ private:
     }
 };
 
-/// Base of the activities. It has one program at a time, which `stop` ends.
+/// Base of these activities. It runs one program at a time, and `stop` ends it.
 template <class Base, class Helper> class PipeActivity : public Base
 {
 public:
@@ -95,7 +96,7 @@ protected:
         running = started;
         return started;
     }
-    /// Ends the program and has no other one started in this run.
+    /// Ends the program, and prevents that another one is started in this run.
     void endProgram()
     {
         LockScope block(programCrit);
@@ -113,9 +114,9 @@ private:
     Linked<Program> running GUARDED_BY(programCrit);
 };
 
-// ---- Its output --------------------------------------------------------------------------------------------------
+// ---- Reading from a program --------------------------------------------------------------------------------------
 
-/// Base of those that return a program's rows.
+/// Base of the activities that return the rows of a program.
 template <class Helper> class PipeReader : public PipeActivity<CQuirnServerActivity, Helper>
 {
 public:
@@ -155,7 +156,7 @@ protected:
             reader->attach(nullptr);
         program.clear();
     }
-    /// Null: the program has ended, and had no failure.
+    /// Returns null if the program has ended without a failure.
     const void *readRow()
     {
         const void *row = nullptr;
@@ -175,7 +176,7 @@ protected:
         return nullptr;
     }
 
-    Linked<Program> program; // that is being read
+    Linked<Program> program; // the program that is being read
 
 private:
     Owned<IOutputRowDeserializer> deserializer;
@@ -202,9 +203,9 @@ protected:
     }
 };
 
-// ---- Its input ---------------------------------------------------------------------------------------------------
+// ---- Writing to a program ----------------------------------------------------------------------------------------
 
-/// Writes rows into programs, for one thread.
+/// Writes rows to programs. Only one thread may use it.
 class ProgramFeeder
 {
 public:
@@ -234,7 +235,7 @@ private:
     Owned<IPipeWriteXformHelper> writer;
 };
 
-/// The input goes into the programs on a thread of its own, while the consumer reads what they put out.
+/// Writes the input to the programs on a separate thread, while the consumer reads their output.
 class CQuirnServerPipeThroughActivity : public PipeReader<IHVundPipeThroughArg>
 {
 public:
@@ -302,8 +303,8 @@ private:
         CQuirnServerPipeThroughActivity &activity;
     };
 
-    /// The next one. False at the end of the input, whose failure is thrown here: after what the programs made of the
-    /// rows before it.
+    /// Takes the next program. Returns false at the end of the input. If the input has failed, this throws the failure,
+    /// so that the consumer first gets the rows that the programs made before it.
     bool takeProgram()
     {
         if (isForEachRow && !hasEnded)
@@ -326,7 +327,7 @@ private:
             checkAbort();
     }
 
-    // ---- The puller's thread
+    // ---- On the puller's thread
 
     void feedPrograms()
     {
@@ -354,7 +355,7 @@ private:
             keepFailure(makeError(errorInternal, "Unexpected exception caught in the input of a pipe"));
         }
         if (fed)
-            fed->process->closeInput(); // the consumer reads on to the end of the output
+            fed->process->closeInput(); // the consumer reads the output to its end
         ready.signal();
     }
     void offer(const Linked<Program> &started)
@@ -372,19 +373,19 @@ private:
     }
 
     Puller puller{*this};
-    ProgramFeeder feeder;         // the puller's
-    InterruptableSemaphore ready; // a program is offered, or the input has ended
+    ProgramFeeder feeder;         // used by the puller
+    InterruptableSemaphore ready; // signalled when a program is offered, and at the end of the input
     InterruptableSemaphore drained;
-    Mutex crit; // the next two, while the puller runs
+    Mutex crit; // guards the next two members while the puller runs
     Linked<Program> offered;
     Owned<IException> inputFailure;
     bool isForEachRow = false;
     bool isGroupEach = false;
-    bool hasRows = false; // of the present program
+    bool hasRows = false; // the current program has returned rows
     bool hasEnded = false;
 };
 
-/// Rows are written as CSV and XML by what the helper has for that.
+/// Checks that the helper has what is needed to write rows as CSV or XML.
 template <class Helper> void checkPipeFormat(const IQuirnServerActivityFactory &factory)
 {
     Owned<IHVundArg> made(&factory.getHelper());
@@ -483,8 +484,8 @@ private:
     }
 
     ProgramFeeder feeder;
-    Owned<Program> program; // that is being written to
-    uint64_t numRows = 0;   // of this run
+    Owned<Program> program; // the program that rows are being written to
+    uint64_t numRows = 0;   // number of rows in this run
     bool isWritten = false;
 };
 

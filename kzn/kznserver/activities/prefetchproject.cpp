@@ -9,18 +9,18 @@
 
 #include <deque>
 
-// A project in two steps. The first prepares the extract for a child query, and runs some rows ahead of the consumer;
-// the second evaluates the query and makes the row when the consumer asks for it.
+// A project in two steps. The first step prepares the extract for a child query, and runs some rows ahead of the
+// consumer. The second step evaluates the query and makes the row, when the consumer asks for it.
 //
-// The first step belongs to the puller, on a thread of its own or, when the helper wants it, on the consumer's. Each
-// item that it queues, the ends of groups among them, gives a permit of `ready`, and so does the end of the input: an
-// empty queue behind a permit is the end.
+// The puller does the first step, on its own thread or, if the helper wants it, on the consumer's. It signals `ready`
+// for each item that it queues, including ends of groups, and once more at the end of the input. So if the queue is
+// empty after a signal, the input has ended.
 
 namespace {
 
 struct PrefetchInfo
 {
-    quirnmem::OwnedRow in; // null: the first step dropped it
+    quirnmem::OwnedRow in; // null if the first step has dropped the row
     uint64_t recordCount = 0;
     rtlRowBuilder extract;
 };
@@ -105,7 +105,7 @@ protected:
     }
 
 private:
-    // ---- On the puller's side
+    // ---- For the puller
     void processRow(const void *takenRow) override
     {
         quirnmem::OwnedRow row(takenRow);
@@ -149,8 +149,8 @@ private:
         }
     }
 
-    // ---- On the consumer's side
-    /// False: the input has ended. A null item ends a group.
+    // ---- For the consumer
+    /// Returns false if the input has ended. A null item ends a group.
     bool takeItem(std::unique_ptr<PrefetchInfo> &item)
     {
         if (isThreaded)
@@ -168,7 +168,7 @@ private:
         space.signal();
         return true;
     }
-    /// Null: the transform dropped it.
+    /// Returns null if the transform drops the row.
     const void *project(PrefetchInfo &item)
     {
         if (returnRowsUnchanged)
@@ -188,15 +188,15 @@ private:
     }
 
     IHVundPrefetchProjectArg &helper = helperOf<IHVundPrefetchProjectArg>();
-    bool isThreaded = false; // the puller has a thread
+    bool isThreaded = false; // whether the puller has its own thread
     bool returnRowsUnchanged = false;
 
     InterruptableSemaphore ready;
-    InterruptableSemaphore space; // items that the puller may still queue before it waits
+    InterruptableSemaphore space; // number of items that the puller may queue before it has to wait
     Mutex pulledCrit;
     std::deque<std::unique_ptr<PrefetchInfo>> pulled GUARDED_BY(pulledCrit); // null entries end groups
-    uint64_t recordCount = 0;                                                // input rows of the group; the puller's
-    Linked<IException> startFailure; // without a thread: of what was pulled at the start
+    uint64_t recordCount = 0;        // number of input rows in the group; used by the puller only
+    Linked<IException> startFailure; // if there is no thread: the failure of what was pulled at the start
     bool eof = false;
     bool anyThisGroup = false; // rows were returned since the last end of a group
     RecordPullerThread puller{false};

@@ -7,11 +7,12 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/rowbuilder.h"
 
-// Activities that make at most one row of each input row.
+// Activities that make at most one row from each input row.
 
 namespace {
 
-/// The next row that `transform(builder, row)` keeps, which answers the new row's size or 0.
+/// Returns the next row that is not dropped. `transform(builder, row)` returns the size of the new row, or 0 to drop
+/// it.
 template <class Transform, class NoteNewGroup>
 const void *nextTransformed(KeptGroups &groups, IEngineRowStream &input, IEngineRowAllocator *allocator,
                             unsigned &processed, Transform transform, NoteNewGroup noteNewGroup)
@@ -49,7 +50,7 @@ public:
     }
     const void *nextRow() override
     {
-        if (!inputRows.isEmpty()) { // left by a batch
+        if (!inputRows.isEmpty()) { // rows that an earlier batch has left over
             RowBatch next;
             next.fill(*this, {.most = 1});
             return next.take();
@@ -98,9 +99,9 @@ private:
     }
 
     IHVundProjectArg &helper;
-    const BorrowedOutputMetaData &meta; // the activity's
+    const BorrowedOutputMetaData &meta; // owned by the activity
     KeptGroups groups;
-    RowBatch inputRows; // of a batch that is being made, or still to be used
+    RowBatch inputRows; // input rows for the current batch, or left over from it
 };
 
 class CQuirnServerStrandedProjectActivity : public CQuirnServerStrandedActivity
@@ -124,7 +125,8 @@ protected:
 
 // ---- With a counter ----------------------------------------------------------------------------------------------
 
-/// What COUNT PROJECT and FILTER PROJECT share: the transform is told the number of the input row in its group, from 1.
+/// Base of COUNT PROJECT and FILTER PROJECT. Their transform gets the number of the input row in its group, which
+/// begins at 1.
 template <class Helper, class Base> class CountingProject : public Base
 {
 public:
@@ -154,7 +156,7 @@ protected:
 
 private:
     KeptGroups groups;
-    uint64_t recordCount = 0; // input rows of the group so far
+    uint64_t recordCount = 0; // number of input rows in the group so far
 };
 
 class CQuirnServerProjectActivity : public CountingProject<IHVundCountProjectArg, CQuirnServerActivity>

@@ -1,7 +1,7 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/buffered.h"
 
-// PULL: has the whole input read before its first row goes on.
+// PULL: reads the whole input before it returns the first row.
 
 namespace {
 

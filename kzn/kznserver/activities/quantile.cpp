@@ -4,11 +4,12 @@
 #include "platform/runtime/activities/relational.h"
 #include "platform/streams/sortalgorithm.h"
 
-// QUANTILE: the rows that divide each sorted group into parts of equal size, with or without its ends.
+// QUANTILE: returns the rows that divide each sorted group into parts of equal size, with or without the first and last
+// row.
 
 namespace {
 
-/// The numbers of the wanted quantiles. All: none is left out.
+/// The numbers of the quantiles that are wanted. If isAll is set, all of them are wanted.
 struct QuantileRange
 {
     bool isAll = true;
@@ -51,7 +52,7 @@ public:
                     ++processed;
                     return row.detach();
                 }
-                checkAbort(); // there may be any number of unwanted ones
+                checkAbort(); // there may be very many quantiles that are not wanted
             }
             sorted.clear();
             if (std::exchange(anyThisGroup, false))
@@ -101,8 +102,8 @@ private:
         lastIndex = noIndex;
         return true;
     }
-    /// Stands for an empty input. The transform takes a row of the input, but a helper without a default of its own
-    /// answers with that of the output.
+    /// Makes the row that takes the place of an empty input. The transform needs a row in the format of the input, but
+    /// a helper without its own default returns the default row of the output.
     const void *makeDefault()
     {
         RtlDynamicRowBuilder row(rowAllocator.get()), outputs(rowAllocator.get());
@@ -124,7 +125,7 @@ private:
             return flags & TQFlast;
         return range.has(quantile);
     }
-    /// Null when the row was returned already, or the transform drops it.
+    /// Returns null if the row was returned already, or if the transform drops it.
     const void *makeRow()
     {
         if ((flags & TQFdedup) && index == lastIndex)
@@ -141,7 +142,8 @@ private:
             return size ? builder.finish(size) : nullptr;
         });
     }
-    /// The index of quantile q of n is (q * count + (n - 1) / 2) / n, but never behind the last row.
+    /// Moves to the next quantile. The index of quantile q of n is (q * count + (n - 1) / 2) / n, but at most that of
+    /// the last row.
     void advance()
     {
         uint64_t count = sorted.length();
@@ -158,18 +160,18 @@ private:
     static constexpr uint64_t noIndex = ~uint64_t(0);
 
     IHVundQuantileArg &helper = helperOf<IHVundQuantileArg>();
-    unsigned flags = 0; // TQF..., of the run
+    unsigned flags = 0; // TQF... flags for this run
     Owned<ISortAlgorithm> sorter;
-    Owned<IEngineRowAllocator> inputAllocator; // of the row for an empty input
+    Owned<IEngineRowAllocator> inputAllocator; // for the row that takes the place of an empty input
     QuantileRange range;
-    quirnmem::RowArray sorted; // the present group
+    quirnmem::RowArray sorted; // the current group
     uint64_t numDivisions = 1;
-    uint64_t quantile = 0; // the next one, up to numDivisions
-    uint64_t index = 0;    // its row in `sorted`
+    uint64_t quantile = 0; // number of the next quantile, up to numDivisions
+    uint64_t index = 0;    // index of its row in `sorted`
     uint64_t remainder = 0;
-    uint64_t lastIndex = noIndex; // of the row returned last
-    bool processedAny = false;    // a group was loaded
-    bool anyThisGroup = false;    // a row was returned
+    uint64_t lastIndex = noIndex; // index of the last row returned
+    bool processedAny = false;    // a group was loaded in this run
+    bool anyThisGroup = false;    // a row of this group was returned
     bool eof = false;
 };
 

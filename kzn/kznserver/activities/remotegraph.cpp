@@ -6,8 +6,8 @@
 #include "kzn/kznserver/simpleactivities.h"
 #include "platform/runtime/activities/fetch.h"
 
-// Graphs that run on the agents: the activity that reads the rows of all of them, and the one that takes the result
-// within such a graph.
+// Graphs that run on agents. One activity reads the rows of all agents. The other one is part of such a graph, and
+// takes its result.
 
 namespace {
 

@@ -16,7 +16,8 @@ CQuirnServerIndexActivity::CQuirnServerIndexActivity(IQuirnAgentContext *ctx,
 void CQuirnServerIndexActivity::onCreate(IHVundArg *newColocalParent)
 {
     IndexSourceActivity::onCreate(newColocalParent);
-    // Agents ask the server for a file that it has found at run time, and only who reads their replies answers.
+    // If the server finds a file at run time, agents ask the server for it. Only a reader of their replies can answer,
+    // so requests are sent only when somebody reads.
     remote.onCreate(newColocalParent, indexFactory.variableFileName);
 }
 
@@ -57,14 +58,14 @@ void CQuirnServerIndexActivity::processAllKeys(uint64_t rowLimit, uint64_t keyed
         }
         remote.flush();
     } catch (IException *e) {
-        remote.setException(e); // for whoever reads the rows
+        remote.setException(e); // the reader of the rows gets the failure
     }
     remote.senddone();
 }
 
 void CQuirnServerIndexActivity::askForParts()
 {
-    if (seekGEOffset) // agents merge all that one request names
+    if (seekGEOffset) // agents merge all parts that one request names
         index.checkMerging();
     const bool forceRemote =
         !indexFactory.isLocal && (ctx->queryOptions().disableLocalOptimizations || seekGEOffset != 0);
@@ -129,7 +130,7 @@ void CQuirnServerIndexActivity::requestPart(unsigned partNo, unsigned subFile)
     remote.ask(partNo, subFile);
     const bool isInOrder = !(indexFactory.flags & VIRunordered);
     if (isInOrder && numChannels > 1 && !seekGEOffset)
-        remote.flush(); // replies are read in the order of their requests
+        remote.flush(); // send each request separately, so that the replies are read in the order of the parts
 }
 
 const void *CQuirnServerIndexActivity::createLimitFailRow(bool) { throwInternalError(); }

@@ -3,30 +3,30 @@
 #include "kzn/kznserver/activities/remotelookup.h"
 #include "platform/rowmem/rowmem.h"
 
-// The way of a keyed join through agents:
+// A keyed join through agents:
 //
 //     left input -> [thread] KeyedLookup -> agents with the index -> consumer
 //
-// When the index has not all that the join needs, its keys lead to the records of a data file:
+// If the index does not have everything that the join needs, its keys lead to records of a data file:
 //
 //     left input -> [thread] KeyedLookup -> agents with the index -> [thread] -> agents with the file -> consumer
 //
-// JoinGroups holds the left rows meanwhile. The consumer joins them in their order, each when all its matches have
-// come. It does the threads' work itself where inputs are short.
+// Meanwhile, JoinGroups keeps the left rows. The consumer joins them in their order, each one when all its matches have
+// arrived. If an input is short, the consumer also does the work of the threads.
 
 namespace {
 
-/// Returns the agents' rows, each behind its header.
+/// Returns the rows of the agents, each after its header.
 class KeyedJoinRemoteAdaptor final : public CRemoteResultAdaptor
 {
 public:
-    /// `file`: the one of the run, if only that knows it; null: as the activity tells.
+    /// `file` is the file of the run, if only the run knows it. Null means that the activity names the file.
     KeyedJoinRemoteAdaptor(IQuirnAgentContext *ctx, RemoteLookups<CQuirnServerKeyedJoinBase> &activity,
                            const RemoteActivityId &remoteId, IHVundArg &helper, const Owned<const IResolvedFile> *file)
         : CRemoteResultAdaptor(ctx, activity, remoteId, nullptr, helper, activity, true, false), file(file)
     {
     }
-    /// Matches own other rows, and come in their disk form.
+    /// Call this if matches own other rows, and so are sent in their disk form.
     void setMatches(IOutputMetaData &matches, IEngineRowAllocator *borrowed)
     {
         allocator = borrowed;
@@ -75,7 +75,7 @@ public:
     void gatherStats(CRuntimeStatisticCollection &merged) const override;
     void onLimitExceeded(bool) override { helper.onLimitExceeded(); }
 
-    // On the thread that reads the left input
+    // Called on the thread that reads the left input
     void processEOG() override;
     bool fireException(IException *e) override;
 
@@ -92,7 +92,7 @@ private:
     void injectMatches(uint64_t token);
     void wake(CRemoteResultAdaptor &reader);
 
-    /// Asks for the records that keys lead to.
+    /// Asks for the records that the keys lead to.
     class RecordThread final : public RestartableThread
     {
     public:
@@ -106,18 +106,18 @@ private:
     bool requestRecords(unsigned most);
     void requestRecord(KeyedJoinHeader key);
 
-    KeyedJoinRemoteAdaptor keys;                     // finds keys
-    std::unique_ptr<KeyedJoinRemoteAdaptor> records; // fetches what they lead to; null when that is not needed
+    KeyedJoinRemoteAdaptor keys;                     // finds the keys
+    std::unique_ptr<KeyedJoinRemoteAdaptor> records; // fetches the records; null if none are needed
     RecordThread recordThread{*this};
     JoinGroups groups;
     SentRow fetchInput;
 
-    // Of a run
+    // These are for one run
     Owned<const IResolvedFile> varDataFile;
     Linked<IFilePartMap> map;
     quirnmem::RowArray arrived;   // matches of the lookup whose answer is being read
-    bool recordsMissing = false;  // some are to be asked for by the consumer
-    bool hasRecordThread = false; // which does that
+    bool recordsMissing = false;  // the consumer still has to ask for records
+    bool hasRecordThread = false; // a thread asks for the records
 };
 
 RemoteKeyedJoin::RemoteKeyedJoin(IQuirnAgentContext *ctx, const CQuirnServerKeyedJoinActivityFactory &factory,
@@ -132,7 +132,8 @@ RemoteKeyedJoin::RemoteKeyedJoin(IQuirnAgentContext *ctx, const CQuirnServerKeye
 void RemoteKeyedJoin::onCreate(IHVundArg *newColocalParent)
 {
     RemoteLookups::onCreate(newColocalParent);
-    // Agents ask the server for a file that it has found at run time, and only who reads their replies answers.
+    // If the server finds a file at run time, agents ask the server for it. Only a reader of their replies can answer,
+    // so requests are sent only when somebody reads.
     keys.onCreate(newColocalParent, factory.variableIndexFileName);
     if (records)
         records->onCreate(newColocalParent, factory.variableFetchFileName);
@@ -147,8 +148,8 @@ void RemoteKeyedJoin::onCreate(IHVundArg *newColocalParent)
 
 // ---- A run -------------------------------------------------------------------------------------------------------
 
-/// What the agents' half of the join reads back, with the time and checksum of the file that it expects because only
-/// the run knows the index.
+/// Writes what the agents' half of the join needs. If only the run knows the index, this includes the time and checksum
+/// of the file.
 void RemoteKeyedJoin::serializeExtra(MemoryBuffer &out)
 {
     if (!has(JFindexfromactivity))
@@ -237,7 +238,7 @@ void RemoteKeyedJoin::lookUp(const void *takenRow)
     unsigned pending = 0;
     for (const KeyedLookup::Part &part : lookup.parts)
         pending += part.partNo ? 1 : numChannels;
-    if (records && lookup.isReadHere) { // its keys lead to records
+    if (records && lookup.isReadHere) { // the keys lead to records
         quirnmem::RowArray none;
         groups.add(std::move(left), pending + 1, none, 0);
         injectMatches(token);
@@ -270,7 +271,8 @@ void RemoteKeyedJoin::injectMatches(uint64_t token)
     keys.injectResult(std::move(result));
 }
 
-/// Whoever reads there may wait for answers while the first group needs none. The end of no group lets him look again.
+/// Wakes the reader of this adaptor. It may be waiting for answers although the first group needs none. The message
+/// ends the lookup of no group, and only makes the reader look again.
 void RemoteKeyedJoin::wake(CRemoteResultAdaptor &reader)
 {
     Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
@@ -299,7 +301,7 @@ void RemoteKeyedJoin::startRecordThread()
     recordThread.start(ctx->getLogPrefix(prefix).append("] ").text(), true);
 }
 
-/// False: there are more. NotFound: no limit.
+/// Asks for up to `most` records; NotFound means that there is no limit. Returns false if there are more.
 bool RemoteKeyedJoin::requestRecords(unsigned most)
 {
     for (; most; most -= most != NotFound) {
@@ -320,7 +322,7 @@ bool RemoteKeyedJoin::requestRecords(unsigned most)
 
 void RemoteKeyedJoin::requestRecord(KeyedJoinHeader key)
 {
-    if (!map) // an optional file that is missing
+    if (!map) // the file is optional, and missing
         return;
     const unsigned partNo = findPart(*map, key.fpos);
     const quirnmem::OwnedRow left = groups.expectRecord(key);
@@ -339,7 +341,7 @@ LookedUpRow *RemoteKeyedJoin::nextLookedUp()
 
 bool RemoteKeyedJoin::readMore()
 {
-    if (recordsMissing) { // without a thread, as for a short input
+    if (recordsMissing) { // there is no thread yet, because the input may be short
         constexpr unsigned fewKeys = 500;
         records->setFlowControl(false);
         recordsMissing = !requestRecords(fewKeys);
@@ -353,7 +355,7 @@ bool RemoteKeyedJoin::readMore()
     REQUIRE(!arrived.length() || header.thisGroup == KeyedJoinHeader::of(arrived.item(0)).thisGroup);
     if (!header.isEnd())
         arrived.append(row.detach());
-    // Of an index, the end of the lookup follows its matches. A record is an answer of its own.
+    // For an index, the end of the lookup follows the matches. A record is an answer by itself.
     if (header.isEnd() ? header.thisGroup != 0 : bool(records))
         groups.endLookup(header.thisGroup, header.isEnd() ? header.fpos : 0, arrived);
     return true;

@@ -3,11 +3,11 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
 
-// ROLLUP and ROLLUP GROUP: make one row of several.
+// ROLLUP and ROLLUP GROUP: make one row from several.
 
 namespace {
 
-/// Folds neighbours that match into the first of them, one after the other.
+/// Merges neighbours that match into one row, one after another.
 class CQuirnServerRollupActivity : public CQuirnServerActivity
 {
 public:
@@ -50,7 +50,7 @@ protected:
     }
 
 private:
-    /// Answers whether the next row is matched with the rolled one.
+    /// Returns whether the next row has to match the merged row, not the last input row.
     bool rollInto(const void *right)
     {
         RtlDynamicRowBuilder builder(rowAllocator.get());
@@ -60,12 +60,12 @@ private:
     }
 
     IHVundRollupArg &helper = kindHelper<IHVundRollupArg>();
-    quirnmem::OwnedRow left; // the rolled row of the present run
-    quirnmem::OwnedRow prev; // what the next row is matched with
+    quirnmem::OwnedRow left; // the merged row so far
+    quirnmem::OwnedRow prev; // the row that the next row has to match
     bool readFirstRow = false;
 };
 
-/// Makes at most one row of each group.
+/// Makes at most one row from each group.
 class CQuirnServerRollupGroupActivity : public CQuirnServerActivity
 {
 public:

@@ -4,11 +4,11 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/project.h"
 
-// SAMPLE and ENTH: a share of the rows, evenly spread.
+// SAMPLE and ENTH: return a part of the rows, evenly spread.
 
 namespace {
 
-/// One row in every N of each group.
+/// Returns one of every N rows in each group.
 class CQuirnServerSampleActivity : public CQuirnServerActivity
 {
 public:
@@ -43,12 +43,12 @@ protected:
 private:
     IHVundSampleArg &helper = kindHelper<IHVundSampleArg>();
     unsigned numSamples = 1;   // N
-    unsigned skippedFirst = 0; // rows of each group before its first one that is kept
+    unsigned skippedFirst = 0; // number of rows to skip at the start of each group
     unsigned numToSkip = 0;
     KeptGroups groups;
 };
 
-/// A fraction of all rows, without regard to groups.
+/// Returns a fraction of all rows, and ignores groups.
 class CQuirnServerEnthActivity : public CQuirnServerActivity
 {
 public:
@@ -81,7 +81,7 @@ protected:
         CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         numerator = helper.getNumerator();
         denominator = std::max<uint64_t>(helper.getDenominator(), 1);
-        // Each sample begins one step of the fraction later.
+        // Each sample begins one step of the fraction after the one before it.
         unsigned steps = helper.getSampleNumber() - 1;
         counter = greatestCommonDivisor(numerator, denominator) * steps % denominator;
     }
@@ -90,7 +90,7 @@ private:
     IHVundEnthArg &helper = kindHelper<IHVundEnthArg>();
     uint64_t numerator = 0;
     uint64_t denominator = 1;
-    uint64_t counter = 0; // numerators since the last row that was kept
+    uint64_t counter = 0; // sum of the numerators since the last row that was returned
     bool eof = false;
 };
 

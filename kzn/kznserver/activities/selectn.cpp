@@ -3,7 +3,7 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/project.h"
 
-// SELECTN: one row by its position, or a default row when there is none.
+// SELECTN: returns the row at one position, or a default row if there is none.
 
 namespace {
 
@@ -48,7 +48,7 @@ private:
     }
 
     IHVundSelectNArg &helper = kindHelper<IHVundSelectNArg>();
-    bool done = false; // the one answer was given
+    bool done = false; // the row was returned
 };
 
 } // namespace

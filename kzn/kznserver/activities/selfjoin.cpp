@@ -5,7 +5,7 @@
 #include "platform/streams/inputreaders.h"
 #include "platform/streams/limitedjoin.h"
 
-// SELF JOIN: each row of the input with the rows of its key, itself included.
+// SELF JOIN: joins each row of the input with all rows that have the same key, including itself.
 
 namespace {
 
@@ -84,7 +84,7 @@ private:
     {
         eof = false;
         forgetGroup();
-        limitedhelper.clear(); // reads the others
+        limitedhelper.clear(); // clear it first, because it reads the other two
         dualcache.clear();
         groupedInput.clear();
     }
@@ -100,7 +100,8 @@ private:
         LimitedJoinActivity::failLimit(row, input->queryOutputMeta(), XWFtrim | XWFopt, "self-join");
     }
 
-    /// Reads a group, or finds the end. Of one with too many rows only the first are read, or none are left.
+    /// Reads the next group, or sets `eof`. If the group has too many rows, only the first ones are read, or the whole
+    /// group is dropped.
     void fillGroup()
     {
         forgetGroup();
@@ -120,7 +121,7 @@ private:
         }
         eof = !group.length();
     }
-    /// Whether the rows of a group with too many make rows each for itself.
+    /// Returns whether the rows of a group that is too large are returned without a join, one by one.
     bool keepsUnjoined(const void *breakingRow)
     {
         if (atmostLimit < abortLimit) {
@@ -150,7 +151,7 @@ private:
         return group.item(leftIndex++);
     }
 
-    /// The next left row with candidates of its own. Returns the ONFAIL row when they are too many.
+    /// Starts the next left row, which has its own candidates. Returns the ONFAIL row if there are too many.
     const void *startLimited()
     {
         const void *next = dualcache->queryOut1()->nextRow();
@@ -176,11 +177,11 @@ private:
     const bool forceSpill;
     bool eof = false;
     bool isTooLarge = false;        // the rest of the group is still in the input
-    RightRows group;                // in a limited join: the candidates of the left row
-    size_t leftIndex = 0;           // rows of the group that have been left rows
-    Owned<IException> failingLimit; // of the group, for ONFAIL
+    RightRows group;                // in a limited join, the candidates for the left row
+    size_t leftIndex = 0;           // number of rows in the group that were left rows already
+    Owned<IException> failingLimit; // failure for ONFAIL, for the current group
     Owned<IRowStream> groupedInput;
-    Owned<CRHDualCache> dualcache; // left rows, and candidates
+    Owned<CRHDualCache> dualcache; // provides the left rows and the candidates
     Owned<IRHLimitedCompareHelper> limitedhelper;
 };
 

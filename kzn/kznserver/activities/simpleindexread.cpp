@@ -4,8 +4,8 @@
 
 // An index read without agents: all keys that it needs are open in this process.
 //
-// A single row is what most queries ask for, so there is little between the graph and the key: what can be known
-// beforehand the factory knows, and what one run needs the next one finds again.
+// Most queries ask for a single row, so there is little code between the graph and the key. The factory prepares
+// whatever does not depend on the run, and each run keeps for the next one what it has created.
 
 namespace {
 
@@ -28,7 +28,7 @@ public:
         const Seek wanted{stepping.mapSeek(seek, numFields, seekRoom), stepping.seekLength(numFields)};
         return readFrom(skipTo(wanted), wanted, stepExtra.returnMismatches(), wasCompleteMatch);
     }
-    /// A limit counts the rows that a seek makes.
+    /// Returns null if there is a limit, because it would have to count only the rows that a seek returns.
     IKeySteps *queryKeySteps() override
     {
         const bool isLimited = rowLimit != NoLimit64 || keyedLimitOf(helper) != NoLimit64;
@@ -43,7 +43,7 @@ public:
         nextKey = keys->queryKey() + stepping.queryOffset();
         return nextKey;
     }
-    /// The row that a limit no longer allows has to be read.
+    /// The row that exceeds a limit is never skipped, so that it is read and fails.
     uint64_t skipRows(uint64_t count) override
     {
         uint64_t passed = 0;
@@ -70,7 +70,7 @@ public:
     IInputSteppingMeta *querySteppingMeta() override { return stepping.queryOffered(); }
 
 protected:
-    bool needsAllocator() const override { return false; } // until a row is kept
+    bool needsAllocator() const override { return false; } // created when a row is kept
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         firstRead = true;
@@ -121,14 +121,14 @@ protected:
     }
 
 private:
-    struct Seek // the least bytes that a key has at the stepping offset
+    struct Seek // the smallest value that a key may have at the stepping offset
     {
         const byte *value = nullptr;
         size32_t length = 0;
     };
 
     bool isReadable() { return !eof && accepted < chooseNLimit && (!firstRead || openKeys()); }
-    /// To the next row, of those that are not below. False: there is none.
+    /// Goes to the next row that is not below `wanted`. Returns false if there is none.
     bool skipTo(const Seek &wanted)
     {
         if (!isReadable())
@@ -138,13 +138,13 @@ private:
             return true;
         return wanted.value ? keys->skipTo(stepping.queryOffset(), wanted.length, wanted.value) : keys->nextMatch();
     }
-    uint64_t allowedRows() const // by the limits
+    uint64_t allowedRows() const // number of rows that the limits still allow
     {
         return std::min(
             {keyedLimit - keyedCount, rowLimit - accepted, chooseNLimit - std::min(chooseNLimit, accepted)});
     }
-    /// Hands several keys to `take`, but none that might not be wanted. It tells whether they made a row, of which that
-    /// many are. False: there are no more.
+    /// Passes several keys to `take`, but never more than may be wanted. `take` returns whether the key has made a row,
+    /// and `count` is reduced by the number of rows. Returns false if there are no more keys.
     template <class Take> bool readSome(unsigned &count, const Take &take)
     {
         if (!isReadable())
@@ -157,7 +157,7 @@ private:
         }
         return rows.count;
     }
-    /// False: that is one too many.
+    /// Returns false if the key exceeds the limit.
     bool countKey()
     {
         if (isCheckedAt(keyedCount))
@@ -167,7 +167,8 @@ private:
         helper.onKeyedLimitExceeded();
         return false;
     }
-    /// The first wanted row from the manager's on, which is there if `found`.
+    /// Returns the first row that is wanted, beginning with the manager's current row. `found` says whether there is
+    /// one.
     const void *readFrom(bool found, const Seek &wanted, bool returnMismatches, bool &wasCompleteMatch)
     {
         for (; found && countKey(); found = keys->nextMatch())
@@ -181,7 +182,7 @@ private:
         memcpy(out.need(size, "row"), keyRow, size);
         return size;
     }
-    /// 0: the row is not wanted.
+    /// Returns 0 if the row is not wanted.
     size32_t writeRow(ARowBuilder &out, const byte *keyRow, bool &isCandidate)
     {
         const size32_t size = wrapped([&] {
@@ -203,7 +204,7 @@ private:
             ensureRowAllocator();
         return rowAllocator.get();
     }
-    /// Null: the row is not wanted.
+    /// Returns null if the row is not wanted.
     const void *makeRow(const byte *keyRow, const Seek &wanted, bool returnMismatches, bool &wasCompleteMatch)
     {
         RtlDynamicRowBuilder builder(useAllocator());
@@ -211,7 +212,7 @@ private:
         size32_t size = writeRow(builder, keyRow, isCandidate);
         if (!size && isCandidate && returnMismatches && wanted.value && (indexFactory.flags & VIRunfilteredtransform) &&
             memcmp(keyRow + stepping.queryOffset(), wanted.value, wanted.length) != 0) {
-            // Whoever seeks gets to know how far the rows have come without a match.
+            // Return the row as a mismatch, so that the caller knows how far the read has come without a match.
             builder.clear();
             size = wrapped([&] { return helper.unfilteredTransform(builder, keyRow); });
             wasCompleteMatch = false;
@@ -224,7 +225,7 @@ private:
         return nullptr;
     }
 
-    /// False: nothing is to be read.
+    /// Returns false if there is nothing to read.
     bool openKeys()
     {
         findIndex();
@@ -247,8 +248,8 @@ private:
         callback.setManager(keys.get(), this);
         return true;
     }
-    /// A merger brings the rows of several files, or those of all leading values, into one order. Not so when only one
-    /// value is wanted of one file.
+    /// A merger returns the rows of several files, or the rows for all leading values, in one order. It is not needed
+    /// if only one value is wanted from one file.
     void openManager()
     {
         const RtlRecord &record = indexFactory.format.record;
@@ -270,7 +271,7 @@ private:
         keys.take(taken);
         keys->useTranslator(index.queryTranslator(0));
     }
-    /// Also hands in what the manager counted. A merger is made for its keys.
+    /// This also passes on what the manager has counted. A merger is made for certain keys, so it is not kept.
     void releaseKeys()
     {
         callback.setManager(nullptr, nullptr);
@@ -290,11 +291,11 @@ private:
     IHVundIndexReadArg &helper = kindHelper<IHVundIndexReadArg>();
     IndexStepping stepping;
     std::vector<byte> seekRoom;
-    Owned<IKeyManager> keys; // for all runs, as long as they read the same file
+    Owned<IKeyManager> keys; // kept for all runs that read the same file
     uint64_t rowLimit = 0, keyedLimit = 0, chooseNLimit = 0;
-    uint64_t keyedCount = 0; // key rows read
+    uint64_t keyedCount = 0; // number of key rows read
     bool eof = false, firstRead = true;
-    const byte *nextKey = nullptr; // what was found for `seekKey`: the manager stands at the next row already
+    const byte *nextKey = nullptr; // result of `seekKey`; the manager is at this row already
     bool isMerged = false;
 };
 

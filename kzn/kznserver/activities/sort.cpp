@@ -7,7 +7,7 @@
 #include "platform/runtime/activities/relational.h"
 #include "platform/streams/sortalgorithm.h"
 
-// SORT: each group of the input, or the whole of an ungrouped one, in the order of the helper's compare.
+// SORT: returns each group, or the whole of an ungrouped input, in the order of the helper's compare.
 
 namespace {
 
@@ -18,7 +18,7 @@ QuirnSortAlgorithm getDefaultAlgorithm(unsigned flags)
     return flags & TAFunstable ? quickSortAlgorithm : heapSortAlgorithm;
 }
 
-/// The name may be null.
+/// Returns the algorithm with this name, or the default one. The name may be null.
 QuirnSortAlgorithm useAlgorithm(const char *name, unsigned flags)
 {
     if (!name || !*name)
@@ -54,7 +54,7 @@ QuirnSortAlgorithm useAlgorithm(const char *name, unsigned flags)
 class CQuirnServerSortActivity : public ReturnsBatches<>
 {
 public:
-    /// algorithm: unknown when the query names it only while it runs.
+    /// The algorithm is unknownSortAlgorithm if the query names it only at run time.
     CQuirnServerSortActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                              IProbeManager *probeManager, QuirnSortAlgorithm algorithm, unsigned sortFlags)
         : ReturnsBatches(ctx, factory, probeManager), sortAlgorithm(algorithm), sortFlags(sortFlags)
@@ -88,13 +88,14 @@ protected:
     }
 
 private:
-    /// The order may be one that the request chooses.
+    /// Creates the sorter, unless there is one for this order. The request may choose the order.
     void findSorter()
     {
         ICompare *const wanted = helper.queryRowCompare();
         if (sorter && wanted == compare)
             return;
-        if (sortAlgorithm == unknownSortAlgorithm) // the query is asked once, whatever it would answer in later runs
+        // The query is asked only once, even if it would return another name in later runs.
+        if (sortAlgorithm == unknownSortAlgorithm)
             sortAlgorithm = useAlgorithm(RtlText(helper.getAlgorithmName()).get(), sortFlags);
         compare = wanted;
         sorter.take(createSortAlgorithm(sortAlgorithm, compare, ctx->queryRowManager(), queryOutputMeta(),
@@ -120,11 +121,11 @@ private:
     IHVundSortArg &helper = kindHelper<IHVundSortArg>();
     static constexpr uint64_t allOfGroup = ~uint64_t(0);
     Owned<ISortAlgorithm> sorter;
-    ICompare *compare = nullptr; // the sorter's
+    ICompare *compare = nullptr; // order of the sorter
     uint64_t mostWanted = allOfGroup;
     QuirnSortAlgorithm sortAlgorithm;
     const unsigned sortFlags;
-    bool readInput = false; // the sorter holds what is left of a group
+    bool readInput = false; // the sorter holds the rest of a group
 };
 
 class CQuirnServerSortActivityFactory : public CQuirnServerActivityFactory

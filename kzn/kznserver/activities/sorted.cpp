@@ -4,7 +4,7 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
 
-// SORTED: passes its rows on, and fails when one comes before the row that it follows in its group.
+// SORTED: passes on the rows of its input. It fails if a row should have come before the previous row of its group.
 
 namespace {
 
@@ -56,8 +56,8 @@ private:
 
     IHVundSortedArg &helper = helperOf<IHVundSortedArg>();
     const ICompare *compare = nullptr;
-    quirnmem::OwnedRow prev; // in the present group
-    unsigned numRows = 0;    // of this run
+    quirnmem::OwnedRow prev; // the previous row of the group
+    unsigned numRows = 0;    // number of rows in this run
 };
 
 } // namespace

@@ -5,7 +5,7 @@
 #include "platform/runtime/activities/disk.h"
 #include "platform/runtime/rowbuilder.h"
 
-// Reads what another activity of the graph has spilled. It lies in no file: the rows come straight from the writer.
+// Reads what another activity of the graph has spilled. There is no file: the rows come directly from the writer.
 
 namespace {
 
@@ -64,7 +64,7 @@ private:
     bool needTransform = false;
     KeptGroups groups;
     bool eof = false;
-    uint64_t numRows = 0; // since the start, as both limits
+    uint64_t numRows = 0; // number of rows since the start; both limits are for this number
     uint64_t chooseLimit = 0;
     uint64_t rowLimit = NoLimit64;
 };

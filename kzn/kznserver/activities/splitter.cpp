@@ -8,16 +8,16 @@
 #include "platform/streams/rowbatch.h"
 #include "platform/threads/semaphore.h"
 
-// SPLIT and the spills whose readers are in the same graph: several consumers read the rows of one input, each at its
-// own pace.
+// SPLIT, and spills whose readers are in the same graph: several consumers read the rows of one input, each at its own
+// pace.
 //
-// Positions count the items of the input, rows and ends of groups, from 0 at each start. The output that is furthest
-// ahead reads the input, never further than its consumer asks. What it has read lies in `unseen`, and from time to
-// time, or when another output comes there, moves on into `buffer`, which holds the positions from `tailIdx` up to
-// `headIdx` until every other output that still reads has passed them. These take their rows from there by the block. A
-// single output that is left reads straight from the input.
+// Positions count the items of the input, which are rows and ends of groups. They begin at 0 at each start. The output
+// that is furthest ahead reads the input, but never further than its consumer asks. The items that it has read are in
+// `unseen`. They are moved to `buffer` from time to time, and whenever another output arrives there. `buffer` holds the
+// positions from `tailIdx` to `headIdx`, until all other outputs that still read have passed them. These outputs take
+// their rows from `buffer` in blocks. If only one output is left, it reads directly from the input.
 //
-// Whoever reads the input does it for all outputs: that goes on until none of their readers wants rows any more.
+// The thread that reads the input works for all outputs. It continues until none of their readers wants more rows.
 
 namespace {
 
@@ -44,10 +44,10 @@ public:
     IOutputMetaData *queryOutputMeta() const override { return input->queryOutputMeta(); }
     IIndexReadActivityInfo *queryIndexReadActivity() override { return input->queryIndexReadActivity(); }
     const void *nextRow() override { throwInternalError(); }
-    void reset() override UNCHECKED_LOCKS; // nobody reads then
+    void reset() override UNCHECKED_LOCKS; // called when nobody reads
 
 private:
-    /// What one consumer reads.
+    /// An output, as one consumer reads it.
     class OutputAdaptor : public CInterface, public IEngineRowStream, public IFinalQuirnInput
     {
     public:
@@ -90,7 +90,7 @@ private:
                                           const StrandOptions *, bool consumerOrdered,
                                           IOrderedCallbackCollection *) override
         {
-            parent.connectInputStreams(consumerOrdered); // the first consumer's wish counts
+            parent.connectInputStreams(consumerOrdered); // the wish of the first consumer counts
             streams.append(this);
             return nullptr;
         }
@@ -105,13 +105,13 @@ private:
 
         CQuirnServerThroughSpillActivity &parent;
         const unsigned oid;
-        /// Of the first item that it did not take out of `buffer`; changed under bufferLock unless it is the only one
-        /// left.
+        /// Position of the first item that this output has not taken from `buffer`. It is changed under bufferLock,
+        /// unless this is the only output that is left.
         std::atomic<uint64_t> position{0};
-        quirnmem::RowArray taken;         // its next items; of its own thread
-        IRunCheck *reader = nullptr;      // what it reads for, from its start to its stop; under readersLock
-        std::atomic<bool> stopped{false}; // set under bufferLock, perhaps while a row is read
-        bool used = false;                // has a consumer
+        quirnmem::RowArray taken;         // the next items for the consumer; used by its thread only
+        IRunCheck *reader = nullptr;      // what the consumer reads for, from start to stop; guarded by readersLock
+        std::atomic<bool> stopped{false}; // set under bufferLock, possibly while a row is being read
+        bool used = false;                // whether it has a consumer
         unsigned processed = 0;
         unsigned numStarts = 0;
         OwnCount totalCycles;
@@ -133,11 +133,11 @@ private:
     void takeBlock(OutputAdaptor &output);
     bool isOnlyReader(const OutputAdaptor &output) const { return activeOutputs == 1 && !output.stopped; }
     uint64_t lowestPosition(const OutputAdaptor &except) const;
-    void releaseBuffer() UNCHECKED_LOCKS; // when all outputs have stopped
+    void releaseBuffer() UNCHECKED_LOCKS; // called when all outputs have stopped
     void updateEdgeStats(IStatisticGatherer *statsBuilder) const override;
     void traceOutput(const char *what, unsigned oid) const;
 
-    /// What the threads work for that read the input.
+    /// What the threads that read the input work for: all readers together.
     class AllReaders : public IRunCheck
     {
     public:
@@ -152,24 +152,26 @@ private:
     static constexpr unsigned blockLength = 64;
 
     std::vector<Owned<OutputAdaptor>> adaptors;
-    std::atomic<unsigned> activeOutputs{0}; // not stopped in this run
-    unsigned numOutputs = 0;                // that have a consumer
+    std::atomic<unsigned> activeOutputs{0}; // number of outputs that were not stopped in this run
+    unsigned numOutputs = 0;                // number of outputs that have a consumer
     const unsigned numOriginalOutputs;
 
-    Mutex bufferLock; // starts and stops, positions, buffer
+    Mutex bufferLock; // guards starts, stops, positions and the buffer
     quirnmem::RowArray buffer GUARDED_BY(bufferLock);
     uint64_t tailIdx GUARDED_BY(bufferLock) = 0;
     std::atomic<uint64_t> headIdx{0};
     Linked<IException> startError GUARDED_BY(bufferLock);
 
     AllReaders allReaders{*this};
-    BriefMutex readersLock; // taken after all others
+    BriefMutex readersLock; // locked after all other locks
 
-    RowBatch ofInput; // empty but for a failure; under inputLock, at a start and a reset nobody reads
+    // Empty, unless it holds a failure. Guarded by inputLock, but not needed at a start or reset, when nobody reads.
+    RowBatch ofInput;
 
-    Mutex inputLock;                                        // taken before bufferLock; reading the input
-    quirnmem::RowArray unseen GUARDED_BY(inputLock);        // items from headIdx on, which only one output has
-    OutputAdaptor *readsOn GUARDED_BY(inputLock) = nullptr; // that one, whose position is headIdx; null: there are none
+    Mutex inputLock;                                 // locked before bufferLock; held while the input is read
+    quirnmem::RowArray unseen GUARDED_BY(inputLock); // items from headIdx on, which only one output has taken
+    // This output. Its position is headIdx. Null if there are no such items.
+    OutputAdaptor *readsOn GUARDED_BY(inputLock) = nullptr;
 };
 
 // ---- Rows --------------------------------------------------------------------------------------------------------
@@ -180,7 +182,7 @@ const void *CQuirnServerThroughSpillActivity::OutputAdaptor::nextRow()
     return !eof && (taken.length() || parent.takeMore(*this, 1)) ? takeNext() : nullptr;
 }
 
-/// Ends with what was taken at once.
+/// Ends with the items that were taken together.
 void CQuirnServerThroughSpillActivity::OutputAdaptor::nextBatch(RowBatch &batch, const RowDemand &wanted)
 {
     checkStep();
@@ -204,8 +206,9 @@ const void *CQuirnServerThroughSpillActivity::OutputAdaptor::takeNext()
     return row;
 }
 
-/// Brings items into the output's empty `taken`, and no more than `most` from the input. False: it has stopped. Others
-/// may change an output's position without a lock that this one holds: what it finds is looked at again.
+/// Moves items into the empty `taken` of the output, and reads no more than `most` from the input. Returns false if the
+/// output has stopped. Other threads may change the position of an output without a lock that this thread holds, so it
+/// is checked again.
 bool CQuirnServerThroughSpillActivity::takeMore(OutputAdaptor &output, unsigned most)
 {
     while (!output.stopped) {
@@ -213,7 +216,7 @@ bool CQuirnServerThroughSpillActivity::takeMore(OutputAdaptor &output, unsigned 
             LockScope block(inputLock);
             if (readsOn != &output)
                 showUnseen();
-            if (output.position == headIdx) { // else another output was faster
+            if (output.position == headIdx) { // if not, another output was faster
                 readHead(output, std::min(most, blockLength));
                 return true;
             }
@@ -231,13 +234,13 @@ void CQuirnServerThroughSpillActivity::readHead(OutputAdaptor &output, unsigned 
 {
     if (unseen.length() >= blockLength || (readsOn && isOnlyReader(output)))
         showUnseen();
-    unseen.ensure(unseen.length() + most); // before there are rows that could get lost
+    unseen.ensure(unseen.length() + most); // do it before there are rows that could get lost
     quirnmem::RowArray &taken = output.taken;
     const uint64_t cyclesBefore = activityStats.totalCycles;
     readInput(taken, most);
     output.totalCycles += activityStats.totalCycles - cyclesBefore;
     if (isOnlyReader(output)) {
-        showUnseen(); // the others have stopped meanwhile
+        showUnseen(); // the other outputs have stopped in the meantime
         output.position = headIdx += taken.length();
         return;
     }
@@ -248,7 +251,7 @@ void CQuirnServerThroughSpillActivity::readHead(OutputAdaptor &output, unsigned 
     readsOn = &output;
 }
 
-/// The rows stay only when another output still wants them.
+/// Moves the items from `unseen` to `buffer`. They are kept only if another output still wants them.
 void CQuirnServerThroughSpillActivity::showUnseen()
 {
     if (!readsOn)
@@ -257,7 +260,7 @@ void CQuirnServerThroughSpillActivity::showUnseen()
     const size_t count = unseen.length();
     bool isWantedByOthers = activeOutputs > (readsOn->stopped ? 0 : 1);
     if (isWantedByOthers)
-        buffer.ensure(buffer.length() + count); // without memory for them nothing has changed
+        buffer.ensure(buffer.length() + count); // if there is no memory for them, nothing has changed yet
     OutputAdaptor &output = *std::exchange(readsOn, nullptr);
     if (isWantedByOthers)
         while (unseen.length())
@@ -266,7 +269,7 @@ void CQuirnServerThroughSpillActivity::showUnseen()
     output.position = headIdx += count;
 }
 
-/// Each output gets a failure behind the rows before it.
+/// Reads items from the input. If it fails, each output gets the failure after the rows that came before it.
 void CQuirnServerThroughSpillActivity::readInput(quirnmem::RowArray &taken, unsigned most)
 {
     ActivityTimer timer(activityStats, timeActivities);
@@ -288,7 +291,7 @@ void CQuirnServerThroughSpillActivity::takeBlock(OutputAdaptor &output)
     LockScope block(bufferLock);
     const uint64_t needed = lowestPosition(output);
     for (unsigned i = 0; i < blockLength && output.position < tailIdx + buffer.length(); ++i, ++output.position) {
-        if (output.position == tailIdx && tailIdx < needed) { // nobody else needs it
+        if (output.position == tailIdx && tailIdx < needed) { // no other output needs the item
             ++tailIdx;
             output.taken.append(buffer.takeFirst());
             continue;
@@ -310,7 +313,7 @@ uint64_t CQuirnServerThroughSpillActivity::lowestPosition(const OutputAdaptor &e
 
 // ---- Starting and ending -----------------------------------------------------------------------------------------
 
-/// An output that has not started yet may still want rows.
+/// Throws if no reader wants more rows. An output that has not started yet may still want rows.
 void CQuirnServerThroughSpillActivity::AllReaders::checkAbort()
 {
     Owned<IException> reason;
@@ -339,7 +342,7 @@ void CQuirnServerThroughSpillActivity::initOutputs()
     state = STATEstarting;
 }
 
-/// The first output to start starts the input. A failure is kept for the others.
+/// The first output that starts also starts the input. If that fails, the other outputs get the same failure.
 void CQuirnServerThroughSpillActivity::startOutput(unsigned oid, unsigned parentExtractSize, const byte *parentExtract,
                                                    bool paused)
 {
@@ -355,7 +358,7 @@ void CQuirnServerThroughSpillActivity::startOutput(unsigned oid, unsigned parent
         return;
 
     uint64_t begun = timeActivities ? cycleCount() : 0;
-    if (state != STATEstarting) // else outputs that have stopped already are counted
+    if (state != STATEstarting) // otherwise, outputs that have stopped already are counted
         initOutputs();
     headIdx = tailIdx = 0;
     ofInput.clear();
@@ -389,7 +392,7 @@ void CQuirnServerThroughSpillActivity::stopOutput(OutputAdaptor &output)
 
     {
         LockScope readers(readersLock);
-        output.stopped = true; // before the count goes down: see isOnlyReader
+        output.stopped = true; // set it before the count is reduced: see isOnlyReader
         output.reader = nullptr;
     }
     if (activeOutputs <= 1) {
@@ -405,7 +408,7 @@ void CQuirnServerThroughSpillActivity::stopOutput(OutputAdaptor &output)
     --activeOutputs;
 }
 
-/// All outputs have stopped by now.
+/// All outputs have stopped when this is called.
 void CQuirnServerThroughSpillActivity::reset()
 {
     CQuirnServerActivity::reset();
@@ -476,7 +479,7 @@ protected:
 class GraphOutputSplitterArg : public CVundSplitArg
 {
 public:
-    unsigned numBranches() override { return 0; } // its factory knows
+    unsigned numBranches() override { return 0; } // the factory knows the number
 };
 
 } // namespace

@@ -6,14 +6,14 @@
 #include "platform/runtime/activities/relational.h"
 #include "platform/streams/sortalgorithm.h"
 
-// TOPN: the first N rows of each group in the order of the helper's compare.
+// TOPN: returns the first N rows of each group in the order of the helper's compare.
 //
 // If N is small, each row is inserted in its place, and at most N + 1 rows are held. If N is large, an insertion would
-// move too many others. Then new rows are gathered behind the ones that are in order. When there are a quarter more
+// move too many others. New rows are then collected after the ones that are in order. When there are a quarter more
 // than N, all are sorted and the last ones are dropped.
 //
-// The helper may know the best value that there can be. Once N rows have it nothing better can come, and the rest of
-// the group is not looked at.
+// The helper may know the best possible value. As soon as N rows have it, no better row can come, and the rest of the
+// group is skipped.
 
 namespace {
 
@@ -88,7 +88,8 @@ private:
             }
         }
     }
-    /// While rows are missing each of them is kept. Once all are the best, no further one may be read.
+    /// Until there are N rows, each row is kept. If the helper knows the best value, rows are read one by one, so that
+    /// none is read after N best rows.
     RowDemand nextDemand() const
     {
         constexpr size_t atOnce = 256;
@@ -98,7 +99,7 @@ private:
             return {.most = unsigned(std::min(limit - sorted.length(), atOnce))};
         return {.most = atOnce, .order = compare, .last = sorted.item(limit - 1)};
     }
-    /// `sorted` has an empty place behind the rows once one was pushed out.
+    /// Inserts a row. When a row has been pushed out, `sorted` has an empty place after the rows.
     void insert(quirnmem::OwnedRow &row)
     {
         if (sorted.length() == kept)
@@ -152,7 +153,7 @@ private:
     size_t numBest = 0; // of a large N: rows that are as good as the best value
     size_t limit = 0;
     bool hasBest = false;
-    bool eoi = false; // the input is not read again
+    bool eoi = false; // the input must not be read again
     bool anyThisGroup = false;
 };
 

@@ -4,7 +4,7 @@
 #include "platform/runtime/activities/control.h"
 #include "platform/runtime/xmlwriter.h"
 
-// TRACE: some of the rows go to the query's log; all of them go on.
+// TRACE: writes some of the rows to the log of the query, and passes all of them on.
 
 namespace {
 
@@ -87,10 +87,10 @@ private:
     }
 
     IHVundTraceArg &helper = helperOf<IHVundTraceArg>();
-    RtlText name;           // null: "Row"
-    unsigned keepLimit = 0; // rows that may still be logged
-    unsigned skip = 0;      // accepted rows to pass over first
-    unsigned sample = 0;    // and before the next one
+    RtlText name;           // null stands for "Row"
+    unsigned keepLimit = 0; // number of rows that may still be logged
+    unsigned skip = 0;      // number of accepted rows to skip first
+    unsigned sample = 0;    // number of accepted rows to skip before the next one is logged
     bool traceEnabled = false;
 };
 

@@ -5,11 +5,12 @@
 #include "kzn/kznserver/internalsink.h"
 #include "platform/runtime/activities/call.h"
 
-// SOAP and HTTP: one call, or one for each row of an input; for the rows of the responses, or as an action.
+// SOAP and HTTP: make one call, or one call for each row of the input. They return the rows of the responses, or are
+// actions.
 
 namespace {
 
-/// What the query says of hosts that cannot be reached.
+/// Settings of the query for hosts that cannot be reached.
 struct BlacklistHints
 {
     explicit BlacklistHints(const IPropertyTree &node)
@@ -36,7 +37,7 @@ private:
     }
 };
 
-/// Base of the activities: gives the calls their rows, settings and log.
+/// Base of these activities. It provides the rows, settings and log for the calls.
 template <class Base, class Helper>
 class WebCallActivity : public Base, public IWSCRowProvider, public IQuirnAbortMonitor
 {
@@ -48,7 +49,7 @@ public:
     {
     }
 
-    // On the calls' threads
+    // Called on the threads of the calls
     IHVundSoapActionArg *queryActionHelper() override { return &helper; }
     const void *getNextRow() override
     {
@@ -71,8 +72,8 @@ protected:
     {
         return QuirnSourceCharacteristics::hasRowLatency;
     }
-    /// Starts them anew, when those before have no thread any more. The allocator is for the responses; null: nobody
-    /// reads them.
+    /// Starts new calls. The threads of earlier calls must have ended. The allocator is for the responses; it is null
+    /// if nobody reads them.
     Owned<IWSCHelper> startCalls(IEngineRowAllocator *allocator) UNCHECKED_LOCKS
     {
         inputEnded = false;
@@ -88,7 +89,7 @@ protected:
     Helper &helper = this->template helperOf<Helper>();
 
 private:
-    const BlacklistHints &hints; // the factory's
+    const BlacklistHints &hints; // owned by the factory
     Mutex inputCrit;
     bool inputEnded GUARDED_BY(inputCrit) = false;
 };
@@ -130,7 +131,7 @@ protected:
     }
 
 private:
-    Owned<IWSCHelper> calls; // of this run
+    Owned<IWSCHelper> calls; // calls of this run
     bool hasEnded = false;
 };
 
@@ -158,7 +159,7 @@ public:
                     throw failure;
             });
         } catch (IException *e) {
-            if (isSink()) // else whoever runs it may deal with the failure
+            if (isSink()) // otherwise, the activity that runs it may handle the failure
                 ctx->notifyAbort(e);
             throw;
         }

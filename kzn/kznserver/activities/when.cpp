@@ -4,8 +4,8 @@
 #include "kzn/kznserver/pieces.h"
 #include "platform/runtime/activities/flags.h"
 
-// WHEN: actions before, beside and after the rows of a dataset, or another action. Those afterwards depend on how it
-// went.
+// WHEN: runs actions before, during and after the rows of a dataset, or before, during and after another action. Which
+// actions run afterwards depends on success or failure.
 
 namespace {
 
@@ -23,7 +23,7 @@ protected:
         this->executeDependencies(parentExtractSize, parentExtract, WhenBeforeId);
         this->executeDependencies(parentExtractSize, parentExtract, WhenParallelId);
     }
-    /// `completed`: all was done that is to be done before the actions afterwards.
+    /// Runs the final actions and stops. `completed` says that everything that comes before the final actions was done.
     void stopWhen(bool completed)
     {
         if (this->state == STATEstopped)
@@ -45,7 +45,8 @@ protected:
 private:
     bool mayActOnFailure() const { return !Owned<IException>(this->ctx->getReasonToEnd()); }
     void stopActions(int controlId) { this->stopDependencies(savedExtractSize, savedExtract, controlId); }
-    /// Their failures are the query's, not those of whoever stops the activity.
+    /// Runs the final actions. Their failures are reported as failures of the query, and are not thrown to the caller
+    /// of stop.
     void runActions(int controlId)
     {
         Owned<IException> failure;
@@ -62,7 +63,7 @@ private:
     }
 
     unsigned savedExtractSize = 0;
-    const byte *savedExtract = nullptr; // the caller's, until the activity stops
+    const byte *savedExtract = nullptr; // owned by the caller, and valid until the activity stops
 };
 
 class CQuirnServerWhenActivity : public WhenBase<CQuirnServerActivity>
@@ -130,7 +131,7 @@ protected:
     }
 
 private:
-    std::atomic<bool> completed{false}; // others may stop it while it runs
+    std::atomic<bool> completed{false}; // another thread may stop it while it runs
 };
 
 } // namespace

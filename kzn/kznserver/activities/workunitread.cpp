@@ -5,7 +5,7 @@
 #include "kzn/kznserver/activities/storedrows.h"
 #include "platform/runtime/activities/result.h"
 
-// The rows of a stored value, of a result that the run has written before, or of another workunit's result.
+// Returns the rows of a stored value, of a result that this run has written earlier, or of another workunit's result.
 
 namespace {
 
@@ -17,7 +17,7 @@ public:
     void onCreate(IHVundArg *newColocalParent) override
     {
         StoredRowsReader::onCreate(newColocalParent);
-        const EarlyUse always(helper); // no request can choose which result it reads
+        const EarlyUse always(helper); // a request cannot choose which result is read
         const int sequence = helper.querySequence();
         const bool isKnownToAgents = sequence == ResultSequenceStored || sequence == ResultSequenceOnce;
         if (!ctx->queryServerContext() && !isKnownToAgents)

@@ -17,23 +17,24 @@
 #include <climits>
 #include <optional>
 
-// The results of a query: rows go to the client and to the workunit, and stay in the run when it reads them again.
-// Dictionaries only stay in the run.
+// Writes the results of a query. Rows go to the client and to the workunit, and they are kept in the run if it reads
+// them again. Dictionaries are only kept in the run.
 
 namespace {
 
-constexpr int firstLibrarySequence = 1000000000; // outputs of a library, which stand for results of its caller
+// Outputs of a library from this number on stand for results of its caller.
+constexpr int firstLibrarySequence = 1000000000;
 
-// ---- Where the rows go -------------------------------------------------------------------------------------------
+// ---- Where rows are written --------------------------------------------------------------------------------------
 
-/// New reference; null without a client.
+/// Returns a new reference, or null if there is no client.
 IZorvResultRows *createClientRows(IQuirnServerContext &server, int sequence, unsigned place)
 {
     IZorvProtocolResponse *response = sequence >= 0 ? server.queryProtocol() : nullptr;
     return response ? response->queryZorvResultsSection()->createRows(unsigned(sequence), place) : nullptr;
 }
 
-/// The result in the reply. Does nothing without rows there.
+/// Writes the result to the reply for the client. Does nothing if there is no client.
 class ClientResult
 {
 public:
@@ -70,7 +71,7 @@ public:
             addText(row);
         }
     }
-    /// Between rows of a grouped result, and behind the last one.
+    /// Call this between the rows of a grouped result, and after the last one.
     void addBoundary(bool isGroupEnd)
     {
         if (rawGroupEnds) {
@@ -101,7 +102,7 @@ private:
     }
 
     IHVundWorkUnitWriteArg &helper;
-    const Owned<IZorvResultRows> rows; // null without a client
+    const Owned<IZorvResultRows> rows; // null if there is no client
     Owned<IXmlWriter> rowWriter;
     bool isCsv = false;
     bool wantsRawRows = false;
@@ -109,7 +110,7 @@ private:
     bool hasEnded = false;
 };
 
-/// The largest result that the workunit takes.
+/// The size limit for results in the workunit.
 class OutputLimit
 {
 public:
@@ -144,10 +145,10 @@ private:
     static constexpr int defaultMegabytes = 10;
     static constexpr unsigned maxMegabytes = 2000;
 
-    size32_t maxLength = INT_MAX; // also where there is no limit: lengths of results are given as int
+    size32_t maxLength = INT_MAX; // also used if there is no limit, because lengths of results are passed as int
 };
 
-/// One result on its way to all of its places. Most only go to the client, which takes no allocator.
+/// Writes one result to all its destinations. Most results only go to the client, and need no allocator.
 class ResultOutput
 {
 public:
@@ -188,7 +189,7 @@ public:
             client.addRow(content);
         limit.check(bytes.length(), helper);
     }
-    /// Behind each row of a grouped result.
+    /// Call this after each row of a grouped result.
     void addBoundary(bool isGroupEnd)
     {
         if (kept && isGroupEnd)
@@ -214,11 +215,11 @@ private:
     const int sequence;
     const bool extend;
     ClientResult client;
-    IConstWorkUnit *const wu; // null: none, or the result does not go there
+    IConstWorkUnit *const wu; // null if there is no workunit, or if the result is not written to it
     OutputLimit limit;
-    Owned<IOutputRowSerializer> serializer;      // null when nobody wants bytes
-    std::optional<RtlLinkedDatasetBuilder> kept; // in the run
-    MemoryBuffer bytes;                          // the workunit's result; without a workunit, the row at hand
+    Owned<IOutputRowSerializer> serializer;      // null if nobody needs bytes
+    std::optional<RtlLinkedDatasetBuilder> kept; // rows that are kept in the run
+    MemoryBuffer bytes;                          // the result for the workunit or, if there is none, the current row
     CVundDemoRowSerializer target{bytes};
 };
 
@@ -281,17 +282,17 @@ public:
     }
 
 private:
-    /// It does not run, or not any more.
+    /// Releases the place in the reply if the activity does not run, or does not run any more.
     void giveUpPlace()
     {
         if (reserved)
             reserved->drop();
         reserved.clear();
     }
-    /// The one that stands for this output in the query that calls the library.
+    /// Uses the result of the calling query that this output of a library stands for.
     void useCallersResult()
     {
-        place = 0; // the order of the library's graph is not that of the caller's
+        place = 0; // the order of the library's graph differs from that of the caller's
         const EarlyUse use(helper);
         const char *name = helper.queryName();
         IConstWorkUnit *caller = serverContext->queryQueryFactory()->queryWorkUnit();
@@ -315,12 +316,12 @@ private:
 
     IHVundWorkUnitWriteArg &helper = kindHelper<IHVundWorkUnitWriteArg>();
     const bool isReread;
-    IQuirnServerContext *const serverContext; // the request's
+    IQuirnServerContext *const serverContext; // belongs to the request
     int sequence;
-    bool isCallers = false;          // each call of the library adds to the result
-    unsigned place;                  // in the result, as IZorvProtocolResultsWriter::createRows takes it
-    Owned<IZorvResultRows> reserved; // there, until it runs
-    const char *xmlns;               // null: none; lives with the query's workunit
+    bool isCallers = false;          // if set, each call of the library adds to the result
+    unsigned place;                  // place in the reply: see IZorvProtocolResultsWriter::createRows
+    Owned<IZorvResultRows> reserved; // the reserved place, until the activity runs
+    const char *xmlns;               // null if there is none; lives as long as the query's workunit
 };
 
 class CQuirnServerWorkUnitWriteActivityFactory : public CQuirnServerInternalSinkFactory
@@ -345,7 +346,7 @@ public:
 
 private:
     const int sequence;
-    const bool isUnused; // nothing reads it: its input need not run
+    const bool isUnused; // nobody reads the result, so its input need not run
     unsigned place = 0;
     const char *xmlns = nullptr;
 };

@@ -5,7 +5,7 @@
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/rowbuilder.h"
 
-// PARSE of XML: a row for each selected element of a text in each input row.
+// PARSE for XML: returns a row for each selected element of a text in each input row.
 
 namespace {
 
@@ -47,7 +47,7 @@ protected:
     }
 
 private:
-    /// Null when there is none, or it was dropped.
+    /// Returns null if there is no match, or if the transform drops it.
     const void *transformMatch()
     {
         Owned<IColumnProvider> element(std::move(lastMatch));
@@ -72,7 +72,7 @@ private:
     void endText()
     {
         lastMatch.clear();
-        parser.clear(); // which reads the text
+        parser.clear(); // clear it first, because it reads the text
         if (mustFreeText)
             rtlFree(searchText);
         searchText = nullptr;
@@ -82,7 +82,7 @@ private:
     bool mustFreeText = false;
     KeptGroups groups;
     quirnmem::OwnedRow in;
-    char *searchText = nullptr; // of `in`
+    char *searchText = nullptr; // text of `in`
     Owned<IXMLParse> parser;    // null between texts
     Owned<IColumnProvider> lastMatch;
 };
