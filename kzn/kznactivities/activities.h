@@ -2,7 +2,7 @@
 
 #include "kzn/kznplan/dispatch.h"
 
-// Every activity that works on agents, in the form of the server's list in kznserver/activities.h.
+// Lists every activity that works on agents, in the same form as the server's list in kznserver/activities.h.
 // clang-format off
 #define AGENT_ACTIVITIES(ACTIVITY) \
     ACTIVITY(createQuirnFetchActivityFactory, VAKfetch) \
@@ -28,7 +28,8 @@
 AGENT_ACTIVITIES(DECLARE_ACTIVITY)
 #undef DECLARE_ACTIVITY
 
-/// The half of a keyed join that fetches rows, beside the one in the list.
+/// Creates the factory for the half of a keyed join that fetches records. The other half is in the list.
 AgentActivityCreator createQuirnKeyedJoinFetchActivityFactory;
-/// Stands for every node of a suspended query: it looks for the node's files and serves no packets.
+/// Creates the factory that takes the place of every node of a suspended query. It looks for the node's files and
+/// serves no packets.
 AgentActivityCreator createQuirnDummyActivityFactory;

@@ -46,7 +46,8 @@ void CQuirnAgentActivity::onCreate()
     const bool hasChildren = basefactory.queryChildQuery(0, childId) != nullptr;
     queryContext.take(basefactory.queryQueryFactory().createAgentContext(logctx, packet.get(), hasChildren));
     codeContext.setRequest(queryContext->queryCodeContext());
-    basefactory.createChildGraphs(queryContext.get(), basehelper.get(), childGraphs); // the helper looks for them
+    // Do it first, because the helper looks for them.
+    basefactory.createChildGraphs(queryContext.get(), basehelper.get(), childGraphs);
 
     if (meta.getMetaFlags() & MDFneedserializedisk)
         serializer.take(meta.queryMeta()->createDiskSerializer(queryContext->queryCodeContext(), queryId()));
@@ -74,7 +75,7 @@ const byte *CQuirnAgentActivity::readExtract()
     const auto *sent = static_cast<const byte *>(serializedCreate.take(length & ~isStoredRow));
     IOutputMetaData *format = basefactory.queryExtractFormat();
     const bool ownsRows = format && (format->getMetaFlags() & MDFneedserializedisk) && length;
-    REQUIRE(ownsRows == bool(length & isStoredRow)); // a server of an earlier build sent addresses
+    REQUIRE(ownsRows == bool(length & isStoredRow)); // servers of earlier builds sent addresses instead
     if (!ownsRows)
         return sent;
     MemoryBuffer stored;
@@ -164,7 +165,7 @@ void CQuirnAgentActivity::writeCount(IMessagePacker &output, uint64_t count, uin
 void CQuirnAgentActivity::limitExceeded(bool keyed)
 {
     logctx.CTXLOG("%sLIMIT EXCEEDED: %s", keyed ? "KEYED " : "", queryHeader().toString().text());
-    QuirnPacketHeader header(queryHeader()); // other threads look for the packet by its own
+    QuirnPacketHeader header(queryHeader()); // a copy, because other threads find the packet by its own header
     header.activityId = keyed ? QUIRN_KEYEDLIMIT_EXCEEDED : QUIRN_LIMIT_EXCEEDED;
     Owned<IMessagePacker> output(QOQ->createOutputStream(header, false, logctx));
     output->flush();

@@ -18,24 +18,24 @@ class IActivityGraph;
 class KeptConditions;
 class RowAggregator;
 
-/// Base of the agents' activities. Each serves one packet: its factory makes it and calls onCreate, a worker calls
-/// process.
+/// Base of the agents' activities. Each activity serves one packet: its factory creates it and calls onCreate, and a
+/// worker calls process.
 ///
-/// The packet's context section holds the parent extract behind its u32 length, what the helper wrote on the server for
-/// its onCreate and its onStart, the family's own data, and for a file that only the run knows its time stamp and
-/// checksum.
+/// The packet's context section contains, in this order: the length of the parent extract as u32, and the extract; what
+/// the helper has written on the server for its onCreate and onStart; the family's own data; and, if only the run knows
+/// the file, its time stamp and checksum.
 ///
-/// A reply that has grown too long ends with a block that says where to go on. The server sends that back in its next
-/// packet, which another activity serves, maybe on another agent: see `resent`.
+/// If a reply would become too long, it ends with a block that says where to continue. The server sends this block back
+/// in its next packet. Another activity serves that packet, possibly on another agent: see `resent`.
 class CQuirnAgentActivity : public CInterfaceOf<IQuirnAgentActivity>
 {
 public:
-    /// The logger and the factory are borrowed and outlive the activity.
+    /// The logger and the factory are borrowed. They have to outlive the activity.
     CQuirnAgentActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet, const CAgentActivityFactory &factory);
     ~CQuirnAgentActivity() override;
     void beforeDispose() override;
 
-    /// Everything that may be wrong with the packet or its files fails here. Whoever overrides it calls this first.
+    /// Throws if anything is wrong with the packet or its files. If you override it, call the base's function first.
     virtual void onCreate();
 
     IMessagePacker *process() final;
@@ -47,11 +47,11 @@ public:
     IIndexReadActivityInfo *queryIndexReadActivity() override;
 
     bool isAborted() const { return aborted.load(std::memory_order_relaxed); }
-    /// Answers the server that there are too many rows, in place of the result, and aborts the activity.
+    /// Tells the server that there are too many rows, instead of sending the result, and aborts the activity.
     void limitExceeded(bool keyed);
-    /// The activity has nothing more to read. Unlike an abort it raises no error.
+    /// Ends the activity when it has nothing more to read. In contrast to an abort, this raises no error.
     void endEarly() { aborted = true; }
-    /// For the rows of the reply, one at a time.
+    /// Creates a builder for the rows of the reply, which are built one at a time.
     OptimizedRowBuilder createRowBuilder(IMessagePacker &output)
     {
         return {rowAllocator.get(), meta, output, serializer.get()};
@@ -59,18 +59,20 @@ public:
     const CachedOutputMetaData &queryOutputMeta() const { return meta; }
 
 protected:
-    /// Writes the rows. It looks at isAborted now and then, and may leave when that is set: the reply is dropped then.
+    /// Writes the rows. It has to check isAborted now and then, and may return if that is set: the reply is then
+    /// dropped.
     virtual void doProcess(IMessagePacker &output) = 0;
-    virtual const char *kindName() const = 0;        // for toString
-    virtual byte checkAnswer() const { return 0; }   // what `check` sends
-    virtual bool needsRowAllocator() const;          // when not only those that need the serializer
-    virtual void deserializeExtra(MemoryBuffer &) {} // the family's own data
-    /// The conditions of a helper that runs child queries for them, as the server has found them. Null: there are none.
+    virtual const char *kindName() const = 0;      // used by toString
+    virtual byte checkAnswer() const { return 0; } // the byte that `check` sends
+    virtual bool needsRowAllocator() const;        // override it if the allocator is needed without the serializer, too
+    virtual void deserializeExtra(MemoryBuffer &) {} // reads the family's own data
+    /// Returns the conditions that the server has found for a helper that runs child queries to find them, or null if
+    /// there are none.
     std::unique_ptr<KeptConditions> readConditions(const RtlRecord &record) const;
-    // Of families that read files
-    virtual void setPartNo(bool fileChanged);     // for lastPartNo
-    virtual RtlText queryDynamicFileName() const; // with variableFileName
-    virtual void setVariableFileInfo();           // varFileInfo is known
+    // For families that read files
+    virtual void setPartNo(bool fileChanged);     // called when lastPartNo has changed
+    virtual RtlText queryDynamicFileName() const; // called if variableFileName is set
+    virtual void setVariableFileInfo();           // called when varFileInfo is known
 
     void checkPartChanged(PartNoType part)
     {
@@ -81,8 +83,8 @@ protected:
         setPartNo(fileChanged);
     }
     void writeRow(IMessagePacker &output, const void *row) const { ::writeRow(serializer.get(), output, meta, row); }
-    void writeGroups(IMessagePacker &output, RowAggregator &groups) const; // unless aborted
-    /// In rows that add up to it. `limit`: the highest one that the server compares it with.
+    void writeGroups(IMessagePacker &output, RowAggregator &groups) const; // writes nothing more after an abort
+    /// Writes rows whose sum is `count`. `limit` is the highest limit that the server compares the sum with.
     void writeCount(IMessagePacker &output, uint64_t count, uint64_t limit) const;
     const QuirnPacketHeader &queryHeader() const { return packet->queryHeader(); }
 
@@ -90,20 +92,20 @@ protected:
     const Linked<IQuirnQueryPacket> packet;
     const CAgentActivityFactory &basefactory;
     const Owned<IHVundArg> basehelper;
-    AgentCodeContext codeContext;           // the helper's
-    Owned<IQuirnAgentContext> queryContext; // since onCreate, like all that follows
+    AgentCodeContext codeContext;           // used by the helper
+    Owned<IQuirnAgentContext> queryContext; // set by onCreate, like everything that follows
     IArrayOf<IActivityGraph> childGraphs;
-    quirnmem::OwnedRow parentRow;            // the extract, if that is a row with datasets
-    MemoryBuffer serializedCreate;           // the context section, in place
-    MemoryBuffer resentInfo;                 // where the reply before ended, behind its length; in place
-    const CachedOutputMetaData meta;         // of the rows that are sent
-    Owned<IOutputRowSerializer> serializer;  // null: rows are sent as their bytes
+    quirnmem::OwnedRow parentRow;            // the extract, if it is a row with datasets
+    MemoryBuffer serializedCreate;           // the context section, not copied
+    MemoryBuffer resentInfo;                 // says where the previous reply ended; after its length, not copied
+    const CachedOutputMetaData meta;         // format of the rows that are sent
+    Owned<IOutputRowSerializer> serializer;  // null if rows are sent as they are in memory
     Owned<IEngineRowAllocator> rowAllocator; // null unless needed
-    Owned<const IResolvedFile> varFileInfo;  // with variableFileName
+    Owned<const IResolvedFile> varFileInfo;  // set if variableFileName is set
     PartNoType lastPartNo{0xFFFF, 0xFFFF};
-    bool resent = false;         // goes on where another reply ended
-    const bool isOpt;            // a missing file has no rows
-    const bool variableFileName; // only the run knows it
+    bool resent = false;         // continues where another reply has ended
+    const bool isOpt;            // if set, a missing file has no rows
+    const bool variableFileName; // whether only the run knows the file
 
 private:
     void startHelper();
@@ -111,5 +113,5 @@ private:
     void findVariableFile();
 
     std::atomic<bool> aborted{false};
-    bool isProcessed = false; // by a worker, and not a part of another activity
+    bool isProcessed = false; // whether a worker runs it, and not another activity
 };

@@ -5,12 +5,12 @@
 
 class AgentContextLogger;
 
-/// What generated code sees while it works for an agent. Values and child queries come from the request; what is not
-/// here belongs to the server and is refused with 1413.
+/// The context that generated code gets while it works for an agent. Values and child queries come from the request.
+/// Everything that is not here belongs to the server, and throws error 1413.
 class AgentCodeContext final : public IndirectCodeContextEx
 {
 public:
-    /// Borrowed, like the request's context that follows.
+    /// Borrows both, and also the context that setRequest gets.
     AgentCodeContext(const AgentContextLogger &logctx, const IHVundArg *helper) : logctx(logctx), helper(helper) {}
     void setRequest(ICodeContext *context) { request = context; }
 

@@ -40,7 +40,7 @@ private:
         }
     }
 
-    /// The file begins on the first channel, unless its first part is empty.
+    /// Skips the header of the file. The first channel has the start of the file, unless its first part is empty.
     void skipHeader()
     {
         if (resent || queryHeader().channel != 1 || stream->eos() || stream->makeFilePosition(stream->tell()) != 0)

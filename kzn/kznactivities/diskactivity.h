@@ -6,21 +6,21 @@
 #include "kzn/kznfile/translatorset.h"
 #include "platform/runtime/activities/disk.h"
 
-/// What a channel holds of a file, ready to be read. All is null while the file is not known.
+/// The part of a file that a channel has, ready to be read. All members are null while the file is not known.
 struct ChannelRows
 {
-    Linked<ITranslatorSet> translators; // null also for an optional file that does not exist
+    Linked<ITranslatorSet> translators; // also null for an optional file that does not exist
     Linked<IInMemoryIndexManager> manager;
 };
 
-/// Of the activities that read files other than indexes.
+/// Base of the factories of activities that read files other than indexes.
 class CQuirnDiskBaseActivityFactory : public CAgentActivityFactory
 {
 public:
     explicit CQuirnDiskBaseActivityFactory(const ActivityNode &node, const char *name = "DiskRead ");
 
     const ChannelRows &queryRows() const { return rows; }
-    /// The same of a file that a request names.
+    /// Opens a file that a request names.
     ChannelRows openRows(const IResolvedFile &file, IHVundDiskReadBaseArg &helper, unsigned channel,
                          bool preload) const;
 
@@ -33,7 +33,7 @@ private:
     ChannelRows rows;
 };
 
-/// One of several readers that each take a share of the rows.
+/// The share of one of several readers that read the rows together.
 struct Stripe
 {
     unsigned number = 0;
@@ -42,23 +42,23 @@ struct Stripe
 
 /// Base of the activities that read files other than indexes. They take the rows from `reader`, one by one.
 ///
-/// Where a reply ends before the file does, the next one goes on by: u32 rows sent so far, a byte that tells whether
-/// the reader is keyed, and the reader's position.
+/// If a reply ends before the file does, the next reply continues with these values: the number of rows sent so far as
+/// u32, a byte that says whether the reader is keyed, and the position of the reader.
 class CQuirnDiskReadBaseActivity : public CQuirnAgentActivity
 {
 public:
     enum Order
     {
         any,
-        asStored, // no in-memory index is used
-        asText    // the same, without groups: `stream` is read
+        asStored, // without an in-memory index
+        asText    // like asStored, but without groups; reads `stream`
     };
     CQuirnDiskReadBaseActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet,
                                const CQuirnDiskBaseActivityFactory &factory, Order order = any, Stripe stripe = {});
     void onCreate() override;
 
 protected:
-    /// Around the rows of one reply: the reader answers what transforms ask about them.
+    /// Create it before the rows of a reply are read. The reader then answers what transforms ask about the rows.
     class CallbackScope
     {
     public:
@@ -78,7 +78,7 @@ protected:
     RtlText queryDynamicFileName() const override { return RtlText(helper.getFileName()); }
     void setVariableFileInfo() override;
 
-    /// For kinds without groups. Null at the end, and when the activity was aborted.
+    /// Returns the next row for kinds without groups. Returns null at the end, and if the activity was aborted.
     const byte *nextRow()
     {
         if (isAborted())
@@ -86,10 +86,11 @@ protected:
         const byte *row = reader->nextRow();
         return row || !isGrouped ? row : reader->nextRow();
     }
-    /// Of the whole request; before the first row.
+    /// Sets the limits for the whole request. Call it before the first row.
     void setLimits(IHVundCompoundExtra &limits);
-    /// For each row that was written; size 0 was none. False: the reply is complete. The row that a limit no longer
-    /// allows ends it: the server fails when it comes to that row, and not when it needs only those before.
+    /// Call this for each row, with the size that was written; 0 means that there was no row. Returns false if the
+    /// reply is complete. The row that exceeds the limit is sent, and ends the reply. The server fails when it reaches
+    /// this row, but not if it needs only the rows before it.
     bool noteRow(size32_t size)
     {
         if (!size)
@@ -98,7 +99,7 @@ protected:
         ++processed;
         return processed <= rowLimit && processed != stopAfter;
     }
-    /// Makes a row of the text at `pos` of the stream.
+    /// Makes a row from the text at `pos` of the stream. Failures name the line.
     template <class Transform> size32_t namingLine(offset_t pos, const Transform &transform) const
     {
         try {
@@ -108,15 +109,15 @@ protected:
         }
     }
     bool isFull() const { return totalSizeSent > chunkSize; }
-    /// Ends the reply behind the rows that are finished. The server will ask for more.
+    /// Ends the reply after the rows that are finished. The server will ask for more.
     void sendContinuation(IMessagePacker &output) const;
 
     const CQuirnDiskBaseActivityFactory &factory;
     IHVundDiskReadBaseArg &helper;
     const bool isGrouped;
     Owned<IDirectReader> reader;
-    IDirectStreamReader *stream = nullptr; // only of text
-    unsigned processed = 0;                // rows sent, earlier replies included
+    IDirectStreamReader *stream = nullptr; // set only for text
+    unsigned processed = 0;                // number of rows sent, including earlier replies
 
 private:
     void createReader();
@@ -125,11 +126,11 @@ private:
     const Stripe stripe;
     ChannelRows rows;
     uint64_t rowLimit = NoLimit64, stopAfter = NoChooseLimit;
-    uint64_t totalSizeSent = 0; // in this reply
+    uint64_t totalSizeSent = 0; // number of bytes sent in this reply
     const unsigned chunkSize;
 };
 
-/// The whole factory of a kind whose activity needs nothing but its factory.
+/// The complete factory of a kind whose activity needs only its factory.
 template <class Activity> class SimpleDiskFactory final : public CQuirnDiskBaseActivityFactory
 {
 public:

@@ -51,7 +51,7 @@ private:
     }
 
     IHVundDiskAggregateArg &aggregateHelper = static_cast<IHVundDiskAggregateArg &>(helper);
-    quirnmem::OwnedRow result; // null: no rows
+    quirnmem::OwnedRow result; // null if there were no rows
 };
 
 } // namespace

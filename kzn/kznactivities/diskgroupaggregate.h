@@ -4,7 +4,7 @@
 #include "platform/runtime/activities/disk.h"
 #include "platform/streams/aggregator.h"
 
-/// Adds all rows that `next` gives to the groups. The last one that it gives is null.
+/// Adds all rows that `next` returns to the groups, until it returns null.
 template <class NextRow>
 void aggregateGroups(RowAggregator &results, IHVundDiskGroupAggregateArg &helper, IDirectReader &reader, NextRow next)
 {

@@ -26,7 +26,7 @@ private:
                 return sendContinuation(output);
         }
     }
-    /// All in one reply. False: it is complete.
+    /// Writes all children of a row to the same reply. Returns false if the reply is complete.
     bool writeChildren(OptimizedRowBuilder &rowBuilder, const byte *row)
     {
         for (bool more = normalizeHelper.first(row); more; more = normalizeHelper.next()) {

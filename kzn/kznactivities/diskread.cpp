@@ -4,7 +4,7 @@
 
 namespace {
 
-/// A reply holds one group, or about a chunk of rows without groups.
+/// Reads rows. A reply contains one group or, if there are no groups, about `chunkSize` bytes of rows.
 class CQuirnDiskReadActivity final : public CQuirnDiskReadBaseActivity
 {
 public:
@@ -21,7 +21,7 @@ private:
         setLimits(readHelper);
         OptimizedRowBuilder rowBuilder = createRowBuilder(output);
         const unsigned processedBefore = processed;
-        bool anyRead = false; // since the last end of a group
+        bool anyRead = false; // a row was read since the last end of a group
         while (!isAborted()) {
             const byte *row = reader->nextRow();
             if (!row) {

@@ -9,12 +9,12 @@
 
 class IActivityGraph;
 
-/// Base of the factories of the agents' activities: one for each node of a query and channel, used by all workers of
-/// that channel. A kind adds its files, and createActivity, which returns `startActivity(new ...)`.
+/// Base of the factories of the agents' activities. There is one for each node of a query and channel, and all workers
+/// of this channel use it. A derived class adds its files, and createActivity, which returns `startActivity(new ...)`.
 class CAgentActivityFactory : public ActivityFactoryOf<IAgentActivityFactory>
 {
 public:
-    /// `name`: the first word of toString, borrowed.
+    /// `name` is the first word of toString, and is borrowed.
     CAgentActivityFactory(const ActivityNode &node, const StatisticsMapping &stats, const char *name)
         : ActivityFactoryOf(node, stats), name(name)
     {
@@ -26,17 +26,17 @@ public:
     const char *queryQueryName() const override { return queryFactory.queryQueryName(); }
 
     using CActivityFactory::getEnableFieldTranslation;
-    [[nodiscard]] IHVundArg *getHelper() const { return createHelper(); } // new
-    /// In the context, with the helper as their parent.
+    [[nodiscard]] IHVundArg *getHelper() const { return createHelper(); } // new reference
+    /// Creates the child graphs in this context, with the helper as their parent.
     void createChildGraphs(IQuirnAgentContext *ctx, IHVundArg *helper, IArrayOf<IActivityGraph> &graphs) const;
-    /// Files become known by each request, whatever the helper says.
+    /// Returns whether only the requests know the files, regardless of the helper.
     bool areFilesDynamic() const;
     const IResolvedFile *queryDataFile() const { return datafile.get(); }
     bool isFileVariable() const { return fileIsVariable; }
     bool isFileOptional() const { return fileIsOptional; }
 
 protected:
-    /// Null when an optional file does not exist.
+    /// Returns null if the file is optional and does not exist.
     Owned<const IResolvedFile> findFile(const char *fileName, bool isOpt, const ActivityNode &node) const;
     template <class Activity> static Activity *startActivity(Activity *taken)
     {
@@ -45,10 +45,10 @@ protected:
         return activity.detach();
     }
 
-    // Of kinds that read a file, known since the query was loaded
-    bool fileIsVariable = false;         // only each request knows it
-    bool fileIsOptional = false;         // a missing file has no rows
-    Owned<const IResolvedFile> datafile; // null: none
+    // For kinds that read a file; set when the query is loaded
+    bool fileIsVariable = false;         // whether only each request knows the file
+    bool fileIsOptional = false;         // if set, a missing file has no rows
+    Owned<const IResolvedFile> datafile; // null if there is none
 
 private:
     const char *const name;

@@ -8,8 +8,9 @@
 #include "platform/tree/reader.h"
 #include "platform/udp/messagepacker.h"
 
-// Fetches: for each entry of the request the record at its position, and what the query makes of it together with the
-// fields of its own row. An entry is u64 position and, when the query sends fields, their u32 length and bytes.
+// Fetches: read the record at the position of each entry in the request. The query makes a row from the record and the
+// fields of its own row. An entry consists of the position as u64 and, if the query sends fields, their length as u32
+// and their bytes.
 
 namespace {
 
@@ -32,9 +33,9 @@ public:
 
 protected:
     IHVundFetchContext &queryFetchContext() const override { return helper; }
-    /// Answers the size of the row.
+    /// Returns the size of the row.
     virtual size32_t doFetch(ARowBuilder &out, uint64_t position, const void *extracted) = 0;
-    void refuseTranslation() const // text has no layout that it could be translated from
+    void refuseTranslation() const // text has no layout that could be translated
     {
         if (file.translators && file.translators->queryTranslator(0))
             throwUnimplemented("Translation of fetched text");
@@ -194,7 +195,7 @@ private:
     }
     void match(IColumnProvider &entry, offset_t, offset_t) override { lastMatch.set(&entry); }
 
-    Owned<IXMLParse> parser; // of the open part
+    Owned<IXMLParse> parser; // for the open part
     Linked<IColumnProvider> lastMatch;
 };
 

@@ -46,7 +46,7 @@ void FetchActivity::setPartNo(bool)
 {
     Owned<IFileIO> part(file.parts ? file.parts->getFilePart(lastPartNo.partNo, base) : nullptr);
     REQUIRE_AS(part || isOpt, "rawFile != NULL");
-    constexpr size32_t bytesAround = 4096; // the next record is somewhere else
+    constexpr size32_t bytesAround = 4096; // a small buffer, because the next record is somewhere else
     stream.take(part ? createFileSerialStream(part.get(), 0, unknownFileSize, bytesAround) : nullptr);
     record.setStream(stream.get());
 }

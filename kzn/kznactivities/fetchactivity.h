@@ -6,14 +6,14 @@
 #include "platform/io/stream.h"
 #include "platform/runtime/activities/fetch.h"
 
-/// What a channel has of a data file. Both null: there is no such file.
+/// The parts of a data file that a channel has. Both members are null if there is no such file.
 struct FetchedFile
 {
     Linked<ITranslatorSet> translators;
     Linked<IFileIOArray> parts;
 };
 
-/// Of the activities that read records of a data file at given positions.
+/// Base of the factories of activities that read records of a data file at given positions.
 class FetchActivityFactory : public CAgentActivityFactory
 {
 public:
@@ -23,11 +23,11 @@ public:
     const FetchedFile &queryFile() const { return file; }
 
 private:
-    FetchedFile file; // of a fixed name
+    FetchedFile file; // set if the name of the file is fixed
 };
 
-/// Answers all entries of a request in one reply. Each begins with its part, behind which the records are read until an
-/// entry names another one.
+/// Base of activities that answer all entries of a request in one reply. Each entry begins with its part. The records
+/// of a part are read until an entry names another part.
 class FetchActivity : public CQuirnAgentActivity
 {
 public:
@@ -37,7 +37,7 @@ public:
     }
 
 protected:
-    virtual IHVundFetchContext &queryFetchContext() const = 0; // the helper's
+    virtual IHVundFetchContext &queryFetchContext() const = 0; // returns the helper
 
     void setPartNo(bool fileChanged) override;
     RtlText queryDynamicFileName() const override { return RtlText(queryFetchContext().getFileName()); }
@@ -46,14 +46,14 @@ protected:
         file = factory.openFile(*varFileInfo, queryFetchContext(), queryHeader().channel);
     }
 
-    bool nextEntry(); // reads its part
-    /// Of parts that an optional file lacks there is nothing to read.
+    bool nextEntry(); // also reads the entry's part
+    /// Whether the file is optional and lacks this part. Then there is nothing to read.
     bool isPartMissing() const { return !stream; }
-    /// To the place that a position means within the open part. Answers it.
+    /// Moves the stream to the place of this position in the open part, and returns the place.
     offset_t seek(uint64_t position);
-    /// The stored record there, as the query wants it. Valid until the next call.
+    /// Returns the record at this position, in the format that the query wants. It is valid until the next call.
     const byte *readRecord(uint64_t position);
-    /// Makes a row of the text there. A value that does not fit its field is told with its place.
+    /// Makes a row from the text at this position. If a value does not fit its field, the failure names the position.
     template <class Transform> size32_t namingRecord(uint64_t position, const Transform &transform) const
     {
         try {
@@ -69,12 +69,12 @@ protected:
 
     const FetchActivityFactory &factory;
     FetchedFile file;
-    Owned<ISerialInputStream> stream; // over the open part
+    Owned<ISerialInputStream> stream; // reads the open part
 
 private:
     [[noreturn]] void failRecord(const IException &failure, uint64_t position) const;
 
-    offset_t base = 0; // of the open part within its file
+    offset_t base = 0; // where the open part begins in its file
     CVundContiguousRowBuffer record;
     Owned<ISourceRowPrefetcher> prefetcher;
     MemoryBuffer translated;

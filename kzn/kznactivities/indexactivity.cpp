@@ -36,7 +36,7 @@ void CQuirnIndexActivity::onCreate()
 
 PartNoType CQuirnIndexActivity::partAt(unsigned i) const
 {
-    PartNoType part; // the list may begin anywhere
+    PartNoType part; // copied, because the list may not be aligned
     memcpy(&part, inputData + i * sizeof(part), sizeof(part));
     return part;
 }
@@ -98,7 +98,7 @@ bool CQuirnIndexActivity::checkKeyedLimit(uint64_t keyedLimit, bool alsoWhenLarg
 
 void CQuirnIndexActivity::failLimit(bool keyed)
 {
-    noteStats(); // an aborted request takes none
+    noteStats(); // do it first: an aborted request takes no statistics
     limitExceeded(keyed);
 }
 

@@ -12,16 +12,17 @@ public:
     CQuirnIndexActivityFactory(const ActivityNode &node, const char *name, IHVundIndexReadBaseArg &helper);
 };
 
-/// Base of the activities that read an index. A request lists the parts that it wants: they stand behind the helper's
-/// data, 4 bytes each.
+/// Base of the activities that read an index. A request lists the parts that it wants after the helper's data, with 4
+/// bytes for each part.
 ///
-/// Where a reply ends before the last part does, the next one goes on by the block behind its rows: whether the rest is
-/// compressed; whether the last row was a match; u32 parts read, rows sent and keys read; the part; the key manager's
-/// cursor.
+/// If a reply ends before the last part does, the next reply continues with the block that follows the rows. The block
+/// contains: whether the rest is compressed; whether the last row was a match; the numbers of parts read, rows sent and
+/// keys read, each as u32; the part; and the cursor of the key manager.
 class CQuirnIndexActivity : public CQuirnKeyedActivity
 {
 public:
-    /// `steppingOffset`: of the first field in a key row by which the rows are ordered over all parts; 0: part by part.
+    /// `steppingOffset` is the offset of the first key field by which the rows of all parts are ordered together. If it
+    /// is 0, the parts are read one after another.
     CQuirnIndexActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet,
                         const CQuirnIndexActivityFactory &factory, unsigned steppingOffset = 0);
     void onCreate() override;
@@ -30,7 +31,8 @@ protected:
     void createSegmentMonitors() override;
     RtlText queryDynamicFileName() const override { return RtlText(indexHelper.getFileName()); }
 
-    /// Calls readPart() for each part that the channel has, with keys in front of the next row, until it says false.
+    /// Calls readPart() for each part that the channel has, until it returns false. `keys` is then before the part's
+    /// first row.
     template <class ReadPart> void forEachPart(ReadPart readPart)
     {
         for (; inputsDone < inputCount && !isAborted(); ++inputsDone) {
@@ -49,20 +51,22 @@ protected:
         return true;
     }
 
-    /// False: a limit that is to be checked beforehand is exceeded, and the server knows. `alsoWhenLarge`: also to fail
-    /// early, as no other limit can end the read before this one.
+    /// Returns false if a limit that has to be checked in advance is exceeded; the server has then been told. Set
+    /// `alsoWhenLarge` to check large limits in advance, too, so that the read fails early. Use it only if no other
+    /// limit can end the read first.
     bool checkKeyedLimit(uint64_t keyedLimit, bool alsoWhenLarge);
-    /// Answers the server that a limit is exceeded. The activity has nothing more to do.
+    /// Tells the server that a limit is exceeded. The activity has nothing more to do.
     void failLimit(bool keyed);
-    /// For each row that was written: whether the reply ends there. The one that a limit no longer allows is the
-    /// server's to refuse, as it may need only those before.
+    /// Call this for each row that was written. Returns whether the reply ends there. The row that exceeds a limit is
+    /// sent, because the server decides whether to fail: it may need only the rows before it.
     bool isLastRow(uint64_t rowLimit, uint64_t stopAfter) { return ++processed > rowLimit || processed == stopAfter; }
-    /// Says where the next reply goes on. False: this one has to hold all.
+    /// Writes where the next reply continues. Returns false if this is not possible, so that this reply has to contain
+    /// everything.
     bool sendContinuation(IMessagePacker &output);
-    /// Of this reply, at its end.
+    /// Adds the statistics of this reply. Call it at the end.
     void noteStats();
 
-    void choose(IIndexReadContext &out) const // what the helper wants of the keys
+    void choose(IIndexReadContext &out) const // sets the helper's conditions on the keys
     {
         sentConditions ? sentConditions->handTo(out) : indexHelper.createSegmentMonitors(&out);
     }
@@ -70,8 +74,8 @@ protected:
     IHVundIndexReadBaseArg &indexHelper;
     const unsigned steppingOffset;
     CIndexTransformCallback callback;
-    unsigned processed = 0, keyprocessed = 0; // rows sent and keys read, earlier replies included
-    unsigned skipped = 0;                     // keys of this reply that gave no row
+    unsigned processed = 0, keyprocessed = 0; // numbers of rows sent and keys read, including earlier replies
+    unsigned skipped = 0;                     // number of keys in this reply that gave no row
     bool lastRowCompleteMatch = true;
 
 private:
@@ -81,14 +85,14 @@ private:
     bool openPart();
 
     std::unique_ptr<KeptConditions> sentConditions;
-    const byte *inputData = nullptr; // in the packet
-    unsigned inputCount = 0;         // one when all parts are read together
+    const byte *inputData = nullptr; // points into the packet
+    unsigned inputCount = 0;         // 1 if all parts are read together
     unsigned numParts = 0;
     unsigned inputsDone = 0;
-    unsigned keyprocessedBefore = 0; // by earlier replies
+    unsigned keyprocessedBefore = 0; // number of keys read for earlier replies
 };
 
-/// The whole factory of a kind whose activity needs nothing but its factory.
+/// The complete factory of a kind whose activity needs only its factory.
 template <class Activity> class SimpleIndexFactory final : public CQuirnIndexActivityFactory
 {
 public:

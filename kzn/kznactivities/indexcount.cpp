@@ -6,7 +6,7 @@
 
 namespace {
 
-/// Without a condition of the helper's own, no row is read: the index knows how many there are.
+/// Counts rows. If the helper has no condition of its own, no row is read, because the index knows their number.
 class CQuirnIndexCountActivity final : public CQuirnIndexActivity
 {
 public:

@@ -6,7 +6,7 @@
 
 namespace {
 
-/// Several rows for each key row, all in the same reply.
+/// Makes any number of rows from each key row. They are all in the same reply.
 class CQuirnIndexNormalizeActivity final : public CQuirnIndexActivity
 {
 public:
@@ -43,7 +43,7 @@ private:
         if (!isAborted())
             noteStats();
     }
-    /// False: the reply is complete.
+    /// Returns false if the reply is complete.
     bool writeChildren(OptimizedRowBuilder &rowBuilder)
     {
         bool isWanted = true;

@@ -9,12 +9,12 @@
 
 namespace {
 
-/// The places that the server looks for, in the order of the rows. It sends them with the request:
+/// The values that the server looks for, in the order of the rows. It sends them with the request:
 ///
-///     u16 fields that a value covers, u16 length of a value, u16 SSEF... flags, a byte that tells whether rows behind
-///     the last place are of no use, u32 number of values, the values
+///     u16 number of fields in a value, u16 length of a value, u16 SSEF... flags, a byte that says whether rows after
+///     the last value are not needed, u32 number of values, the values
 ///
-/// Rows at one of them are wanted, and behind the last one all rows.
+/// The server wants the rows that have one of these values, and all rows after the last value.
 class SeekValues
 {
 public:
@@ -31,7 +31,7 @@ public:
         REQUIRE(length);
         current = static_cast<const byte *>(in.take(uint64_t(left) * length));
     }
-    const byte *query() const { return current; } // null: the last one is passed
+    const byte *query() const { return current; } // null after the last value
     unsigned count() const { return left; }
     void advance() { current = --left ? current + length : nullptr; }
 
@@ -91,7 +91,8 @@ private:
             return;
         if (isSought)
             keyedLimit = NoLimit64;
-        if (steppingOffset) // it is ahead of its reader, who may seek from now on: the server counts what he takes
+        // The agent reads ahead, and its reader may seek from now on, so the server counts the rows that it uses.
+        if (steppingOffset)
             rowLimit = NoLimit64;
         OptimizedRowBuilder rowBuilder = createRowBuilder(output);
         forEachPart([&] {
@@ -149,7 +150,8 @@ private:
         return endChunk(totalSizeSent > chunkSize || (isBehindSeeks && !has(SSEFreadAhead)), output);
     }
 
-    /// With skipTo set, the row lies between two places and is none of the server's.
+    /// Compares the row with the values that are sought. If it sets skipTo, the row is between two values, and the
+    /// server does not want it.
     Next passSeeks(const byte *row)
     {
         while (const byte *place = seeks.query()) {
@@ -167,7 +169,7 @@ private:
         }
         return Next::row;
     }
-    /// To the next place: the other rows at this one are not wanted.
+    /// Moves on to the next value, because no other row with the current value is wanted.
     Next leaveSeek()
     {
         behindSeek.assign(seeks.query(), seeks.query() + seeks.length);
@@ -193,7 +195,8 @@ private:
             ++skipped;
             return endChunk(totalSizeSent > chunkSize, output);
         }
-        // The row only tells the server how far this agent is. Without an end behind it, it would pass for a match.
+        // The row only tells the server how far this agent has read. The reply has to end after it, because otherwise
+        // the row would be taken for a match.
         lastRowCompleteMatch = false;
         const Next next = endChunk(true, output);
         if (next == Next::nothing)
@@ -205,7 +208,7 @@ private:
 
     Next endChunk(bool isWanted, IMessagePacker &output)
     {
-        if (!isWanted || continuationFailed || skipTo) // behind a skip nobody would know of it
+        if (!isWanted || continuationFailed || skipTo) // after a skip, the next reply would not know about it
             return Next::row;
         if (doTrace(traceSmartStepping, traceDetailed))
             traceResultSet("partial result set");
@@ -227,7 +230,7 @@ private:
                       processed - processedBefore, count(StNumIndexSeeks), count(StNumIndexScans),
                       count(StNumIndexSkips));
     }
-    /// Of the fields by which it seeks.
+    /// Formats the fields by which the read seeks.
     std::string hex(const byte *place) const
     {
         constexpr unsigned lengthWithoutSeeks = 6;
@@ -239,12 +242,12 @@ private:
 
     Helper &readHelper = static_cast<Helper &>(indexHelper);
     SeekValues seeks;
-    const byte *skipTo = nullptr; // where the next row is looked for; null: it is the next match
+    const byte *skipTo = nullptr; // where to look for the next row; null to take the next match
     std::vector<byte> behindSeek;
     uint64_t keyedLimit = NoLimit64, rowLimit = NoLimit64, stopAfter = NoChooseLimit;
     const unsigned chunkSize = indexReadChunkSize;
     uint64_t totalSizeSent = 0;
-    unsigned processedBefore = 0; // rows of earlier replies
+    unsigned processedBefore = 0; // number of rows in earlier replies
     const bool tracesRows = doTrace(traceSmartStepping, traceMax);
     bool continuationFailed = false;
 };

@@ -44,7 +44,7 @@ void CQuirnKeyedActivity::setPartNo(bool fileChanged)
         return mergeKeys(*indexes, 0);
     }
     IKeyIndex *key = queryKey(lastPartNo.partNo, lastPartNo.fileNo);
-    if (key && keys && !fileChanged) // of the same layout: the conditions stay
+    if (key && keys && !fileChanged) // it has the same layout, so the conditions can stay
         return keys->useKey(key);
     keys.take(key ? createLocalKeyManager(factory.format.record, key, &logctx, true, !logctx.isBlind()) : nullptr);
     createSegmentMonitorsPending = true;
@@ -52,7 +52,7 @@ void CQuirnKeyedActivity::setPartNo(bool fileChanged)
 
 // ---- From one reply to the next ------------------------------------------------------------------------------------
 
-/// So that the server can send it back in a datagram.
+/// The server has to be able to send the block back in a datagram.
 constexpr unsigned maxContinuation = 48000;
 
 bool CQuirnKeyedActivity::sendContinuationBlock(IMessagePacker &output, const MemoryBuffer &head,

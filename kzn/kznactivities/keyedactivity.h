@@ -3,8 +3,8 @@
 #include "kzn/kznactivities/factory.h"
 #include "kzn/kznkey/indexread.h"
 
-/// Of the activities that read an index. What their channel has of it is known since the query was loaded, unless each
-/// request names the file.
+/// Base of the factories of activities that read an index. The parts that the channel has are opened when the query is
+/// loaded, unless each request names the file.
 class CQuirnKeyedActivityFactory : public CAgentActivityFactory
 {
 public:
@@ -29,8 +29,8 @@ private:
     ReadIndex index;
 };
 
-/// Reads the parts of an index, one after another, through `keys`, which is null where the channel has nothing of a
-/// part.
+/// Base of activities that read the parts of an index, one after another, through `keys`. `keys` is null if the channel
+/// does not have the part.
 class CQuirnKeyedActivity : public CQuirnAgentActivity
 {
 public:
@@ -46,15 +46,17 @@ protected:
 
     void setPartNo(bool fileChanged) override;
     void setVariableFileInfo() override { index = factory.openIndex(*varFileInfo, isOpt, queryHeader().channel); }
-    IKeyIndex *queryKey(unsigned part, unsigned file) const; // null: the channel does not have it
-    /// The key of that part, or those of all parts that the channel has.
+    IKeyIndex *queryKey(unsigned part, unsigned file) const; // null if the channel does not have it
+    /// Adds the key of this part or, for part 0, the keys of all parts that the channel has.
     void addKeys(IKeyIndexSet &indexes, PartNoType part) const;
-    void mergeKeys(IKeyIndexSet &indexes, unsigned stepOffset); // no indexes: keys becomes null
+    void mergeKeys(IKeyIndexSet &indexes, unsigned stepOffset); // `keys` becomes null if there are no indexes
 
-    /// Says behind the rows where the next reply goes on: the block's u32 length, whether `rest` is compressed, `head`,
-    /// `rest`. False: it is too large, and this reply has to hold all.
+    /// Writes a block after the rows that says where the next reply continues: its length as u32, whether `rest` is
+    /// compressed, `head`, and `rest`. Returns false if the block is too large, so that this reply has to contain
+    /// everything.
     bool sendContinuationBlock(IMessagePacker &output, const MemoryBuffer &head, const MemoryBuffer &rest) const;
-    /// Of the block that the server sent back, read up to `rest`: that, for which `room` may be used.
+    /// Returns `rest` from the block that the server has sent back. Call it when everything before `rest` was read. It
+    /// may use `room` to decompress `rest`.
     MemoryBuffer &openContinuation(bool isCompressed, MemoryBuffer &room);
 
     const CQuirnKeyedActivityFactory &factory;

@@ -11,15 +11,16 @@
 
 // What the two halves of a keyed join on agents have in common: one finds keys, the other one fetches records.
 
-/// Every match becomes a row of the output, so that the limit of these can be checked where they are found.
+/// Returns whether every match becomes a row of the output. If so, the limit for these rows can be checked where the
+/// matches are found.
 bool isEveryMatchOutput(VundActivityKind kind, IHVundKeyedJoinArg &helper);
 
-/// Rows that servers send with an entry.
+/// Reads the rows that servers send with the entries.
 class SentRows
 {
 public:
     explicit SentRows(IOutputMetaData *meta) : fixedSize(rtlNeedMeta(meta).getFixedSize()) {}
-    /// In place.
+    /// Returns the next row, without copying it.
     const void *take(MemoryBuffer &entries) const
     {
         size32_t size = fixedSize;
@@ -29,17 +30,18 @@ public:
     }
 
 private:
-    const size32_t fixedSize; // 0: they have a u32 length in front
+    const size32_t fixedSize; // 0 if the rows follow their length, a u32
 };
 
-/// Writes a reply: headers, and behind those of matches the fields that the join needs of the right side.
+/// Writes a reply. It consists of headers. The header of a match is followed by the fields of the right side that the
+/// join needs.
 class JoinFieldsWriter
 {
 public:
     JoinFieldsWriter(IMessagePacker &output, AgentCodeContext &context, IOutputMetaData *fields, unsigned activityId);
 
     void writeHeader(const KeyedJoinHeader &header);
-    /// `extract` builds the fields and answers their size.
+    /// `extract` builds the fields and returns their size.
     template <class Extract> void writeMatch(const KeyedJoinHeader &header, Extract extract)
     {
         if (isBuiltInPlace) {
@@ -68,7 +70,8 @@ private:
     IMessagePacker &output;
     const CachedOutputMetaData meta;
     const bool isBuiltInPlace;
-    MemoryBuffer scratch;                   // for fields of variable size
-    Owned<IOutputRowSerializer> serializer; // for those that own other rows; null: they are sent as their bytes
-    Owned<IEngineRowAllocator> allocator;   // with the serializer
+    MemoryBuffer scratch; // for fields with a variable size
+    /// For fields that own other rows; null if they are sent as they are in memory.
+    Owned<IOutputRowSerializer> serializer;
+    Owned<IEngineRowAllocator> allocator; // set if there is a serializer
 };

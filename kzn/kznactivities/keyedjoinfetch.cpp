@@ -3,8 +3,8 @@
 #include "kzn/kznactivities/keyedjoin.h"
 #include "platform/observe/timing.h"
 
-// The half of a keyed join that fetches records: for each key that was found, the record that it leads to. An entry is
-// the header of the key and what the left row brings for the comparison. Each gets one answer, a match or an end.
+// The half of a keyed join that fetches records: it reads the record that each key leads to. An entry consists of the
+// header of the key and what the left row needs for the comparison. Each entry gets one answer, a match or an end.
 
 namespace {
 

@@ -9,13 +9,13 @@
 #include <algorithm>
 #include <vector>
 
-// The half of a keyed join that finds keys. An entry is the u64 group of a left row and what that brings for the
-// lookup. The answer has each match, and then the end of the lookup with the number of keys that were candidates. The
-// server knows the order of the rows: here the lookups of one part follow one another.
+// The half of a keyed join that finds keys. An entry consists of the group of a left row as u64, and what the left row
+// needs for the lookup. The answer consists of the matches, and then the end of the lookup with the number of
+// candidates. The server knows the order of the left rows, so the lookups are sorted by parts here.
 //
-// Where a reply ends within a lookup, the next one goes on by the block behind its rows (see keyedactivity.h): u32
-// number of the entry, u32 matches sent, u32 candidates and u32 matches kept of the entry, the part, the key manager's
-// cursor.
+// If a reply ends within a lookup, the next reply continues with the block that follows the rows (see keyedactivity.h).
+// It contains the number of the entry, the number of matches sent, and the candidates and matches of the entry, each as
+// u32; the part; and the cursor of the key manager.
 
 namespace {
 
@@ -67,7 +67,7 @@ private:
     {
         PartNoType part;
         uint64_t group;
-        const void *input; // in the packet
+        const void *input; // points into the packet
     };
     enum class Next
     {
@@ -79,7 +79,8 @@ private:
     bool needsRowAllocator() const override { return false; }
     RtlText queryDynamicFileName() const override
     {
-        return RtlText(rootIndex ? nullptr : helper.getIndexFileName()); // the index of a read is known already
+        // If the index is that of an index read, it is known already.
+        return RtlText(rootIndex ? nullptr : helper.getIndexFileName());
     }
     void deserializeExtra(MemoryBuffer &in) override;
 
@@ -138,7 +139,8 @@ private:
             rootIndex->mergeSegmentMonitors(keys.get());
         keys->sealFilter();
     }
-    /// With the last candidate that matters passed, tells whether the keys are to be read.
+    /// Starts a lookup. Returns whether its keys have to be read. They do not if there are more candidates than the
+    /// limit.
     bool startLookup()
     {
         const bool isResumed = std::exchange(resent, false);
@@ -230,21 +232,21 @@ private:
 
     IHVundKeyedJoinArg &helper = static_cast<IHVundKeyedJoinArg &>(*basehelper);
     CIndexTransformCallback callback;
-    Owned<IQuirnAgentActivity> rootIndexActivity; // null: the join has its own index
-    IIndexReadActivityInfo *rootIndex = nullptr;  // the activity's
+    Owned<IQuirnAgentActivity> rootIndexActivity; // null if the join has its own index
+    IIndexReadActivityInfo *rootIndex = nullptr;  // belongs to rootIndexActivity
 
     KeyedJoinLimits limits;
-    uint64_t rowLimit = NoLimit64; // of matches, over all replies to the request
-    bool isCountedFirst = false;   // most entries over their limit need not be read then
-    bool needsRecords = false;     // the other half brings what the join needs
+    uint64_t rowLimit = NoLimit64; // limit for matches, over all replies to the request
+    bool isCountedFirst = false;   // if set, most entries that exceed their limit need not be read
+    bool needsRecords = false;     // the other half of the join provides the fields
 
     std::vector<Entry> entries;
-    unsigned inputDone = 0; // entries before the present one
-    unsigned processed = 0; // matches sent, earlier replies included
+    unsigned inputDone = 0; // number of entries before the current one
+    unsigned processed = 0; // number of matches sent, including earlier replies
     unsigned processedBefore = 0;
-    KeyedJoinCount found; // of the present entry
+    KeyedJoinCount found; // for the current entry
     unsigned rejected = 0;
-    MemoryBuffer cursor; // where the present entry goes on
+    MemoryBuffer cursor; // where the current entry continues
     bool isContinuationRefused = false;
 };
 
@@ -254,8 +256,9 @@ IQuirnAgentActivity *CQuirnKeyedJoinIndexActivityFactory::createActivity(AgentCo
     return startActivity(new CQuirnKeyedJoinIndexActivity(logctx, packet, *this));
 }
 
-/// Of an index read that stands on the join's right side: u32 activity, u64 query, and behind a u32 length what its
-/// helper wrote on the server. It is made as if it had a request of its own, and tells which index it reads.
+/// Reads the data of an index read that is the right side of the join: its activity as u32, its query as u64, and what
+/// its helper has written on the server, after its length as u32. The index read is created as if it had a request of
+/// its own, and then provides the index.
 void CQuirnKeyedJoinIndexActivity::deserializeExtra(MemoryBuffer &in)
 {
     if (!(helper.getJoinFlags() & JFindexfromactivity))
@@ -276,7 +279,7 @@ void CQuirnKeyedJoinIndexActivity::deserializeExtra(MemoryBuffer &in)
     const unsigned extractSize = (context.peek<unsigned>() & ~isStoredRow) + unsigned(sizeof(unsigned));
     MemoryBuffer request(sizeof(header), &header);
     request.append(packet->getTraceLength(), packet->queryTraceInfo());
-    if (sent.values.data) // which the trace section tells
+    if (sent.values.data) // the trace section says whether there are values
         request.append(sent.values.length).append(sent.values.length, sent.values.data);
     request.append(extractSize, context.take(extractSize)).append(length, created);
 
@@ -284,7 +287,7 @@ void CQuirnKeyedJoinIndexActivity::deserializeExtra(MemoryBuffer &in)
         factory.queryQueryFactory().getAgentActivityFactory(id.activityId & ~QUIRN_PRIORITY_MASK));
     REQUIRE_AS(indexFactory, "indexActivityFactory != NULL");
     Owned<IQuirnQueryPacket> indexPacket(createQuirnPacket(request));
-    // It may ask the server for the file, which answers only about requests that it waits for.
+    // The index read may ask the server for the file. The server answers only if it is waiting for the request.
     indexPacket->queryHeader().continueSequence = queryHeader().continueSequence;
     rootIndexActivity.take(indexFactory->createActivity(logctx, indexPacket.get()));
     rootIndex = rootIndexActivity->queryIndexReadActivity();

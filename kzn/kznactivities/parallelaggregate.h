@@ -3,9 +3,9 @@
 #include "kzn/kznactivities/diskactivity.h"
 #include "platform/threads/parallel.h"
 
-/// An aggregate over a file that several threads read, each its own stripe of the rows. The activity that serves the
-/// packet reads the first one, and has others like it for the rest. It brings the results together when all are done,
-/// since a helper serves one thread.
+/// Base of aggregates over a file that several threads read, each thread its own share of the rows. The activity that
+/// serves the packet reads the first share, and has other activities of the same kind for the rest, because a helper
+/// can only serve one thread. When all of them are done, it merges the results.
 template <class Activity> class ParallelDiskAggregate : public CQuirnDiskReadBaseActivity
 {
 public:
@@ -25,7 +25,7 @@ public:
 
         IQuirnAgentActivity *createActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet) const override
         {
-            // Files that only the request knows are mostly small.
+            // Files that only the request knows are usually small.
             const unsigned numParallel = queryDataFile() ? unsigned(parallelAggregate) : 1;
             auto create = [&](unsigned number, Order order) {
                 return Owned<Activity>(
@@ -42,8 +42,8 @@ public:
 protected:
     bool needsRowAllocator() const override { return true; }
 
-    /// Calls `aggregate` of all at the same time. A failure ends the others, quietly: the server is to hear of the
-    /// failure itself, and never of an abort.
+    /// Calls `aggregate` of all activities in parallel. If one fails, the others are ended without an abort, so that
+    /// the server gets only the failure itself.
     void aggregateStripes()
     {
         const auto numStripes = unsigned(others.size() + 1);

@@ -8,7 +8,7 @@
 
 namespace {
 
-/// Runs a graph of the query on the agent's channel. One reply has all of its rows.
+/// Runs a graph of the query on the agent's channel. One reply contains all its rows.
 class CQuirnRemoteActivity final : public CQuirnAgentActivity
 {
 public:
@@ -24,7 +24,7 @@ private:
     void doProcess(IMessagePacker &output) override
     {
         TIME_SECTION("CQuirnRemoteActivity ::process");
-        rtlRowBuilder extract; // lives as long as the graph runs
+        rtlRowBuilder extract; // has to live as long as the graph runs
         remoteHelper.buildParentExtract(extract);
         IQuirnServerChildGraph &graph = *queryContext->queryChildGraph(remoteId)->queryLoopGraph();
         Owned<IStrandJunction> junction;
@@ -51,7 +51,7 @@ private:
         resetJunction(junction);
     }
 
-    /// A null ends a group, two the rows.
+    /// Writes all rows. One null ends a group, and two nulls in a row end the stream.
     void writeRows(IMessagePacker &output, IEngineRowStream &rows)
     {
         const uint64_t limit = remoteHelper.getRowLimit();
@@ -84,7 +84,7 @@ public:
     }
 
 private:
-    const unsigned remoteId; // the child query that it runs
+    const unsigned remoteId; // id of the child query to run
 };
 
 } // namespace

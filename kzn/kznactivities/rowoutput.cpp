@@ -71,7 +71,7 @@ void OptimizedRowBuilder::reportMissingRow() const
     throwError(MSGAUD_user, missingRow, "OptimizedRowBuilder::row() is NULL");
 }
 
-/// What was built in place and not committed lies in room that the next row gets.
+/// Drops a row that was not committed. If it was built in place, the next row uses the same room.
 void OptimizedRowBuilder::forget()
 {
     if (serializer)

@@ -7,21 +7,23 @@
 
 class IMessagePacker;
 
-// The rows of an agent's reply stand back to back. Those of a fixed size are their bytes; variable ones, and those that
-// cannot be sent as their bytes, follow a u32 length. Ends of groups are not marked.
+// The rows of an agent's reply follow each other without gaps. Rows of a fixed size are sent as they are in memory.
+// Rows of variable size, and rows that need a serializer, follow their length, a u32. Ends of groups are not marked.
 
-/// In its serialised form, behind its length. Answers the length.
+/// Writes the length of the row and the row in its serialized form. Returns the length.
 size32_t serializeRow(IOutputRowSerializer &serializer, IMessagePacker &output, const void *row);
-/// A finished row, which stays the caller's. The serializer is null unless the format needs one, as in the next.
+/// Writes a finished row, which the caller keeps. Here and in the next class, the serializer is null unless the format
+/// needs one.
 size32_t writeRow(IOutputRowSerializer *serializer, IMessagePacker &output, const CachedOutputMetaData &meta,
                   const void *row);
 
-/// Builds the rows of a reply, one after another. Those of a fixed size are built where they are sent from, variable
-/// ones in a buffer that all of them share, and those that need the serializer in the allocator's memory.
+/// Builds the rows of a reply, one after another. Rows of a fixed size are built directly in the reply, and rows of
+/// variable size in a buffer that all of them share. Rows that need the serializer are built in memory from the
+/// allocator.
 class OptimizedRowBuilder final : public RtlDynamicRowBuilder
 {
 public:
-    /// All is borrowed. The allocator is null without a serializer.
+    /// Borrows all arguments. The allocator is null if there is no serializer.
     OptimizedRowBuilder(IEngineRowAllocator *allocator, const CachedOutputMetaData &meta, IMessagePacker &output,
                         IOutputRowSerializer *serializer)
         : RtlDynamicRowBuilder(allocator), meta(meta), output(output), serializer(serializer)
@@ -33,8 +35,8 @@ public:
     byte *ensureCapacity(size32_t required, const char *fieldName) override;
     void reportMissingRow() const override;
 
-    /// Commits the row at the size that its transform gave, and is ready for the next one. Size 0 is no row, unless
-    /// `outputIfEmpty`. Answers the bytes of the row that were written.
+    /// Adds the row to the reply, with the size that its transform has returned, and gets ready for the next row. If
+    /// the size is 0, there is no row, unless `outputIfEmpty` is set. Returns the number of bytes written for the row.
     size32_t writeToOutput(size32_t size, bool outputIfEmpty);
 
 private:

@@ -9,7 +9,7 @@
 
 namespace {
 
-/// Keeps the files of a suspended query's node open.
+/// Keeps the files of a node open while its query is suspended.
 class CQuirnDummyActivityFactory final : public CAgentActivityFactory
 {
 public:
@@ -49,7 +49,7 @@ private:
         }
     }
 
-    // Null when the node has none
+    // These are null if the node has no such file
     Owned<const IResolvedFile> indexfile;
     Owned<IKeyArray> keyArray;
     Owned<IFileIOArray> fileArray;

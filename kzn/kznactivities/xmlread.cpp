@@ -6,7 +6,7 @@
 
 namespace {
 
-/// XML and JSON. Always one reply for all rows of the channel.
+/// Reads XML and JSON. One reply contains all rows of the channel.
 class CQuirnXmlReadActivity final : public CQuirnDiskReadBaseActivity, private IXMLSelect, private IVundDiskCallback
 {
 public:
@@ -59,7 +59,7 @@ private:
 
     IHVundXmlReadArg &xmlHelper = static_cast<IHVundXmlReadArg &>(helper);
     Linked<IColumnProvider> lastMatch;
-    offset_t fileposition = 0; // of that element, as the stream counts
+    offset_t fileposition = 0; // position of this element in the stream
 };
 
 } // namespace

@@ -63,7 +63,7 @@ uint64_t ChannelFile::toFilePosition(offset_t pos) const
 uint64_t ChannelFile::toLocalPosition(offset_t pos) const
 {
     const Part &part = findPart(pos);
-    const uint64_t partNo = part.number - 1; // virtual fields count from 0
+    const uint64_t partNo = part.number - 1; // virtual fields count parts from 0
     REQUIRE(partNo <= 0x7FFF);
     return LocalPositionFlag | partNo << 48 | (pos - part.start);
 }
@@ -83,7 +83,8 @@ void ChannelFile::loadImage()
         failLoad("Cannot load superfile with mismatching formats into memory");
     if (doTrace(traceQuirnFiles))
         DBGLOG("Loading in-memory file, size %lld", (long long)size());
-    std::unique_ptr<byte, Free> loaded(static_cast<byte *>(malloc(size() + 1))); // never null for want of bytes
+    // Add 1, because malloc may return null for size 0.
+    std::unique_ptr<byte, Free> loaded(static_cast<byte *>(malloc(size() + 1)));
     if (!loaded)
         failLoad("Insufficient memory to preload file");
     for (const Part &part : parts)
@@ -165,7 +166,7 @@ private:
     offset_t partEnd = 0;
 };
 
-/// Has one part open at a time.
+/// Reads the parts from disk. Only one part is open at a time.
 class PartStream final : public ChannelStream
 {
 public:
@@ -203,7 +204,8 @@ public:
     offset_t tell() const override { return stream ? file->queryParts()[current].start + stream->tell() : pos; }
 
 private:
-    /// Where the open part has no more bytes. It may have been cut short since its size was asked.
+    /// Throws if the open part ends here, but should be longer. It may have been truncated since its size was
+    /// determined.
     void checkEnd(offset_t at) const
     {
         const ChannelFile::Part &part = file->queryParts()[current];
@@ -220,7 +222,7 @@ private:
         stream.take(createFileSerialStream(Owned<IFileIO>(file->getFile(part)).get(), from, part.length - from));
     }
 
-    offset_t pos; // where the open part began to be read
+    offset_t pos; // where reading the open part began
     Owned<ISerialInputStream> stream;
 };
 

@@ -6,9 +6,9 @@
 #include "platform/streams/aggregator.h"
 #include "platform/streams/rowbatch.h"
 
-/// Adds the matches of the keys to the groups, until isStopped(). Answers how many rows it read: where the leading
-/// fields of the keys make the groups, and only their number matters or that there are any, one of each group is
-/// enough.
+/// Adds the matches of the keys to the groups, until isStopped() returns true. Returns the number of rows read. If the
+/// groups are made by the leading fields of the keys, and the query only needs to know the number of rows or whether
+/// there are any, one row of each group is read.
 template <class IsStopped>
 unsigned addIndexGroups(RowAggregator &groups, IKeyManager &keys, CIndexTransformCallback &callback,
                         IHVundIndexGroupAggregateArg &helper, VundActivityKind kind, bool isTranslated,

@@ -67,16 +67,16 @@ private:
     void addIndex(const UnsignedArray &sortFields);
 
     const Linked<IOutputMetaData> format;
-    const RtlRecord &recInfo; // of `format`
+    const RtlRecord &recInfo; // record of `format`
     const bool isOpt;
     const StringAttr fileName;
 
     Mutex loading;
     bool loaded = false;
-    Owned<ChannelFile> file; // without parts until it is loaded, which comes before any reader
+    Owned<ChannelFile> file; // has no parts until load is called, which happens before any reader is created
 
     mutable CriticalSection activeCrit;
-    std::vector<Index> activeIndexes GUARDED_BY(activeCrit); // only those that are complete
+    std::vector<Index> activeIndexes GUARDED_BY(activeCrit); // contains only complete indexes
 };
 
 // ---- Indexes --------------------------------------------------------------------------------------------------------
@@ -135,7 +135,7 @@ void InMemoryIndexManager::addIndex(const UnsignedArray &sortFields)
     else
         index->build(*file);
     LockScope block(activeCrit);
-    if (!findIndex(index->queryDescription())) // two queries may load at once
+    if (!findIndex(index->queryDescription())) // two queries may be loaded at the same time
         activeIndexes.emplace_back(index.get());
 }
 

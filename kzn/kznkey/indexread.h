@@ -1,4 +1,4 @@
-// What every read of an index does alike, on the server and on agents.
+// What all reads of an index have in common, on the server and on agents.
 #pragma once
 
 #include "kzn/kznfile/translatorset.h"
@@ -9,7 +9,7 @@ class IResolvedFile;
 class KeptConditions;
 struct IHVundIndexReadBaseArg;
 
-/// How the rows of an index are stored, as far as the query knows, and how it wants them.
+/// Describes the rows of an index: how the query expects them to be stored, and in which format it wants them.
 struct IndexFormat
 {
     IndexFormat(IOutputMetaData *projected, unsigned projectedCrc, IOutputMetaData *expected, unsigned expectedCrc)
@@ -19,43 +19,45 @@ struct IndexFormat
     }
     explicit IndexFormat(IHVundIndexReadBaseArg &helper);
 
-    const Linked<IOutputMetaData> projected, expected; // what the helper gets, and thinks to find in the file
+    /// The format that the helper gets, and the one that it expects in the file.
+    const Linked<IOutputMetaData> projected, expected;
     const unsigned projectedCrc, expectedCrc;
-    const RtlRecord &record; // of the helper's rows and conditions
+    const RtlRecord &record; // for the helper's rows and conditions
 };
 
-/// The keys of an index, and what makes the rows that a query wants of theirs. Both null: there is no such file.
+/// The keys of an index, and the translators that turn their rows into those that a query wants. Both are null if there
+/// is no such file.
 struct ReadIndex
 {
     Linked<IKeyArray> keySet;
     Linked<ITranslatorSet> translators;
-    Linked<IKeyIndexSet> allKeys; // once joinKeys has run: of all parts and sub files
+    Linked<IKeyIndexSet> allKeys; // keys of all parts and subfiles; set by joinKeys
 
     void open(const IResolvedFile &file, const IndexFormat &format, RecordTranslationMode mode, bool isOpt,
               unsigned channel, const char *queryName);
     void clear();
-    /// 1417 when their rows are of several layouts, which a merger cannot tell apart.
+    /// Throws error 1417 if the rows have several layouts, because a merger cannot distinguish them.
     void checkMerging() const;
-    void joinKeys(bool isStepped); ///< for those who read them in one go. 1417 as above
+    void joinKeys(bool isStepped); ///< fills allKeys; throws error 1417 like checkMerging
     bool isEmpty() const { return !keySet || !keySet->length(); }
-    IKeyIndex *queryOnlyKey() const; // null: there are several, or none
-    bool isOneKeyHere() const        // with all rows
+    IKeyIndex *queryOnlyKey() const; // null if there are several, or none
+    bool isOneKeyHere() const        // whether there is only one key, and it has all rows
     {
         IKeyIndex *key = queryOnlyKey();
         return key && !key->isTopLevelKey();
     }
-    bool areKeysHere() const; // of all sub files, with all rows
+    bool areKeysHere() const; // whether all keys have rows; false if one is a top-level key
     const IDynamicTransform *queryTranslator(unsigned subFile) const
     {
         return translators ? translators->queryTranslator(subFile) : nullptr;
     }
 };
 
-// In place of the conditions of an earlier run.
+// These replace the conditions of an earlier run.
 void applyFilter(IKeyManager &manager, IHVundIndexReadBaseArg &helper);
 void applyFilter(IKeyManager &manager, const KeptConditions &kept);
 
-/// Gives transforms the blobs of the row that they work on.
+/// Provides transforms with the blobs of the row that they work on.
 class CIndexTransformCallback : public IVundIndexCallback
 {
 public:
@@ -65,7 +67,7 @@ public:
         if (cleanupRequired)
             dropBlobs();
     }
-    void setManager(IKeyManager *borrowed, const IContextLogger *logger) // null: no row
+    void setManager(IKeyManager *borrowed, const IContextLogger *logger) // null if there is no current row
     {
         finishedRow();
         keyManager = borrowed;

@@ -8,7 +8,7 @@
 
 class MemoryBuffer;
 
-/// Conditions for several keys, which the helper tells but once.
+/// Keeps the conditions for several keys, so that the helper has to create them only once.
 class KeptConditions final : public IIndexReadContext
 {
 public:
@@ -34,12 +34,12 @@ public:
             out.append(FFnone, filter.getLink());
     }
 
-    // For agents, which have the same record
+    // These are for agents, which have the same record
     void serialize(const RtlRecord &conditioned, MemoryBuffer &out) const;
     void deserialize(const RtlRecord &conditioned, MemoryBuffer &in);
 
 private:
-    const RtlRecord *record = nullptr; // of the ranges; null: there are none
+    const RtlRecord *record = nullptr; // record of the ranges; null if there are no ranges
     FieldRanges ranges;
     std::vector<Owned<const IFieldFilter>> filters;
 };

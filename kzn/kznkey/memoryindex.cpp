@@ -66,8 +66,8 @@ int InMemoryIndex::docompare(const void *left, const void *right) const
 
 namespace {
 
-/// The searcher walks the index through this reader: it looks for the begin of each range of the conditions on the
-/// leading fields, and steps from there.
+/// The searcher reads the index through this reader. It looks for the start of each range in the conditions on the
+/// leading fields, and goes on from there.
 class InMemoryIndexCursor final : public ChannelReader, private ISourceRowCursor
 {
 public:
@@ -78,7 +78,7 @@ public:
           searcher(index.queryRecord(), index.querySortFields(), takeIndexed(), this), view(index.queryRecord())
     {
         if (!file.queryParts().empty())
-            useSubFile(file.queryParts()[0].subFile); // all have one format
+            useSubFile(file.queryParts()[0].subFile); // all subfiles have the same format
     }
 
     const byte *nextRow() override
@@ -145,9 +145,9 @@ private:
 
     const Linked<const InMemoryIndex> index;
     const byte *const image;
-    unsigned current; // entry of the last row; NotFound: before the first one
+    unsigned current; // entry of the last row; NotFound before the first row
     bool ended = false;
-    RowFilter postFilter; // what the index does not cover
+    RowFilter postFilter; // conditions that the index does not cover
     RowFilter indexed;
     KeySearcher searcher;
     RtlDynRow view;

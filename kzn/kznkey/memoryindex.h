@@ -6,23 +6,25 @@
 #include <string>
 #include <vector>
 
-/// The rows of a file's image in the order of some of its fields; equal ones as they lie in the image.
+/// The rows of a file's image, sorted by some of its fields. Equal rows are in the order of the image.
 class InMemoryIndex final : public CInterface, private ICompare
 {
 public:
-    /// "surname.2.forename.1": names and numbers of the fields, which say what order this is.
+    /// Creates an empty index. Its description identifies the order by names and numbers of the fields, for example
+    /// "surname.2.forename.1".
     InMemoryIndex(const RtlRecord &record, const UnsignedArray &sortFields);
 
-    void build(const ChannelFile &file);                            // of a file that is in memory
-    void build(const ChannelFile &file, const InMemoryIndex &done); // the same, from an index over the same file
+    void build(const ChannelFile &file); // the file has to be in memory
+    /// Does the same faster, with an index of the same file that was built before.
+    void build(const ChannelFile &file, const InMemoryIndex &done);
 
     const std::string &queryDescription() const { return description; }
     const UnsignedArray &querySortFields() const { return sortFields; }
-    unsigned getTotalScore() const { return totalScore; } // the most that a filter may score
+    unsigned getTotalScore() const { return totalScore; } // the highest score that a filter can reach
     const RtlRecord &queryRecord() const { return record; }
 
     unsigned countRows() const { return unsigned(rows.size()); }
-    uint32_t rowAt(unsigned entry) const { return rows[entry]; } // its place in the image
+    uint32_t rowAt(unsigned entry) const { return rows[entry]; } // returns the position in the image
 
 private:
     void collectRows(const ChannelFile &file);
@@ -37,7 +39,8 @@ private:
     const byte *image = nullptr;
 };
 
-/// New. The rows that pass the filter, behind `lastRead`, an entry of the index; NotFound: from the first one on.
+/// Returns a new reader for the rows that pass the filter. It begins after `lastRead`, an entry of the index, or with
+/// the first row if that is NotFound.
 [[nodiscard]] IDirectReader *createIndexReader(const ChannelFile &file, const InMemoryIndex &index,
                                                RowFilter &&storedFilter, unsigned lastRead,
                                                const ITranslatorSet *translators);

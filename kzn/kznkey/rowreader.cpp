@@ -97,16 +97,16 @@ private:
 
     const Owned<ChannelStream> stream;
     CVundContiguousRowBuffer rows;
-    const bool returnsGroups; // else their ends are passed over
+    const bool returnsGroups; // if not set, ends of groups are skipped
     bool endsGroup = false;
     bool anyInGroup = false;
-    RowFilter wanted; // as the query has it
+    RowFilter wanted; // in the fields that the query wants
 
-    unsigned subFile = NotFound; // the one that the following are for
-    bool isGrouped = false;      // a byte behind each row tells whether its group ends
+    unsigned subFile = NotFound; // the subfile that the following members are for
+    bool isGrouped = false;      // if set, a byte after each row says whether its group ends
     Owned<ISourceRowPrefetcher> prefetcher;
     RowFilter filter;
-    std::optional<RtlDynRow> view; // only with a filter
+    std::optional<RtlDynRow> view; // set only if there is a filter
 };
 
 } // namespace

@@ -7,7 +7,7 @@
 
 struct IDynamicTransform;
 
-/// What readers of a channel's file have in common.
+/// Base of the readers of a channel's file.
 class ChannelReader : public CInterfaceOf<IDirectReader>
 {
 public:
@@ -22,22 +22,22 @@ public:
     const byte *lookupBlob(uint64_t id) override;
 
 protected:
-    virtual offset_t tellRow() const = 0; // where the stored form of the last row begins
+    virtual offset_t tellRow() const = 0; // returns where the stored form of the last row begins
     void useSubFile(unsigned subFile);
-    /// Stored rows as the query wants them.
+    /// Returns a stored row in the format that the query wants.
     const byte *translate(const byte *row);
 
     const Linked<const ChannelFile> file;
     const Linked<const ITranslatorSet> translators;
 
 private:
-    const IDynamicTransform *translator = nullptr; // of the sub file in use
+    const IDynamicTransform *translator = nullptr; // for the current subfile
     MemoryBuffer translated;                       // the last row
 };
 
-/// In the fields of what is stored in that sub file.
+/// Translates the filter to the fields that are stored in this subfile.
 void copyFilter(const RowFilter &filter, const ITranslatorSet &translators, unsigned subFile, RowFilter &out);
 
-/// New. All rows of the stream that pass the filter.
+/// Returns a new reader for all rows of the stream that pass the filter.
 [[nodiscard]] IDirectReader *createStreamReader(const ChannelFile &file, ChannelStream *taken, const RowFilter &filter,
                                                 bool returnsGroups, const ITranslatorSet *translators);

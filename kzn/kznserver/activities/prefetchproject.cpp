@@ -13,7 +13,7 @@
 // consumer. The second step evaluates the query and makes the row, when the consumer asks for it.
 //
 // The puller does the first step, on its own thread or, if the helper wants it, on the consumer's. It signals `ready`
-// for each item that it queues, including ends of groups, and once more at the end of the input. So if the queue is
+// for each item that it queues, including ends of groups, and again at the end of the input. So if the queue is
 // empty after a signal, the input has ended.
 
 namespace {
