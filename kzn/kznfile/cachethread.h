@@ -4,7 +4,7 @@
 
 #include <atomic>
 
-/// A thread that works when it is woken. Its owner stops it before it destroys what the thread uses.
+/// A thread that works when it is woken. Its owner has to stop it before destroying what the thread uses.
 class CacheThread : private IThreaded
 {
 public:
@@ -15,7 +15,8 @@ public:
         if (!started.exchange(true))
             thread.start();
     }
-    /// Lets it finish what it is at. Also when it was never started; it does not start again.
+    /// Waits until the thread has finished its current work, and ends it. It cannot start again, even if it has never
+    /// been started.
     void stop()
     {
         stopping = true;
@@ -26,9 +27,9 @@ public:
 protected:
     ~CacheThread() { stop(); }
 
-    virtual void run() = 0; ///< until isStopping; throws nothing
+    virtual void run() = 0; ///< runs until isStopping; must not throw
     void wake() { wakeUp.signal(); }
-    bool sleep(unsigned ms = WAIT_FOREVER) { return wakeUp.wait(ms); } ///< true: woken
+    bool sleep(unsigned ms = WAIT_FOREVER) { return wakeUp.wait(ms); } ///< returns true if it was woken
     bool isStopping() const { return stopping; }
 
 private:

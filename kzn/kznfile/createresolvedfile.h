@@ -1,4 +1,4 @@
-// How logical files are put together while they are resolved.
+// How logical files are put together when they are resolved.
 #pragma once
 
 #include "kzn/kznfile/resolvedfile.h"
@@ -9,26 +9,28 @@ class IQuirnPilkHelper;
 class MemoryBuffer;
 enum class AccessMode : unsigned;
 
-/// Sub files are added before the file is shared.
+/// A resolved file to which subfiles can be added. Add them before the file is shared.
 class IResolvedFileCreator : public IResolvedFile
 {
 public:
-    virtual void addSubFile(const char *localFileName) = 0; ///< one part of this machine, which exists
-    virtual void addSubFile(const IResolvedFile *sub) = 0;  ///< all that it has; links
-    /// Under this file's own name. Both are linked; `remoteSub`: where it was copied from, or null.
+    /// Adds a file on this machine, which has to exist, as one part.
+    virtual void addSubFile(const char *localFileName) = 0;
+    virtual void addSubFile(const IResolvedFile *sub) = 0; ///< adds all parts of `sub`; links it
+    /// Adds a subfile under this file's own name. Links both arguments. `remoteSub` is the file that it was copied
+    /// from, or null.
     virtual void addSubFile(IFileDescriptor *sub, IFileDescriptor *remoteSub) = 0;
 };
 
-// New references
+// These functions return new references
 
-/// Of the cluster store's catalogue. A superfile that is not dynamic learns of changes: it leaves its cache, and has
-/// the queries reloaded.
+/// Resolves a file of the cluster store's catalogue. A superfile that is not dynamic is notified of changes. It then
+/// leaves its cache, and has the queries reloaded.
 IResolvedFile *createResolvedFile(const char *lfn, IDistributedFile *dFile, IQuirnPilkHelper *pilkHelper,
                                   bool isDynamic, bool cacheIt);
-/// No sub files yet. `physical`: its path on this machine, or null.
+/// Creates a file without subfiles. `physical` is its path on this machine, or null.
 IResolvedFileCreator *createResolvedFile(const char *lfn, const char *physical, bool isSuperFile);
-/// From what serializePartial wrote on another node.
+/// Creates a file from what serializePartial has written on another node.
 IResolvedFile *createResolvedFile(const char *lfn, MemoryBuffer &information);
 
-/// What the agents of the channel read of the file is opened, and stays so with the file.
+/// Opens the parts of the file that agents of this channel read. They stay open as long as the file exists.
 void openFileParts(const IResolvedFile &file, unsigned channel);

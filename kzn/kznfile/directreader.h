@@ -1,7 +1,7 @@
-// Reading the rows of a channel's share of a flat file, from memory or from its parts.
+// Reads the rows of a flat file's parts that belong to a channel, from memory or from disk.
 //
-// The parts that a channel holds form one sequence of bytes, part after part. Its positions are what readers tell and
-// where they go on; those in the logical file and in a part follow from them.
+// The parts of a channel form one sequence of bytes, one part after another. Readers report positions in this sequence,
+// and can continue from them. Positions in the logical file and in a part are calculated from them.
 #pragma once
 
 #include "platform/io/stream.h"
@@ -9,27 +9,30 @@
 
 class MemoryBuffer;
 
-/// The bytes under a reader, for text formats. No peek and no row reaches from one part into the next.
+/// The bytes that a reader reads, for text formats. No peek and no row extends from one part into the next.
 class IDirectStreamReader : public ISerialInputStream
 {
 public:
-    virtual unsigned queryFilePart() const = 0; // number in the file's array of parts; its length at the end
-    // Of the byte at `pos`, as tell() counted it
-    virtual uint64_t makeFilePosition(offset_t pos) const = 0;      // in the logical file
-    virtual uint64_t makeFilePositionLocal(offset_t pos) const = 0; // in the part, as virtual fields have it
+    /// Index in the file's array of parts; the length of this array at the end.
+    virtual unsigned queryFilePart() const = 0;
+    // For the byte at `pos`, in the positions that tell() returns
+    virtual uint64_t makeFilePosition(offset_t pos) const = 0;      // position in the logical file
+    virtual uint64_t makeFilePositionLocal(offset_t pos) const = 0; // position in the part, as virtual fields have it
     virtual const char *queryLogicalFilename(offset_t pos) const = 0;
 };
 
-/// One thread. As the helper's disk callback it answers for the row that was read last.
+/// Reads rows. It can be used by one thread at a time. As the helper's disk callback, it answers for the last row that
+/// was read.
 class IDirectReader : public IInterface, public IVundDiskCallback
 {
 public:
-    /// The next row that the filter accepts, as the query wants it; valid until finishedRow. Null behind the last row
-    /// of a group that had any, and at the end.
+    /// Returns the next row that the filter accepts, in the format that the query wants. It is valid until finishedRow.
+    /// Returns null at the end, and after the last row of a group in which a row was accepted.
     virtual const byte *nextRow() = 0;
-    virtual void finishedRow() = 0; // to be called for each row, when it is done with
-    /// Behind the rows that are finished, for createReader or selectKey of the manager, by whether it isKeyed.
+    virtual void finishedRow() = 0; // call it for each row when it is not needed any more
+    /// Writes the position after the finished rows. Pass it to selectKey of the manager if isKeyed returns true, and
+    /// otherwise to createReader.
     virtual void serializeCursorPos(MemoryBuffer &out) const = 0;
-    virtual bool isKeyed() const = 0;                           // the rows come in the order of an in-memory index
-    virtual IDirectStreamReader *queryDirectStreamReader() = 0; // borrowed; only when nothing is translated
+    virtual bool isKeyed() const = 0; // whether the rows are in the order of an in-memory index
+    virtual IDirectStreamReader *queryDirectStreamReader() = 0; // borrowed; allowed only if nothing is translated
 };

@@ -20,13 +20,13 @@
 
 namespace {
 
-/// Not an error of the query: the server may be busy with the rows of others, and will ask again.
+/// Throws. This is no error of the query: the server may be busy with rows of other agents, and will ask again.
 [[noreturn]] void throwNoAnswer()
 {
     throwError(errorServerAborted, "Failed to get response from server for dynamic file callback");
 }
 
-/// A question to the server that sent a packet, and its answer: one datagram each, and each may be lost.
+/// A question to the server that has sent a packet, and its answer. Each of them is one datagram, which may be lost.
 class FileCallback
 {
 public:
@@ -60,7 +60,7 @@ public:
     const QuirnPacketHeader &queryHeader() const { return header; }
 
 private:
-    /// Throws when the request has ended that needs it.
+    /// Throws if the request that needs the answer has ended.
     bool hasAnswerWithin(unsigned ms)
     {
         for (; ms > runCheckMs; ms -= runCheckMs) {
@@ -84,11 +84,11 @@ private:
     const QuirnPacketHeader header;
     IPendingCallback *const pending;
     MemoryBuffer question;
-    bool isSilent = false; // it did not answer at all
+    bool isSilent = false; // there was no answer at all
 };
 
-/// What a run reads of a file: all its requests to a channel get the same, whatever the file's date says. The first one
-/// asks the server, the others wait for what comes of that.
+/// A file as one run reads it. All requests of the run to a channel get the same file, whatever its date is. The first
+/// request asks the server, and the others wait for the result.
 class FileOfRun final : public CInterface
 {
 public:
@@ -101,7 +101,8 @@ public:
         return uid == header.uid && server == header.serverId && channel == header.channel && isOpt == opt &&
                isLocal == local && equalNoCase(lfn.get(), name);
     }
-    /// By the one that asked. Without a file, and not `isServerSilent`, only his request has failed.
+    /// Called by the request that has asked. If there is no file, and isServerSilent is not set, only this request has
+    /// failed.
     void finish(Linked<const IResolvedFile> found, bool isServerSilent)
     {
         LockScope block(crit);
@@ -110,7 +111,7 @@ public:
         isFinished = true;
         finished.notify_all();
     }
-    /// New reference. Null: another has to ask.
+    /// Returns a new reference, or null if another request has to ask.
     const IResolvedFile *wait()
     {
         LockScope block(crit);
@@ -156,7 +157,7 @@ public:
             if (const IResolvedFile *known = find(lfn, cacheDate, checksum, header, isOpt, isLocal))
                 return known;
 
-        // Those who only wait for another's answer have one, too: a thread that must not wait hears it here
+        // Needed even if this thread only waits for another request's answer: it throws if the thread must not wait
         FileCallback callback(logctx, lfn, header, isOpt, isLocal);
         const WaitScope waiting(noteWait);
         for (;;) {
@@ -170,7 +171,7 @@ public:
     }
     void releaseAll() override
     {
-        std::vector<DynamicFile> released; // outside the lock: the last release of a file takes others
+        std::vector<DynamicFile> released; // declared before the lock, because releasing a file may take other locks
         std::deque<Linked<FileOfRun>> releasedToo;
         LockScope block(crit);
         released.swap(files);
@@ -181,10 +182,10 @@ private:
     struct DynamicFile
     {
         Linked<const IResolvedFile> file;
-        unsigned channel; // of those who asked
+        unsigned channel; // channel of the request that has asked
         ServerIdentifier server;
         bool isOpt;
-        bool isLocal; // only the parts of that channel are known
+        bool isLocal; // whether only the parts of this channel are known
     };
     struct WaitScope
     {
@@ -226,14 +227,14 @@ private:
     void forget(const FileOfRun &failed);
 
     CriticalSection crit;
-    std::deque<Linked<FileOfRun>> ofRuns GUARDED_BY(crit); // the latest ones
-    std::vector<DynamicFile> files GUARDED_BY(crit);       // those used last are in front
+    std::deque<Linked<FileOfRun>> ofRuns GUARDED_BY(crit); // the latest files, the newest first
+    std::vector<DynamicFile> files GUARDED_BY(crit);       // files that were used last are at the front
 };
 
 const IResolvedFile *CAgentDynamicFileCache::find(const char *lfn, const CDateTime &date, unsigned checksum,
                                                   const QuirnPacketHeader &header, bool isOpt, bool isLocal)
 {
-    std::vector<DynamicFile> stale; // released last, without the lock
+    std::vector<DynamicFile> stale; // declared before the lock, so that they are released without it
     LockScope block(crit);
     for (size_t i = 0; i < files.size();) {
         const DynamicFile &known = files[i];
@@ -273,12 +274,12 @@ Linked<FileOfRun> CAgentDynamicFileCache::findOfRun(const char *lfn, const Quirn
     return {};
 }
 
-/// The one that is there, or a new one: `isFirst`.
+/// Returns the entry for this file. If there is none, it adds one and sets `isFirst`.
 Linked<FileOfRun> CAgentDynamicFileCache::addOfRun(const char *lfn, const QuirnPacketHeader &header, bool isOpt,
                                                    bool isLocal, bool &isFirst)
 {
     constexpr size_t most = 100;
-    std::vector<Linked<FileOfRun>> dropped; // released without the lock
+    std::vector<Linked<FileOfRun>> dropped; // declared before the lock, so that they are released without it
     LockScope block(crit);
     Linked<FileOfRun> known = findOfRun(lfn, header, isOpt, isLocal);
     isFirst = !known;
@@ -299,7 +300,7 @@ void CAgentDynamicFileCache::forget(const FileOfRun &failed)
 
 } // namespace
 
-// Lives until the process ends: its files may use much that is gone by then.
+// It is never destroyed, because its files may use objects that are gone when the process ends.
 IAgentDynamicFileCache *queryAgentDynamicFileCache()
 {
     static CAgentDynamicFileCache &cache = *new CAgentDynamicFileCache;

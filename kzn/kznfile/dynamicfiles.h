@@ -10,14 +10,15 @@ class IResolvedFile;
 class MemoryBuffer;
 class QuirnPacketHeader;
 
-/// Files whose names become known while a query runs. An agent asks the server that sent the packet for them.
+/// Keeps files whose names become known while a query runs. An agent asks the server that has sent the packet for them.
 class IAgentDynamicFileCache : public IInterface
 {
 public:
-    /// Told when somebody begins to wait for a server's answer (true), and when he ends.
+    /// Called with true before waiting for a server's answer begins, and with false when it has ended.
     using WaitNote = std::function<void(bool begins)>;
-    /// New reference. One question to the server is for all requests of a run to a channel, also those that come while
-    /// it is asked. Other runs use a file that is kept when date and checksum are as expected; never with a null date.
+    /// Returns a new reference. All requests of a run to a channel share one question to the server, even if they come
+    /// while it is being asked. Other runs use a file that is kept if its date and checksum are the expected ones, and
+    /// the date is not null.
     virtual const IResolvedFile *lookupDynamicFile(const IQuirnContextLogger &logctx, const char *lfn,
                                                    const CDateTime &cacheDate, unsigned checksum,
                                                    const QuirnPacketHeader &header, bool isOpt, bool isLocal,

@@ -23,7 +23,7 @@
 
 namespace {
 
-/// Finds the parts and lists them. A part holds on to the cache, not the other way round.
+/// Finds the parts and lists them. Parts have references to the cache, but the cache has none to them.
 class CQuirnFileCache final : public CInterfaceOf<IQuirnFileCache>
 {
 public:
@@ -59,7 +59,7 @@ public:
     void removeCache(const ILazyFileIO *file) override;
 
 private:
-    /// One request for a part.
+    /// The part that a lookup wants.
     struct Wanted
     {
         const char *lfn;
@@ -68,7 +68,7 @@ private:
         const StringArray &remoteLocations;
         StringBuffer localName;
         PartVersion version;
-        SourcePlaces places; // only when these alone tell whether it is replaced
+        SourcePlaces places; // set only if nothing else shows whether the part was replaced
     };
 
     Owned<CQuirnLazyFileIO> replaceFile(const Wanted &wanted, Owned<CQuirnLazyFileIO> loaded);
@@ -76,9 +76,10 @@ private:
     [[noreturn]] void throwOtherVersion(const Wanted &wanted, const PartVersion &present);
     void noteFileError(const char *lfn, QuirnFileType fileType);
 
-    LiveFiles live; // its lock is held while a part is looked for, so that each is made once
-    std::map<std::string, const char *> fileErrorList; // under the same lock
-    std::set<std::string> copyDirectories;             // where copies may lie; under the same lock
+    // Its lock is held while a part is looked up, so that each part is created only once.
+    LiveFiles live;
+    std::map<std::string, const char *> fileErrorList; // guarded by the same lock
+    std::set<std::string> copyDirectories;             // directories that may have copies; guarded by the same lock
     PageRecord pages;
     FileCopier copier;
     HandleCloser closer{live};
@@ -92,7 +93,7 @@ PartVersion getVersion(IPartDescriptor &part)
     PartVersion version;
     const IPropertyTree &properties = part.queryProperties();
     int64_t size = properties.readInt64("@compressedSize", properties.readInt64("@size", -1));
-    if (size >= 0 && !properties.readBool("@local")) // whose size is not published, but was looked up
+    if (size >= 0 && !properties.readBool("@local")) // the size of a local file is not published, but was looked up
         version.size = offset_t(size);
     if (checkFileDate)
         version.modified.setText(properties.queryAttribute("@modified"));
@@ -112,7 +113,8 @@ bool isHere(const char *location, const char *localName)
     return place.isLocal() && !strcmp(place.getLocalPath(path).text(), localName);
 }
 
-/// Empty when its time or its name says which version it is, and for a path of this machine.
+/// Returns the places that show which version is current. There are none if the time or name of the part shows the
+/// version, or if it is a path on this machine.
 SourcePlaces getPlaces(IPartDescriptor &part, const PartVersion &version, const char *localName,
                        const StringArray &remoteLocations)
 {
@@ -129,24 +131,25 @@ SourcePlaces getPlaces(IPartDescriptor &part, const PartVersion &version, const 
     return places;
 }
 
-/// Where this node keeps its copy. A file that lies here alone says so itself.
+/// Returns where this node keeps its copy of the part. For a file that is only on this machine, this is its own path.
 StringBuffer &getLocalName(IPartDescriptor &part, unsigned numParts, unsigned replicationLevel, StringBuffer &out)
 {
     if (part.queryProperties().readBool("@local")) {
         REQUIRE(numParts == 1 && part.queryNumber() == 0);
         return part.getLocalPath(out, 0);
     }
-    // The last copy stands for those that the file was not given.
+    // If the file has fewer copies than the replication level, use the place of the last copy.
     return part.getLocalPath(out, std::min(replicationLevel, part.countCopies() - 1));
 }
 
-/// Tests one place after another and adds those that can be used.
+/// Tests places one after another, and adds those that can be used.
 class SourceFinder
 {
 public:
     SourceFinder(CQuirnLazyFileIO &file) : file(file) {}
 
-    /// Nodes of this cluster. One that has no copy yet may receive it later. True: one has it now.
+    /// Adds nodes of this cluster, including nodes that have no copy yet, because they may get one later. Returns true
+    /// if a node has a copy now.
     bool addPeers(const StringArray &locations)
     {
         bool isFound = false;
@@ -192,7 +195,7 @@ public:
     }
 
 private:
-    /// `source` stays null when the place cannot be asked.
+    /// `source` stays null if the place cannot be asked.
     QuirnFileStatus test(const char *location, Owned<IFile> &source) const
     {
         if (isSilent(location))
@@ -231,7 +234,7 @@ void logLocations(const char *what, const StringArray &locations)
 
 // ---- Life -----------------------------------------------------------------------------------------------------------
 
-/// Bytes of page cache that this process may count on.
+/// Returns how many bytes of page cache this process can rely on.
 uint64_t getPageCacheSize()
 {
     constexpr uint64_t unknown = 512 << 20;
@@ -317,7 +320,8 @@ ILazyFileIO *CQuirnFileCache::lookupFile(const char *lfn, QuirnFileType fileType
             copiesNow = copies && (numParts <= 1 || isTopLevelKey || !useRemoteResources);
             if (copies && !copiesNow)
                 copier.enqueue(file.get(), replicationLevel);
-            // A file of the catalogue goes when another takes its name: only who has it open can go on with it.
+            // A file of the catalogue is deleted when another one takes its name. Only readers that have it open can go
+            // on reading it.
             const bool mayWait = lazyOpen && (file->isRemote() || !findUniqueSuffix(wanted.localName.text()));
             if (!copiesNow && !mayWait)
                 file->checkOpen();
@@ -332,12 +336,13 @@ ILazyFileIO *CQuirnFileCache::lookupFile(const char *lfn, QuirnFileType fileType
     return file.detach();
 }
 
-/// The part with the file that has its name now. What is wanted may also be the old file, which is still open.
+/// Returns a part for the file that has the name now. If that fails, but `loaded` is the version that is wanted, it
+/// returns `loaded`: its file is still open.
 Owned<CQuirnLazyFileIO> CQuirnFileCache::replaceFile(const Wanted &wanted, Owned<CQuirnLazyFileIO> loaded)
 {
     try {
         Owned<CQuirnLazyFileIO> file = createFile(wanted);
-        releaseAgentDynamicFileCache(); // caches hold the old one for longer than there is need
+        releaseAgentDynamicFileCache(); // caches keep the old part longer than necessary
         if (wanted.fileType == QUIRN_KEY)
             clearKeyStoreCacheEntry(wanted.localName.text());
         return file;
@@ -362,8 +367,8 @@ void CQuirnFileCache::throwOtherVersion(const Wanted &wanted, const PartVersion 
                 wanted.version.modified.getText(wantedTime).text(), present.modified.getText(presentTime).text());
 }
 
-/// False: the copy here, if any, is of another version than the original has. `sources`: the original, and behind it
-/// the others, which are read only as long as they have what its readers know.
+/// Returns false if the copy on this machine is not the version of the original. Appends the original to `sources`, and
+/// then the other places. These are only read as long as they have the version that the readers know.
 static bool isLatest(const FileStamp &copy, const SourcePlaces &places, StringArray &sources)
 {
     const std::vector<FileStamp> found = findOriginals(places);
@@ -415,7 +420,7 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
         logLocations("Failed to open file", peers);
         logLocations("Or", wanted.remoteLocations);
     }
-    if (access(name, F_OK) != 0 && errno == EACCES) // it may well be there
+    if (access(name, F_OK) != 0 && errno == EACCES) // the file may exist
         throwErrorf(MSGAUD_operator, errorFileOpen, "Could not open file %s (%s)", name, strerrordesc_np(EACCES));
     throwErrorf(MSGAUD_operator, errorFileOpen, "Could not open file %s", name);
 }
@@ -480,7 +485,7 @@ void CQuirnFileCache::forEachFileError(const std::function<void(const char *, co
 void CQuirnFileCache::flushUnusedDirectories(const char *baseDirectory, const char *directory, StringBuffer &info)
 {
     Owned<IFile> file(createFileObject(directory));
-    if (!file->isDirectory() || std::filesystem::is_symlink(directory)) // what a link leads to is another's
+    if (!file->isDirectory() || std::filesystem::is_symlink(directory)) // the target of a link belongs to somebody else
         return;
     StringArray entries;
     file->getEntries(entries);
@@ -503,6 +508,6 @@ IQuirnFileCache *queryFileCache()
 
 void stopFileCache()
 {
-    if (Owned<CQuirnFileCache> cache{fileCache.detach()}) // parts in use keep it a while longer
+    if (Owned<CQuirnFileCache> cache{fileCache.detach()}) // parts that are in use keep the cache alive for a while
         cache->stop();
 }

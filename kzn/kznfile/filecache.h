@@ -1,5 +1,5 @@
-// The process-wide cache of file parts: it finds the best copy of each, opens it when it is read, keeps the number of
-// open files in bounds, and brings remote parts to the local disk.
+// The cache of file parts for the whole process. It finds the best copy of each part and opens it when it is read. It
+// limits the number of open files, and copies remote parts to the local disk.
 #pragma once
 
 #include "platform/io/file.h"
@@ -17,59 +17,68 @@ enum QuirnFileType
     QUIRN_BASEINDEX = 3
 };
 
-/// A part of a file. It opens with its first use, and again after it was closed for a while; when one copy fails, it
-/// goes on with the next. Only for reading, by any number of threads.
+/// A part of a file. It is opened when it is first used, and again after it was closed because nobody used it. If one
+/// copy fails, it continues with the next. It can only be read, by any number of threads.
 class ILazyFileIO : public IFileIO
 {
 public:
-    virtual const char *queryFilename() const = 0; ///< where it is, or would be, on the local disk: its name for ever
-    virtual bool isRemote() const = 0;             ///< read from another place until a copy has come
-    virtual IFile *getSource() = 0;                ///< new reference: the copy that is read now; opens it
-    virtual IMappedFile *getMappedFile() = 0;      ///< new reference; null for a remote part
-    virtual IDelayedFile *queryDelayedFile() = 0;  ///< itself, for indexes that open with their first use
-    virtual unsigned getFileIdx() const = 0;       ///< in the record of pages read; all ones: not recorded
-    virtual unsigned getCrc() const = 0;           ///< as published; 0: unknown
-    /// Its original on another machine was replaced, or what is open was damaged in place and the file is as it was.
+    /// Its path on the local disk, even without a copy there; it never changes.
+    virtual const char *queryFilename() const = 0;
+    virtual bool isRemote() const = 0; ///< whether it is read from another place, as long as there is no local copy
+    virtual IFile *getSource() = 0;    ///< new reference to the copy that is read now; opens it
+    virtual IMappedFile *getMappedFile() = 0; ///< new reference; null for a remote part
+    /// The part itself, for indexes that are opened when they are first used.
+    virtual IDelayedFile *queryDelayedFile() = 0;
+    virtual unsigned getFileIdx() const = 0; ///< index in the record of pages read; all ones if it is not recorded
+    virtual unsigned getCrc() const = 0;     ///< checksum as published; 0 if unknown
+    /// Whether its original on another machine was replaced. Also true if the open file was damaged in place, and the
+    /// file was restored since.
     virtual bool isOutdated() const = 0;
 };
 
-/// Any thread.
+/// The cache. Its functions may be called by any thread.
 class IQuirnFileCache : public IInterface
 {
 public:
-    /// New reference. The same part for the same local place, size and time, until another file lies there: then who
-    /// has the old one keeps it. 1411: it is in use with another size or time than is wanted, and still lies there.
-    /// `lfn`: under which a failure is listed. `remoteLocations`: where to look when this cluster has no copy.
-    /// `startFileCopy`: a remote part may be copied here, the only or last one of an index at once.
+    /// Returns a new reference. Lookups with the same local path, size and time get the same part, until another file
+    /// takes this path. Callers that have the old part keep it. Throws error 1411 if the part is in use with another
+    /// size or time, and its file is still there.
+    ///
+    /// `lfn` is the name under which a failure is listed. `remoteLocations` says where to look if this cluster has no
+    /// copy. `startFileCopy` allows copying a remote part to this node. The only part of a file and the last part of an
+    /// index are copied at once.
     virtual ILazyFileIO *lookupFile(const char *lfn, QuirnFileType fileType, IPartDescriptor &part, unsigned numParts,
                                     unsigned channel, const StringArray &remoteLocations, bool startFileCopy) = 0;
-    virtual ILazyFileIO *lookupLocalFile(const char *filename) = 0; ///< new; null: no such part is in use
+    virtual ILazyFileIO *lookupLocalFile(const char *filename) = 0; ///< new reference; null if this part is not in use
 
-    virtual void start() = 0; ///< background copies and the closing of idle handles
+    virtual void start() = 0; ///< starts background copies, and closing idle handles
     virtual void loadSavedOsCacheInfo() = 0;
     virtual void startCacheReporter() = 0;
-    /// Finds out which parts have originals on other machines that were replaced: see originals.h. Waits for these.
+    /// Finds parts whose originals on other machines were replaced: see originals.h. Waits for the answers of these
+    /// machines.
     virtual void lookAtOriginals() = 0;
-    /// Those that the node has made, of files that the catalogue does not have any more.
+    /// Removes copies that this node has made of files that are no longer in the catalogue.
     virtual void removeOldCopies() = 0;
 
     // For operators
-    virtual void closeExpired(bool remote) = 0; // idle handles of that kind, soon
+    virtual void closeExpired(bool remote) = 0; // closes idle handles of this kind soon
     virtual unsigned numFilesToCopy() const = 0;
-    /// visit(name, "Key" or "File") for each file that could not be opened.
+    /// Calls visit(name, "Key" or "File") for each file that could not be opened.
     virtual void forEachFileError(const std::function<void(const char *name, const char *type)> &visit) const = 0;
-    /// Removes the empty directories below `directory`, and itself unless it is `baseDirectory`; lists them in `info`.
+    /// Removes the empty directories below `directory`, and `directory` itself unless it is `baseDirectory`. Lists them
+    /// in `info`.
     virtual void flushUnusedDirectories(const char *baseDirectory, const char *directory, StringBuffer &info) = 0;
-    /// What is known of the page cache, as the content of a "CacheInfo" element. Channel -1: all.
+    /// Appends what is known about the page cache, as the content of a "CacheInfo" element. Channel -1 stands for all
+    /// channels.
     virtual void reportOsCache(StringBuffer &out, unsigned channel) const = 0;
-    virtual void clearOsCache() = 0; // forgets what is known
+    virtual void clearOsCache() = 0; // forgets what is known about the page cache
     virtual void warmOsCache(const char *cacheInfo) = 0;
 
     // For its file parts
     virtual void noteRead(unsigned fileIdx, offset_t pos, offset_t length) = 0;
-    virtual void removeCache(const ILazyFileIO *file) = 0; ///< it is going
+    virtual void removeCache(const ILazyFileIO *file) = 0; ///< called when the part is being destroyed
 };
-IQuirnFileCache *queryFileCache(); ///< borrowed; made on first use
-void stopFileCache();              ///< ends its threads; repeatable
+IQuirnFileCache *queryFileCache(); ///< borrowed; created when first used
+void stopFileCache();              ///< ends the threads of the cache; can be called again
 
 void releaseAgentDynamicFileCache();

@@ -63,7 +63,7 @@ void FileCopier::run()
     if (traceLevel && !readCurrentThreadIoPriority(priorityClass, priority))
         DBGLOG("Background copy thread starting, io priority class %d, priority %d", priorityClass, priority);
     while (sleep() && !isStopping()) {
-        if (Owned<CQuirnLazyFileIO> file = takeNext()) // it may have gone since it was put there
+        if (Owned<CQuirnLazyFileIO> file = takeNext()) // the part may have been destroyed since it was added
             copyInBackground(*file);
         noteDone();
     }
@@ -115,7 +115,7 @@ private:
     const CQuirnLazyFileIO &file;
 };
 
-/// False: the source was replaced, and this version is not wanted any more.
+/// Returns false if the source was replaced, and this version is not wanted any more.
 bool FileCopier::copyData(IFile &source, CQuirnLazyFileIO &file, const char *what)
 {
     IFile &target = file.queryTarget();
@@ -137,7 +137,7 @@ bool FileCopier::copyData(IFile &source, CQuirnLazyFileIO &file, const char *wha
     return true;
 }
 
-/// Under each name one after another, or an older version could come last.
+/// Copies to the same name wait for each other, because otherwise an older version could be copied last.
 void FileCopier::copy(CQuirnLazyFileIO &file, const char *what)
 {
     struct Turn
@@ -171,7 +171,7 @@ void FileCopier::copyToTarget(CQuirnLazyFileIO &file, const char *what)
     if (!makeDirectoryPath(directory.text()))
         return logOperatorError("Dest directory %s does not exist", directory.text());
 
-    struct CopyingMark // copyComplete has removed it already
+    struct CopyingMark // if the copy is complete, copyComplete has removed the mark already
     {
         ~CopyingMark() { file.stopCopying(); }
         CQuirnLazyFileIO &file;

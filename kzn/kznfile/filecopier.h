@@ -7,19 +7,21 @@
 #include <set>
 #include <string>
 
-/// Copies remote parts to the local disk: in the background, one after another, or at once.
+/// Copies remote parts to the local disk, at once or one after another in the background.
 class FileCopier final : public CacheThread
 {
 public:
     FileCopier() : CacheThread("CQuirnFileCache-BackgroundCopyThread") {}
     ~FileCopier() { stop(); }
 
-    /// Parts that this node serves first (replication level 0) are copied first, the latest of them before all.
-    void enqueue(CQuirnLazyFileIO *file, unsigned replicationLevel); // borrowed: it calls forget before it goes
+    /// Adds a part to copy in the background. Parts that this node serves first (replication level 0) are copied first,
+    /// beginning with the one that was added last.
+    /// Borrowed: the part calls forget before it is destroyed.
+    void enqueue(CQuirnLazyFileIO *file, unsigned replicationLevel);
     void forget(const CQuirnLazyFileIO *file);
     unsigned length() const;
 
-    /// Returns when the part is local, or when there is no room for it. `what`: the word for it in the log.
+    /// Returns when the part is local, or when there is no room for it. `what` is the word for the copy in the log.
     void copy(CQuirnLazyFileIO &file, const char *what);
 
 private:
@@ -32,10 +34,10 @@ private:
     void copyToTarget(CQuirnLazyFileIO &file, const char *what);
 
     mutable Mutex crit;
-    UnownedArrayOf<CQuirnLazyFileIO> todo GUARDED_BY(crit); // the last is the next
-    bool reportedFilesToCopy GUARDED_BY(crit) = false;      // and not yet that there are no more
+    UnownedArrayOf<CQuirnLazyFileIO> todo GUARDED_BY(crit); // the last one is copied next
+    bool reportedFilesToCopy GUARDED_BY(crit) = false; // set until it was reported that there are no more files to copy
 
     Mutex targetLock;
     Condition targetFree;
-    std::set<std::string> targets GUARDED_BY(targetLock); // where copies are being made
+    std::set<std::string> targets GUARDED_BY(targetLock); // names to which copies are being made
 };

@@ -5,22 +5,25 @@
 
 #include <vector>
 
-/// The parts of a data file that one channel reads. Entry 0 is empty: parts are numbered from 1, those of a superfile
-/// through all its sub files. Entries of other channels, and of parts that are missing, are empty, too. Any thread.
+/// The parts of a data file that one channel reads. Parts are numbered from 1, so entry 0 is empty. In a superfile, the
+/// numbers continue through all its subfiles. Entries are also empty for parts that are missing or belong to other
+/// channels. Any thread may use it.
 class IFileIOArray : public IInterface
 {
 public:
-    /// New reference, or null; `base`: where the part begins within its file. 1410 past the end.
+    /// Returns a new reference or null. `base` is where the part begins in its file. Throws error 1410 if the number is
+    /// too large.
     [[nodiscard]] virtual IFileIO *getFilePart(unsigned partNo, offset_t &base) const = 0;
-    virtual unsigned length() const = 0; ///< entries
+    virtual unsigned length() const = 0; ///< number of entries
     virtual unsigned numValid() const = 0;
     virtual bool isValid(unsigned partNo) const = 0;
-    virtual offset_t size() const = 0; ///< of all parts; opens them
+    virtual offset_t size() const = 0; ///< total size of all parts; opens them
     virtual offset_t partSize(unsigned partNo) const = 0;
-    /// Appends 32 digits: equal for arrays of the same parts.
+    /// Appends 32 digits. They are equal for arrays of the same parts.
     virtual StringBuffer &getId(StringBuffer &out) const = 0;
-    virtual const char *queryLogicalFilename(unsigned partNo) const = 0; ///< of its sub file. 1410 past the end
-    virtual int queryActualFormatCrc() const = 0;                        ///< 0: unknown
+    /// Returns the name of the subfile. Throws error 1410 if the number is too large.
+    virtual const char *queryLogicalFilename(unsigned partNo) const = 0;
+    virtual int queryActualFormatCrc() const = 0; ///< 0 if unknown
     virtual bool allFormatsMatch() const = 0;
     virtual unsigned getSubFile(unsigned partNo) const = 0;
 };
@@ -30,7 +33,8 @@ class CFileIOArray final : public CInterfaceOf<IFileIOArray>
 public:
     CFileIOArray() { addFile(nullptr, 0, 0, nullptr, 0); }
 
-    /// Only before it is shared. Takes the file over; null: an empty entry. Format checksum 0: unknown.
+    /// Call it only before the array is shared. Takes ownership of the file; null adds an empty entry. If formatCrc is
+    /// 0, the checksum of the format is unknown.
     void addFile(IFileIO *taken, offset_t base, unsigned subFile, const char *logicalName, int formatCrc);
 
     IFileIO *getFilePart(unsigned partNo, offset_t &base) const override;
@@ -48,11 +52,11 @@ public:
 private:
     struct Part
     {
-        Owned<IFileIO> file; // null: empty
+        Owned<IFileIO> file; // null for an empty entry
         offset_t base;
         unsigned subFile;
         StringAttr logicalName;
-        mutable offset_t size = unknownFileSize; // until asked
+        mutable offset_t size = unknownFileSize; // unknown until it is asked for
     };
 
     const Part &findPart(unsigned partNo, const char *operation) const;

@@ -1,4 +1,4 @@
-// Logical files outside of packages: in the cluster store, as last known from it, or on this machine.
+// Finds logical files outside of packages: in the cluster store, in its last known state, or on this machine.
 #pragma once
 
 #include "kzn/kznfile/resolvedfile.h"
@@ -7,25 +7,25 @@ enum class AccessMode : unsigned;
 
 struct FileLookup
 {
-    bool useCache;         // else the file is dynamic: every lookup asks anew
-    bool cacheResult;      // also that there is none, until the next full reload
-    bool isPrivilegedUser; // may read restricted files
+    bool useCache;         // if not set, the file is dynamic, and each lookup asks again
+    bool cacheResult;      // also remembers missing files, until the next full reload
+    bool isPrivilegedUser; // whether the query may read restricted files
 };
 
-/// New, or null. `alwaysCreate`: a file to write, which need not exist. `resolveLocal`: a name without "::" is a path
-/// of this machine.
+/// Returns a new reference or null. `alwaysCreate` is for a file to write, which need not exist. If `resolveLocal` is
+/// set, a name without "::" is a path on this machine.
 const IResolvedFile *resolveLFNusingPilkOrLocal(const char *fileName, const FileLookup &how, AccessMode accessMode,
                                                 bool alwaysCreate, bool resolveLocal);
 
-/// Names that were not found are looked for again, also by the queries that did without them, and so are files that
-/// other processes have replaced or removed.
+/// Forgets names that were not found, and files that other processes have replaced or removed. They are looked up
+/// again, also for queries that were loaded without them.
 void refreshResolvedFiles();
-/// The latter alone; true when there were any.
+/// Does only the second part of refreshResolvedFiles. Returns true if there were such files.
 bool dropReplacedFiles();
 
-/// The next lookup finds what has the name now. Queries that have the file keep it as they found it.
+/// Makes the next lookup find the file that has the name now. Queries that use the earlier file keep it.
 void forgetResolvedFile(const char *fileName);
 
-/// A file that queries have resolved is another one now: it has left its cache. Has all queries looked through.
+/// Call it when a file that queries have resolved has changed, and has left its cache. It has all queries checked.
 void noteResolvedFileChanged();
-unsigned countResolvedFileChanges(); ///< whoever remembers the number sees whether there were more
+unsigned countResolvedFileChanges(); ///< compare it with an earlier result to see whether there were more changes

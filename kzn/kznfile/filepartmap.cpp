@@ -65,7 +65,7 @@ public:
 
 private:
     const StringAttr fileName;
-    std::vector<offset_t> tops; // where each part ends and the next one begins
+    std::vector<offset_t> tops; // where each part ends, and the next one begins
     offset_t totalSize;
     uint64_t recordCount;
 };

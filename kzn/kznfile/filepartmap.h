@@ -5,22 +5,26 @@
 
 class IFileDescriptor;
 
-/// Where the parts of a logical file begin when they lie end to end. Parts count from 1. Never changes; any thread.
+/// Says where the parts of a logical file begin if they are put one after another. Parts are numbered from 1. It never
+/// changes, and any thread may use it.
 class IFilePartMap : public IInterface
 {
 public:
-    virtual unsigned mapOffset(offset_t pos) const = 0; // the part that holds this position; 1409 when none does
+    /// Returns the part with this position; throws error 1409 if there is none.
+    virtual unsigned mapOffset(offset_t pos) const = 0;
     virtual unsigned getNumParts() const = 0;
     virtual offset_t getBase(unsigned part) const = 0;
-    // All bits set: not known
+    // These return all bits set if the value is unknown
     virtual offset_t getFileSize() const = 0;
-    // As the file's description tells them
+    // These are as the file's description has them
     virtual offset_t getTotalSize() const = 0;
     virtual uint64_t getRecordCount() const = 0;
 };
 
-/// The part of a position that rows tell: one within the file, or with LocalPositionFlag one within a part.
+/// Returns the part with this position. Positions in rows are relative to the file or, with LocalPositionFlag, to a
+/// part.
 unsigned findPart(const IFilePartMap &map, uint64_t position);
 
-/// New. 1409 when the sizes of the parts are not known or contradict the file's.
+/// Returns a new reference. Throws error 1409 if the sizes of the parts are unknown, or do not add up to the size of
+/// the file.
 [[nodiscard]] IFilePartMap *createFilePartMap(const char *fileName, IFileDescriptor &descriptor);

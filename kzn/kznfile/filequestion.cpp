@@ -28,14 +28,15 @@ void FileAnswer::write(MemoryBuffer &out, unsigned channel, bool isLocal) const
     out.append(bool(properties));
     if (!properties)
         return;
-    Owned<IPropertyTree> attributes(createPTree(properties->queryName())); // its children are the parts
+    // Without its children, which are the parts.
+    Owned<IPropertyTree> attributes(createPTree(properties->queryName()));
     Owned<IPTreeAttributeIterator> each(properties->getAttributes());
     for (bool more = each->first(); more; more = each->next())
         attributes->setAttribute(each->queryName(), each->queryValue());
     serializePTree(attributes.get(), out);
 }
 
-// Takes the place of the file's kind, with which an answer begins.
+// The first byte of a packed answer. Other answers begin with the kind of the file.
 constexpr byte isPacked = 0xff;
 
 void packFileAnswer(MemoryBuffer &answer)

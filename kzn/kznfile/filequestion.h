@@ -1,4 +1,4 @@
-// What an agent asks the server that sent it a request of a file, and what that answers.
+// The question of an agent about a file, sent to the server that has sent it a request, and the server's answer.
 #pragma once
 
 #include "kzn/kznfile/subfile.h"
@@ -8,12 +8,12 @@ class MemoryBuffer;
 
 struct FileQuestion
 {
-    bool isOpt;       // it may be missing
-    bool isLocal;     // only the parts of the agent's channel are wanted
-    const char *name; // borrowed; of a question that was read in its bytes
+    bool isOpt;       // whether the file may be missing
+    bool isLocal;     // whether only the parts of the agent's channel are wanted
+    const char *name; // borrowed; points into the question if that was read
 
     void write(MemoryBuffer &out) const;
-    /// False: it is malformed.
+    /// Returns false if the question is malformed.
     bool read(const void *question, unsigned length);
 };
 
@@ -28,9 +28,9 @@ struct FileAnswer
     Linked<IPropertyTree> properties; // may be null
 
     void write(MemoryBuffer &out, unsigned channel, bool isLocal) const;
-    /// Also of one that is packed.
+    /// Reads an answer, which may be packed.
     void read(MemoryBuffer &in, const char *fileName);
 };
 
-/// An answer has to fit one datagram: that of a file of many parts is packed.
+/// An answer has to fit into one datagram, so this packs the answer for a file with many parts.
 void packFileAnswer(MemoryBuffer &answer);

@@ -20,7 +20,7 @@ void HandleCloser::schedule(SettingLocality kind)
     wake();
 }
 
-/// The next turn comes soon.
+/// Logs a failure and goes on: the next pass tries again.
 template <class F> static void guarded(const char *what, F step)
 {
     try {
@@ -68,7 +68,7 @@ void HandleCloser::reportReopened(unsigned elapsedMs)
     delayBefore = delay;
 }
 
-/// Released without the lock, which the last release of a file takes.
+/// Returns references to all parts in use. Release them without the lock, because destroying a part takes it.
 std::vector<Owned<CQuirnLazyFileIO>> HandleCloser::getLiveFiles() const
 {
     std::vector<Owned<CQuirnLazyFileIO>> all;
@@ -92,7 +92,7 @@ void HandleCloser::openUnused()
             continue;
         try {
             file->checkOpen();
-        } catch (IException *e) { // who reads it is told
+        } catch (IException *e) { // readers of the part get the failure
             Owned<IException> failure(e);
             logException(MCoperatorError, e, "While opening a file before its use");
         }
@@ -109,7 +109,7 @@ HandleCloser::Candidates HandleCloser::getOpenFiles(SettingLocality kind) const
     }
     const std::vector<Owned<CQuirnLazyFileIO>> all = getLiveFiles();
     if (kind == RemoteFiles)
-        lookAtOriginalsOf(all); // those that were replaced could not be opened again
+        lookAtOriginalsOf(all); // parts that were replaced could not be opened again
     Candidates candidates;
     const uint64_t now = nsTick();
     for (const Owned<CQuirnLazyFileIO> &file : all)
@@ -146,7 +146,7 @@ void HandleCloser::closeExpired(SettingLocality kind)
                        kindName, unsigned(left), unsigned(left - kept), toMs(files[kept].idleNs));
     for (size_t i = kept; i < left; ++i) {
         const Candidate &old = files[i];
-        if (old.file->isCopying()) // by now
+        if (old.file->isCopying()) // copying may have begun since
             continue;
         if (doTrace(traceQuirnFiles))
             DBGLOG("Closing %s (last accessed %llu ms ago)", old.file->queryFilename(), toMs(old.idleNs));

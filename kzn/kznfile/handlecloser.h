@@ -3,23 +3,24 @@
 #include "kzn/kznfile/cachethread.h"
 #include "kzn/kznfile/livefiles.h"
 
-/// Closes parts that were not used for long, and those used longest ago when too many are open. Local and remote parts
-/// have limits of their own. Opens those that nobody has used yet, a moment after they were found: a published file
-/// goes when another takes its name, and only who has it open can go on with it.
+/// Closes parts that were not used for a long time. If too many parts are open, it closes those that were not used for
+/// the longest time. Local and remote parts have separate limits. It also opens parts that nobody has used yet, a
+/// moment after they were found. This is necessary because a published file is deleted when another one takes its name,
+/// and can then only be read if it is open.
 class HandleCloser final : public CacheThread
 {
 public:
     explicit HandleCloser(const LiveFiles &live) : CacheThread("CQuirnFileCache-HandleCloserThread"), live(live) {}
     ~HandleCloser() { stop(); }
 
-    /// A pass soon; one that is still due serves all that ask for it.
+    /// Requests a pass, which begins soon. Requests that come before it begins share this pass.
     void schedule(SettingLocality kind);
 
 private:
     struct Candidate
     {
         Linked<CQuirnLazyFileIO> file;
-        uint64_t idleNs; // as it was when the pass looked: readers go on changing it
+        uint64_t idleNs; // as measured at the start of the pass, because readers keep changing it
     };
     using Candidates = std::vector<Candidate>;
 

@@ -8,40 +8,42 @@ class IPropertyTree;
 class IQuirnContextLogger;
 class ITranslatorSet;
 
-/// Conditions that tell how well an index serves them.
+/// Conditions that can say how well an index suits them.
 class ScoredRowFilter : public RowFilter
 {
 public:
-    unsigned scoreKey(const UnsignedArray &sortFields) const; // up to the first field without a condition
-    unsigned getMaxScore() const;                             // of an index over all of them
+    unsigned scoreKey(const UnsignedArray &sortFields) const; // counts fields up to the first one without a condition
+    unsigned getMaxScore() const;                             // the score of an index over all fields with conditions
 };
 
-/// A channel's share of a flat file: on disk or, when preloaded, in memory, where it may be indexed. Any thread.
+/// The parts of a flat file that belong to a channel. They are on disk or, if they were preloaded, in memory, where
+/// they may be indexed. Any thread may use it.
 ///
-/// Filters are given as the helper made them, in the fields of the rows that the query wants, and are copied: the
-/// readers translate them to what each sub file holds. Without translators (an optional file that does not exist)
-/// there are no rows.
+/// Filters are those of the helper, for the fields of the rows that the query wants. They are copied, and the readers
+/// translate them to what each subfile contains. If there are no translators, because the file is optional and does not
+/// exist, there are no rows.
 class IInMemoryIndexManager : public IInterface
 {
 public:
-    /// The parts of the first call stay; `preload` reads them into memory, once.
+    /// Sets the parts; later calls do not replace them. `preload` reads them into memory, unless that was done before.
     virtual void load(IFileIOArray *files, bool preload) = 0;
-    /// Adds the indexes of a "MemIndex" element, those that are new: "FieldSet" elements of "Field" with "@name".
-    /// Loads the file into memory. One that cannot be indexed stays without; that is logged.
+    /// Adds the new indexes of a "MemIndex" element. It contains "FieldSet" elements, which consist of "Field" elements
+    /// with "@name". Loads the file into memory. If the file cannot be indexed, this is logged, and there are no
+    /// indexes.
     virtual void setKeyInfo(const IPropertyTree &indexInfo) = 0;
 
-    // New readers
-    /// In the order of the index that suits the filter best; null when none does.
+    // These return new readers
+    /// Reads in the order of the index that suits the filter best. Returns null if there is none.
     virtual IDirectReader *selectKey(const ScoredRowFilter &filter, const ITranslatorSet *translators,
                                      const IQuirnContextLogger &logctx) const = 0;
-    /// Goes on where a keyed reader, maybe another agent's, has serialized its position.
+    /// Continues from the position that a keyed reader has serialized, possibly on another agent.
     virtual IDirectReader *selectKey(MemoryBuffer &serializedPos, const ScoredRowFilter &filter,
                                      const ITranslatorSet *translators) const = 0;
-    /// All rows, from `readPos` on, or the share `partNo` (from 0) of `numParts` readers that read side by side. A file
-    /// in groups can also be read without their ends.
+    /// Reads all rows from `readPos` on, or the share `partNo` (from 0) of `numParts` readers that read in parallel. A
+    /// file with groups can also be read without the ends of its groups.
     virtual IDirectReader *createReader(const RowFilter &filter, bool returnsGroups, offset_t readPos, unsigned partNo,
                                         unsigned numParts, const ITranslatorSet *translators) const = 0;
 };
 
-/// New, with no rows until it is loaded. `recInfo`: the stored rows.
+/// Returns a new manager. It has no rows until it is loaded. `recInfo` describes the stored rows.
 IInMemoryIndexManager *createInMemoryIndexManager(const RtlRecord &recInfo, bool isOpt, const char *fileName);

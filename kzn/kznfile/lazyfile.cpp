@@ -18,7 +18,7 @@ std::atomic<uint64_t> reopenedDelayNs;
 
 bool PartVersion::isSameTime(const CDateTime &other) const
 {
-    // What is published has whole seconds, what a disk says has more.
+    // Published times have whole seconds, but times on a disk are more precise.
     return modified.isNull() || (!other.isNull() && other.secondsSince(modified) == 0);
 }
 
@@ -138,7 +138,7 @@ void CQuirnLazyFileIO::noteOriginal(const FileStamp &present)
         return;
     if (!remote)
         try {
-            checkOpen(); // the next copy takes its name
+            checkOpen(); // open it now, because the next copy takes its name
         } catch (IException *e) {
             Owned<IException> failure(e);
             logException(MCoperatorError, e, "While opening a file before it is replaced");
@@ -156,7 +156,7 @@ Owned<CQuirnLazyFileIO::OpenCopy> CQuirnLazyFileIO::getOpenCopy()
     return Owned<OpenCopy>(current.getLink());
 }
 
-/// Tries each source twice: the second time it also notes what is wrong with it.
+/// Opens the first source that works. It tries each source twice. The second time, it also notes what is wrong.
 void CQuirnLazyFileIO::openAnySource()
 {
     const unsigned count = sources.length();
@@ -195,8 +195,8 @@ void CQuirnLazyFileIO::dump() const
         DBGLOG("%c %s", i == currentIdx ? '*' : ' ', sources.item(i)->queryFilename());
 }
 
-/// It may have been replaced since it was looked up: then its queries find the new one. Now and then, as it may be
-/// lost.
+/// Has the file looked up again, because it may have been replaced, and its queries can then use the new one. This is
+/// done only now and then, because the file may be lost.
 void CQuirnLazyFileIO::askForReload()
 {
     constexpr uint64_t intervalNs = 10'000'000'000;
@@ -206,7 +206,7 @@ void CQuirnLazyFileIO::askForReload()
         noteResolvedFileChanged();
 }
 
-/// Once somebody has read it, nothing else will do than what its readers know.
+/// Tests a source. Once the part has been read, only the version that its readers know is valid.
 QuirnFileStatus CQuirnLazyFileIO::testSource(IFile &source, FileStamp &stamp) const
 {
     const FileStamp found = getStamp();
@@ -242,7 +242,7 @@ QuirnFileStatus CQuirnLazyFileIO::openSource(IFile &source)
         if (useRemoteResources)
             disconnectRemoteIoOnExit(copy->io.get());
         current = std::move(copy);
-    } catch (IException *e) { // the next source may do better
+    } catch (IException *e) { // the next source may work
         Owned<IException> failure(e);
         logException(MCoperatorError, e, "While opening %s", source.queryFilename());
     }
@@ -266,7 +266,7 @@ void CQuirnLazyFileIO::closeCopy()
 {
     if (!current)
         return;
-    Owned<OpenCopy> closed = std::move(current); // its readers may go on for a moment
+    Owned<OpenCopy> closed = std::move(current); // its readers may still use it for a moment
     open = false;
     --numFilesOpen[closed->kind];
     try {
@@ -316,7 +316,7 @@ size32_t CQuirnLazyFileIO::read(offset_t pos, size32_t len, void *data)
     }
 }
 
-/// Another reader may have gone on from it already, or a copy may have taken its place.
+/// Moves on to the next source, unless another reader has done so, or a copy has replaced the source.
 void CQuirnLazyFileIO::leaveSource(const OpenCopy &failed)
 {
     LockScope block(crit);
@@ -348,7 +348,7 @@ IMappedFile *CQuirnLazyFileIO::getMappedFile()
     if (!mapped) {
         mapped.take(getOpenCopy()->source->openMapped());
         if (hasLostName())
-            mapped.clear(); // it may be another one's, while this is open
+            mapped.clear(); // the name may belong to another file, while this one is open
     }
     return mapped.getLink();
 }
@@ -396,7 +396,7 @@ bool CQuirnLazyFileIO::createHardFileLink()
             DBGLOG("Trying to create Hard Link for %s", source->queryFilename());
             createHardLink(queryFilename(), source->queryFilename());
             return true;
-        } catch (IException *e) { // it is copied then
+        } catch (IException *e) { // the file is copied instead
             e->Release();
         }
     }
@@ -419,7 +419,7 @@ bool CQuirnLazyFileIO::copyComplete()
     setStamp(copied);
     currentIdx = 0;
     remote = false;
-    if (!lazyOpen || followsOriginal) // the next copy may come soon
+    if (!lazyOpen || followsOriginal) // open it now, because the next copy may come soon
         openAnySource();
     return true;
 }

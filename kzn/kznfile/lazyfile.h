@@ -8,14 +8,14 @@
 #include "platform/observe/statistics.h"
 #include "platform/threads/lock.h"
 
-/// What is published of a part: every copy is tested for it before it is read.
+/// What is published about a part. Each copy is compared with it before it is read.
 struct PartVersion
 {
-    offset_t size = unknownFileSize; // in the file; not tested of a compressed part
-    CDateTime modified;              // null: unknown
+    offset_t size = unknownFileSize; // size in the file; not compared for a compressed part
+    CDateTime modified;              // null if unknown
     bool isCompressed = false;
     bool isKey = false;
-    unsigned crc = 0; // 0: unknown
+    unsigned crc = 0; // 0 if unknown
 
     bool isSameTime(const CDateTime &other) const;
     bool isMetBy(const PartVersion &present) const
@@ -33,38 +33,41 @@ enum QuirnFileStatus
 };
 QuirnFileStatus fileUpToDate(IFile &file, const PartVersion &version, bool autoDisconnect);
 
-// Of the whole process; local and remote parts by SettingLocality
+// These are for the whole process; numFilesOpen has one number for local and one for remote parts
 extern std::atomic<unsigned> numFilesOpen[NumLocalities];
-extern std::atomic<unsigned> filesReopened;   // since the start, after they had been closed for want of use
-extern std::atomic<uint64_t> reopenedDelayNs; // for how long those had been closed, together
+/// Number of files that were opened again after they had been closed because nobody used them.
+extern std::atomic<unsigned> filesReopened;
+extern std::atomic<uint64_t> reopenedDelayNs; // total time for which these files had been closed
 
-/// A part with the places where it can be read, in order of preference. It reads one of them at a time and goes on to
-/// the next, round and round, when that one fails. When a copy to the target is complete, only the target is left.
+/// A part with the places from which it can be read, in order of preference. It reads from one of them at a time. If
+/// that fails, it continues with the next one, and begins again after the last. When it has been copied to its target,
+/// only the target is left.
 ///
-/// A reader holds on to the copy from which it reads, so that it may be closed or replaced meanwhile.
+/// A reader keeps a reference to the copy from which it reads, so the copy may be closed or replaced in the meantime.
 class CQuirnLazyFileIO final : public CFindable, public ILazyFileIO, public IDelayedFile
 {
 public:
     COUNT_THROUGH(CFindable)
-    CQuirnLazyFileIO(IFile *target, const PartVersion &version); // links; add sources before it is used
+    CQuirnLazyFileIO(IFile *target, const PartVersion &version); // links both; add sources before you use it
     ~CQuirnLazyFileIO() override;
     void beforeDispose() override;
 
-    // Only before it is shared
+    // Call these only before it is shared
     void addSource(IFile *taken);
     void setRemote(bool isRemote) { remote = isRemote; }
-    void setStamp(const FileStamp &stamp) // of the target, when that is the source
+    void setStamp(const FileStamp &stamp) // stamp of the target, if that is the source
     {
         LockScope block(stampLock);
         found = stamp;
     }
-    /// Where it comes from, when that alone tells its version. `isOriginal`: it lies here in its own right.
+    /// Sets the places that the part comes from, if only these show its version. `isOriginal` says that the local file
+    /// is not a copy.
     void setPlaces(const SourcePlaces &all, bool isOriginal)
     {
         places = all;
         followsOriginal = !isOriginal && !all.empty();
     }
-    void setCache(IQuirnFileCache *cache, unsigned fileIdx); // links
+    void setCache(IQuirnFileCache *cache, unsigned fileIdx); // links the cache
 
     size32_t read(offset_t pos, size32_t len, void *data) override;
     offset_t size() override;
@@ -72,7 +75,7 @@ public:
     offset_t appendFile(IFile *, offset_t, offset_t) override;
     void setSize(offset_t) override;
     void flush() override {} // nothing is written
-    void close() override;   // until its next use
+    void close() override;   // closes it until its next use
     uint64_t getStatistic(StatisticKind kind) override;
 
     const char *queryFilename() const override { return target->queryFilename(); }
@@ -85,45 +88,52 @@ public:
     unsigned getFileIdx() const override { return fileIdx; }
     unsigned getCrc() const override { return version.crc; }
 
-    /// Another file has its name on the local disk by now, or it was changed.
+    /// Whether another file has its name on the local disk now, or the file was changed.
     bool isReplaced() const;
     bool isOutdated() const override;
-    /// It was cut while it was mapped: what was read then is lost, whatever the file holds by now.
+    /// Whether the file was truncated while it was mapped. What was read at that time is lost, whatever the file
+    /// contains now.
     bool isDamaged() const;
-    /// Nobody finds the file by its name any more: whoever reads it needs the handle.
+    /// Whether the file cannot be found by its name any more, so that its readers need the open handle.
     bool hasLostName() const;
 
     const SourcePlaces &queryPlaces() const { return places; }
-    bool isFollowing() const { return followsOriginal && !isLeftBehind; } // an original elsewhere
-    void noteOriginal(const FileStamp &present);                          // what lies there now
+    /// Whether it has an original on another machine.
+    bool isFollowing() const { return followsOriginal && !isLeftBehind; }
+    void noteOriginal(const FileStamp &present); // `present` is the file that is at the original's place now
 
     using CFindable::isAliveAndLink;
     const PartVersion &queryVersion() const { return version; }
     IFile &queryTarget() const { return *target; }
-    void checkOpen() { (void)getOpenCopy(); } // 1420 when no source can be opened
+    void checkOpen() { (void)getOpenCopy(); } // throws error 1420 if no source can be opened
     bool isOpen() const { return open; }
-    bool isUnused() const { return !open && !remote && !lastAccess && !reloadAskedAt; } // and not known to be lost
-    uint64_t getLastAccessed() const { return lastAccess; }                             // nanosecond tick; 0: never
+    /// Whether nobody has used it yet, and it is not known to be missing.
+    bool isUnused() const { return !open && !remote && !lastAccess && !reloadAskedAt; }
+    uint64_t getLastAccessed() const { return lastAccess; } // nanosecond tick; 0 if it was never used
 
-    // While it is copied to its target
-    void startCopying(); // from its first source if that can be read; 1420
+    // For copying it to its target
+    /// Copies from its first source if that can be read; throws error 1420 if no source can be opened.
+    void startCopying();
     void stopCopying() { copying = false; }
     bool isCopying() const { return copying; }
-    bool isWanted(const FileStamp &copy) const; // it is what its readers know, and they are not the last ones
-    bool createHardFileLink();                  // makes the target a link to a source; false: it cannot be
-    bool copyComplete();                        // false: the target is not this version, and the sources stay
+    /// Whether the copy is the version that its readers know, and the original was not replaced since.
+    bool isWanted(const FileStamp &copy) const;
+    /// Makes the target a link to a source. Returns false if that is not possible.
+    bool createHardFileLink();
+    /// Returns false, and keeps the sources, if the target is not the right version.
+    bool copyComplete();
 
 private:
     struct OpenCopy : public CInterface
     {
         Linked<IFile> source;
         Owned<IFileIO> io;
-        SettingLocality kind; // as counted in numFilesOpen
+        SettingLocality kind; // the kind as which it is counted in numFilesOpen
     };
 
     Owned<OpenCopy> getOpenCopy();
     void openAnySource() NEEDS_LOCK(crit);
-    void dump() const NEEDS_LOCK(crit); // its sources, to the log
+    void dump() const NEEDS_LOCK(crit); // writes its sources to the log
     QuirnFileStatus openSource(IFile &source) NEEDS_LOCK(crit);
     QuirnFileStatus testSource(IFile &source, FileStamp &stamp) const;
     bool isAtTarget() const NEEDS_LOCK(crit) { return sources.length() == 1 && sources.item(0) == target.get(); }
@@ -140,25 +150,28 @@ private:
 
     const Linked<IFile> target;
     const PartVersion version;
-    const uint64_t id;              // never used again
-    Linked<IQuirnFileCache> cached; // may be null; constant once it is shared, as is fileIdx
+    const uint64_t id; // unique in this process
+    /// May be null. It does not change after the part was shared, and neither does fileIdx.
+    Linked<IQuirnFileCache> cached;
     unsigned fileIdx = NotFound;
-    SourcePlaces places; // constant, too, as is the next
+    SourcePlaces places; // does not change after the part was shared; the same is true for the next member
     bool followsOriginal = false;
 
     mutable BriefMutex stampLock;
-    FileStamp found GUARDED_BY(stampLock); // of what is read; none for a source that needs no look
-    mutable CriticalSection crit;          // is held while a source is opened, which may take long
+    /// Stamp of the file that is being read. Not set for a source whose stamp does not matter.
+    FileStamp found GUARDED_BY(stampLock);
+    mutable CriticalSection crit; // held while a source is opened, which may take long
     IArrayOf<IFile> sources GUARDED_BY(crit);
-    unsigned currentIdx GUARDED_BY(crit) = 0; // the source in use, or the next to try
-    Owned<OpenCopy> current GUARDED_BY(crit); // null while closed
+    unsigned currentIdx GUARDED_BY(crit) = 0; // the source in use, or the next one to try
+    Owned<OpenCopy> current GUARDED_BY(crit); // null while the part is closed
     Owned<IMappedFile> mapped GUARDED_BY(crit);
-    CRuntimeStatisticCollection fileStats GUARDED_BY(crit){diskLocalStatistics}; // of the copies that were closed
+    /// Statistics of the copies that were closed.
+    CRuntimeStatisticCollection fileStats GUARDED_BY(crit){diskLocalStatistics};
 
     std::atomic<uint64_t> lastAccess{0};
-    std::atomic<bool> open{false}; // `current` is not null
+    std::atomic<bool> open{false}; // whether `current` is set
     std::atomic<bool> remote{false};
     std::atomic<bool> copying{false};
-    std::atomic<bool> isLeftBehind{false};  // its original was replaced
-    std::atomic<uint64_t> reloadAskedAt{0}; // nanosecond tick; 0: never
+    std::atomic<bool> isLeftBehind{false};  // whether its original was replaced
+    std::atomic<uint64_t> reloadAskedAt{0}; // nanosecond tick; 0 if it was never asked
 };

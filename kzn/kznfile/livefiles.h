@@ -5,10 +5,11 @@
 
 #include <set>
 
-/// The parts in use by their local names, without references: a part leaves when it goes. Releasing one takes the lock.
+/// The parts in use by their local names, without references. A part leaves when it is destroyed, which takes the
+/// lock.
 struct LiveFiles
 {
     mutable CriticalSection crit;
     CopyMapStringToMyClass<CQuirnLazyFileIO> files GUARDED_BY(crit);
-    std::set<CQuirnLazyFileIO *> followers GUARDED_BY(crit); // also those that have lost their names to others
+    std::set<CQuirnLazyFileIO *> followers GUARDED_BY(crit); // includes parts whose names other parts have now
 };

@@ -7,7 +7,7 @@
 
 namespace {
 
-/// Ends where the part does that the stream is in.
+/// Reads up to the end of the part that the stream is in.
 class PartStream final : public CInterfaceOf<ISimpleReadStream>
 {
 public:
@@ -15,7 +15,7 @@ public:
     size_t read(size_t length, void *data) override
     {
         const bool isEnd =
-            stream.eos() || stream.queryFilePart() != part; // in this order: eos goes on to the next part
+            stream.eos() || stream.queryFilePart() != part; // in this order, because eos moves on to the next part
         return isEnd ? 0 : stream.read(length, data);
     }
 
@@ -66,8 +66,8 @@ private:
     IXMLSelect &select;
     const PTreeReaderOptions options;
     const bool keepContents;
-    Owned<IXMLParse> parse; // of the part being read
-    offset_t start = 0;     // of that part
+    Owned<IXMLParse> parse; // for the part that is being read
+    offset_t start = 0;     // where this part begins
 };
 
 } // namespace

@@ -4,7 +4,8 @@
 
 class IDirectStreamReader;
 
-/// New. Selects elements from XML or JSON files, each part of which is a document. Offsets are those of the stream; it
-/// and the select object are borrowed. `noRoot`, `keepContents`: as in markupparse.h.
+/// Returns a new parser that selects elements from XML or JSON files. Each part of a file is a document. Offsets are
+/// positions in the stream. The stream and the select object are borrowed. For `noRoot` and `keepContents`, see
+/// markupparse.h.
 IXMLParse *createMarkupPartsParse(IDirectStreamReader &stream, bool isJson, const char *path, IXMLSelect &select,
                                   bool noRoot, bool keepContents);

@@ -21,9 +21,9 @@ struct SilentHosts
     Mutex lock;
     std::set<std::string> names GUARDED_BY(lock);
 };
-SilentHosts &silentHosts = *new SilentHosts; // an answer may come when the process ends
+SilentHosts &silentHosts = *new SilentHosts; // never destroyed, because an answer may come while the process ends
 
-/// What one machine is asked. It may answer when nobody waits any more.
+/// The questions to one machine. It may answer when nobody waits any more.
 class Question final : public Thread
 {
 public:
@@ -77,7 +77,7 @@ private:
 
     const std::string host;
     SourcePlaces places;
-    std::vector<size_t> numbers; // in the list of the one who asks
+    std::vector<size_t> numbers; // positions in the list of the caller
     std::vector<FileStamp> answers;
     bool hasEnded GUARDED_BY(silentHosts.lock) = false;
 };
@@ -114,7 +114,7 @@ std::vector<FileStamp> findOriginals(const SourcePlaces &places)
 void lookAtOriginalsOf(const std::vector<Owned<CQuirnLazyFileIO>> &files)
 {
     SourcePlaces places;
-    std::vector<CQuirnLazyFileIO *> askers; // of each place
+    std::vector<CQuirnLazyFileIO *> askers; // the part that asks, for each place
     for (const Owned<CQuirnLazyFileIO> &file : files)
         if (file->isFollowing()) {
             places.insert(places.end(), file->queryPlaces().begin(), file->queryPlaces().end());
@@ -123,7 +123,7 @@ void lookAtOriginalsOf(const std::vector<Owned<CQuirnLazyFileIO>> &files)
     const std::vector<FileStamp> found = findOriginals(places);
     const CQuirnLazyFileIO *told = nullptr;
     for (size_t i = 0; i < places.size(); ++i)
-        if (found[i].exists() && askers[i] != told) { // the first that answers decides
+        if (found[i].exists() && askers[i] != told) { // the first answer for a part decides
             askers[i]->noteOriginal(found[i]);
             told = askers[i];
         }

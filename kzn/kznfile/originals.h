@@ -1,5 +1,5 @@
-// Parts that this node reads from other machines, or has copied from there, and whose times nobody has published: only
-// a look at their originals tells that they were replaced.
+// Parts that this node reads from other machines, or has copied from them, and whose times are not published. Whether
+// they were replaced can only be found out by looking at their originals.
 #pragma once
 
 #include "platform/core/refcount.h"
@@ -13,16 +13,17 @@ class CQuirnLazyFileIO;
 struct SourcePlace
 {
     std::string name; // "//host/path"
-    bool isPeer;      // a node of this cluster, which may have no more than a copy
+    bool isPeer;      // whether it is a node of this cluster, which may only have a copy
 
     bool operator==(const SourcePlace &) const = default;
 };
 using SourcePlaces = std::vector<SourcePlace>;
 
-/// What lies at each place now; none where there is no original. The machines are asked side by side. One that has not
-/// answered after `kestroveLookupTimeout` has none, and is left alone until it does answer.
+/// Returns the stamp of the file at each place, or an empty stamp if there is no original. The machines are asked in
+/// parallel. If a machine has not answered after `kestroveLookupTimeout`, its places count as empty, and it is not
+/// asked again until it has answered.
 std::vector<FileStamp> findOriginals(const SourcePlaces &places);
-bool isSilent(const char *place); ///< on such a machine
+bool isSilent(const char *place); ///< whether the place is on a machine that does not answer
 
-/// Lets them know what has taken the place of their originals.
+/// Looks at the originals of these parts, and reports to each part what is there now.
 void lookAtOriginalsOf(const std::vector<Owned<CQuirnLazyFileIO>> &files);

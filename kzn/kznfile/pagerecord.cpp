@@ -8,7 +8,8 @@
 
 constexpr unsigned pageSize = 1 << cachePageBits;
 
-/// Calls add(page) for each page of the range. What lies beyond the largest page number is no file's.
+/// Calls add(page) for each page of the range. Ignores a range beyond the largest page number, because no file is that
+/// large.
 template <class F> static void forEachPage(offset_t pos, offset_t length, F add)
 {
     if (!length || pos + length < pos || (pos + length - 1) >> (cachePageBits + CacheInfoEntry::numberBits))
@@ -20,7 +21,7 @@ template <class F> static void forEachPage(offset_t pos, offset_t length, F add)
 void CacheReportingBuffer::note(unsigned fileIdx, offset_t pos, offset_t length)
 {
     offset_t room = offset_t(recentReadSize) << cachePageBits;
-    if (length > room) { // it would overwrite its own beginning
+    if (length > room) { // the range would overwrite its own beginning
         pos += length - room;
         length = room;
     }
@@ -57,10 +58,11 @@ PageRecord::PageRecord(uint64_t trackSize) : buffer(createBuffer(trackSize)) {}
 unsigned PageRecord::addFile(const char *name, unsigned channel)
 {
     LockScope block(crit);
-    const bool wouldEndItsName = strpbrk(name, "|\n"); // where the record is read again
+    const bool wouldEndItsName = strpbrk(name, "|\n"); // when the record is read
     if (!buffer || files.size() == CacheInfoEntry::maxFiles || wouldEndItsName)
         return ~0U;
-    auto [known, isNew] = indexes.try_emplace({name, channel}, unsigned(files.size())); // files come and go for long
+    // The same file may be added again and again.
+    auto [known, isNew] = indexes.try_emplace({name, channel}, unsigned(files.size()));
     if (isNew)
         files.push_back({name, channel});
     return known->second;
@@ -99,7 +101,7 @@ std::vector<CacheInfoEntry> PageRecord::getPages() const
 
 using PageIterator = std::vector<CacheInfoEntry>::const_iterator;
 
-/// Appends the pages side by side that begin with `first`, and returns where the next ones do.
+/// Appends the adjacent pages that begin with `first`, and returns the page after them.
 static PageIterator appendNeighbours(PageIterator first, PageIterator end, StringBuffer &out)
 {
     PageIterator next = first + 1;

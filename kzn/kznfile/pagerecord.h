@@ -1,4 +1,4 @@
-// Which pages of which files are read, for the next start.
+// Records which pages of which files are read, for the next start.
 #pragma once
 
 #include "kzncache/cacheinfo.h"
@@ -11,15 +11,16 @@
 #include <string>
 #include <vector>
 
-/// A page in one number: files, then pages, then kinds are in order. An index node comes before the same page as data.
+/// A page as one number. Numbers are ordered by file, then by page, then by type, so that an index node comes before
+/// the same page as data.
 struct CacheInfoEntry
 {
-    enum PageType : unsigned // the first three as NodeType
+    enum PageType : unsigned // the first three are the same as in NodeType
     {
         PageTypeBranch = 0,
         PageTypeLeaf = 1,
         PageTypeBlob = 2,
-        PageTypeDisk = 3 // data, or not known to be a node
+        PageTypeDisk = 3 // data, or a page that is not known to be a node
     };
     static constexpr unsigned typeBits = 2, numberBits = 38;
     static constexpr unsigned maxFiles = 1 << (64 - numberBits - typeBits);
@@ -37,7 +38,7 @@ struct CacheInfoEntry
     auto operator<=>(const CacheInfoEntry &) const = default;
 };
 
-/// The last pages that were read, the oldest overwritten first. Any thread, without a lock.
+/// The pages that were read last. New ones overwrite the oldest. Any thread may use it, without a lock.
 class CacheReportingBuffer
 {
 public:
@@ -51,18 +52,21 @@ public:
 private:
     const std::unique_ptr<std::atomic<uint64_t>[]> recentReads;
     const unsigned recentReadSize;
-    std::atomic<uint64_t> recentReadHead{0}; // ever written; the next goes to this place modulo the size
+    /// Number of pages ever written; the next one is written at this position modulo the size.
+    std::atomic<uint64_t> recentReadHead{0};
 };
 
-/// The record with the names of its files. Any thread.
+/// The recorded pages, with the names of their files. Any thread may use it.
 class PageRecord
 {
 public:
-    /// By size in bytes of the page cache that is remembered; 0: nothing is recorded. 1410 for less than a page.
+    /// `trackSize` is the size in bytes of the page cache to record; 0 records nothing. Throws error 1410 if it is less
+    /// than a page.
     explicit PageRecord(uint64_t trackSize);
 
     bool isActive() const { return buffer != nullptr; }
-    unsigned addFile(const char *name, unsigned channel); ///< its index; all ones: it is not recorded
+    /// Returns the index of the file; all ones if it is not recorded.
+    unsigned addFile(const char *name, unsigned channel);
     void noteRead(unsigned fileIdx, offset_t pos, offset_t length)
     {
         if (buffer && fileIdx < CacheInfoEntry::maxFiles)
@@ -74,7 +78,7 @@ public:
             buffer->clear();
     }
 
-    /// With the index nodes that are cached now.
+    /// Returns the recorded pages, and the index nodes that are cached now.
     std::vector<CacheInfoEntry> getPages() const;
     static constexpr unsigned allChannels = ~0U;
     /// Appends a line for each file that the channel reads.
@@ -90,6 +94,6 @@ private:
     const std::unique_ptr<CacheReportingBuffer> buffer;
     mutable Mutex crit;
     std::vector<File> files GUARDED_BY(crit);
-    /// Of names with their channels in `files`.
+    /// Indexes in `files` by name and channel.
     std::map<std::pair<std::string, unsigned>, unsigned> indexes GUARDED_BY(crit);
 };

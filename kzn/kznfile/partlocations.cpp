@@ -7,11 +7,11 @@
 
 namespace {
 
-/// Cluster by cluster, as a part lists its copies.
+/// Ranks the copies of a part. Pass them cluster by cluster, in the order in which the part lists them.
 class CopyRanking
 {
 public:
-    /// False: enough copies of that cluster are listed already, or it is not to be used.
+    /// Returns false if enough copies of this cluster are listed already, or if the cluster must not be used.
     bool rank(unsigned copy, unsigned cluster, const char *clusterName)
     {
         constexpr unsigned maxCopies = 2;
@@ -25,7 +25,7 @@ public:
         }
         return priority >= 0;
     }
-    /// Where a copy of the present priority stands among the others: behind its equals.
+    /// Returns the position of the current copy among the others: after those with the same priority.
     unsigned insert()
     {
         auto place = std::upper_bound(priorities.begin(), priorities.end(), priority, std::greater<>());
@@ -44,7 +44,7 @@ private:
         return found == preferredClusters.end() ? notListed : found->second;
     }
 
-    std::vector<int> priorities; // falling
+    std::vector<int> priorities; // in descending order
     unsigned currentCluster = NotFound;
     unsigned copies = 0;
     int priority = 0;
@@ -59,7 +59,8 @@ bool isLocalFile(const RemoteFilename &location, const char *localFileName)
 StringBuffer &getClusterName(IPartDescriptor &part, unsigned cluster, StringBuffer &out)
 {
     IFileDescriptor &file = part.queryFile();
-    return cluster < file.countClusters() ? file.getClusterLabel(cluster, out) : out; // none named: this machine
+    // If there is no cluster, the copy is on this machine.
+    return cluster < file.countClusters() ? file.getClusterLabel(cluster, out) : out;
 }
 
 } // namespace

@@ -1,4 +1,4 @@
-// Where the copies of a file part lie.
+// Finds out where the copies of a file part are.
 #pragma once
 
 #include "kzn/kznfile/filecache.h"
@@ -6,16 +6,17 @@
 class IFileDescriptor;
 class StringArray;
 
-/// New reference to one part of the file `lfn`. `remotePart`: the same part where the file was copied from, or null.
-/// `channel`: that reads it; 0 for the server.
+/// Returns a new reference to one part of the file `lfn`. `remotePart` is the same part of the file that this one was
+/// copied from, or null. `channel` is the channel that reads it, or 0 for the server.
 ILazyFileIO *createPhysicalFile(const char *lfn, IPartDescriptor &part, IPartDescriptor *remotePart,
                                 QuirnFileType fileType, unsigned numParts, bool startCopy, unsigned channel);
 
-/// Adds the paths of the part's copies, the preferred clusters first, at most two in a row of one cluster. A copy at
-/// `localFileName` on this machine is left out; so are, when a cluster is named, all other clusters or only that one.
+/// Adds the paths of the part's copies, beginning with the preferred clusters. It takes at most two copies in a row
+/// from the same cluster, and leaves out a copy at `localFileName` on this machine. If `fromCluster` is given, it uses
+/// only this cluster (includeFromCluster is set) or all others (it is not set).
 void appendRemoteLocations(IPartDescriptor &part, StringArray &locations, const char *localFileName,
                            const char *fromCluster, bool includeFromCluster);
 
-/// The part `partNum` (from 0) of the remote file unless it is known to differ from `part`. Borrowed, or null; both
-/// descriptors may be null.
+/// Returns part `partNum` (from 0) of the remote file, unless it is known to differ from `part`. The result is
+/// borrowed, or null. Both descriptors may be null.
 IPartDescriptor *queryMatchingRemotePart(IPartDescriptor *part, IFileDescriptor *remoteFile, unsigned partNum);

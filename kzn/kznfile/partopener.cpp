@@ -12,7 +12,7 @@
 
 #include <algorithm>
 
-/// False: it is not there, and need not be.
+/// Opens a part. Returns false if that fails, but the part is optional.
 bool PartOpener::tryOpen(const SubFile &sub, auto open)
 {
     try {
@@ -62,7 +62,7 @@ IFileIOArray *PartOpener::createFileArray()
 
 // ---- Indexes --------------------------------------------------------------------------------------------------------
 
-/// Bytes that a read from far away takes at once; 0: as many as are needed.
+/// Returns how many bytes to read at once from a remote place, or 0 to read only as many as needed.
 static unsigned getBlockedReadSize(IPartDescriptor &part, unsigned channel)
 {
     if (part.queryProperties().readBool("@local"))
@@ -76,11 +76,11 @@ IKeyIndex *PartOpener::openKey(const SubFile &sub, unsigned number, bool isTopLe
 {
     Owned<ILazyFileIO> file(openPart(sub, number, QUIRN_KEY));
     IPartDescriptor &part = *sub.descriptor->queryPartAt(number);
-    // Under its local name, by which the cache of files forgets the versions that it replaces.
+    // Use the local name, because the cache of files uses it to remove replaced versions.
     Owned<IKeyIndex> key(createKeyIndex(file->queryFilename(), file->getCrc(), file->queryDelayedFile(),
                                         file->getFileIdx(), isTopLevel, getBlockedReadSize(part, channel)));
     if (!lazyOpen)
-        key->numRows(); // opens it
+        key->numRows(); // opens the index
     return key.detach();
 }
 

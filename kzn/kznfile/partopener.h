@@ -8,21 +8,22 @@ class IKeyArray;
 class IKeyIndex;
 class IKeyIndexSet;
 
-/// Finds what a channel reads of the sub files. Channel 0 is the server's own: it has all parts of data files, and the
-/// top-level keys of indexes.
+/// Finds the parts of the subfiles that a channel reads. Channel 0 belongs to the server: it has all parts of data
+/// files, and the top-level keys of indexes.
 class PartOpener
 {
 public:
-    /// `isOpt`: parts that cannot be found are left out. `startCopy`: remote ones may be copied to this node.
+    /// If `isOpt` is set, parts that cannot be found are left out. If `startCopy` is set, remote parts may be copied to
+    /// this node.
     PartOpener(const std::vector<SubFile> &subFiles, unsigned channel, bool isOpt, bool startCopy)
         : subFiles(subFiles), channel(channel), isOpt(isOpt), startCopy(startCopy)
     {
     }
 
-    [[nodiscard]] IFileIOArray *createFileArray();             // new
-    [[nodiscard]] IKeyArray *createKeyArray(const char *name); // new
+    [[nodiscard]] IFileIOArray *createFileArray();             // new reference
+    [[nodiscard]] IKeyArray *createKeyArray(const char *name); // new reference
     bool foundAll() const { return !leftOut; }
-    std::vector<Owned<ILazyFileIO>> takeParts() { return std::move(parts); } // all that it has opened
+    std::vector<Owned<ILazyFileIO>> takeParts() { return std::move(parts); } // all parts that it has opened
 
 private:
     bool tryOpen(const SubFile &sub, auto open);

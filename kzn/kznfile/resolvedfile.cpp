@@ -1,4 +1,4 @@
-// Logical files with all that the catalogue says of them, and their open parts, channel by channel.
+// Logical files with everything that the catalogue says about them, and with their open parts for each channel.
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/createresolvedfile.h"
@@ -36,18 +36,19 @@
 
 namespace {
 
-/// What was made for each channel, once.
+/// Keeps what was created for each channel, so that it is created only once.
 template <class T> class PerChannel
 {
 public:
     struct Entry
     {
         unsigned channel;
-        bool isComplete; // else parts that an optional file lacks were left out
+        bool isComplete; // if not set, missing parts of an optional file were left out
         Linked<T> made;
     };
 
-    /// A file that must be there is not served from one with missing parts.
+    /// Returns what was created for the channel, or null. If the file is not optional, entries with missing parts are
+    /// not used.
     T *get(unsigned channel, bool isOpt, auto matches) const
     {
         for (const Entry &entry : entries)
@@ -70,7 +71,8 @@ private:
     std::vector<Entry> entries;
 };
 
-/// Several of one channel only while queries guess the layout of the file differently.
+/// The rows of a channel, loaded with one layout. A channel has several only if queries guess the file's layout
+/// differently.
 struct LoadedChannel : CInterface
 {
     LoadedChannel(IOutputMetaData *layout, IInMemoryIndexManager *taken) : layout(layout), manager(taken) {}
@@ -78,7 +80,7 @@ struct LoadedChannel : CInterface
     const Owned<IInMemoryIndexManager> manager;
 };
 
-/// What lay on this machine's disk when the file was resolved.
+/// Remembers the files that were on this machine's disk when the logical file was resolved.
 class FilesOnDisk
 {
 public:
@@ -92,7 +94,8 @@ public:
                     found.emplace(path.text(), stamp);
             }
     }
-    /// One that is gone may come back, and is open until then. A copy that the node makes says nothing new.
+    /// Returns whether other files have these paths now. A missing file does not count, because it may come back and is
+    /// open until then. A copy that the node has made does not count, either.
     bool areReplaced() const
     {
         return std::any_of(found.begin(), found.end(), [](const auto &file) {
@@ -100,7 +103,8 @@ public:
             return now.exists() && !(now == file.second) && !isCopy(file.first.c_str(), now);
         });
     }
-    /// Other files may lie there by now: their sizes and times don't tell. Nor do they for files elsewhere.
+    /// Returns whether all sizes and times are unchanged. The files may have been replaced nevertheless. This is also
+    /// true if all files are on other machines.
     bool lookUnchanged() const
     {
         return std::all_of(found.begin(), found.end(), [](const auto &file) {
@@ -121,7 +125,8 @@ private:
     std::map<std::string, FileStamp> found; // by path
 };
 
-/// How often files of a name were replaced by others that look the same. Changed by whoever reloads the node.
+/// Counts how often the file with a name was replaced by one that looks the same. The numbers change when the node is
+/// reloaded.
 class LookalikeCounts
 {
 public:
@@ -141,9 +146,10 @@ private:
     mutable Mutex lock;
     std::map<std::string, unsigned> counts GUARDED_BY(lock);
 };
-LookalikeCounts &lookalikes = *new LookalikeCounts; // files are released until the very end
+// Never destroyed, because files are released until the process ends.
+LookalikeCounts &lookalikes = *new LookalikeCounts;
 
-/// The parts that were opened for it.
+/// The parts that were opened for a file.
 class OpenedParts
 {
 public:
@@ -252,7 +258,7 @@ public:
 private:
     void addFile(const char *name, IFileDescriptor *descriptor, IFileDescriptor *remote);
     void addStoreFile(const char *name, IDistributedFile &file, bool cacheIt, bool isPrivilegedUser);
-    bool isListAsInCatalogue() const; // of a superfile's members
+    bool isListAsInCatalogue() const; // compares the members of a superfile
     bool areMembersAsInCatalogue(const CatalogueChanges &changes) const;
     void noteChanged();
     void leaveCache();
@@ -260,12 +266,13 @@ private:
     const StringAttr lfn, physicalName;
     bool isSuper;
     bool isIndex = false;
-    Linked<IDistributedFile> dFile; // null outside the catalogue, and for a superfile that learns of changes
+    // Null outside the catalogue, and for a superfile that is notified of changes.
+    Linked<IDistributedFile> dFile;
     std::vector<SubFile> subFiles;
     FilesOnDisk localFiles;
     mutable OpenedParts openedParts;
-    IArrayOf<const IResolvedFile> subResolved; // those that were added whole
-    Linked<IPropertyTree> properties;          // outside the catalogue: of the first sub file
+    IArrayOf<const IResolvedFile> subResolved; // files that were added as a whole
+    Linked<IPropertyTree> properties;          // outside the catalogue, these are the properties of the first subfile
     CDateTime fileTimeStamp;
     unsigned fileCheckSum = 0;
     offset_t fileSize = 0;
@@ -274,7 +281,7 @@ private:
     std::atomic<bool> isOutdated{false}; // a change may come before the file has entered its cache
 
     mutable CriticalSection lock;
-    Linked<IResolvedFileCache> cached GUARDED_BY(lock); // the one that finds this file
+    Linked<IResolvedFileCache> cached GUARDED_BY(lock); // the cache in which this file can be found
     mutable PerChannel<IFileIOArray> fileArrays GUARDED_BY(lock);
     mutable PerChannel<IKeyArray> keyArrays GUARDED_BY(lock);
     mutable PerChannel<LoadedChannel> indexManagers GUARDED_BY(lock);
@@ -369,14 +376,16 @@ hash64_t CResolvedFile::addHash64(hash64_t hashValue) const
 {
     hashValue = fileTimeStamp.hash64(hashValue);
     const bool isOwnMatter = localAgent || !Owned<const ITopologyServer>(getTopology())->isShared();
-    if (isOwnMatter && fileTimeStamp.isNull()) { // else other nodes know the query by its hash, and their disks differ
+    // Other nodes know the query by its hash, and their disks differ. So the local files count only if no other node is
+    // involved.
+    if (isOwnMatter && fileTimeStamp.isNull()) {
         hashValue = localFiles.addHash64(hashValue);
         if (const unsigned count = lookalikes.get(lfn.get()))
             hashValue = rtlHash64Data(sizeof(count), &count, hashValue);
     }
     if (fileCheckSum)
         hashValue = rtlHash64Data(sizeof(fileCheckSum), &fileCheckSum, hashValue);
-    if (isSuper) { // one that lost a member may have the time that it had before
+    if (isSuper) { // a superfile that has lost a member may have the same time as before
         for (const SubFile &sub : subFiles)
             hashValue = rtlHash64VStr(sub.name.get(), hashValue);
         for (const IResolvedFile *sub : subResolved)
@@ -577,7 +586,7 @@ bool CResolvedFile::leaveIfReplaced(const CatalogueChanges &changes)
     return true;
 }
 
-/// Nor is a superfile once one of its members has been replaced.
+/// A superfile is not current any more if one of its members was replaced.
 bool CResolvedFile::isCurrent() const
 {
     return !isOutdated && std::all_of(subResolved.begin(), subResolved.end(), [](const IResolvedFile *sub) {

@@ -4,12 +4,14 @@
 
 class IResolvedFile;
 
-/// Resolved files by name, without references: a file leaves its cache when it goes. Any thread.
+/// Keeps resolved files by name, without references. A file leaves its cache when it is destroyed. Any thread may use
+/// it.
 class IResolvedFileCache : public IInterface
 {
 public:
-    /// What was resolved for a privileged query is found by such queries alone.
+    /// Adds a file. If it was resolved for a privileged query, only privileged queries can find it.
     virtual void addCache(const char *name, bool isPrivilegedUser, const IResolvedFile *file) = 0;
-    virtual const IResolvedFile *lookupCache(const char *name, bool isPrivilegedUser) const = 0; ///< new, or null
+    /// New reference or null.
+    virtual const IResolvedFile *lookupCache(const char *name, bool isPrivilegedUser) const = 0;
     virtual void removeCache(const IResolvedFile *file) = 0;
 };

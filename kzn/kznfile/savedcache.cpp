@@ -10,7 +10,7 @@
 #include <cstdlib>
 #include <filesystem>
 
-/// False: nothing is kept.
+/// Returns false if nothing is saved.
 static bool getCacheInfoPath(unsigned channel, StringBuffer &out)
 {
     const char *root = getenv("ZORV_DLLSERVER_PATH");
@@ -58,7 +58,7 @@ void CacheReporter::writeAll() const
     for (unsigned channel : channels) {
         StringBuffer path, text;
         pages.format(present, channel, text);
-        if (text.isEmpty() || !getCacheInfoPath(channel, path)) // what was written before may still help
+        if (text.isEmpty() || !getCacheInfoPath(channel, path)) // the file that was written earlier may still help
             continue;
         atomicWriteFile(path.text(), text.text());
         if (doTrace(traceQuirnPrewarm))
@@ -137,8 +137,8 @@ private:
     }
 
     IQuirnFileCache &cache;
-    // Of the line that is read
-    Owned<ILazyFileIO> localFile; // null: not in use here
+    // These are for the line that is being read
+    Owned<ILazyFileIO> localFile; // null if the file is not in use here
     Owned<IKeyIndex> keyIndex;
     bool keyFailed = false;
     offset_t fileSize = 0;
@@ -146,7 +146,8 @@ private:
     unsigned filesProcessed = 0, pagesPreloaded = 0;
 };
 
-/// The program that lies beside this one, else the one that the system finds.
+/// Returns the program next to this one. If there is none, it returns only the name, so that the system finds the
+/// program.
 StringBuffer &getCommand(StringBuffer &out)
 {
     std::error_code failed;

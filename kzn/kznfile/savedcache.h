@@ -1,11 +1,11 @@
-// What the caches held is kept in a file for each channel, and warms them at the next start.
+// Saves the contents of the caches in a file for each channel, to warm them at the next start.
 #pragma once
 
 #include "kzn/kznfile/cachethread.h"
 #include "kzn/kznfile/filecache.h"
 #include "kzn/kznfile/pagerecord.h"
 
-/// Writes the files now and then.
+/// Writes these files periodically.
 class CacheReporter final : public CacheThread
 {
 public:
@@ -13,7 +13,7 @@ public:
     {
     }
     ~CacheReporter() { stop(); }
-    void startReporting(); ///< nothing when there is no directory, no record or no period for it
+    void startReporting(); ///< does nothing without a directory, a record or a period
 
 private:
     void run() override;
@@ -22,7 +22,7 @@ private:
     const PageRecord &pages;
 };
 
-/// Reads the pages ahead that the files list, and loads the index nodes among them.
+/// Reads ahead the pages that the files list, and loads the index nodes among them.
 void loadSavedCacheInfo(IQuirnFileCache &cache);
 /// Loads the index nodes that the text lists, and records its other pages as read.
 void replayCacheInfo(const char *text, IQuirnFileCache &cache);

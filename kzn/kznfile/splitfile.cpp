@@ -18,9 +18,9 @@
 
 namespace {
 
-constexpr size32_t positionSize = 8; // of a file position at the end of a key's row
+constexpr size32_t positionSize = 8; // size of the file position at the end of a key's row
 
-/// The new parts. Unless they are published, their files go.
+/// The new parts. Their files are removed unless the parts are published.
 class NewParts
 {
 public:
@@ -44,7 +44,7 @@ public:
         descriptor->setPartCount(numParts);
         descriptor->setDirectory(directory.text());
         descriptor->setMask(mask.append(suffix).text());
-        if (source.countClusters()) // others may have copies of the source, but have none of this
+        if (source.countClusters()) // other clusters may have copies of the source, but not of the new parts
             descriptor->addCluster(source.queryClusterNodes(0), ClusterPartDiskMapSpec(), cluster.text());
     }
     ~NewParts()
@@ -68,7 +68,8 @@ public:
         Owned<IFile>(createFileObject(directory.text()))->makeDirectory();
         return *file;
     }
-    /// Of the part whose file was created last, which is closed by now. `plainSize`: else that of its file.
+    /// Notes the figures for the part whose file was created last. The file has to be closed. Without `plainSize`, the
+    /// size of the file is used.
     void note(unsigned part, std::optional<uint64_t> plainSize, uint64_t numRows)
     {
         IFile &file = *files.item(files.length() - 1);
@@ -96,7 +97,8 @@ public:
         try {
             file->publishAs(target, nullptr, true);
         } catch (IException *e) {
-            if (e->errorCode() != errorFileInCatalogue) // then the store may have it all the same
+            // After any other error, the store may have the file nevertheless.
+            if (e->errorCode() != errorFileInCatalogue)
                 files.clear();
             throw;
         }
@@ -104,7 +106,7 @@ public:
     }
 
 private:
-    /// Without the places of the source.
+    /// Copies the properties, but not the places of the source.
     static IPropertyTree *copyProperties(const IFileDescriptor &source)
     {
         Owned<IPropertyTree> whole(source.getTree());
@@ -130,7 +132,7 @@ Owned<IFile> openPart(IFileDescriptor &source, unsigned part)
 
 // ---- Flat files --------------------------------------------------------------------------------------------------
 
-/// A part ends behind the row, and the group, with which it has its share of the bytes.
+/// Splits a flat file. A part ends as soon as it has its share of the bytes, after a whole row and a whole group.
 class FlatSplitter
 {
 public:
@@ -157,7 +159,7 @@ public:
         begin();
         for (unsigned i = 0; i < source.countParts(); ++i)
             copyPart(i);
-        for (end(); part < numParts; end()) // there were fewer rows than parts
+        for (end(); part < numParts; end()) // there may be fewer rows than parts
             begin();
     }
 
@@ -214,7 +216,7 @@ private:
     const unsigned numParts;
     const bool isGrouped;
     const Owned<IOutputMetaData> format;
-    Owned<ICompressor> encryption; // null for a file that has none
+    Owned<ICompressor> encryption; // null if the file is not encrypted
     Owned<IExpander> decryption;
     Owned<IFileIOStream> out;
     uint64_t size = 0, position = 0, partStart = 0, numRows = 0;
@@ -223,7 +225,7 @@ private:
 
 // ---- Indexes -----------------------------------------------------------------------------------------------------
 
-/// Tells the builder of a part which layout and bloom filters the source has.
+/// Provides the builder of a part with the layout and the Bloom filters of the source.
 class PartHelper : public CVundArgOf<IHVundIndexWriteArg>
 {
 public:
@@ -243,12 +245,12 @@ public:
     const VundBloomFilter *const *queryBloomFilters() override { return list.data(); }
 
 private:
-    IOutputMetaData *const format; // the splitter's
+    IOutputMetaData *const format; // owned by the splitter
     std::vector<VundBloomFilter> filters;
     std::vector<const VundBloomFilter *> list;
 };
 
-/// A part ends where the next key differs, once it has its share of the rows.
+/// Splits an index. When a part has its share of the rows, it ends before the next row that has another key.
 class IndexSplitter
 {
 public:
@@ -261,9 +263,10 @@ public:
         helper.take(new PartHelper(source.queryProperties(), format.get()));
         findBlobFields(options.blobFields);
         if (blobFields.empty())
-            checkBlobSize(); // before all is copied
+            checkBlobSize(); // check it before everything is copied
         const unsigned numFiles = source.countParts();
-        for (unsigned i = 0; i < (numFiles > 1 ? numFiles - 1 : 1); ++i) { // the last of several is the top-level key
+        // The last one of several parts is the top-level key.
+        for (unsigned i = 0; i < (numFiles > 1 ? numFiles - 1 : 1); ++i) {
             Owned<IFile> file = openPart(source, i);
             keys.append(openKey(*file));
             total += keys.item(i)->numRows();
@@ -286,7 +289,7 @@ public:
     }
 
 private:
-    /// A reference that is copied as a number leads nowhere.
+    /// Throws if not all blobs were copied. If a reference to a blob is copied as a number, it leads nowhere.
     void checkBlobSize() const
     {
         if (blobSize < uint64_t(source.queryProperties().readInt64("@originalBlobSize")))
@@ -358,7 +361,7 @@ private:
             ++numRows;
         }
     }
-    /// The row with references to its blobs in the new part.
+    /// Copies the blobs of the row, and returns the row with references to the copies.
     const byte *copyBlobs(IKeyManager &rows)
     {
         const byte *row = rows.queryRow();

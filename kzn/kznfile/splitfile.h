@@ -6,12 +6,13 @@
 struct SplitOptions
 {
     unsigned numParts = 1;
-    std::string encryptionKey = {};           // of an encrypted flat file; the new parts get the same
-    std::vector<std::string> blobFields = {}; // of an index: layouts do not tell which numbers refer to blobs
-    bool overwrite = false;                   // a file under another name may be replaced, too
+    std::string encryptionKey = {}; // key of an encrypted flat file; the new parts get the same key
+    /// Fields of an index that refer to blobs. Layouts do not show which numbers do.
+    std::vector<std::string> blobFields = {};
+    bool overwrite = false; // allows replacing a file with another name
 };
 
-/// Writes a published flat file or index anew in several parts, which the channels of a cluster read side by side; an
-/// index gets a top-level key behind them. `target` is its name in the catalogue: that of the file itself, or another.
-/// What had that name goes when the new parts are published, and stays when that fails.
+/// Writes a published flat file or index again as several parts, which the channels of a cluster can read in parallel.
+/// An index gets a top-level key as its last part. `target` is the name in the catalogue: the file's own name, or
+/// another one. A file that has this name already is removed when the new parts are published, and kept if that fails.
 void splitPublishedFile(const char *name, const char *target, const SplitOptions &options);

@@ -36,7 +36,7 @@ enum class LayoutKind : byte
     none = 0,
     ungrouped = 1,
     grouped = 2,
-    asBefore = 3 // of the sub file before
+    asBefore = 3 // the same as for the previous subfile
 };
 
 UnsignedArray chooseParts(IFileDescriptor &file, unsigned channel, bool isLocal, bool isIndex)

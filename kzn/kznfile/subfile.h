@@ -13,25 +13,26 @@ class MemoryBuffer;
 struct SubFile
 {
     StringAttr name;
-    Linked<IFileDescriptor> descriptor; // null: none of its parts are for this node
-    Linked<IFileDescriptor> remote;     // where it was copied from; may be null
-    int formatCrc = 0;                  // of the stored rows; 0: unknown
-    Linked<IOutputMetaData> layout;     // of the stored rows; null: unknown
+    Linked<IFileDescriptor> descriptor; // null if none of its parts are for this node
+    Linked<IFileDescriptor> remote;     // the file that it was copied from; may be null
+    int formatCrc = 0;                  // for the stored rows; 0 if unknown
+    Linked<IOutputMetaData> layout;     // for the stored rows; null if unknown
 
     unsigned countParts() const { return descriptor ? descriptor->countParts() : 0; }
-    /// Without the top-level key that ends an index of several parts.
+    /// Does not count the top-level key, which is the last part of an index with several parts.
     unsigned countKeyParts() const { return countParts() > 1 ? countParts() - 1 : countParts(); }
 };
 
-/// Part `part` (from 0) of any file belongs to this channel, or to channel 0, which has all.
+/// Returns whether part `part` (from 0) of a file belongs to this channel. Channel 0 has all parts.
 bool isPartOfChannel(unsigned part, unsigned channel);
 
-/// Reads from the descriptor what is stored.
+/// Reads from the descriptor what the file contains.
 SubFile describeSubFile(const char *name, IFileDescriptor *descriptor, IFileDescriptor *remote);
-/// The same with the layout of the last one of `others`, if their rows are equal.
+/// Uses the layout of the last one of `others` if both have equal rows.
 SubFile shareLayout(SubFile sub, const std::vector<SubFile> &others);
 
-// What an agent gets to know of them. `isLocal`: only the parts of its channel, and no top-level key.
+// These write and read what an agent needs to know about subfiles. With `isLocal`, this is only the parts of its
+// channel, without the top-level key.
 void writeSubFiles(MemoryBuffer &out, const std::vector<SubFile> &subFiles, unsigned channel, bool isLocal,
                    bool isIndex);
 std::vector<SubFile> readSubFiles(MemoryBuffer &in, const char *fileName);

@@ -7,7 +7,8 @@ class IException;
 class IInMemoryIndexManager;
 class ITranslatorSet;
 
-/// What a transform threw about a row of CSV, XML or JSON that begins at `pos` of the stream: a value that does not fit
-/// its field gets the file and the line, for which the part is read once more. All else stays as it is.
+/// Adds the file and the line to an exception of a transform, if a value does not fit its field. `pos` is where the row
+/// of CSV, XML or JSON begins in the stream. To count the lines, the part is read again. Other exceptions are returned
+/// unchanged.
 [[nodiscard]] IException *nameLine(IException *taken, IInMemoryIndexManager &manager, const ITranslatorSet *translators,
                                    const IDirectStreamReader &stream, offset_t pos);

@@ -15,7 +15,7 @@ namespace {
 struct Translation
 {
     Linked<IOutputMetaData> stored;
-    // Both or none
+    // These are both set, or both null
     Linked<const IDynamicTransform> rows;
     Linked<const IKeyTranslator> conditions;
     bool isGrouped = false;
@@ -67,7 +67,7 @@ private:
     bool translating = false, translatingKeyed = false, consistent = true;
 };
 
-/// Goes through the sub files in order: neighbours of one layout share their translators.
+/// Creates the translations. Pass the subfiles in order: neighbours with the same layout share their translators.
 class TranslatorMaker
 {
 public:
@@ -95,8 +95,8 @@ private:
     {
         int formatCrc;
         IOutputMetaData *layout;
-        bool isGuess;     // the query's own layout, for want of the stored one
-        bool mustConvert; // even so
+        bool isGuess;     // whether this is the query's own layout, because the stored one is unknown
+        bool mustConvert; // whether to translate even from a guess
     };
 
     Source findSource(const StoredRows &sub) const
@@ -117,7 +117,7 @@ private:
     {
         Source source = findSource(sub);
         if (hasLast && source.formatCrc == lastFormatCrc &&
-            (source.formatCrc || source.layout == last.stored.get())) // 0 tells nothing
+            (source.formatCrc || source.layout == last.stored.get())) // 0 means that the format is unknown
             return last;
         last = makeTranslation(sub.fileName, source);
         lastFormatCrc = source.formatCrc;
@@ -218,7 +218,8 @@ ITranslatorSet *createTranslatorSet(const std::vector<StoredRows> &subFiles, con
         IOutputMetaData *known = sub.layout ? sub.layout : rtlDiskForm(wanted.expected);
         translations.back().isGrouped = known && known->isGrouped();
     }
-    // Nothing is read of a sub file without parts here: it is as the others are, and makes no mixture of them.
+    // Nothing is read from a subfile without parts on this node. It gets the same translation as the others, so that it
+    // does not count as a different one.
     auto present = std::find_if(subFiles.begin(), subFiles.end(), [](const StoredRows &sub) { return sub.isPresent; });
     for (size_t i = 0; present != subFiles.end() && i < subFiles.size(); ++i)
         if (!subFiles[i].isPresent)

@@ -1,4 +1,4 @@
-// How the rows of a resolved file become the rows that a query reads.
+// Translates the rows of a resolved file to the rows that a query reads.
 #pragma once
 
 #include "platform/core/refcount.h"
@@ -13,49 +13,53 @@ struct IKeyTranslator;
 struct IOutputMetaData;
 struct ISourceRowPrefetcher;
 
-/// For each sub file what is stored there, and what makes the wanted rows of it. Never changes; any thread.
+/// Has the stored format of each subfile, and the translators to the rows that are wanted. It never changes, and any
+/// thread may use it.
 ///
-/// Stored rows and wanted ones are in their disk form. What is borrowed lives as long as the set.
+/// Stored rows and wanted rows are in their disk form. Everything that is borrowed lives as long as the set.
 class ITranslatorSet : public IInterface
 {
 public:
-    // Null: the rows, or the conditions, fit as they are. Also past the last sub file
+    // These return null if the rows or conditions fit as they are, and for a number beyond the last subfile
     virtual const IDynamicTransform *queryTranslator(unsigned subFile) const = 0;
-    /// From the fields of the wanted rows, in which helpers give their conditions, to the stored ones.
+    /// Translates conditions from the fields of the wanted rows, which helpers use, to the stored fields.
     virtual const IKeyTranslator *queryKeyTranslator(unsigned subFile) const = 0;
 
-    [[nodiscard]] virtual ISourceRowPrefetcher *getPrefetcher(unsigned subFile) const = 0; // new
-    /// Never null. Of a superfile without members, 0 is the layout that the query expects.
+    [[nodiscard]] virtual ISourceRowPrefetcher *getPrefetcher(unsigned subFile) const = 0; // new reference
+    /// Never returns null. For a superfile without members, 0 returns the layout that the query expects.
     virtual IOutputMetaData *queryActualLayout(unsigned subFile) const = 0;
-    virtual bool isGrouped(unsigned subFile) const = 0; // a byte behind each stored row tells whether its group ends
-    virtual int queryTargetFormatCrc() const = 0;       // of the wanted rows
-    virtual const RtlRecord &queryTargetFormat() const = 0; // what the query was compiled to find in the file
-    virtual bool isTranslating() const = 0;                 // any sub file
-    virtual bool isTranslatingKeyed() const = 0;            // changes fields that order an index
-    virtual bool hasConsistentTranslation() const = 0;      // all sub files alike
+    /// Whether a byte after each stored row says if its group ends.
+    virtual bool isGrouped(unsigned subFile) const = 0;
+    virtual int queryTargetFormatCrc() const = 0; // for the wanted rows
+    /// The format that the query was compiled to find in the file.
+    virtual const RtlRecord &queryTargetFormat() const = 0;
+    virtual bool isTranslating() const = 0;            // whether any subfile is translated
+    virtual bool isTranslatingKeyed() const = 0;       // whether fields that order an index are changed
+    virtual bool hasConsistentTranslation() const = 0; // whether all subfiles are translated in the same way
 };
 
-/// What is known of the rows of a sub file.
+/// What is known about the rows of a subfile.
 struct StoredRows
 {
     const char *fileName;
-    bool isPresent; // this node knows where its parts lie
+    bool isPresent; // whether this node knows where its parts are
     FileFormatMode fileMode;
-    int formatCrc;           // 0: unknown
-    IOutputMetaData *layout; // null: unknown
+    int formatCrc;           // 0 if unknown
+    IOutputMetaData *layout; // null if unknown
 };
 
-/// What a query makes of them.
+/// The rows that a query wants.
 struct WantedRows
 {
-    int projectedFormatCrc; // 0: no translation, as for text formats
+    int projectedFormatCrc; // 0 for no translation, as for text formats
     IOutputMetaData *projected;
-    int expectedFormatCrc; // 0: unknown
+    int expectedFormatCrc; // 0 if unknown
     IOutputMetaData *expected;
     RecordTranslationMode mode;
     FileFormatMode fileMode;
     const char *queryName;
 };
 
-/// New. 1411, or the error of the translation library, when some sub file cannot be read as wanted.
+/// Returns a new reference. Throws error 1411, or an error of the translation library, if a subfile cannot be
+/// translated to the wanted rows.
 [[nodiscard]] ITranslatorSet *createTranslatorSet(const std::vector<StoredRows> &subFiles, const WantedRows &wanted);

@@ -42,7 +42,8 @@ void removeFile(IFile &file)
     }
 }
 
-/// For who runs a single query: the place depends on the folder that it was started in.
+/// Prints where the file was written, if this process runs a single query. The place depends on the directory in which
+/// it was started.
 void tellWhoWaits(const char *name, const IFile &file, std::optional<int64_t> rows = {})
 {
     if (!runOnce)
@@ -69,7 +70,7 @@ public:
     }
     void publishWith(INewFiles *others) override;
 
-    IDistributedFile &queryNewFile() const { return *newFile; } // finished, but not published
+    IDistributedFile &queryNewFile() const { return *newFile; } // it is finished, but not published
     using Handlers = std::vector<Linked<CQuirnWriteHandler>>;
     static void publishAll(const Handlers &handlers);
 
@@ -92,14 +93,14 @@ private:
     const Linked<IQuirnPilkHelper> pilkHelper; // may be null
     const Owned<ILocalOrDistributedFile> dFile;
     const bool overwrite;
-    const StringBuffer suffix = getUniqueSuffix(); // of all files that are made here
-    std::optional<FileMark> mark;                  // of the local one
+    const StringBuffer suffix = getUniqueSuffix(); // suffix of all files that are created here
+    std::optional<FileMark> mark;                  // mark of the local file
     Owned<IFile> localFile;
     IArrayOf<IFile> files; // the local one and its copies, until they are published
-    Cluster localCluster;  // of this node alone; no nodes: none of the clusters has it
+    Cluster localCluster;  // only this node; has no nodes if none of the clusters has this node
     std::vector<Cluster> remoteClusters;
     StringArray allClusters;
-    Linked<NewFiles> others; // null: it is published at once
+    Linked<NewFiles> others; // null if the file is published at once
     Owned<IDistributedFile> newFile;
     std::optional<int64_t> rows;
 };
@@ -117,7 +118,7 @@ public:
             if (strcmp(file.queryName(), logical.get()) != 0)
                 continue;
             Owned<IFileDescriptor> copy(
-                createFileDescriptor(copyPTree(&file.queryProperties()))); // readers note theirs
+                createFileDescriptor(copyPTree(&file.queryProperties()))); // readers change the copy
             return queryDistributedFileDirectory().createFile(copy.get());
         }
         return nullptr;
@@ -131,10 +132,10 @@ public:
         }
         CQuirnWriteHandler::publishAll(all);
     }
-    /// In the place of one that the run has written before under that name.
+    /// Adds a file. It replaces an earlier file that the run has written under the same name.
     void add(CQuirnWriteHandler *added)
     {
-        CQuirnWriteHandler::Handlers replaced; // released without the lock
+        CQuirnWriteHandler::Handlers replaced; // declared before the lock, so that they are released without it
         LockScope block(crit);
         auto isOther = [added](const auto &handler) {
             return strcmp(handler->queryNewFile().queryName(), added->queryNewFile().queryName()) != 0;
@@ -228,7 +229,7 @@ void CQuirnWriteHandler::finish(bool success, const IQuirnPublishCallback *activ
         publishAll({Linked(this)});
 }
 
-/// What is published must outlast a loss of power: what had the name before is gone then.
+/// Writes the file to disk, so that it survives a loss of power: a file that had the name before is then gone.
 void CQuirnWriteHandler::flushToDisk()
 {
     Owned<IFileIO> written(localFile->open(IFOwrite));
@@ -238,7 +239,7 @@ void CQuirnWriteHandler::flushToDisk()
     syncDirectoryOf(localFile->queryFilename());
 }
 
-/// At any moment the old file or the whole new one has the name.
+/// Gives the file its final name. At any moment, either the old file or the whole new one has it.
 void CQuirnWriteHandler::moveIntoPlace()
 {
     Owned<IFile> target(dFile->getPartFile(0));
@@ -246,7 +247,7 @@ void CQuirnWriteHandler::moveIntoPlace()
         localFile->moveTo(target->queryFilename());
     else if (target->exists())
         throwErrorf(MSGAUD_user, errorFileInCatalogue, "File %s already exists", dFile->queryName());
-    else { // which refuses a file that came a moment ago
+    else { // this fails if another file has taken the name a moment ago
         createHardLink(target->queryFilename(), localFile->queryFilename());
         removeFile(*localFile);
     }
@@ -313,7 +314,7 @@ void CQuirnWriteHandler::prepare(const IQuirnPublishCallback *activity)
     newFile->prepare(dFile->queryName(), user);
 }
 
-/// Whether the name stands for these very parts.
+/// Returns whether the name stands for exactly these parts.
 static bool isPublished(IDistributedFile &file)
 {
     CDfsLogicalFileName name;
@@ -324,8 +325,8 @@ static bool isPublished(IDistributedFile &file)
     return mask && !strcmp(mask, file.queryProperties().queryText("@partmask"));
 }
 
-/// A run that nobody repeats tries again when the store has gone on the way. It may have the files by then: they are
-/// published once more.
+/// Publishes the files. If the connection to the store is lost, and nobody would repeat the run, it tries again. The
+/// store may have the files already; then they are published again.
 static void publishWhenPossible(std::vector<Publication> &files)
 {
     const SessionId session = querySessionManager().queryOwnSession();
@@ -358,7 +359,7 @@ void CQuirnWriteHandler::publishAll(const Handlers &handlers)
     try {
         publishWhenPossible(files);
     } catch (IException *e) {
-        if (e->errorCode() != errorFileInCatalogue) // then the store may have them all the same
+        if (e->errorCode() != errorFileInCatalogue) // after any other error, the store may have the files nevertheless
             keepAll();
         throw;
     }
