@@ -78,12 +78,12 @@ void AgentContextLogger::flush(IMessagePacker &reply)
         reply.flushBehind(traceReply, sizeof(QuirnPacketHeader));
     else
         reply.flush();
-    if (traceReply.length() > mtu_size) // the memory of a long one is not kept
+    if (traceReply.length() > mtu_size) // do not keep the memory of a long reply
         traceReply = {};
     traceReply.clear();
 }
 
-/// write(out) appends the record, and says whether it is worth sending.
+/// Appends the record that write(out) writes, unless it returns false: then the record is not worth sending.
 template <class F> void AgentContextLogger::putRecord(F write) const
 {
     const unsigned start = traceReply.length();

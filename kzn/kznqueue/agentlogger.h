@@ -7,8 +7,8 @@ class IMessagePacker;
 class ISerializedQuirnQueryPacket;
 class QuirnQueue;
 
-/// The logger of an agent's worker, set anew for each request. What the server wants to know goes back to it in a reply
-/// of its own, QUIRN_TRACEINFO. Each row of that begins with its TracingCategory:
+/// The logger of an agent's worker, which is set again for each request. What the server wants to know is sent to it in
+/// a separate reply, QUIRN_TRACEINFO. Each row of that reply begins with its TracingCategory:
 ///
 ///   LOG_TRACING, LOG_ERROR   a line, as LogItem::serialize writes it
 ///   LOG_STATVALUES           the statistics of the whole request
@@ -26,17 +26,19 @@ public:
     StringBuffer &getLogPrefix(StringBuffer &out) const override;
     bool collectingDetailedStatistics() const override { return false; }
 
-    // By the worker's thread
+    // Called by the worker's thread.
     void putStats(unsigned subGraphId, unsigned actId, const CRuntimeStatisticCollection &stats) const;
     void putStatProcessed(unsigned subGraphId, unsigned actId, unsigned idx, unsigned processed,
                           unsigned strands) const;
 
-    /// Around each wait of the request for other agents: its worker's place is lent meanwhile. Any thread.
+    /// Called before and after each wait of the request for other agents. Its worker's place is lent to others
+    /// meanwhile. Any thread.
     void beginWait() const;
     void endWait() const;
     void setQueue(QuirnQueue *workersQueue) { queue = workersQueue; } // null: the thread is not a queue's
 
-    // Around each context of the request: it may have several, and the last one to end has the statistics of all
+    // Called before and after each context of the request. A request may have several contexts, and the last one to end
+    // has the statistics of all.
     void beginContext() const { ++contexts; }
     bool endContext() const { return --contexts == 0; }
 
@@ -49,7 +51,7 @@ private:
     void readTraceSection(const ISerializedQuirnQueryPacket &packet);
     template <class F> void putRecord(F write) const;
 
-    mutable MemoryBuffer traceReply; // with its header; empty when the server wants nothing
+    mutable MemoryBuffer traceReply; // begins with its header; empty if the server wants nothing
     bool debuggerActive = false;
     StringBuffer ip;
     StringBuffer serverPrefix;

@@ -10,7 +10,7 @@
 
 namespace {
 
-/// Senders use the present socket without a lock, so none is ever given back.
+/// Senders use the present socket without a lock, so sockets are never released.
 struct AgentSockets
 {
     std::atomic<IUdpSocket *> present{nullptr};

@@ -2,8 +2,8 @@
 
 #include "platform/io/socket.h"
 
-/// The socket on which this node's agents receive requests, and from which it sends its own. Null: not open. It stays
-/// valid until the process ends, but may be closed and replaced.
+/// Returns the socket on which this node's agents receive requests, and from which it sends its own; null if it is not
+/// open. The socket stays valid until the process ends, but may be closed and replaced.
 IUdpSocket *queryAgentSocket();
 void reopenAgentSocket();
 

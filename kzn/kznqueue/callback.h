@@ -4,9 +4,9 @@ class QuirnPacketHeader;
 class StringBuffer;
 
 // While it serves a request, an agent may ask the server that sent it. The answer, or the refusal, repeats a name by
-// which the agent knows its question.
+// which the agent recognises its question.
 
-/// The name of a question to the debugger, which begins with `sequence`.
+/// Writes the name of a question to the debugger. The question begins with `sequence`.
 StringBuffer &getDebugCallbackId(int sequence, StringBuffer &out);
-/// The name of any question. False when it is malformed.
+/// Gets the name of any question. Returns false if the question is malformed.
 bool getCallbackName(const QuirnPacketHeader &header, const void *question, unsigned length, StringBuffer &name);

@@ -15,7 +15,7 @@ void DelayedPacketQueue::append(ISerializedQuirnQueryPacket *taken, unsigned exp
     packet->noteQueued(0);
     if (doTrace(traceQuirnPackets))
         DBGLOG("Adding delayed packet %s expires in %u ms", header.toString().text(), expires - msTick());
-    Entries added; // without memory nothing has changed
+    Entries added; // if there is no memory, nothing has changed yet
     added.push_back({std::move(packet), expires});
     places[&header] = added.begin();
     entries.splice(entries.end(), added);

@@ -6,17 +6,17 @@
 #include <map>
 #include <unordered_map>
 
-/// Requests that an agent leaves to those ahead of it until their time is up. None waits longer than one that came
-/// later, so the first is always the next to be due.
+/// Requests that an agent leaves to the agents ahead of it until their time is up. No request waits longer than one
+/// that came later, so the first is always the next to be due.
 class DelayedPacketQueue
 {
 public:
-    /// `expires` is an msTick. None of the same identity may be there.
+    /// `expires` is an msTick. The queue must not hold a request of the same identity.
     void append(ISerializedQuirnQueryPacket *taken, unsigned expires);
     ISerializedQuirnQueryPacket *find(const QuirnPacketHeader &header) const; // borrowed, or null
-    void hasten(const QuirnPacketHeader &header, unsigned expires);           // one that is there
-    Owned<ISerializedQuirnQueryPacket> take(const QuirnPacketHeader &header); // null when it is not there
-    Owned<ISerializedQuirnQueryPacket> takeDue(unsigned now);                 // null when none is due
+    void hasten(const QuirnPacketHeader &header, unsigned expires);           // the request has to be in the queue
+    Owned<ISerializedQuirnQueryPacket> take(const QuirnPacketHeader &header); // null if it is not in the queue
+    Owned<ISerializedQuirnQueryPacket> takeDue(unsigned now);                 // null if no request is due
     unsigned msToNext(unsigned now, unsigned most) const;
 
 private:
@@ -32,13 +32,13 @@ private:
     std::unordered_map<const QuirnPacketHeader *, Entries::iterator, RequestHash, SameRequest> places;
 };
 
-/// A queue for each channel and each place among its agents. The receiving thread's alone.
+/// Has a queue for each channel and each place among its agents. Only the receiving thread may use it.
 class DelayedPacketQueueManager
 {
 public:
     DelayedPacketQueue &queryQueue(unsigned channel, unsigned subChannel);
     unsigned msToNext(unsigned now, unsigned most) const;
-    /// Calls use(packet) for each that is due; it takes the packet over.
+    /// Calls use(packet) for each request that is due. `use` takes over the packet.
     template <class F> void forEachDue(unsigned now, F use)
     {
         for (auto &[place, queue] : queues)

@@ -28,7 +28,7 @@ public:
                 if (unwanted)
                     discard(*unwanted);
             } catch (...) {
-                if (aborted) { // the wait was ended
+                if (aborted) { // the wait was aborted
                     dropCaught();
                     break;
                 }
@@ -58,7 +58,7 @@ private:
             refuse(*header, unwanted);
     }
 
-    /// The agent is not to wait until it gives up by itself.
+    /// Refuses a question, so that the agent need not wait until it gives up by itself.
     void refuse(const QuirnPacketHeader &header, const IMessageResult &question) const
     {
         Owned<IMessageUnpackCursor> cursor(question.getCursor(rowManager.get()));
@@ -75,7 +75,7 @@ private:
 
     StringContextLogger logctx{"PacketDiscarder"};
     const Owned<quirnmem::IRowManager> rowManager{quirnmem::createRowManager(0, nullptr, logctx)};
-    // What waits there counts for nobody, so that no limit ends it
+    // No query waits for these replies, so no memory limit applies to them.
     const Owned<IMessageCollator> replies{QOQ->queryReceiveManager()->createMessageCollator(nullptr, discardRuid)};
     std::atomic<bool> aborted{false};
 };

@@ -4,7 +4,7 @@
 #include "platform/core/clock.h"
 #include "platform/observe/keepgoing.h"
 
-static constexpr unsigned quietTicks = 200; // a wake-up costs its caller more than many looks do here
+static constexpr unsigned quietTicks = 200; // waking this thread costs the caller more than many looks cost here
 static constexpr uint64_t graceNs = 300000;
 
 void HeldRequestWatch::stop()
@@ -33,7 +33,7 @@ void HeldRequestWatch::watch()
         if (quiet < quietTicks)
             continue;
         watching = false;
-        // One that was held before it could see that has not signalled
+        // A request that was held before `watching` was set has not signalled.
         if (!recent || watching.exchange(true))
             return;
         quiet = 0;

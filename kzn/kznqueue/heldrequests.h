@@ -6,13 +6,13 @@
 
 #include <atomic>
 
-/// Gives held requests to the workers when nobody came for their replies. It sleeps while none are sent.
+/// Gives held requests to the workers if no thread came for their replies. It sleeps while no requests are sent.
 class HeldRequestWatch final : public Thread
 {
 public:
     explicit HeldRequestWatch(QuirnLocalReceiveManager &receivers) : Thread("HeldRequests"), receivers(receivers) {}
 
-    /// After a request was held.
+    /// Call this after a request was held.
     void note()
     {
         if (!recent.load(std::memory_order_relaxed))
@@ -30,7 +30,7 @@ private:
     QuirnLocalReceiveManager &receivers;
     std::vector<HeldRequest> taken; // on their way to the workers
     Semaphore wake;
-    std::atomic<bool> watching{false}; // awake; else whoever holds a request signals `wake`
-    std::atomic<bool> recent{false};   // one was held since the last look
+    std::atomic<bool> watching{false}; // false while it sleeps: whoever holds a request then signals `wake`
+    std::atomic<bool> recent{false};   // a request was held since the last look
     std::atomic<bool> stopped{false};
 };

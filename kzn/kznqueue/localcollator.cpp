@@ -85,12 +85,12 @@ IUdpSocket *CLocalMessageCollator::expectDirectReply(unsigned channel)
     IUdpSocket *socket = fromNetwork ? fromNetwork->openReplySocket() : nullptr;
     if (socket) {
         dueAtSocket.push_back(channel);
-        arrived.notify_one(); // who waits goes there
+        arrived.notify_one(); // the waiting thread then looks there
     }
     return socket;
 }
 
-/// By whatever way the reply came.
+/// Notes a reply, whichever way it came.
 void CLocalMessageCollator::noteAnswered(const IMessageResult &reply)
 {
     unsigned length;
@@ -164,7 +164,7 @@ IMessageResult *CLocalMessageCollator::getNextResult(unsigned timeoutMs, bool &a
     return reply.detach();
 }
 
-/// By the receiving thread.
+/// Called by the receiving thread.
 void CLocalMessageCollator::repliesArrived(unsigned count)
 {
     LockScope block(crit);
@@ -172,7 +172,7 @@ void CLocalMessageCollator::repliesArrived(unsigned count)
     if (isAtSocket)
         return wakeReader();
     block.leave();
-    arrived.notify_one(); // a reader that wakes finds the lock free
+    arrived.notify_one(); // without the lock, so that the reader can take it when it wakes
 }
 
 void CLocalMessageCollator::interrupt(IException *taken)
@@ -194,7 +194,7 @@ void CLocalMessageCollator::interrupt(IException *taken)
 
 // ---- Requests that are served on the reader's thread ---------------------------------------------------------------
 
-/// A worker for the calling thread, which keeps it for the next time. Serving may come back here.
+/// A worker for the calling thread, which keeps it for the next time. Serving may lead back to this class.
 class ThreadsOwnWorker
 {
 public:
@@ -240,12 +240,12 @@ void CLocalMessageCollator::serveHeld()
         UnlockScope free(crit);
         worker->serve(*request.packet);
     }
-    server.clear(); // before a worker asks whose request it is
+    server.clear(); // has to come before a worker asks whose request it is
     UnlockScope free(crit);
     if (worker->isDisowned())
         request.queue->enqueue(request.packet.detach(), 0);
     request = {};
-    checkRun(); // it may have ended the request
+    checkRun(); // the run may have ended the request
 }
 
 bool CLocalMessageCollator::disown(const QuirnPacketHeader &header)
@@ -294,14 +294,14 @@ void QuirnLocalReceiveManager::takeHeld(uint64_t before, std::vector<HeldRequest
         LockScope block(list.lock);
         for (CLocalMessageCollator *collator = list.first.get(); collator; collator = collator->next.get()) {
             if (taken.size() == taken.capacity())
-                taken.reserve(2 * taken.size() + 8); // before the request leaves its place
+                taken.reserve(2 * taken.size() + 8); // allocate before the request leaves its place
             if (HeldRequest request = collator->takeHeld(before); request.packet)
                 taken.push_back(std::move(request));
         }
     }
 }
 
-/// Made beforehand.
+/// Made in advance, because there may be no memory later.
 static const Owned<IException>
     noReply(makeError(errorOutOfMemory, "An agent could not reply: it had no memory, or the log gives another reason"));
 

@@ -13,20 +13,21 @@ class QuirnQueue;
 struct HeldRequest
 {
     Owned<ISerializedQuirnQueryPacket> packet;
-    QuirnQueue *queue = nullptr; // where its workers would find it
+    QuirnQueue *queue = nullptr; // the queue whose workers would serve it
 };
 
 /// Gathers the replies to one request of this process.
 ///
-/// It may hold one packet of the request back. The thread that comes for the reply then serves it itself: that saves
-/// the way to a worker and back, which takes longer than many a look-up. A packet that nobody comes for goes to the
-/// workers soon after.
+/// It may hold back one packet of the request. The thread that comes for the reply then serves that packet itself. This
+/// saves the way to a worker and back, which takes longer than many look-ups. If no thread comes for the reply, the
+/// packet soon goes to the workers.
 ///
-/// Serving on the reader's thread has two ends besides its own. An interrupt aborts it. And what asks the server for
-/// something would wait for itself: it is disowned, and starts again on a worker.
+/// Serving on the reader's thread can also end early, in two ways. An interrupt aborts it. And an activity that asks
+/// the server for something would wait for itself, so it is disowned and starts again on a worker.
 ///
-/// Replies from other nodes lie in a collator of the network's, which tells this one of them. Short ones come to a
-/// socket of its own: while any are due there, the reader waits at it, and others wake it through it.
+/// Replies from other nodes are kept in a collator of the network's, which notifies this one. Short replies come to a
+/// socket of its own: while any are due there, the reader waits at the socket, and other threads wake it through the
+/// socket.
 class CLocalMessageCollator final : public CInterfaceOf<IMessageCollator>, private IReplyListener
 {
 public:
@@ -43,21 +44,21 @@ public:
     unsigned queryResends() const override { return fromNetwork ? fromNetwork->queryResends() : 0; }
 
     void enqueueMessage(bool outOfBand, LocalMessageResult *taken);
-    void detach(); // from now on what arrives is dropped
+    void detach(); // drops all replies that arrive from now on
 
-    /// Where to send a channel's first request from, whose reply may then come back to the reader directly. Null: as
-    /// any other.
+    /// Returns the socket from which to send a channel's first request, so that the reply can come back to the reader
+    /// directly. Null: send it like any other request.
     IUdpSocket *expectDirectReply(unsigned channel);
 
-    /// False, and nothing is taken, when it holds one already.
+    /// Returns false, and takes nothing, if it holds a request already.
     bool hold(HeldRequest &request);
-    /// One that was held since before that time (nsTick).
+    /// Takes the held request if it was held before that time (nsTick).
     HeldRequest takeHeld(uint64_t before);
-    /// True when that request is served on its reader's thread, which now leaves it to a worker.
+    /// Returns true if that request is served on its reader's thread, which now leaves it to a worker.
     bool disown(const QuirnPacketHeader &header);
 
-    Owned<IMessageCollator> fromNetwork; // stays as it was made; null: there are no other nodes
-    Owned<CLocalMessageCollator> next;   // in its list, under the lock of that
+    Owned<IMessageCollator> fromNetwork; // never changes; null if there are no other nodes
+    Owned<CLocalMessageCollator> next;   // in the list of collators, guarded by the lock of the list
 
 private:
     void repliesArrived(unsigned count) override;
@@ -66,24 +67,25 @@ private:
     void waitAtSocket(unsigned timeoutMs) NEEDS_LOCK(crit);
     void noteAnswered(const IMessageResult &reply);
     void wakeReader() NEEDS_LOCK(crit);
-    void serveHeld() NEEDS_LOCK(crit); // leaves it meanwhile
+    void serveHeld() NEEDS_LOCK(crit); // releases the lock while it serves
     LocalMessageResult *takeFirst() NEEDS_LOCK(crit);
 
     mutable Mutex crit;
     Condition arrived;
-    LocalMessageResult *first GUARDED_BY(crit) = nullptr, *last GUARDED_BY(crit) = nullptr; // waiting, owned
+    LocalMessageResult *first GUARDED_BY(crit) = nullptr, *last GUARDED_BY(crit) = nullptr; // waiting replies, owned
     Owned<IException> interruption GUARDED_BY(crit);
     Linked<quirnmem::IRowManager> rowManager GUARDED_BY(crit); // of the query that reads; may be null
     bool memLimitExceeded GUARDED_BY(crit) = false;
     bool detached GUARDED_BY(crit) = false;
-    unsigned networkReplies GUARDED_BY(crit) = 0; // in `fromNetwork`
-    /// Channels: a second agent's reply must not pass for another channel's.
+    unsigned networkReplies GUARDED_BY(crit) = 0; // replies that wait in `fromNetwork`
+    /// The channels whose replies are due. It lists channels because a second agent's reply must not count as that of
+    /// another channel.
     std::vector<unsigned> dueAtSocket GUARDED_BY(crit);
-    bool isAtSocket GUARDED_BY(crit) = false; // the reader waits there, and nobody has woken it
+    bool isAtSocket GUARDED_BY(crit) = false; // the reader waits at the socket, and no thread has woken it
     unsigned totalBytesReceived GUARDED_BY(crit) = 0;
 
     HeldRequest held GUARDED_BY(crit);
-    QuirnPacketHeader served GUARDED_BY(crit); // what `server` works on
+    QuirnPacketHeader served GUARDED_BY(crit); // the request that `server` works on
     Linked<CQuirnWorker> server GUARDED_BY(crit);
 
     const ruid_t id;
@@ -96,19 +98,19 @@ public:
                                             IReplyListener *listener) override;
     void detachCollator(const IMessageCollator *collator) override;
 
-    /// From now on readers get replies from other nodes, too.
+    /// Lets readers get replies from other nodes, too, from now on.
     void connect(IReceiveManager &manager) { network.set(&manager); }
 
-    // New references, or null
+    // Returns a new reference, or null.
     CLocalMessageCollator *findCollator(ruid_t ruid);
-    CLocalMessageCollator *lookupCollator(ruid_t ruid); // else the one that gets what nobody waits for
+    CLocalMessageCollator *lookupCollator(ruid_t ruid); // if there is none, the one for replies that nobody waits for
 
-    /// Adds those of all collators.
+    /// Adds the held requests of all collators.
     void takeHeld(uint64_t before, std::vector<HeldRequest> &taken);
-    /// For a request of this process that gets no reply, mostly for want of memory: its reader is not to wait.
+    /// Ends the wait of the reader if a request of this process gets no reply, mostly for lack of memory.
     void endReader(ruid_t ruid);
 
 private:
     CollatorLists<CLocalMessageCollator> collators;
-    Linked<IReceiveManager> network; // ends before the collators, which it knows
+    Linked<IReceiveManager> network; // destroyed before the collators, which it uses
 };

@@ -2,5 +2,6 @@
 
 class IQuirnOutputQueueManager;
 
-/// New. The agent is in this process: requests go straight to its queues, and replies straight to who waits for them.
+/// Returns a new manager for an agent in this process: requests go straight to its queues, and replies straight to the
+/// threads that wait for them.
 [[nodiscard]] IQuirnOutputQueueManager *createLocalQueueManager(unsigned numWorkers);

@@ -14,7 +14,7 @@ static unsigned prefixSize(bool variable) { return variable ? lengthSize : 0; }
 
 // ---- Rows in one piece ---------------------------------------------------------------------------------------------
 
-/// Room behind what has been committed, which stays there until the commit.
+/// Returns room after the committed rows. The row stays there until it is committed.
 static void *roomFor(MemoryBuffer &rows, unsigned len, bool variable)
 {
     rows.ensureCapacity(size_t(len) + prefixSize(variable));
@@ -35,7 +35,7 @@ void CDummyMessagePacker::sendMetaInfo(const void *, unsigned) { throwInternalEr
 
 namespace {
 
-/// Reads the rows from the places where they lie one after another.
+/// Reads rows that are stored one after another.
 class LocalCursor : public CInterfaceOf<IMessageUnpackCursor>
 {
 public:
@@ -76,7 +76,7 @@ protected:
     virtual void nextPiece() {}
 
     const byte *current = nullptr;
-    unsigned left = 0; // of the piece; 0: there is no further one
+    unsigned left = 0; // bytes of the piece; 0: there is no further piece
 
 private:
     const void *take(unsigned length)
@@ -96,7 +96,7 @@ private:
 
     const Linked<const LocalMessageResult> result;
     const Linked<IRowManager> rowManager;
-    bool announced = false; // the next row's length was read: it is there, even when it is empty
+    bool announced = false; // the next row's length was read, so there is a row, even if it is empty
 };
 
 class BufferCursor final : public LocalCursor
@@ -128,7 +128,8 @@ public:
 
 // ---- Rows in data blocks -------------------------------------------------------------------------------------------
 
-/// Each begins with the u16 number of row bytes that follow. A row that fits one block is not split, a length never.
+/// Each block begins with the u16 number of row bytes that follow. A row that fits into one block is not split, and a
+/// length never is.
 using DataBlocks = std::vector<DataBlock *>;
 constexpr unsigned blockHead = sizeof(uint16_t);
 unsigned blockCapacity() { return DataBlock::dataSize() - blockHead; }
@@ -185,7 +186,7 @@ public:
 
 // ---- Streams -------------------------------------------------------------------------------------------------------
 
-/// Fills the result that it hands over at the end.
+/// Fills a result, and hands it over at the end.
 template <class Result> class LocalPacker : public CInterfaceOf<IMessagePacker>
 {
 public:
@@ -259,7 +260,7 @@ public:
     }
 
 private:
-    /// A row that is longer than a block goes on in the next ones.
+    /// Writes a row that is longer than a block: it continues in the next blocks.
     void spread(const byte *row, uint64_t length, unsigned prefix)
     {
         if (bufferRemaining < std::max(prefix, 1u))
@@ -293,8 +294,8 @@ private:
         bufferRemaining = blockCapacity();
     }
 
-    bool packed = true;      // the row being written lies in the last block
-    MemoryBuffer tempBuffer; // else here
+    bool packed = true;      // the row being written is in the last block
+    MemoryBuffer tempBuffer; // the row being written, if it is not `packed`
     byte *position = nullptr;
     unsigned bufferRemaining = 0;
 };

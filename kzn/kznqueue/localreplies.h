@@ -6,7 +6,7 @@
 
 class QuirnLocalReceiveManager;
 
-/// A reply that did not leave the process. Waiting ones are chained by their collator.
+/// A reply that did not leave the process. Its collator chains the waiting ones.
 class LocalMessageResult : public CInterfaceOf<IMessageResult>
 {
 public:
@@ -32,20 +32,20 @@ public:
     LocalMessageResult *next = nullptr;
 };
 
-/// New. `blocked`: the rows lie in data blocks, where they are read without a copy, and count against the memory of
-/// the query that waits for them.
+/// Returns a new packer. With `blocked`, the rows are in data blocks: they are read there without a copy, and count
+/// against the memory of the query that waits for them.
 IMessagePacker *createLocalMessagePacker(QuirnLocalReceiveManager &receivers, const QuirnPacketHeader &header,
                                          bool outOfBand, bool blocked);
 
-/// Only gathers rows, in `data`, in the form of a reply: variable ones with their u32 length in front.
+/// Only gathers rows in `data`, in the form of a reply: rows of variable size follow their u32 length.
 class CDummyMessagePacker final : public CInterfaceOf<IMessagePacker>
 {
 public:
     void *getBuffer(unsigned len, bool variable) override;
     void putBuffer(const void *buf, unsigned len, bool variable) override;
     void flush() override {}
-    void flushBehind(const MemoryBuffer &first, unsigned headerLength) override; // 1413
-    void sendMetaInfo(const void *buf, unsigned len) override;                   // 1413
+    void flushBehind(const MemoryBuffer &first, unsigned headerLength) override; // throws 1413
+    void sendMetaInfo(const void *buf, unsigned len) override;                   // throws 1413
     unsigned size() const override { return data.length(); }
 
     MemoryBuffer data;

@@ -7,7 +7,7 @@
 namespace {
 
 constexpr unsigned headerSize = sizeof(QuirnPacketHeader), pieceSize = 16 << 10;
-constexpr uint64_t mostKept = 4 * uint64_t(longestRequest); // by a node, of all requests that are not whole
+constexpr uint64_t mostKept = 4 * uint64_t(longestRequest); // bytes that a node keeps, of all incomplete requests
 
 unsigned countPieces(unsigned packetLength) { return (packetLength - headerSize + pieceSize - 1) / pieceSize; }
 
@@ -64,7 +64,7 @@ bool LongRequests::complete(MemoryBuffer &piece)
     }
     if (request.missing)
         return false;
-    memcpy(request.bytes, &header, headerSize); // the latest one tells which agents have failed
+    memcpy(request.bytes, &header, headerSize); // the latest header shows which agents have failed
     piece.swap(request.packet);
     forget(std::find_if(requests.begin(), requests.end(), [&](Incomplete &each) { return &each == &request; }));
     return true;

@@ -1,8 +1,8 @@
 #pragma once
 
-// Requests that are too long for one datagram. They travel in pieces of a fixed size, of which the last may be shorter.
-// In each piece the header of the request is followed by the u32 number of the piece and its bytes. The header still
-// tells the length of the whole request, so that nodes of earlier builds drop the pieces.
+// Requests that are too long for one datagram. They travel in pieces of a fixed size; only the last piece may be
+// shorter. Each piece has the header of the request, the u32 number of the piece, and its bytes. The header still
+// contains the length of the whole request, so nodes of earlier builds drop the pieces.
 
 #include "kzn/kzn/packetheader.h"
 #include "kzn/kznqueue/agentsocket.h"
@@ -14,24 +14,25 @@
 #include <vector>
 
 constexpr unsigned longestRequest = 16 << 20;
-constexpr unsigned longestUncut = maxAgentPacketSize - 2 * aesOverhead; // its content may be encrypted, then all of it
+// the content may be encrypted, and then all of it again
+constexpr unsigned longestUncut = maxAgentPacketSize - 2 * aesOverhead;
 
 /// `packet` is the whole request. Each piece is valid during its call.
 void forEachPiece(const QuirnPacketHeader &packet, const std::function<void(const MemoryBuffer &piece)> &send);
 
-/// Puts pieces together. Pieces that arrived are kept when a server sends its request again, so a few lost datagrams do
-/// not matter. Requests that do not become whole within a few seconds are forgotten.
+/// Puts pieces together. The pieces that arrived are kept when a server sends its request again, so a few lost
+/// datagrams do not matter. Requests that stay incomplete for a few seconds are dropped.
 class LongRequests
 {
 public:
-    /// Whether a datagram of that length is a part of its request.
+    /// Returns whether a datagram of that length is only a piece of its request.
     static bool isPiece(const QuirnPacketHeader &header, unsigned length)
     {
         return header.packetlength > longestUncut && header.packetlength <= longestRequest &&
                length < header.packetlength;
     }
 
-    /// True: this was the last piece that was missing, and the whole request replaces it.
+    /// Returns true if this was the last missing piece. The whole request then replaces it.
     bool complete(MemoryBuffer &piece);
     void forgetOld();
 
@@ -40,14 +41,14 @@ private:
     {
         QuirnPacketHeader header;
         MemoryBuffer packet;
-        byte *bytes;           // of it
-        std::vector<bool> has; // by piece
+        byte *bytes;           // of the whole request
+        std::vector<bool> has; // which pieces have arrived
         size_t missing;
-        unsigned lastPiece; // msTick
+        unsigned lastPiece; // when the last piece came, as msTick
     };
     Incomplete &find(const QuirnPacketHeader &header);
     void forget(std::list<Incomplete>::iterator request);
 
     std::list<Incomplete> requests; // the oldest first
-    uint64_t size = 0;              // of all
+    uint64_t size = 0;              // of all requests, in bytes
 };

@@ -21,7 +21,7 @@ struct OnDemandQuery
 Mutex onDemandQueriesCrit;
 std::deque<OnDemandQuery> onDemandQueries GUARDED_BY(onDemandQueriesCrit); // the latest last
 
-/// Released by the caller, outside of the lock. Null when there is none.
+/// Returns null if there is no such query. The caller has to release it outside of the lock.
 Linked<IQueryFactory> takeOnDemandQuery(hash64_t hash, unsigned channel) NEEDS_LOCK(onDemandQueriesCrit)
 {
     auto place = std::find_if(onDemandQueries.begin(), onDemandQueries.end(),
@@ -60,7 +60,7 @@ void doUnload(const IQuirnQueryPacket &packet, const IQuirnContextLogger &logctx
 
 void sendUnloadMessage(hash64_t queryHash, const char *id, const IQuirnContextLogger &logctx)
 {
-    if (!QOQ) // the node ends
+    if (!QOQ) // the node is stopping
         return;
     QuirnPacketHeader header(RemoteActivityId{queryHash, QUIRN_UNLOAD}, discardRuid, 0, 0);
     MemoryBuffer message(sizeof(header), &header);

@@ -9,7 +9,7 @@
 #include "platform/io/secret.h"
 
 namespace {
-/// Bytes in front of the log prefix. `available`: all that follows, prefix included.
+/// Returns the number of bytes before the log prefix. `available` counts all bytes that follow, including the prefix.
 unsigned lengthBeforePrefix(const byte *trace, unsigned available)
 {
     REQUIRE(available >= 2);
@@ -53,7 +53,7 @@ protected:
         return *reinterpret_cast<QuirnPacketHeader *>(const_cast<byte *>(data.toByteArray()));
     }
     unsigned clearLength() const { return unsigned(sizeof(QuirnPacketHeader)) + traceLength; }
-    /// A copy of the bytes that is one of those for all channels.
+    /// Returns a copy of the bytes, as one of the copies for all channels.
     MemoryBuffer copyFor(unsigned channel) const
     {
         MemoryBuffer copy(data.length(), data.toByteArray());
@@ -68,7 +68,7 @@ protected:
     unsigned traceLength = 0;
 };
 
-/// What an agent notes of a packet: when it was put into its queue, and where it came from.
+/// What an agent notes about a packet: when it was queued, and where it came from.
 class QueueNotes
 {
 protected:
@@ -82,7 +82,7 @@ protected:
     uint16_t replyPort = 0;
 };
 
-/// Read in place. Without encryption it is also what is sent and queued.
+/// Is read in place. Without encryption it is also the form that is sent and queued.
 class CQuirnQueryPacket final : public CInterface,
                                 public IQuirnQueryPacket,
                                 public ISerializedQuirnQueryPacket,
@@ -184,13 +184,14 @@ private:
     }
 
     Section continuation, smartStep, context;
-    Linked<const CQuirnQueryPacket> sentInstead; // of a copy for one channel: what all channels get, maybe later
+    Linked<const CQuirnQueryPacket> sentInstead; // for a copy for one channel: the packet that all channels get, maybe
+                                                 // later
     std::atomic<unsigned> timeFirstSent{0};      // msTick, never 0 once it was sent
     std::atomic<bool> acknowledged{false};
     std::atomic<unsigned> resends{0};
 };
 
-/// All behind the trace section is encrypted.
+/// Everything after the trace section is encrypted.
 class CSerializedQuirnQueryPacket final : public CInterfaceOf<ISerializedQuirnQueryPacket>,
                                           private CQuirnQueryPacketBase,
                                           private QueueNotes

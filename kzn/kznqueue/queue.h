@@ -1,9 +1,10 @@
-// Work for the agents: the queues behind the transport, and what drains replies that nobody waits for.
+// Work for the agents: the queues behind the transport, and the thread that reads replies that nobody waits for.
 #pragma once
 
 #include "platform/udp/transport.h"
 
-/// Idle until started. In process when the agent is, else over UDP.
+/// Returns a manager that is idle until it is started. It works within the process if the agent is there, and otherwise
+/// over UDP.
 IQuirnOutputQueueManager *createOutputQueueManager(unsigned numWorkers, bool encrypted);
 
 class IPacketDiscarder : public IInterface
@@ -14,10 +15,11 @@ public:
 };
 IPacketDiscarder *createPacketDiscarder(); ///< already started; `QOQ` must be, too
 
-void openMulticastSocket(); ///< the socket on which agents receive requests; open already: nothing
+void openMulticastSocket(); ///< the socket on which agents receive requests; does nothing if it is open
 void closeMulticastSockets();
 
-// The multicast group of a channel, for networks that use them. 1406 when there is none, or it cannot be joined.
+// Gets the multicast group of a channel, for networks that use such groups. Error 1406: there is no group, or it cannot
+// be joined.
 IpAddress &getChannelIp(IpAddress &ip, unsigned channel); ///< returns `ip`
 void joinMulticastChannel(unsigned channel);
 

@@ -15,7 +15,7 @@ public:
     bool wait(unsigned msecs) override { return ready.wait(msecs); }
     MemoryBuffer &queryData() override { return data; }
 
-    /// `name` null: any.
+    /// If `name` is null, any name matches.
     bool matches(const QuirnPacketHeader &answer, const char *name) const
     {
         return answer.matchPacket(header) && (!name || equalNoCase(name, lfn.get()));
@@ -84,7 +84,7 @@ void QuirnReceiverBase::join()
         queue->join();
 }
 
-/// An activity that is served on the reader's thread cannot wait for an answer of that thread.
+/// An activity that is served on the reader's thread cannot wait for an answer from that same thread.
 IPendingCallback *QuirnReceiverBase::notePendingCallback(const QuirnPacketHeader &header, const char *lfn)
 {
     Owned<CLocalMessageCollator> collator(receivers->findCollator(header.uid));
@@ -150,7 +150,7 @@ void QuirnReceiverBase::serveInProcess(IQuirnQueryPacket &packet)
     const QuirnPacketHeader &header = packet.queryHeader();
     if (header.hasFailed(0))
         return;
-    if (header.thisChannelRetries(0)) { // was not lost
+    if (header.thisChannelRetries(0)) { // it was not lost
         Owned<IMessagePacker> alive(createLocalStream(QuirnPacketHeader(header, QUIRN_ALIVE, 0), true));
         return alive->flush();
     }
@@ -184,15 +184,15 @@ bool QuirnReceiverBase::isServerLost(const QuirnPacketHeader &header)
     return header.staysInProcess() && !Owned<CLocalMessageCollator>(receivers->findCollator(header.uid));
 }
 
-/// The first request of a reader waits for it. Further ones are work that can be done at the same time, and so are
-/// continuations, while their reader takes the rows before them.
+/// A reader waits for its first request, so that request may be held. Further requests can be served in parallel, and
+/// so can continuations while their reader takes the rows before them.
 bool QuirnReceiverBase::hold(HeldRequest &request)
 {
     const QuirnPacketHeader &header = request.packet->queryHeader();
     const byte *trace = request.packet->queryTraceInfo();
     const bool isDebugged = (*trace & (LOGGING_FLAGSPRESENT | LOGGING_DEBUGGERACTIVE)) ==
                             (LOGGING_FLAGSPRESENT | LOGGING_DEBUGGERACTIVE);  // the debugger asks the server
-    const bool isOneOfMany = !localAgent && header.retries & QUIRN_BROADCAST; // others reply meanwhile, or ask
+    const bool isOneOfMany = !localAgent && header.retries & QUIRN_BROADCAST; // other agents reply meanwhile, or ask
     if (!started || isDebugged || isOneOfMany || header.isSpecial() || header.isContinuation())
         return false;
     Owned<CLocalMessageCollator> collator(receivers->findCollator(header.uid));

@@ -8,8 +8,8 @@
 
 class CallbackEntry;
 
-/// What the transport in the process and the one over UDP share: the work of this node's agents, in a queue for each
-/// priority, what their workers wait for from servers, and requests that never leave the process.
+/// What the transports within the process and over UDP share: the work of this node's agents, in a queue for each
+/// priority; the answers of servers that their workers wait for; and requests that never leave the process.
 class QuirnReceiverBase : public CInterfaceOf<IQuirnOutputQueueManager>
 {
 public:
@@ -32,12 +32,12 @@ protected:
     static Owned<IQuirnQueryPacket> makeAbortCallback(const QuirnPacketHeader &request, const char *lfn,
                                                       const IQuirnContextLogger &logctx);
 
-    /// A request of this process for one of its own channels.
+    /// Serves a request of this process for one of its own channels.
     void serveInProcess(IQuirnQueryPacket &packet);
     void enqueue(QuirnQueue &queue, Owned<ISerializedQuirnQueryPacket> request);
-    /// Nobody waits for the reply to one any more.
+    /// Ends a request that was served in the process: nobody waits for its reply any more.
     void endInProcess(const QuirnPacketHeader &header);
-    /// For the reply to one.
+    /// Returns a stream for the reply to a request that is served in the process.
     IMessagePacker *createLocalStream(const QuirnPacketHeader &header, bool outOfBand);
 
     const Owned<QuirnLocalReceiveManager> receivers{new QuirnLocalReceiveManager};
@@ -49,9 +49,10 @@ private:
     std::atomic<bool> started{false};
 
     QuirnQueue slaQueue, hiQueue, loQueue, bgQueue;
-    QuirnQueue *const queues[4] = {&loQueue, &hiQueue, &slaQueue, &bgQueue}; // as they are started and stopped
+    // in the order in which they are started and stopped
+    QuirnQueue *const queues[4] = {&loQueue, &hiQueue, &slaQueue, &bgQueue};
 
     BriefMutex callbacksCrit;
     bool isStopped GUARDED_BY(callbacksCrit) = false;
-    IArrayOf<CallbackEntry> callbacks GUARDED_BY(callbacksCrit); // and the filling of its entries
+    IArrayOf<CallbackEntry> callbacks GUARDED_BY(callbacksCrit); // also guards the filling of its entries
 };

@@ -28,15 +28,16 @@ enum ReceiverState // of timeTracker
 
 static constexpr size_t numRecent = 1 << 14;
 
-/// Whose notice it is: the lowest field of the retry word that is set. NotFound when the header lists no such agent.
+/// Returns the agent that sent the notice: the lowest field of the retry word that is set. Returns NotFound if the
+/// header lists no such agent.
 static unsigned senderOf(const QuirnPacketHeader &notice)
 {
     const unsigned place = unsigned(std::countr_zero(notice.retries)) / 2;
     return place < maxAgentsPerChannel && !notice.subChannels[place].isNull() ? place : NotFound;
 }
 
-/// Whether that node may send it. Requests, aborts and answers come from their server. An agent that has failed passes
-/// the request on to the others, and tells them what it has begun.
+/// Returns whether that node may send the packet. Requests, aborts and answers come from their server. An agent that
+/// has failed passes the request on to the others, and agents tell the others what they have begun.
 static bool maySend(ServerIdentifier node, const QuirnPacketHeader &header)
 {
     const bool isNotice = !(header.activityId & ~QUIRN_PRIORITY_MASK) && header.retries != QUERY_ABORTED;
@@ -52,7 +53,7 @@ static bool maySend(ServerIdentifier node, const QuirnPacketHeader &header)
     return false;
 }
 
-/// Whoever is to serve it, or has to know of it, is one of its agents.
+/// Returns whether this node is one of the agents that serve the request, or have to know of it.
 static bool isForThisNode(const QuirnPacketHeader &header)
 {
     return !header.channel || header.isCallback() ||
@@ -60,10 +61,10 @@ static bool isForThisNode(const QuirnPacketHeader &header)
                        [](const ServerIdentifier &agent) { return agent.isMe(); });
 }
 
-/// Most requests are answered by then. In ms.
+/// Returns after how many ms to acknowledge a request. Most requests are answered by then.
 static unsigned acknowledgeAfter() { return std::max(packetAcknowledgeTimeout / 10, 1u); }
 
-/// How long to leave a request to the agents ahead, in ms.
+/// Returns how long to leave a request to the agents ahead, in ms.
 static unsigned delayFor(const QuirnPacketHeader &header, unsigned mySubChannel)
 {
     unsigned delay = 0;
@@ -80,8 +81,8 @@ static bool hasQuery(const QuirnPacketHeader &header)
     return bool(Owned<IQueryFactory>(getQueryFactory(header.queryHash, header.channel)));
 }
 
-/// Nobody else can go ahead of an agent that is alone on its channel. A workunit's query is loaded by each that is
-/// asked, which may take longer than a server waits for a sign.
+/// No other agent can take over from one that is alone on its channel. Each agent that is asked loads a workunit's
+/// query, which may take longer than a server waits for a sign.
 static bool mayAcknowledge(const QuirnPacketHeader &header, const ISerializedQuirnQueryPacket &request)
 {
     constexpr byte ofWorkunit = LOGGING_FLAGSPRESENT | LOGGING_WUID;
@@ -113,7 +114,7 @@ public:
     }
 
     const Owned<CQuirnWorker> worker{new CQuirnWorker};
-    // What it is to serve, in whose place
+    // The request that it is to serve, and the queue in which it takes a worker's place.
     Owned<ISerializedQuirnQueryPacket> request;
     QuirnQueue *queue = nullptr;
 
@@ -190,7 +191,7 @@ void QuirnSocketQueueManager::threadmain()
     go([&] { tick(clockBuffer.get()); });
 }
 
-/// To wake this thread for each packet would cost more than to let it look now and then, while there are any.
+/// Looks for packets now and then while there are any. Waking this thread for each packet would cost more.
 void QuirnSocketQueueManager::tick(byte *buffer)
 {
     constexpr unsigned tickMs = 10, mostQuietTicks = 100;
@@ -209,7 +210,7 @@ void QuirnSocketQueueManager::tick(byte *buffer)
         clock.wait(crit, wait);
 }
 
-/// 0: none came in time.
+/// Returns the length, or 0 if no packet came in time.
 unsigned QuirnSocketQueueManager::read(byte *buffer, unsigned ms, SocketEndpoint &from)
 {
     IUdpSocket *socket = queryAgentSocket();
@@ -224,7 +225,7 @@ unsigned QuirnSocketQueueManager::read(byte *buffer, unsigned ms, SocketEndpoint
         logException(e, "Exception reading or processing quirn packet");
         sleepMs(100);
         LockScope block(crit);
-        if (running && queryAgentSocket() == socket) // else another thread was first
+        if (running && queryAgentSocket() == socket) // otherwise another thread was first
             reopenAgentSocket();
         return 0;
     }
@@ -258,13 +259,13 @@ void QuirnSocketQueueManager::serve(Owned<ISerializedQuirnQueryPacket> request, 
     reader->request = std::move(request);
 }
 
-/// True: the reader that has brought the request serves it.
+/// Returns true if the reader that received the request has to serve it.
 bool QuirnSocketQueueManager::takeOver(ISerializedQuirnQueryPacket &request, QuirnQueue &queue)
 {
     const bool isInBackground = (request.queryHeader().activityId & QUIRN_PRIORITY_MASK) == QUIRN_BG_PRIORITY;
     if (!reader || isInBackground || reading < 2 || !queue.takePlace())
         return false;
-    reading--; // only here, one at a time
+    reading--; // only changed here, by one thread at a time
     return true;
 }
 
@@ -276,7 +277,8 @@ void QuirnSocketQueueManager::forEachWorker(QuirnQueue &queue, const std::functi
     queue.forEachWorker(visit);
 }
 
-/// That a node cannot read what this one sends. Its head can be read under any key.
+/// Returns whether the packet is a notice that a node cannot read what this one sends. Its header can be read under any
+/// key.
 static bool isNoticeOfStranger(const byte *packet)
 {
     return reinterpret_cast<const QuirnPacketHeader *>(packet)->activityId == QUIRN_UNREADABLE;
@@ -315,11 +317,11 @@ bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, cons
         refuse("of another length than it tells", header);
         return false;
     }
-    if (key && isNoticeOfStranger(data)) { // it understands other keys than this node's present one
+    if (key && isNoticeOfStranger(data)) { // it uses other keys than this node's present one
         otherNodes.noteStrange(sender);
         return false;
     }
-    // Replies would go to whatever address a stranger names
+    // Replies would go to any address that a stranger names.
     Owned<const ITopologyServer> nodes(getTopology());
     if (!nodes->isServer(header.serverId) && !nodes->isAgent(header.serverId)) {
         refuse("of a server that is no node of the cluster", header);
@@ -379,7 +381,7 @@ void OtherNodes::noteStrange(ServerIdentifier node)
 bool OtherNodes::mayTell(ServerIdentifier node)
 {
     constexpr unsigned everyMs = 1000;
-    if (node.isMe() || !strange.count(node.netAddress)) // else it is no node of the cluster
+    if (node.isMe() || !strange.count(node.netAddress)) // otherwise it is no node of the cluster
         return false;
     const unsigned now = msTick();
     auto [last, isFirst] = told.try_emplace(node.netAddress, now);
@@ -391,7 +393,7 @@ bool OtherNodes::mayTell(ServerIdentifier node)
 
 void QuirnSocketQueueManager::refuse(const char *why, const QuirnPacketHeader &header)
 {
-    constexpr uint64_t logged = 1000; // one of so many: a stranger may send any number
+    constexpr uint64_t logged = 1000; // log only one of so many: a stranger may send any number
     if (refused++ % logged)
         return;
     logOperatorWarning("Dropped a packet %s (%llu so far): %s", why, (unsigned long long)refused,
@@ -489,7 +491,7 @@ void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, const Socket
     if (acknowledgeAllRequests ? !header.isSpecial() : retries && !(testAgentFailure & dontAcknowledgeRetries)) {
         if (retries) // the server has waited long enough
             tell(mayAcknowledge(header, *packet) ? QUIRN_ALIVE : QUIRN_LACKING, header, mySubChannel);
-        else if (isFromServer) // it asks by itself about what another agent has passed on
+        else if (isFromServer) // it asks for itself about a request that another agent has passed on
             unacknowledged.push_back({Linked(packet.get()), header, mySubChannel, msTick() + acknowledgeAfter()});
     }
     if (header.isSpecial())
@@ -508,7 +510,7 @@ void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, const Socket
         serve(std::move(packet), queue);
 }
 
-/// Another agent has started it before it came here.
+/// Returns whether another agent has started the request before it came here.
 bool QuirnSocketQueueManager::wasTaken(const QuirnPacketHeader &header, const QuirnQueue &queue) const
 {
     const IBYTIbuffer *notices = queue.queryIBYTIbuffer();
@@ -536,7 +538,7 @@ void QuirnSocketQueueManager::acknowledgeDue()
         unacknowledged.pop_front();
         if (!next.request->IsShared()) // it is over
             continue;
-        // What it may yet leave to another agent, whose reply may get lost, it does not answer for
+        // It does not acknowledge a request that it may still leave to another agent, whose reply may get lost.
         if (isHeldBack(next.header, next.mySubChannel) || !mayAcknowledge(next.header, *next.request))
             unacknowledged.push_back({next.request, next.header, next.mySubChannel, msTick() + acknowledgeAfter()});
         else
@@ -544,7 +546,7 @@ void QuirnSocketQueueManager::acknowledgeDue()
     }
 }
 
-/// A request that came again is not run again. It may tell of agents that have failed meanwhile.
+/// A request that came again is not run again. It may show that agents have failed meanwhile.
 bool QuirnSocketQueueManager::isHeldHere(const QuirnPacketHeader &header, unsigned mySubChannel, QuirnQueue &queue)
 {
     if (mySubChannel) {
@@ -555,8 +557,8 @@ bool QuirnSocketQueueManager::isHeldHere(const QuirnPacketHeader &header, unsign
             return true;
         }
     }
-    // Most requests are new. That is seen at once, without a look at all that is held. Of those that were sent again on
-    // purpose others may have taken the place meanwhile.
+    // Most requests are new. The hash shows that at once, without a search through all requests that are held. If a
+    // request was sent again on purpose, other requests may have taken its place meanwhile.
     const uint64_t hash = header.identityHash();
     const bool wasSeen = std::exchange(recent[hash % numRecent], hash) == hash;
     if (!wasSeen && !header.triedAgents())
@@ -573,7 +575,7 @@ bool QuirnSocketQueueManager::isHeldHere(const QuirnPacketHeader &header, unsign
     return true;
 }
 
-/// It runs, or its reply is on the way.
+/// Returns whether the request runs here, or its reply is on the way.
 bool QuirnSocketQueueManager::isServed(const QuirnPacketHeader &header, bool isRetry, unsigned mySubChannel,
                                        QuirnQueue &queue)
 {
@@ -633,11 +635,11 @@ void QuirnSocketQueueManager::doIbyti(const QuirnPacketHeader &header, QuirnQueu
         return traceHeader(logctx, "doIBYTI packet was from self", header);
     noteNodeHealthy(header.subChannels[sender]);
 
-    // Else it says so from before it failed
+    // If the sender has failed since, its notice is older than that and does not count.
     auto counts = [=](const QuirnPacketHeader &held) { return !held.hasFailed(sender); };
     if (removeDelayed(header, mySubChannel, counts) || queue.remove(header, counts))
         return traceHeader(logctx, "Removed activity from Q :", header);
-    // Of two that run it the one ahead goes on
+    // If two agents run the request, the one ahead continues.
     auto mayAbort = [=](const QuirnPacketHeader &served, bool runs) {
         return counts(served) && (!runs || mySubChannel > sender);
     };
@@ -648,7 +650,7 @@ void QuirnSocketQueueManager::doIbyti(const QuirnPacketHeader &header, QuirnQueu
         notices->add(header, IBYTIbufferLifetime);
 }
 
-/// The server does not want it any more.
+/// Aborts a request that the server does not want any more.
 void QuirnSocketQueueManager::doAbort(const QuirnPacketHeader &header, QuirnQueue &queue)
 {
     auto always = [](const QuirnPacketHeader &) { return true; };

@@ -17,51 +17,51 @@
 #include <set>
 #include <vector>
 
-/// Whether this node and the others understand each other. With another packet key than they have it would keep its
-/// clients waiting for what it asks the others in vain.
+/// Finds out whether this node and the others understand each other. A node whose packet key differs from theirs would
+/// keep its clients waiting for answers that never come.
 ///
-/// Who cannot read what another node sends tells it so: a node that only asks would never know. Such a notice is no
-/// longer than what it answers, rare, and never answered itself.
+/// A node that cannot read what another node sends tells it so, because a node that only asks would never find out.
+/// Such a notice is no longer than the packet that it answers, is sent rarely, and is never answered itself.
 class OtherNodes
 {
 public:
     void noteUnderstood(ServerIdentifier node);
-    /// Of two that do not understand each other nobody knows who is wrong: it takes several, and none that is
-    /// understood.
+    /// If two nodes do not understand each other, either may be wrong. So this node is wrong only if it cannot
+    /// understand several nodes, and understands none.
     void noteStrange(ServerIdentifier node);
-    /// Replies of others count, too.
+    /// Replies of other nodes count as understood, too.
     void noteReplies();
-    /// True: that node shall be told now that it is not understood.
+    /// Returns true if that node shall now be told that it is not understood.
     bool mayTell(ServerIdentifier node);
     static bool areAllStrange() { return allStrange.load(std::memory_order_relaxed); }
 
 private:
     void set(bool areStrange);
 
-    std::set<uint32_t> strange;             // by address, since another one was understood
-    std::map<uint32_t, unsigned> told;      // by address: when, as msTick
+    std::set<uint32_t> strange;             // addresses not understood since another node was understood
+    std::map<uint32_t, unsigned> told;      // by address: when the node was told, as msTick
     std::optional<unsigned> lastUnderstood; // msTick
     static inline std::atomic<bool> allStrange{false};
 };
 
 /// Receives the requests for this node's agents.
 ///
-/// A server sends each request to all agents of a channel, in an order that the request names. The first of them takes
-/// it at once. Each other one holds it back for as long as those ahead of it may need to say that they have started it:
-/// "I beat you to it", IBYTI. Who hears that drops the request; who does not takes it over. Requests and notices may be
-/// lost, repeated and overtaken, so
+/// A server sends each request to all agents of a channel, in an order that the request names. The first agent takes it
+/// at once. Each other agent holds it back for as long as the agents ahead of it may need to say that they have started
+/// it: "I beat you to it", IBYTI. An agent that gets this notice drops the request, and one that does not takes it
+/// over. Requests and notices may be lost, repeated and overtaken, so
 ///
-///   - an agent recognises what it holds already, in any state, and acknowledges it again;
-///   - most are answered at once, and the reply is all that the server needs to hear: only what takes longer is
-///     acknowledged, and not while it is held back;
+///   - an agent recognises a request that it holds already, in any state, and acknowledges it again;
+///   - most requests are answered at once, and the reply is all that the server needs: only a request that takes
+///     longer is acknowledged, and not while it is held back;
 ///   - a notice may come before its request and is kept for a while;
 ///   - an agent that has failed is marked in the request: nobody waits for it, and notices that it sent before are
-///   void.
+///     void.
 ///
-/// Several threads wait for packets. Who gets a request that can be served at once does so, in the place of a worker,
-/// while the others go on: that saves the way to a worker. One of them always stays, and leaves requests to the
-/// workers. What is due at a certain time is done by a thread of its own. It also reads what lies in the socket while
-/// the others do not get to it: it runs even when queries keep the processors busy.
+/// Several threads wait for packets. A thread that gets a request that can be served at once serves it, in the place of
+/// a worker, while the others continue to receive: that saves the way to a worker. One of the threads always stays, and
+/// leaves requests to the workers. A separate thread, the clock, does what is due at a certain time. It also reads
+/// packets that wait in the socket while the others are too busy: it runs even when queries keep the processors busy.
 class QuirnSocketQueueManager : public QuirnReceiverBase, private IThreaded
 {
 public:
@@ -74,12 +74,12 @@ protected:
     QuirnSocketQueueManager(unsigned numWorkers, const MemoryBuffer *key);
     ~QuirnSocketQueueManager() override;
 
-    const MemoryBuffer *const key; // of the packets; null: not encrypted
+    const MemoryBuffer *const key; // of the packets; null if they are not encrypted
 
 private:
     class Reader;
 
-    void threadmain() override; // the clock's
+    void threadmain() override; // the clock's thread
     void tick(byte *buffer);
     template <class F> void go(F step);
     unsigned read(byte *buffer, unsigned ms, SocketEndpoint &from);
@@ -117,24 +117,24 @@ private:
     std::atomic<bool> running{false};
 
     std::vector<Owned<Reader>> readers;
-    std::atomic<unsigned> reading{0}; // those that do not serve
-    std::atomic<bool> anyRead{false}; // by them since the clock's last tick
+    std::atomic<unsigned> reading{0}; // readers that do not serve a request
+    std::atomic<bool> anyRead{false}; // by readers, since the clock's last tick
 
-    Mutex crit; // one packet at a time
+    Mutex crit; // held while a packet is processed, one at a time
     Condition clock;
-    Reader *reader GUARDED_BY(crit) = nullptr; // who has brought it; null: the clock
+    Reader *reader GUARDED_BY(crit) = nullptr; // the one that received the packet; null: the clock
     unsigned nextTick GUARDED_BY(crit) = 0;    // msTick
     unsigned quietTicks GUARDED_BY(crit) = 0;
     DelayedPacketQueueManager delayed GUARDED_BY(crit);
     struct Unacknowledged
     {
         Linked<ISerializedQuirnQueryPacket> request;
-        QuirnPacketHeader header; // as it came
+        QuirnPacketHeader header; // as it was received
         unsigned mySubChannel;
         unsigned due; // msTick
     };
-    std::deque<Unacknowledged> unacknowledged GUARDED_BY(crit); // all wait for the same time: in order
-    std::vector<uint64_t> recent GUARDED_BY(crit); // hashes of the last requests, each in a place of its own
+    std::deque<Unacknowledged> unacknowledged GUARDED_BY(crit); // in order, as all wait for the same time
+    std::vector<uint64_t> recent GUARDED_BY(crit);              // hashes of the last requests, each in its own place
     uint64_t refused GUARDED_BY(crit) = 0;
     OtherNodes otherNodes GUARDED_BY(crit);
     LongRequests longRequests GUARDED_BY(crit);

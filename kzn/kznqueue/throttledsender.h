@@ -7,7 +7,7 @@
 #include <deque>
 #include <functional>
 
-/// Sends requests no faster than a limit allows: a token for each KiB begun.
+/// Sends requests no faster than a limit allows. Each KiB, or part of one, takes a token.
 class QuirnThrottledPacketSender final : public Thread
 {
 public:
@@ -16,11 +16,11 @@ public:
     ~QuirnThrottledPacketSender() override;
 
     void sendPacket(IQuirnQueryPacket *packet); // links
-    void stop();                                // what waits is not sent
+    void stop();                                // waiting packets are not sent
     int run() override;
 
 private:
-    Linked<IQuirnQueryPacket> next(); // null: stopped
+    Linked<IQuirnQueryPacket> next(); // null: it was stopped
 
     const Linked<TokenBucket> bucket;
     const Write write;

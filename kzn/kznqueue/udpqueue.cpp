@@ -19,8 +19,8 @@
 
 namespace {
 
-/// To the agents that the header lists, from the agents' socket if there is no other. False when one of them did not
-/// get it.
+/// Sends a datagram to the agents that the header lists, from the agents' socket unless another is given. Returns false
+/// if one of them did not get it.
 bool writeDatagram(const QuirnPacketHeader &header, const void *data, unsigned length, bool evenToMe,
                    const MemoryBuffer *key, IUdpSocket *socket)
 {
@@ -35,7 +35,7 @@ bool writeDatagram(const QuirnPacketHeader &header, const void *data, unsigned l
     if (!socket)
         throw makeSocketError(SocketNotOpened, "The agents' socket is not open");
 
-    const IpAddress own = myNode.getIpAddress(); // agents obey those whose address they know
+    const IpAddress own = myNode.getIpAddress(); // agents obey nodes whose address they know
     bool complete = true;
     for (const ServerIdentifier &agent : header.subChannels) {
         if (agent.isNull())
@@ -66,7 +66,8 @@ bool writeTo(const QuirnPacketHeader &header, bool evenToMe, const MemoryBuffer 
     return complete;
 }
 
-/// Lists the agents of the channel. Each request begins at one of its own, which it keeps when it is sent again.
+/// Lists the agents of the channel. Each request begins at an agent of its own choice, which it keeps when it is sent
+/// again.
 void chooseAgents(QuirnPacketHeader &header)
 {
     Owned<const ITopologyServer> nodes(getTopology());
@@ -79,8 +80,8 @@ void chooseAgents(QuirnPacketHeader &header)
         header.subChannels[i].setIp(agents[(first + i) % agents.size()].address);
 }
 
-/// Then the request stays in the process. One that comes again does not: it was lost when it went to several nodes, and
-/// the receiver knows whether it is here.
+/// Returns whether the request can stay in the process. A request that is sent again cannot: it was lost when it went
+/// to several nodes, and the receiver knows whether it is here.
 bool isForMeAlone(QuirnPacketHeader &header)
 {
     if (!header.channel || header.isSpecial() || header.triedAgents())
@@ -111,8 +112,8 @@ bool channelWrite(QuirnPacketHeader &header, const MemoryBuffer *key)
     return complete;
 }
 
-/// Its reply may come back directly. Those to further ones could be too many for a socket that is not read while their
-/// reader works on rows.
+/// The reply to a channel's first request may come back directly. Replies to further requests could be too many for a
+/// socket that is not read while its reader works on rows.
 bool isFirstOfChannel(const QuirnPacketHeader &header)
 {
     const bool wasSentBefore = header.retries & uint16_t(~QUIRN_FASTLANE);
@@ -120,7 +121,7 @@ bool isFirstOfChannel(const QuirnPacketHeader &header)
            !wasSentBefore;
 }
 
-/// Tells the agents of a request something about it.
+/// Makes a notice that tells the agents of a request something about it.
 QuirnPacketHeader makeNotice(const QuirnPacketHeader &request, unsigned subChannel)
 {
     return {request, request.activityId & QUIRN_PRIORITY_MASK, subChannel};
@@ -182,7 +183,7 @@ public:
 private:
     void write(IQuirnQueryPacket &packet) const;
 
-    // Ended in the opposite order
+    // Stopped in the opposite order.
     Owned<TokenBucket> bucket; // null: no limit to the sending rate
     Owned<IReceiveManager> receiveManager;
     Owned<ISendManager> sendManager;
@@ -241,7 +242,7 @@ void QuirnUdpSocketQueueManager::sendPacket(IQuirnQueryPacket *packet, const IQu
         throwPacketTooLarge(*packet, longestRequest);
     if (isForMeAlone(packet->queryHeader())) {
         packet->noteTimeSent();
-        packet->setAcknowledged(); // is not lost
+        packet->setAcknowledged(); // it is not lost
         return serveInProcess(*packet);
     }
     if (throttledPacketSendManager)
@@ -254,7 +255,7 @@ void QuirnUdpSocketQueueManager::write(IQuirnQueryPacket &packet) const
 {
     Owned<ISerializedQuirnQueryPacket> serialized(packet.serialize());
     QuirnPacketHeader &header = serialized->queryHeader();
-    Owned<CLocalMessageCollator> reader; // keeps its socket
+    Owned<CLocalMessageCollator> reader; // keeps its socket open
     if (acknowledgeAllRequests && isFirstOfChannel(header))
         reader.take(receivers->findCollator(header.uid));
     IUdpSocket *socket = reader ? reader->expectDirectReply(header.channel) : nullptr;
@@ -266,7 +267,7 @@ void QuirnUdpSocketQueueManager::sendIbyti(const QuirnPacketHeader &request, con
                                            unsigned subChannel)
 {
     if (request.subChannels[1].isNull())
-        return; // there is nobody else
+        return; // there is no other agent
     TIME_SECTION("QuirnSocketQueueManager::sendIbyti");
     const QuirnPacketHeader notice = makeNotice(request, subChannel);
     if (doTrace(traceIBYTI))
@@ -283,7 +284,7 @@ void QuirnUdpSocketQueueManager::sendAbort(const QuirnPacketHeader &request, con
         traceHeader(logctx, "Sending ABORT packet", notice);
         if (!channelWrite(notice, key))
             logctx.CTXLOG("sendAbort wrote too little");
-    } catch (...) { // a run that ends does so without it, too
+    } catch (...) { // the run can end without it, too
         logCaught("sendAbort");
     }
 }

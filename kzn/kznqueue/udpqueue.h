@@ -2,5 +2,5 @@
 
 class IQuirnOutputQueueManager;
 
-/// New. Agents are processes of their own, this one among them, and are reached over UDP.
+/// Returns a new manager for agents that are processes of their own, including this one. They are reached over UDP.
 [[nodiscard]] IQuirnOutputQueueManager *createUdpQueueManager(unsigned numWorkers, bool encrypted);

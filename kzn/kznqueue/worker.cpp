@@ -89,14 +89,14 @@ void CQuirnWorker::serveOrReport(const ISerializedQuirnQueryPacket &request)
     }
 }
 
-/// Within the process nobody asks again. So each request has to end here in one of these ways.
+/// Within the process, requests are not sent again. So each request has to end here in one of these ways.
 bool CQuirnWorker::leavesReaderWaiting(const QuirnPacketHeader &header) const
 {
     const bool isUnwanted = disowned || abortLaunch || hasReaderEnded || logctx.isAborted(); // or a limit was reported
     return header.staysInProcess() && !header.isSpecial() && !hasReplied && !isUnwanted;
 }
 
-/// For a reply that could not be made.
+/// Ends the wait of the reader when a reply could not be made.
 void CQuirnWorker::endReader(const QuirnPacketHeader &header)
 {
     hasReplied = true;
@@ -129,7 +129,7 @@ void CQuirnWorker::serveTaken(const ISerializedQuirnQueryPacket &request)
 
 void CQuirnWorker::setPacket(IQuirnQueryPacket *taken)
 {
-    Owned<IQuirnQueryPacket> before(taken); // is released outside of the lock
+    Owned<IQuirnQueryPacket> before(taken); // released outside of the lock
     LockScope block(actCrit);
     std::swap(packet, before);
     if (packet)
@@ -154,12 +154,12 @@ static Owned<IQueryFactory> loadFromWorkunit(const QuirnPacketHeader &header, co
     return query;
 }
 
-/// Queries that servers have asked for in vain. A request that is repeated, or offered to one agent after another, goes
-/// on with the same wait: else it would never end.
+/// Queries that servers have asked for in vain. A request that is repeated, or offered to one agent after another,
+/// continues the same wait. Otherwise it would never end.
 class MissingQueries
 {
 public:
-    /// For how many ms one more request may wait for it.
+    /// Returns for how many ms another request may wait for the query.
     unsigned patienceFor(hash64_t query)
     {
         const unsigned now = msTick();
@@ -176,8 +176,8 @@ private:
     std::unordered_map<hash64_t, unsigned> askedSince GUARDED_BY(lock); // msTick
 };
 
-/// Nodes load new queries and data at different times, so a server may ask for what this node is about to load. Others
-/// go on meanwhile. Null when it does not come, or the request was ended.
+/// Nodes load new queries and data at different times, so a server may ask for a query that this node is about to load.
+/// Other requests continue meanwhile. Returns null if the query does not come, or the request was ended.
 Owned<IQueryFactory> CQuirnWorker::waitForQuery(const QuirnPacketHeader &header)
 {
     constexpr unsigned stepMs = 10, mostWaiting = 200;
@@ -193,7 +193,7 @@ Owned<IQueryFactory> CQuirnWorker::waitForQuery(const QuirnPacketHeader &header)
         }
         const AgentContextLogger &logctx;
     };
-    if (header.staysInProcess()) // what this server has, its agents have
+    if (header.staysInProcess()) // the agents have the same queries as this server
         return {};
     if (++waiting > mostWaiting) {
         --waiting;
@@ -225,7 +225,7 @@ Owned<IQueryFactory> CQuirnWorker::findQuery(const QuirnPacketHeader &header)
     return query;
 }
 
-/// The server asks again while it has heard nothing: not once it was told that the request is in work.
+/// The server asks again as long as it has heard nothing, but not after it was told that the request is being served.
 bool CQuirnWorker::mayReplyGetLost(const ISerializedQuirnQueryPacket &request)
 {
     {
@@ -233,11 +233,12 @@ bool CQuirnWorker::mayReplyGetLost(const ISerializedQuirnQueryPacket &request)
         if (retries)
             return false;
     }
-    const uint64_t limitNs = uint64_t(packetAcknowledgeTimeout) * 1000000 / 20; // half the time until it is told
+    // half the time until the server is told
+    const uint64_t limitNs = uint64_t(packetAcknowledgeTimeout) * 1000000 / 20;
     return nsTick() - request.queryEnqueuedTimeStamp() + request.queryIBYTIDelayTime() < limitNs;
 }
 
-/// Whether the request is left to an agent that comes first and has not failed.
+/// Returns whether the request is left to an agent that comes first and has not failed.
 static bool isAnyAheadOf(unsigned mySubChannel, const QuirnPacketHeader &header)
 {
     for (unsigned agent = 0; agent < mySubChannel; ++agent)
@@ -250,13 +251,13 @@ void CQuirnWorker::doActivity(const ISerializedQuirnQueryPacket &request)
 {
     const QuirnPacketHeader &header = packet->queryHeader();
     const unsigned mySubChannel = header.findMySubChannel();
-    if (logctx.queryDebuggerActive() && isAnyAheadOf(mySubChannel, header)) // one agent alone is debugged
+    if (logctx.queryDebuggerActive() && isAnyAheadOf(mySubChannel, header)) // only one agent is debugged
         abortLaunch = true;
     if (abortLaunch)
         return dropBeforeStart();
     RunScope run(this);
     reader = run.outer;
-    // These outlive the activity
+    // These have to outlive the activity.
     Owned<IQueryFactory> query;
     Owned<IAgentActivityFactory> factory;
     try {
@@ -270,7 +271,7 @@ void CQuirnWorker::doActivity(const ISerializedQuirnQueryPacket &request)
     } catch (...) {
         Owned<IException> e(takeCaught(errorNoReply, "Unknown exception"));
         const bool isUser = dynamic_cast<IUserException *>(e.get());
-        // One that gave up by itself expects the server to ask again, which it never does within the process
+        // An activity that gave up by itself expects the server to ask again, which never happens within the process.
         const bool isAborted = e->errorCode() == errorServerAborted && (logctx.isAborted() || !header.staysInProcess());
         if (!hasReaderEnded && (isUser || !isAborted))
             throwRemoteException(e.detach(), isUser);
@@ -295,7 +296,7 @@ void CQuirnWorker::runActivity(const ISerializedQuirnQueryPacket &request, const
     if (doTrace(traceQuirnPackets))
         logctx.CTXLOG("Activity completed successfully");
     workerThreadBusy = false;
-    releaseActivity(); // which adds its statistics to the logger's
+    releaseActivity(); // this adds its statistics to the logger's
     IUdpSocket *socket = queryAgentSocket();
     if (socket && request.queryReplyPort() && mayReplyGetLost(request))
         reply->answerAt(*socket, request.queryReplyPort());
@@ -303,7 +304,7 @@ void CQuirnWorker::runActivity(const ISerializedQuirnQueryPacket &request, const
     hasReplied = true;
 }
 
-/// False when the request was ended meanwhile.
+/// Returns false if the request was ended meanwhile.
 bool CQuirnWorker::publishActivity(IQuirnAgentActivity *taken)
 {
     LockScope block(actCrit);
@@ -324,8 +325,8 @@ void CQuirnWorker::dropBeforeStart()
     traceHeader(logctx, "Stop before processing - activity aborted", packet->queryHeader());
 }
 
-/// Looked at now and then: the server's word to end may have come while the request was on its way from one hand to
-/// the next, or not at all.
+/// Checks now and then whether the request is still wanted. The server's abort may have come while the request was
+/// being passed from one thread to another, or may have got lost.
 bool CQuirnWorker::isForNobody()
 {
     constexpr unsigned lookEveryMs = 100;
@@ -390,8 +391,8 @@ void CQuirnWorker::throwRemoteException(IException *taken, bool isUser)
         return;
     try {
         const unsigned mySubChannel = packet->queryHeader().findMySubChannel();
-        // Who only lacks the query may have it when the server asks again, as it does when the others are gone. That of
-        // a workunit does not come by itself
+        // An agent that only lacks the query may have it when the server asks again, which happens when the other
+        // agents have failed, too. The query of a workunit does not arrive by itself.
         const bool mayCome = e->errorCode() == errorUnknownQuery && !*logctx.queryWuid();
         if (!isUser && offerToOthers(e.get(), mySubChannel) && mayCome)
             return;
@@ -402,8 +403,8 @@ void CQuirnWorker::throwRemoteException(IException *taken, bool isUser)
     }
 }
 
-/// This agent has failed. The others dropped the request when it was started here: it goes to them once more, while
-/// this agent ignores it, having failed. False: there are no others.
+/// Offers the request to the other agents after this one has failed. They dropped it when it was started here, so it is
+/// sent to them again, while this agent ignores it. Returns false if there are no other agents.
 bool CQuirnWorker::offerToOthers(IException *e, unsigned mySubChannel)
 {
     QuirnPacketHeader &header = packet->queryHeader();
@@ -412,7 +413,7 @@ bool CQuirnWorker::offerToOthers(IException *e, unsigned mySubChannel)
         return false;
     {
         LockScope block(actCrit);
-        header.noteFailures(packetHeader); // what the server said meanwhile
+        header.noteFailures(packetHeader); // what the server reported meanwhile
     }
     header.setException(mySubChannel);
     if (header.allChannelsFailed())

@@ -17,48 +17,49 @@ void traceHeader(const IQuirnContextLogger &logctx, const char *what, const Quir
 /// Serves requests, one at a time: finds the query, runs the activity that the request names, and sends its reply or
 /// its error.
 ///
-/// Other threads may look for a request here, and end it. What they see changes under `actCrit` alone, which is never
-/// held while the activity runs. When the thread is that of the reader who waits for the reply, the reader's own end
-/// ends the request, too. That needs no reply: the reader finds out by itself.
+/// Other threads may look for a request here, and end it. What they see changes only under `actCrit`, which is never
+/// held while the activity runs. If the thread is that of the reader that waits for the reply, the request also ends
+/// when the reader does. It then needs no reply, because the reader notices its own end.
 class CQuirnWorker final : public CInterfaceOf<IPooledThread>, private IRunCheck
 {
 public:
     ~CQuirnWorker() override;
 
-    // As a thread of the queue that it is started with
+    // Runs it as a thread of the queue that it is started with.
     void init(void *queue) override;
     void threadmain() override;
     bool stop() override;
     bool canReuse() const override { return true; }
 
-    /// For a thread that is none of a queue's, but works in the place of one.
+    /// For a thread that does not belong to a queue, but works in the place of one of its workers.
     void workFor(QuirnQueue &lender) { logctx.setQueue(&lender); }
-    /// From now on others find the request here, and may end it. `serve` comes next.
+    /// Lets others find the request here, and end it, from now on. Call `serve` next.
     void begin(const QuirnPacketHeader &header);
-    /// On the calling thread. Never throws.
+    /// Serves the request on the calling thread. Never throws.
     void serve(const ISerializedQuirnQueryPacket &request);
 
     enum class Abort
     {
-        notServed,   // it is not this worker's
-        ended,       // only just
+        notServed,   // this worker does not serve it
+        ended,       // it has just ended
         beforeStart, // its activity will not run
-        refused,     // it goes on
+        refused,     // `mayAbort` refused, and the request continues
         running      // the activity was asked to end
     };
-    /// Ends a request without a reply, if `mayAbort` agrees. `served` knows which agents have failed, `runs` tells that
-    /// its activity has started.
+    /// Ends a request without a reply, if `mayAbort` agrees. `served` shows which agents have failed, and `runs` is
+    /// true if its activity has started.
     using AbortTest = std::function<bool(const QuirnPacketHeader &served, bool runs)>;
     Abort abort(const QuirnPacketHeader &header, const AbortTest &mayAbort);
-    /// For a request that came again: true when it is served here. `isStuck`: its server has long been asking for it.
+    /// Notes that a request came again. Returns true if it is served here. Sets `isStuck` if its server has been asking
+    /// for it for long.
     bool noteRepeated(const QuirnPacketHeader &header, bool byServer, bool &isStuck);
-    /// The request will be served once more elsewhere: no reply, whatever comes of it here.
+    /// Prevents any reply, whatever the result here, because the request will be served again elsewhere.
     void disown() { disowned = true; }
     bool isDisowned() const { return disowned; }
 
 private:
     void serveOrReport(const ISerializedQuirnQueryPacket &request);
-    void checkAbort() override; // of the request in hand
+    void checkAbort() override; // of the request that is being served
     bool isForNobody();
     void serveTaken(const ISerializedQuirnQueryPacket &request);
     void setPacket(IQuirnQueryPacket *taken);
@@ -77,22 +78,22 @@ private:
     bool offerToOthers(IException *e, unsigned mySubChannel);
     void sendException(IException *e, unsigned mySubChannel, bool isUser);
 
-    QuirnQueue *queue = nullptr; // null: not a thread of one
+    QuirnQueue *queue = nullptr; // null: the thread does not belong to a queue
     AgentContextLogger logctx;
 
-    mutable BriefMutex actCrit;     // changes of the next five
-    QuirnPacketHeader packetHeader; // what names the request; without one its uid is nobody's
+    mutable BriefMutex actCrit;     // guards changes of the next five
+    QuirnPacketHeader packetHeader; // identifies the request; without a request, its uid is that of nobody
     Owned<IQuirnQueryPacket> packet;
     Owned<IQuirnAgentActivity> activity; // while it runs
-    unsigned retries = 0;                // of the server, while it was served
+    unsigned retries = 0;                // by the server, while the request was served
     unsigned firstRetry = 0;             // msTick
 
     std::atomic<bool> stopped{false};
-    std::atomic<bool> abortLaunch{false}; // the request in hand must not be started
+    std::atomic<bool> abortLaunch{false}; // the request being served must not be started
     std::atomic<bool> workerThreadBusy{false};
     std::atomic<bool> disowned{false};
-    IRunCheck *reader = nullptr; // whose thread this is; null: a queue's
+    IRunCheck *reader = nullptr; // the reader whose thread this is; null: it is a queue's thread
     std::atomic<bool> hasReaderEnded{false};
-    bool hasReplied = false;           // also with an error
+    bool hasReplied = false;           // an error counts, too
     std::atomic<unsigned> lastLook{0}; // msTick
 };

@@ -14,7 +14,7 @@
 
 void WaitingRequests::append(Linked<ISerializedQuirnQueryPacket> request)
 {
-    Requests added; // without memory nothing has changed
+    Requests added; // if there is no memory, nothing has changed yet
     added.push_back(std::move(request));
     places.emplace(&added.front()->queryHeader(), added.begin());
     requests.splice(requests.end(), added);
@@ -79,7 +79,7 @@ static StringAttr poolName(const char *queue)
 
 QuirnQueue::QuirnQueue(unsigned numWorkers, const char *name)
     : numWorkers(numWorkers), earlyNotices(IBYTIbufferSize ? new IBYTIbuffer(IBYTIbufferSize) : nullptr),
-      // The queue itself counts its threads
+      // The queue counts its threads itself.
       workers(poolName(name).get(), this, {.maxThreads = UINT_MAX, .freeThreadWait = 1000})
 {
     if (traceThreadStartDelay)
@@ -97,13 +97,14 @@ void QuirnQueue::startWorker()
     } catch (...) {
         LockScope block(qcrit);
         started--;
-        if (!started && !stopping) // else another worker comes to its requests
+        if (!started && !stopping) // otherwise another worker serves its requests
             throw;
         dropCaught();
     }
 }
 
-/// An idle worker that was woken while no place was free sleeps again, so each place that becomes free is offered anew.
+/// An idle worker that was woken while no place was free sleeps again. So each place that becomes free is offered
+/// again.
 QuirnQueue::Comer QuirnQueue::offerPlace()
 {
     if (!waiting.size() || !hasPlace())
@@ -133,7 +134,7 @@ void QuirnQueue::callTo(const Linked<ISerializedQuirnQueryPacket> &request, Come
 {
     try {
         call(worker);
-    } catch (...) { // nobody would come to it
+    } catch (...) { // no thread would come to the request
         LockScope block(qcrit);
         if (waiting.take(request->queryHeader()))
             throw;
@@ -270,7 +271,7 @@ void QuirnQueue::leavePlace()
         block.leave();
         try {
             return call(worker);
-        } catch (...) { // there is no worker, and nobody else may look after the requests that wait
+        } catch (...) { // there is no worker, and no other thread may look after the waiting requests
             logCaught("Cannot start a worker");
         }
         sleepMs(pauseMs);
