@@ -6,7 +6,7 @@ bool startQuirnEventRecording(const char *options, const char *filename)
     EventRecorder &recorder = queryEventRecorder();
     if (!recorder.startRecording(options, filename, "quirn", true))
         return false;
-    recordEventIndexInformation(); // before any event that refers to it
+    recordEventIndexInformation(); // has to come before any event that refers to it
     recorder.pauseRecording(false, false);
     return true;
 }

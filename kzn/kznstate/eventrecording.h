@@ -1,7 +1,9 @@
-// The recorder of index and query events, started by start-up or an operator.
+// The recorder of index and query events. The node's start or an operator starts it.
 #pragma once
 
 #include "platform/observe/monitor.h"
 
-bool startQuirnEventRecording(const char *options, const char *filename); ///< both may be null; false: not started
-bool stopQuirnEventRecording(EventRecordingSummary *summary);             ///< null allowed; repeatable
+/// both may be null; returns false if it was not started
+bool startQuirnEventRecording(const char *options, const char *filename);
+bool stopQuirnEventRecording(EventRecordingSummary *summary); ///< `summary` may be null; may be called
+                                                              ///< again

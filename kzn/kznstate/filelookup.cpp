@@ -17,7 +17,7 @@
 
 namespace {
 
-/// Names that nobody knows. What a lookup finds out after the list was cleared is not entered: it began before.
+/// Names of files that do not exist. The result of a lookup that began before the list was cleared is not entered.
 class MissingFiles
 {
 public:
@@ -33,7 +33,7 @@ public:
         if (startedIn == generation)
             names[resolveLocal].setValue(name, this);
     }
-    /// True when there were any.
+    /// Returns true if the list had any names.
     bool clear()
     {
         WriteLockScope block(lock);
@@ -47,17 +47,17 @@ public:
     }
 
 private:
-    using Names = CopyMapStringToMyClass<const MissingFiles>; // what they map to means nothing
+    using Names = CopyMapStringToMyClass<const MissingFiles>; // the values that they map to mean nothing
     mutable ReadWriteLock lock;
     Names names[2] GUARDED_BY(lock) = {Names(true), Names(true)}; // without and with files of this machine
     std::atomic<unsigned> generation{0};
 };
 
-// Files are released until the very end of the process.
+// These are never destroyed, because files are released until the very end of the process.
 CResolvedFileCache &pilkFiles = *new CResolvedFileCache;
 MissingFiles &pilkMisses = *new MissingFiles;
 
-/// So that one name is not resolved twice at once.
+/// Ensures that one name is not resolved twice at the same time.
 constexpr unsigned numLookupCrits = 64;
 Mutex pilkLookupCrits[numLookupCrits];
 Mutex &lookupCrit(const char *name)
@@ -82,7 +82,7 @@ public:
             DBGLOG("resolveLFNusingPilkOrLocal %s %d %d %x %d", name, how.useCache, how.cacheResult,
                    unsigned(accessMode), alwaysCreate);
         Owned<const IResolvedFile> file;
-        if (findCached(file)) // most often, and without a lock that others wait for
+        if (findCached(file)) // the usual case; needs no lock that others wait for
             return file.detach();
         LockScope block(lookupCrit(name));
         if (findCached(file))
@@ -98,7 +98,7 @@ public:
 private:
     static bool trace() { return doTrace(traceQuirnFiles, traceMax); }
 
-    /// True when the answer is known, also that there is no such file.
+    /// Returns true if the answer is known, which may be that there is no such file.
     bool findCached(Owned<const IResolvedFile> &file)
     {
         if (!how.useCache)
@@ -148,7 +148,7 @@ private:
             DBGLOG("resolveLFNusingPilkOrLocal %s - cache add %d", name, file != nullptr);
         if (file)
             pilkFiles.addCache(name, how.isPrivilegedUser, file);
-        else if (isMissing) // and not only out of reach
+        else if (isMissing) // the file does not exist, rather than being out of reach
             pilkMisses.add(name, resolveLocal, startedIn);
     }
 
@@ -179,7 +179,7 @@ void refreshResolvedFiles()
 {
     if (traceLevel)
         DBGLOG("Clearing pilk misses cache");
-    if (pilkMisses.clear()) // some of them may be there by now
+    if (pilkMisses.clear()) // some of these files may exist by now
         ++resolvedFileChanges;
     dropReplacedFiles();
 }

@@ -83,7 +83,7 @@ const IResolvedFile *CQuirnPackageNode::createFile(const char *fileName, IProper
     return file.detach();
 }
 
-/// Of the sub files that exist; null when none does.
+/// Makes a superfile of the sub files that exist. Returns null if none of them does.
 const IResolvedFile *CQuirnPackageNode::createSuperFile(const char *name, const ISimpleNameList &subNames,
                                                         const FileLookup &how, unsigned depth) const
 {

@@ -10,7 +10,7 @@ class IResolvedFile;
 class IQuirnPackage : public IZorvPackage
 {
 public:
-    /// New reference. Null when an optional file is missing, 1410 when another is.
+    /// Returns a new reference. If the file is missing, returns null for an optional file, and throws 1410 otherwise.
     virtual const IResolvedFile *lookupFileName(const char *fileName, bool opt, bool useCache, bool cacheResult,
                                                 IConstWorkUnit *wu, bool ignoreForeignPrefix,
                                                 bool isPrivilegedUser) const = 0;
@@ -21,5 +21,5 @@ public:
     virtual void setHash(hash64_t newHash) = 0;
 };
 
-/// The package of queries that belong to none, made from the configuration on first use.
+/// Returns the package of queries that belong to no other package. It is made from the configuration on first use.
 const IQuirnPackage &queryRootQuirnPackage();

@@ -1,4 +1,4 @@
-// The engine's packages: those of package maps, and the root package.
+// The engine's packages: the packages of package maps, and the root package.
 #pragma once
 
 #include "kzn/kznfile/resolvedfile.h"
@@ -7,12 +7,12 @@
 
 struct FileLookup;
 
-/// Nobody knows a file of that name. No side of a query can be loaded without it.
+/// There is no file of that name. Neither the server's nor the agents' side of a query can be loaded without it.
 class IUnknownFile : public IException
 {
 };
 
-/// Always a CResolvedPackage<CQuirnPackageNode>, which knows the bases.
+/// Each object is a CResolvedPackage<CQuirnPackageNode>, which knows the bases.
 class CQuirnPackageNode : public CPackageNodeOf<IQuirnPackage>
 {
 public:
@@ -31,7 +31,8 @@ public:
     void checkPreload() override;
 
 private:
-    /// What this package and its bases define: new, or null. `depth`: of the superfiles that it is looked up for.
+    /// Looks the file up in this package and its bases. Returns a new reference, or null. `depth` counts the superfiles
+    /// that the file is looked up for.
     const IResolvedFile *lookupFile(const char *fileName, const FileLookup &how, unsigned depth = 0) const;
     const IResolvedFile *lookupInBases(const char *fileName, const FileLookup &how, unsigned depth) const;
     const IResolvedFile *createFile(const char *fileName, IPropertyTree &element) const;
@@ -40,11 +41,11 @@ private:
     void preload(const char *fileName, bool isPrivilegedUser);
 
     const Owned<CResolvedFileCache> fileCache{new CResolvedFileCache}; // of the files that this package defines
-    IArrayOf<const IResolvedFile> preloaded;                           // with their open parts
+    IArrayOf<const IResolvedFile> preloaded;                           // these keep their parts open
 };
 
 using CQuirnPackage = CResolvedPackage<CQuirnPackageNode>;
 using CQuirnPackageMap = CPackageMapOf<CQuirnPackageNode, IQuirnPackage>;
 
-/// For query sets that no package map serves.
+/// Returns the package map for query sets without one of their own.
 CQuirnPackageMap &queryEmptyQuirnPackageMap();

@@ -33,7 +33,7 @@ Owned<IQuirnQueryPackageManagerSet> globalPackageSetManager;
 
 namespace {
 
-/// Of the package sets and the package maps: any change may concern every binding.
+/// Subscribes to the package sets and the package maps. Any change may concern every binding.
 class PackageSubscriber final : public CInterfaceOf<ISafeSDSSubscription, FindableRefCount>
 {
 public:
@@ -44,7 +44,7 @@ public:
     }
 };
 
-/// Requests read what is published; the thread that reloads makes the next configuration beside them.
+/// Requests read the published configuration. In parallel, the thread that reloads makes the next one.
 class CQuirnPackageSetManager final : public CInterfaceOf<IQuirnQueryPackageManagerSet>
 {
 public:
@@ -83,7 +83,7 @@ private:
     };
     using Snapshot = Published<const CQuirnPackageSetWatcher>;
 
-    /// take(query, its query set) for the query of that name; null when there is none.
+    /// Returns take(query, its query set) for the query of that name, or null if there is none.
     template <class F>
     static auto findQuery(const Snapshot &among, const char *id, StringBuffer *querySet, F take)
         -> decltype(take(std::declval<const SharedQuery &>(), std::declval<const CLoadedQueries &>()));
@@ -108,18 +108,19 @@ private:
     const Owned<IQuirnPilkHelper> pilkHelper;
     const Owned<PackageSubscriber> subscriber{new PackageSubscriber};
     Owned<IPilkPackageWatcher> pSetsNotifier, pMapsNotifier;
-    ServedVersions versions; // for the reload thread alone, once load() has ended
+    ServedVersions versions; // only for the reload thread, once load() has ended
     static constexpr unsigned shortestMissedPauseMs = 1000;
-    ElapsedTimer sinceMissed; // others missed something here, and it was tried
+    ElapsedTimer sinceMissed; // since other queries missed something here, and loading them was tried
     unsigned missedPauseMs = shortestMissedPauseMs;
-    hash64_t savedVersions = 0; // of their description; 0: what is published has to be saved, too
-    Snapshot allQueryPackages;  // changed by that thread, too
-    Snapshot nextQueryPackages; // null but while it is loaded: its queries may need libraries that come with them
+    hash64_t savedVersions = 0; // the hash of their description; 0: the published versions have to be saved, too
+    Snapshot allQueryPackages;  // changed by the reload thread, too
+    Snapshot nextQueryPackages; // null except while it is loaded: its queries may need libraries that come with them
     mutable std::atomic<unsigned> missedLibraries{0};
     Owned<AutoReloadThread> autoReloadThread;
 };
 
-/// While things are published without a pause, nodes that look at different times hardly ever load the same.
+/// Waits for the next full second, so that nodes look at the same time. Otherwise they would hardly ever load the same
+/// versions while things are published without a pause.
 void awaitCommonMoment()
 {
     constexpr unsigned everyMs = 1000;
@@ -144,7 +145,7 @@ void CQuirnPackageSetManager::load()
         if (!standAloneDll && !oneShotQuirn && hasSavedStateCache())
             loadSaved();
         reload(Retry::none, queryLastChange());
-        while (!allQueryPackages.isSet()) { // there is something newer already
+        while (!allQueryPackages.isSet()) { // something newer was published already
             awaitCommonMoment();
             reload(Retry::none, queryLastChange());
         }
@@ -152,14 +153,14 @@ void CQuirnPackageSetManager::load()
         logException(e, "No configuration could be loaded");
         throw;
     }
-    if (runOnce) // the run keeps what it began with, whatever is published meanwhile
+    if (runOnce) // the run keeps the versions with which it began, whatever is published meanwhile
         return;
     autoReloadThread.take(new AutoReloadThread(*this));
     autoReloadThread->start();
 }
 
-/// What the node had when it ended: runs of other nodes may still need it, and it is served until what is published can
-/// be.
+/// Loads what the node served when it stopped. Runs of other nodes may still need it, and it is served until the
+/// published versions can be.
 void CQuirnPackageSetManager::loadSaved()
 {
     struct Scope
@@ -196,12 +197,12 @@ void CQuirnPackageSetManager::reload(Retry retry, uint64_t change)
                             : settleFiles(loadPackageSets(*pilkHelper, numChannels, versions.queryLatest(), retry)),
               missed, change);
     serveLoaded();
-    if (allQueryPackages.isSet()) // else there is something newer to load first
+    if (allQueryPackages.isSet()) // otherwise there is something newer to load first
         finishReload();
 }
 
-/// Files that belong together are replaced as one. Who looks them up one after another in that moment has some of the
-/// old and some of the new ones, or misses those that have gone: then all are looked up again.
+/// Files that belong together are replaced as one. If they are looked up one after another at that moment, some are old
+/// and some are new, or removed ones are missing. Then all of them are looked up again.
 CQuirnPackageSetWatcher *CQuirnPackageSetManager::settleFiles(CQuirnPackageSetWatcher *taken) const
 {
     constexpr unsigned maxTries = 5;
@@ -224,7 +225,7 @@ void CQuirnPackageSetManager::reloadIncremental(uint64_t change)
     finishReload();
 }
 
-/// Whoever missed a library is loaded once more, as long as that helps, before requests see any of it.
+/// Loads queries that missed a library again, as long as that helps, before requests see any of the new configuration.
 void CQuirnPackageSetManager::addLoaded(CQuirnPackageSetWatcher *taken, unsigned missedBefore, uint64_t change)
 {
     Owned<const CQuirnPackageSetWatcher> next(taken);
@@ -254,8 +255,9 @@ void CQuirnPackageSetManager::publish(const CQuirnPackageSetWatcher *taken)
     noQuery.set(!canServe);
 }
 
-/// Until the latest is served, or there is something newer to load. Who does not follow is not waited for any longer
-/// than it takes to go on without him; and not by a node that starts, which has to serve what it can.
+/// Waits until the latest configuration is served, or there is something newer to load. It does not wait for a node
+/// that does not follow any longer than it takes to continue without that node. A node that is starting does not wait,
+/// because it has to serve what it can.
 void CQuirnPackageSetManager::serveLoaded()
 {
     constexpr unsigned shortestPauseMs = 10, longestPauseMs = 200, patienceMs = 65000;
@@ -269,7 +271,7 @@ void CQuirnPackageSetManager::serveLoaded()
     }
 }
 
-/// Others count on it that the node comes back with all that it has told them.
+/// Saves before it serves, because other nodes rely on this node to come back with everything that it has reported.
 void CQuirnPackageSetManager::serveWhatCanBe()
 {
     saveState();
@@ -292,8 +294,8 @@ void CQuirnPackageSetManager::loadMissed()
     }
 }
 
-/// When it has changed. The copy on disk is for a start, and for times without the store; without it the node serves as
-/// well.
+/// Saves the state if it has changed. The copy on disk is used when the node starts, and while the store is away. The
+/// node can serve without the copy, too.
 void CQuirnPackageSetManager::saveState()
 {
     Owned<IPropertyTree> described(versions.describe());
@@ -323,7 +325,7 @@ void CQuirnPackageSetManager::preloadOnce() const
 void CQuirnPackageSetManager::finishReload()
 {
     preloadOnce();
-    if (queryReloadQueue().isPending()) // the next one does it
+    if (queryReloadQueue().isPending()) // the next reload does it
         return;
     clearKeyStoreCache(false);
     queryFileCache()->removeOldCopies();
@@ -331,7 +333,7 @@ void CQuirnPackageSetManager::finishReload()
     removeOldLibraries();
 }
 
-/// Results that queries have written here, and written anew on other nodes since.
+/// Removes results that queries have written here and that other nodes have written again since.
 void CQuirnPackageSetManager::removeOldFiles()
 {
     if (oneShotQuirn || !querySessionManager().queryOwnSession())
@@ -344,7 +346,7 @@ void CQuirnPackageSetManager::removeOldFiles()
     }
 }
 
-/// Other processes may have the query directory in common with a node, but look after none of it.
+/// Other processes may share the query directory with a node, but they do not clean it up.
 void CQuirnPackageSetManager::removeOldLibraries()
 {
     if (standAloneDll || oneShotQuirn)
@@ -357,8 +359,8 @@ void CQuirnPackageSetManager::removeOldLibraries()
     }
 }
 
-/// Of the cluster store; 0 without it. Unless it has to be exact, it is the last that this node has been told of: newer
-/// ones bring a reload of their own.
+/// Returns the last change of the cluster store, or 0 without the store. Unless `isExact` is set, this is the last
+/// change that the node has been notified of: newer ones cause a reload of their own.
 uint64_t CQuirnPackageSetManager::queryLastChange(bool isExact)
 {
     try {
@@ -376,7 +378,7 @@ int CQuirnPackageSetManager::AutoReloadThread::run()
     if (traceLevel)
         DBGLOG("AutoReloadThread %p starting", static_cast<void *>(this));
     ReloadQueue &queue = queryReloadQueue();
-    queue.planRetry(); // of what the start has loaded
+    queue.planRetry(); // of queries that failed to load at the start
     for (ReloadQueue::Batch batch; owner.awaitWork(), queue.take(batch); queue.planRetry()) {
         const Owned<IException> failure = owner.serve(batch);
         if (failure) {
@@ -391,7 +393,8 @@ int CQuirnPackageSetManager::AutoReloadThread::run()
     return 0;
 }
 
-/// Meanwhile other nodes may follow, need less, come with another configuration, or leave.
+/// Waits for requests, and looks at the other nodes now and then: they may follow, need less, come with another
+/// configuration, or leave.
 void CQuirnPackageSetManager::awaitWork()
 {
     constexpr unsigned whileWaitingMs = 1000, otherwiseMs = 5000;
@@ -416,12 +419,12 @@ void CQuirnPackageSetManager::AutoReloadThread::report(const IException &failure
 {
     try {
         logException(MCoperatorError, &failure, "AutoReloadThread");
-    } catch (...) { // no memory for the line
+    } catch (...) { // there is no memory for the log line
         dropCaught();
     }
 }
 
-/// Returns what it failed for.
+/// Returns the reason if it failed.
 Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch)
 {
     if (traceLevel)
@@ -435,7 +438,8 @@ Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch
         const bool isBehind = versions.isWaiting();
         if (isBehind)
             awaitCommonMoment();
-        const uint64_t change = queryLastChange(!batch.waiters.empty()); // they compare it with the store
+        // the waiting threads compare it with the store
+        const uint64_t change = queryLastChange(!batch.waiters.empty());
         if (batch.incremental && !isBehind)
             reloadIncremental(change);
         else

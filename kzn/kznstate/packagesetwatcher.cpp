@@ -94,7 +94,7 @@ bool CQuirnPackageSetWatcher::canServe() const
 
 namespace {
 
-/// Without a pattern everything matches.
+/// Without a pattern, everything matches.
 bool matches(const char *text, const char *pattern) { return !pattern || WildMatch(text, pattern); }
 
 const char *shown(bool active) { return active ? "true" : "false"; }
@@ -143,7 +143,7 @@ private:
     const Owned<IPropertyTree> packageSets;
     Owned<CQuirnPackageSetWatcher> made{new CQuirnPackageSetWatcher};
     unsigned loadedPackages = 0, activePackages = 0; // of the present query set
-    bool isComplete = true;                          // the store answered all that new bindings asked
+    bool isComplete = true;                          // the store answered every question about the new bindings
 };
 
 void PackageSetLoader::bindQuerySet(const char *querySet)
@@ -215,7 +215,8 @@ void PackageSetLoader::loadPackageMap(const char *querySet, const char *id, bool
     loadBinding(querySet, packages.get(), {&tree, xmlHash});
 }
 
-/// All nodes go on with the map before, those that start, too: without it a query would see other files than elsewhere.
+/// All nodes continue with the previous map, including nodes that are starting. Without it, a query would see other
+/// files than on other nodes.
 void PackageSetLoader::replaceFailedMap(const char *querySet, const char *id, bool isActive, const IException &failure)
 {
     CQuirnQueryPackageManager *before = findOld(querySet, id);
@@ -260,7 +261,7 @@ CQuirnQueryPackageManager *PackageSetLoader::findOld(const char *querySet, const
     return nullptr;
 }
 
-/// True when the old configuration has that binding, which is brought up to date.
+/// Returns true if the old configuration has that binding. The binding is then brought up to date.
 bool PackageSetLoader::reuse(const char *querySet, const char *id, hash64_t xmlHash, bool isActive)
 {
     CQuirnQueryPackageManager *manager = findOld(querySet, id);
@@ -275,7 +276,7 @@ void PackageSetLoader::carryOver(CQuirnQueryPackageManager &manager)
     const bool retriesFailed = reloadRetriesFailed && manager.queryLoaded()->server->hasFailedQueries();
     try {
         manager.reloadIncremental(std::max(retry, retriesFailed ? Retry::failed : Retry::none));
-    } catch (IException *e) { // it goes on as it was
+    } catch (IException *e) { // the binding stays as it was
         Owned<IException> failure(e);
         logException(e, "Failed to reload query set %s", manager.queryQuerySetName());
         made->noteFailure(manager.queryQuerySetName(), manager.queryPackageId(), *e);
@@ -307,7 +308,7 @@ CQuirnPackageSetWatcher *loadChangedQuerySets(const CQuirnPackageSetWatcher &old
     for (const CQuirnPackageSetWatcher::Binding &binding : old.queryBindings()) {
         try {
             binding.manager->reloadIncremental(Retry::none);
-        } catch (IException *e) { // the others go on, and this one as it was
+        } catch (IException *e) { // the others continue, and this one stays as it was
             Owned<IException> failure(e);
             logException(e, "Failed to reload query set %s", binding.manager->queryQuerySetName());
         }

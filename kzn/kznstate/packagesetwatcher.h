@@ -1,18 +1,19 @@
-// One published configuration: the bindings in the order in which requests search them.
+// One published configuration: the bindings, in the order in which requests search them.
 #pragma once
 
 #include "kzn/kznstate/querybinding.h"
 
 #include <string>
 
-/// Immutable. While one serves requests the next one is made from it: what has not changed is carried over.
+/// Immutable. While one configuration serves requests, the next one is made from it and keeps everything that has not
+/// changed.
 class CQuirnPackageSetWatcher final : public CInterface
 {
 public:
     struct Binding
     {
         Linked<CQuirnQueryPackageManager> manager;
-        Linked<const CLoadedQueries> queries; // as of when this configuration was made
+        Linked<const CLoadedQueries> queries; // the binding's queries at the time when this configuration was made
         bool isActive() const { return queries->server->isActive(); }
     };
 
@@ -20,8 +21,8 @@ public:
     {
         std::string querySet, packageMap, reason;
     };
-    /// The last version of a query that all nodes had. Requests may go back to it when those are gone that have the one
-    /// which is served.
+    /// The last version of a query that all nodes had. Requests may fall back to it if the nodes that have the served
+    /// version are gone.
     struct Fallback
     {
         std::string querySet;
@@ -31,8 +32,8 @@ public:
             return querySet == other.querySet && query.get() == other.query.get();
         }
     };
-    /// The same with other queries of the server in the place of some: `picked` has one for each, or null, in the order
-    /// of the bindings and their queries. `behind` says why.
+    /// Makes the same configuration, with some of the server's queries replaced. `picked` has the query to serve for
+    /// each one, or null, in the order of the bindings and their queries. `behind` gives the reasons.
     CQuirnPackageSetWatcher *createMixed(const std::vector<const SharedQuery *> &picked,
                                          const std::vector<NodeRecord::Behind> &behind,
                                          const std::vector<Fallback> &fallbacks) const; // new reference
@@ -43,14 +44,15 @@ public:
     const std::vector<Binding> &queryBindings() const { return bindings; }
     const std::vector<Failure> &queryFailures() const { return failures; }
     hash64_t queryHash() const { return stateHash; }  // of all queries, and of their order
-    void addAgentsVersions(QueryVersions &out) const; // those that this node's agents have loaded
-    const SharedQuery *findWorking(const char *querySet, const char *id) const; // borrowed; null: none, or it failed
+    void addAgentsVersions(QueryVersions &out) const; // adds the versions that this node's agents have loaded
+    // borrowed; null if there is none, or it failed
+    const SharedQuery *findWorking(const char *querySet, const char *id) const;
     void preloadOnce() const;
     unsigned countFailedQueries() const;
-    bool canServe() const; // any query at all
+    bool canServe() const; // returns whether it has any query to serve
 
-    void append(CQuirnQueryPackageManager *manager); // links; it has been loaded
-    /// What could not be loaded as it is published.
+    void append(CQuirnQueryPackageManager *manager); // links; the manager must have loaded its queries
+    /// Notes something that could not be loaded in its published form.
     void noteFailure(const char *querySet, const char *packageMap, const IException &reason);
 
 private:
@@ -63,14 +65,14 @@ private:
     hash64_t stateHash = 0;
 };
 
-// New references. A package map that cannot be loaded leaves the one before it in force, also over a restart; without
-// one its queries are suspended.
+// These functions return new references. If a package map cannot be loaded, the previous one stays in force, even after
+// a restart. If there is no previous one, the queries of the map are suspended.
 
-/// `allQuerySetNames` with the package maps that the cluster store binds to them. `old` may be null; else it has to go
-/// on when the store gives no answer, which is an error then.
+/// Loads `allQuerySetNames` with the package maps that the cluster store binds to them. `old` may be null. If it is
+/// not, a store that gives no answer is an error, and `old` has to stay in use.
 CQuirnPackageSetWatcher *loadPackageSets(IQuirnPilkHelper &pilkHelper, unsigned numChannels,
                                          const CQuirnPackageSetWatcher *old, Retry retry);
-/// The same bindings, with those query sets loaded anew that have changed.
+/// Makes the same bindings, and loads the query sets that have changed again.
 CQuirnPackageSetWatcher *loadChangedQuerySets(const CQuirnPackageSetWatcher &old);
-constexpr char standAloneQuerySet[] = "quirn"; // has the query of a node that has one alone
+constexpr char standAloneQuerySet[] = "quirn"; // the query set of a node that has only one query
 CQuirnPackageSetWatcher *loadStandAlone(const char *library, unsigned numChannels, bool forceReload);

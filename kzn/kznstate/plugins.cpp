@@ -9,7 +9,7 @@
 
 namespace {
 
-/// Plug-ins may read the configuration.
+/// Gives plug-ins access to the configuration.
 class CQuirnPluginCtx final : public SimplePluginCtx
 {
 public:

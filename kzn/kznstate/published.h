@@ -5,12 +5,12 @@
 
 #include <atomic>
 
-/// An immutable object that any number of threads read while another one is put in its place.
+/// An immutable object that any number of threads read while another object replaces it.
 ///
 /// Readers never wait: they count themselves on one of two sides, in the counter of their core, read the pointer, and
-/// count themselves out. The publisher sends new readers to the other side and waits until each counter of the old one
-/// has been 0, and does so twice, because a reader may have chosen its side long before it counts. Then nobody can hold
-/// the old pointer any more.
+/// count themselves out. The publisher sends new readers to the other side and waits until each counter of the old side
+/// has been 0. It does so twice, because a reader may have chosen its side long before it counts. After that, no reader
+/// can hold the old pointer any more.
 template <class T> class Published
 {
 public:
@@ -19,7 +19,8 @@ public:
     Published(const Published &) = delete;
     Published &operator=(const Published &) = delete;
 
-    /// The present object until the end of the scope; null before the first one. For short work that waits for nobody.
+    /// Keeps the present object until the end of the scope; null before the first one. Only for short work that never
+    /// waits.
     class Reader
     {
     public:
@@ -41,7 +42,7 @@ public:
     };
 
     bool isSet() const { return present.load() != nullptr; }
-    /// One thread at a time, and never below a Reader. Takes the object over.
+    /// Takes over the object. Only one thread may publish at a time, and never while it has a Reader.
     void publish(T *taken)
     {
         Owned<T> old(present.exchange(taken));

@@ -63,12 +63,13 @@ void throwStoreAway()
 
 void CQuirnPilkQueryPackageManager::load(bool forceRetry)
 {
-    notifier.take(pilkHelper->getQuerySetSubscription(queryQuerySetName(), this)); // first: no change is missed
+    // subscribe first, so that no change is missed
+    notifier.take(pilkHelper->getQuerySetSubscription(queryQuerySetName(), this));
     reload(forceRetry ? Retry::outdated : Retry::none, false);
 }
 
-/// What the store was not there to tell about could be missing from the queries: those that run are better. The next
-/// session with the store brings the next try.
+/// If the store was away, queries may be missing from what was loaded, so the running queries are kept. The next
+/// session with the store causes the next try.
 void CQuirnPilkQueryPackageManager::reload(Retry retry, bool reuse)
 {
     const unsigned changes = countResolvedFileChanges(), unanswered = queryPilkLink().countUnanswered();

@@ -8,29 +8,29 @@
 
 #include <atomic>
 
-/// What a binding serves at one moment. Never changes.
+/// The queries that a binding serves at one moment. Never changes.
 class CLoadedQueries final : public CInterface
 {
 public:
     CLoadedQueries(const char *querySetName, unsigned numChannels, IPropertyTree *origin);
-    /// The server's queries as `pick` gives them, beside the latest of the agents.
+    /// Takes the server's queries as `pick` returns them, and the latest queries of the agents.
     CLoadedQueries(const CLoadedQueries &latest, const CQuirnQuerySetManager::Pick &pick);
-    ~CLoadedQueries() override; // servers may still ask this node's agents for a while
+    ~CLoadedQueries() override; // servers may continue to ask this node's agents for a while
 
     const Owned<CQuirnServerQuerySetManager> server;
     const Linked<CQuirnAgentQuerySetManagerSet> agents;
     hash64_t hash = 0;
 };
 
-/// Changed by whoever reloads the node alone; requests read the CLoadedQueries that were published.
+/// Only the thread that reloads the node may change it. Requests read the published CLoadedQueries.
 class CQuirnQueryPackageManager : public CFindable
 {
 public:
     struct MapSource
     {
-        IPropertyTree *tree = nullptr;  // null: there is none that can be loaded
-        hash64_t xmlHash = 0;           // of its text
-        const char *withheld = nullptr; // why the queries may not run without it
+        IPropertyTree *tree = nullptr;  // null: there is no package map that can be loaded
+        hash64_t xmlHash = 0;           // of the package map's text
+        const char *withheld = nullptr; // why the queries may not run without a package map
     };
     CQuirnQueryPackageManager(unsigned numChannels, const char *querySet, CQuirnPackageMap *packages,
                               const MapSource &source)
@@ -40,7 +40,8 @@ public:
     }
 
     virtual void load(bool forceRetry) = 0;
-    /// True when there was anything to do. A failure leaves the binding as it was, and to be tried again.
+    /// Returns true if there was anything to do. After a failure the binding stays as it was, and loading is tried
+    /// again later.
     virtual bool reloadIncremental(Retry) { return false; }
 
     const CLoadedQueries *queryLoaded() const { return loaded.get(); } // null before the first load
@@ -51,7 +52,7 @@ public:
     bool matches(hash64_t hash, bool isActive) const { return hash == xmlHash && isActive == packages->isActive(); }
 
 protected:
-    /// `reuse`: queries whose entries are the same need not be looked at.
+    /// With `reuse`, queries whose entries have not changed are taken over without a check.
     Owned<const CLoadedQueries> loadFrom(IPropertyTree &tree, bool forceRetry, bool reuse) const;
 
     Owned<const CLoadedQueries> loaded;
@@ -67,7 +68,7 @@ private:
 
 [[noreturn]] void throwStoreAway();
 
-/// A query set of the cluster store, which it watches.
+/// A query set of the cluster store. It watches the store for changes.
 class CQuirnPilkQueryPackageManager final : public CQuirnQueryPackageManager, public ISafeSDSSubscription
 {
 public:
@@ -90,10 +91,10 @@ private:
     std::atomic<bool> dirty{false};
     unsigned fileChanges = 0;   // countResolvedFileChanges() before the last load
     unsigned optionChanges = 0; // countOptionChanges() before the last load that was forced
-    bool complete = false;      // the store answered all that the last load asked
+    bool complete = false;      // the store answered every question of the last load
 };
 
-/// A query set that stays as it is: that of a process which was started for one query, or what a node had before.
+/// A query set that never changes: that of a process which was started for one query, or one that a node had before.
 class CFixedQueryPackageManager final : public CQuirnQueryPackageManager
 {
 public:

@@ -37,7 +37,7 @@ const IQuirnPackage &choosePackage(const IPropertyTree &query, const CQuirnPacka
             throwErrorf(MSGAUD_operator, errorQuerySet, "Package %s specified by query %s not found", named, id);
         return *package;
     }
-    const IQuirnPackage *package = packages.matchResolvedPackage(id); // of its own id first
+    const IQuirnPackage *package = packages.matchResolvedPackage(id); // a package that matches its own id comes first
     return package ? *package : queryRootQuirnPackage();
 }
 
@@ -65,7 +65,7 @@ void CQuirnQuerySetManager::load(const QuerySetSource &source, hash64_t &hash, c
             entry.factory.take(tryLoad(entry, source));
     });
 
-    // In the order of the query set, whichever was loaded first.
+    // Uses the order of the query set, whichever query was loaded first.
     for (const Entry &entry : entries) {
         IQueryFactory *factory = entry.factory.get();
         fold(hash, factory ? factory->queryHash() : 0);
@@ -122,7 +122,7 @@ IQueryFactory *CQuirnQuerySetManager::tryLoad(Entry &entry, const QuerySetSource
         Owned<const IQueryDll> dll(createQueryDll(library));
         const IQuirnPackage &package = choosePackage(query, source.packages);
         return loadQueryFromDll(id, dll.detach(), package, &query, source.forceRetry);
-    } catch (...) { // also from the library's own code
+    } catch (...) { // the library's own code may throw, too
         failure.take(takeCaught());
         if (!session || dynamic_cast<IPilkClient_Exception *>(failure.get())) // the library may only be out of reach
             queryPilkLink().noteUnanswered(session);
@@ -137,7 +137,7 @@ IQueryFactory *CQuirnQuerySetManager::tryLoad(Entry &entry, const QuerySetSource
     return id && *id ? createSuspended(id, reason.text()) : nullptr;
 }
 
-/// A client is told why the query does not run, and not that there is none.
+/// Makes a suspended query, so that clients see why it does not run, and not that it does not exist.
 IQueryFactory *CQuirnQuerySetManager::createSuspended(const char *id, const char *reason) const
 {
     Owned<IPropertyTree> state(createPTree("Query"));

@@ -14,14 +14,15 @@
 
 class CQuirnQuerySetManager;
 
-/// What a query set is loaded from. All borrowed.
+/// What a query set is loaded from. All pointers and references are borrowed.
 struct QuerySetSource
 {
     const IPropertyTree &tree; // "Query" elements with "@id", "@dll", "@package", and "Alias" with "@name", "@id"
     const CQuirnPackageMap &packages;
     bool forceRetry;                               // queries that failed to load are tried again
-    const char *withheld = nullptr;                // why none of the queries may run: then all are suspended
-    const CQuirnQuerySetManager *server = nullptr; // loaded just before: what lacks a file there is not tried again
+    const char *withheld = nullptr;                // why none of the queries may run; all of them are then suspended
+    const CQuirnQuerySetManager *server = nullptr; // loaded just before; a query that lacks a file there is not tried
+                                                   // again
 };
 
 /// Either the server's side of the queries or that of one channel.
@@ -30,17 +31,18 @@ class CQuirnQuerySetManager : public CInterface
 public:
     CQuirnQuerySetManager(const char *querySetName, unsigned channel) : querySetName(querySetName), channel(channel) {}
 
-    /// Folds what was loaded into `hash`. A query that fails to load is there, but suspended. `previous` (may be null)
-    /// was loaded with the same packages and files: it has the queries whose entries have not changed.
+    /// Loads the queries, and folds them into `hash`. A query that fails to load is present, but suspended. `previous`
+    /// (may be null) was loaded with the same packages and files, so queries whose entries have not changed are taken
+    /// from it.
     void load(const QuerySetSource &source, hash64_t &hash, const CQuirnQuerySetManager *previous);
 
-    /// The queries of `latest`, each as `pick` gives it: borrowed, or null for none.
+    /// Takes the queries of `latest` as `pick` returns them: borrowed, or null to leave the query out.
     using Pick = std::function<const SharedQuery *(const char *id, const SharedQuery &latest)>;
     void mix(const CQuirnQuerySetManager &latest, const Pick &pick);
 
     const SharedQuery *findById(const char *id) const { return queries.getValue(id); } // borrowed, or null
-    /// Borrowed, or null: finds an alias before an id, both in any case. `querySet` (may be null) limits the search
-    /// when it is not empty, and is told the name of the query set that answered.
+    /// Returns a borrowed query, or null. It finds an alias before an id, and ignores case. `querySet` (may be null)
+    /// limits the search if it is not empty, and gets the name of the query set that has the query.
     const SharedQuery *findQuery(const char *id, StringBuffer *querySet) const;
     IQueryFactory *getQuery(const char *id) const // new reference, or null
     {
@@ -48,7 +50,7 @@ public:
         return found ? found->query.getLink() : nullptr;
     }
     bool isActive() const { return active; }
-    bool hasFailedQueries() const; // that did not load, or whose values made once could not be
+    bool hasFailedQueries() const; // queries that did not load, or whose shared values could not be computed
     const char *queryId() const { return querySetName.get(); }
     void preloadOnce() const;
     template <class F> void forEachQuery(F visit) const // visit(id, query)
@@ -72,19 +74,20 @@ private:
     struct Entry
     {
         Linked<const IPropertyTree> element;
-        hash64_t key;                  // of the element
+        hash64_t key;                  // hash of the element
         Linked<IQueryFactory> factory; // null: not loaded yet, or without an id
-        bool lacksFile = false;        // that nobody knows
+        bool lacksFile = false;        // a file that does not exist
     };
     IQueryFactory *findLoaded(hash64_t key) const;            // borrowed; null: no such element, or it failed
-    const IQueryFactory *findLackingFile(hash64_t key) const; // the same
+    const IQueryFactory *findLackingFile(hash64_t key) const; // borrowed; null if there is none
     IQueryFactory *tryLoad(Entry &entry, const QuerySetSource &source) const;
     IQueryFactory *createSuspended(const char *id, const char *reason) const;
     hash64_t addAlias(const char *alias, const char *id);
 
-    MapStringToMyClass<const SharedQuery> queries{true}, aliases{true}; // in any case
-    std::unordered_map<hash64_t, Linked<IQueryFactory>> sources;        // by their element; several may have one id
-    std::unordered_set<hash64_t> lackingFiles;                          // of these elements
+    MapStringToMyClass<const SharedQuery> queries{true}, aliases{true}; // these ignore case
+    // by the hash of their element; several may have the same id
+    std::unordered_map<hash64_t, Linked<IQueryFactory>> sources;
+    std::unordered_set<hash64_t> lackingFiles; // the elements of queries that lack a file
     bool active = false;
 };
 
@@ -108,27 +111,28 @@ protected:
                                     const IPropertyTree *stateInfo, bool forceRetry) const override;
 };
 
-/// The agents' side, for each channel that this node serves.
+/// The agents' side of the queries, for each channel that this node serves.
 class CQuirnAgentQuerySetManagerSet final : public CInterfaceOf<IInterface>
 {
 public:
-    /// `origin`: what they are loaded from, to be saved by savedversions.
+    /// `origin` is what the queries are loaded from. savedversions saves it.
     CQuirnAgentQuerySetManagerSet(unsigned numChannels, const char *querySetName, IPropertyTree *origin);
 
     IPropertyTree *queryOrigin() const { return origin.get(); }
     void load(const QuerySetSource &source, hash64_t &hash, const CQuirnAgentQuerySetManagerSet *previous);
-    void getQueries(const char *id, IArrayOf<IQueryFactory> &out) const; // appends what the channels have
-    void addVersions(QueryVersions &out) const;                          // that all channels have loaded
-    /// Why a query is not among them; empty: it is, or this node has no agents.
+    void getQueries(const char *id, IArrayOf<IQueryFactory> &out) const; // appends the query of each channel
+    // adds the versions that all channels have loaded
+    void addVersions(QueryVersions &out) const;
+    /// Returns why the agents do not have a query. Empty: they have it, or this node has no agents.
     std::string findFailure(const char *id, hash64_t version) const;
     bool hasFailedQueries() const;
     void preloadOnce() const;
-    const CQuirnAgentQuerySetManager *queryChannel(unsigned channel) const // null: another node's
+    const CQuirnAgentQuerySetManager *queryChannel(unsigned channel) const // null: another node serves it
     {
         return channel && channel <= managers.size() ? managers[channel - 1].get() : nullptr;
     }
 
 private:
     const Linked<IPropertyTree> origin;
-    std::vector<Owned<CQuirnAgentQuerySetManager>> managers; // at channel - 1
+    std::vector<Owned<CQuirnAgentQuerySetManager>> managers; // channel n is at n - 1
 };

@@ -86,7 +86,8 @@ void ReloadQueue::planRetry()
     retryPauseMs = std::min(2 * retryPauseMs, longestPauseMs);
 }
 
-/// Half a second for others to come, unless somebody waits; then as long as they come at least every 50 ms.
+/// Waits half a second for more requests, unless a thread waits for the reload. Then continues to wait as long as a
+/// request comes at least every 50 ms.
 void ReloadQueue::mergeBurst(Batch &batch)
 {
     constexpr unsigned windowMs = 500, settledMs = 50;

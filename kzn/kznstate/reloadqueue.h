@@ -1,4 +1,4 @@
-// Requests to load the published queries anew, and how they are merged: a burst of changes costs one reload.
+// Requests to reload the published queries, and how they are merged: a burst of changes causes only one reload.
 #pragma once
 
 #include "platform/core/error.h"
@@ -8,18 +8,18 @@
 #include <optional>
 #include <vector>
 
-/// What is loaded anew although it has not changed. Each one goes further than the one before it.
+/// What to load again although it has not changed. Each value includes the ones before it.
 enum class Retry
 {
     none,
     failed,
-    outdated // also what is older than a changed option
+    outdated // also everything that is older than a changed option
 };
 
 class ReloadQueue
 {
 public:
-    /// Who waits for a reload.
+    /// A thread that waits for a reload.
     struct Waiter
     {
         bool done = false;
@@ -29,32 +29,33 @@ public:
     struct Batch
     {
         unsigned changes = 0;
-        bool incremental = true; // every one of them concerns a query set alone
+        bool incremental = true; // each request concerns only a query set
         Retry retry = Retry::none;
         std::vector<Waiter *> waiters;
-        unsigned waits = 0;     // until no more requests came
-        unsigned delayedMs = 0; // since the first one was seen
+        unsigned waits = 0;     // how often it waited for more requests
+        unsigned delayedMs = 0; // time since the first request was seen
     };
 
-    /// Any thread. `waitUntilComplete`: returns after a reload that began later than this call, or throws its failure.
+    /// Any thread. With `waitUntilComplete`, returns after a reload that began later than this call, or throws the
+    /// failure of that reload.
     void request(bool waitUntilComplete, bool forceRetry, bool incremental);
     bool isPending() const;
 
-    /// Any thread. What failed may be there later, such as a file, memory or room on a disk: it is loaded again after a
-    /// while.
+    /// Any thread. What was missing may be there later, such as a file, memory or disk space, so loading is tried again
+    /// after a while.
     void noteFailedLoad();
 
-    // For the one thread that reloads
+    // The following functions are for the one thread that reloads.
     void open();
-    bool awaitWork(unsigned ms); // the same as awaitRequest, also for a retry that is due
-    bool take(Batch &batch);     // waits for requests; false once closed
+    bool awaitWork(unsigned ms); // like awaitRequest, but also returns true when a retry is due
+    bool take(Batch &batch);     // waits for requests; returns false once the queue is closed
     void finish(Batch &batch, IException *failure);
-    /// Those who wait are served by the next reload; false when none is requested.
+    /// Leaves the waiting threads to the next reload. Returns false if none is requested.
     bool postpone(Batch &batch);
-    /// True when there is something to do, or the queue is closed; false after that time.
+    /// Returns true if there is something to do or the queue is closed, and false after that time.
     bool awaitRequest(unsigned ms);
-    void planRetry(); // of what failed
-    void close();     // any thread. Who waits is told that there will be no reload
+    void planRetry(); // plans to load again what failed
+    void close();     // any thread. Threads that wait get the error that there will be no reload
 
 private:
     static constexpr unsigned shortestPauseMs = 1000, longestPauseMs = 60000;
@@ -67,9 +68,9 @@ private:
     Batch pending GUARDED_BY(lock);
     std::atomic<bool> hasFailed{false};
     unsigned retryPauseMs GUARDED_BY(lock) = shortestPauseMs;
-    std::optional<unsigned> retryAt GUARDED_BY(lock); // msTick; with the next request, or without one
+    std::optional<unsigned> retryAt GUARDED_BY(lock); // msTick; it happens then, or with an earlier request
     bool closed GUARDED_BY(lock) = false;
 };
 
-/// The process's. It is never destroyed: changes are reported until the very end.
+/// Returns the process's queue. It is never destroyed, because changes are reported until the very end.
 ReloadQueue &queryReloadQueue();

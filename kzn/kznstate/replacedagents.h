@@ -1,5 +1,5 @@
-// The agents' side of query sets that were replaced. Servers may still ask for them: those of other nodes, which follow
-// later, and runs that began before.
+// The agents' side of query sets that were replaced. Servers may still ask for it: other nodes, which follow later, and
+// runs that began earlier.
 #pragma once
 
 #include "kzn/kznstate/queryset.h"
@@ -13,13 +13,15 @@ class ReplacedAgents
 public:
     using Agents = Linked<const CQuirnAgentQuerySetManagerSet>;
 
-    void add(const CQuirnAgentQuerySetManagerSet *agents) noexcept; // links; nothing before open() or after close()
+    void add(const CQuirnAgentQuerySetManagerSet *agents) noexcept; // links; does nothing before open() or after
+                                                                    // close()
     void open();
-    void close(); // releases all: nobody can ask for them any more. Repeatable
+    void close(); // releases all, as no server can ask for them any more. May be called again
     bool isEmpty() const;
     std::vector<Agents> getAll() const;
     QueryVersions getVersions(const std::vector<Agents> &besides) const;
-    /// Those that have been here for long enough and have no version that is needed, but for what `present` has, too.
+    /// Returns the agents that have been here for long enough and have no needed version, apart from versions that
+    /// `present` has, too.
     std::vector<Agents> findUnneeded(const QueryVersions &needed, const QueryVersions &present) const;
     void remove(const std::vector<Agents> &unneeded);
 
@@ -29,7 +31,7 @@ private:
         Agents agents;
         uint64_t dueNs;
     };
-    mutable Mutex lock; // free while objects are released
+    mutable Mutex lock; // not held while objects are released
     std::vector<Item> items GUARDED_BY(lock);
     bool isOpen GUARDED_BY(lock) = false;
 };

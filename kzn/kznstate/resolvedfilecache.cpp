@@ -64,7 +64,7 @@ void CResolvedFileCache::removeCache(const IResolvedFile *file)
 
 IArrayOf<const IResolvedFile> CResolvedFileCache::getAllFiles()
 {
-    IArrayOf<const IResolvedFile> all; // released after the lock
+    IArrayOf<const IResolvedFile> all; // declared first, to be released after the lock
     Caches &caches = queryCaches();
     LockScope block(caches.lock);
     for (const CResolvedFileCache *cache : caches.living)

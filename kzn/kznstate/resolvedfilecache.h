@@ -20,5 +20,5 @@ private:
 
     using FileMap = CopyMapStringToMyClass<const IResolvedFile>;
     mutable ReadWriteLock lock;
-    FileMap files[2] GUARDED_BY(lock); // by whether the query is privileged
+    FileMap files[2] GUARDED_BY(lock); // [0]: for ordinary queries, [1]: for privileged ones
 };

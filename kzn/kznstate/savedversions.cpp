@@ -8,9 +8,9 @@
 #include <cstdlib>
 #include <set>
 
-// The tree: "Queries" elements, each what one query set was loaded from, and a "Serves" for each query that is not
-// served as in the latest configuration, with the version in its place, or 0 for none. A "Fallback" names a version to
-// which requests may go back.
+// The tree has a "Queries" element for each query set, with everything that it was loaded from. A "Serves" names a
+// query that is not served as in the latest configuration, and the version that is served instead, or 0 for none. A
+// "Fallback" names a version to which requests may fall back.
 
 namespace {
 
@@ -113,7 +113,7 @@ void loadMissedVersions(unsigned numChannels)
             continue;
         queryReplacedAgents().remove({agents});
         try {
-            Owned<CQuirnPackageSetWatcher> made(new CQuirnPackageSetWatcher); // which leaves its agents there
+            Owned<CQuirnPackageSetWatcher> made(new CQuirnPackageSetWatcher); // its agents stay among the replaced ones
             loadQueries(*made, *agents->queryOrigin(), numChannels, true);
         } catch (IException *e) {
             Owned<IException> failure(e);

@@ -1,15 +1,18 @@
-// What a node has beside what is published: the versions that it serves, and those that other nodes may still ask its
-// agents for. They stand in its local state, so that a node that was killed starts with all that it had told.
+// What a node keeps besides the published queries: the versions that it serves, and the versions that other nodes may
+// still ask its agents for. They are saved in its local state, so that a node that was killed starts with everything
+// that it had reported.
 #pragma once
 
 #include "kzn/kznstate/packagesetwatcher.h"
 
 class IQuirnPilkHelper;
 
-/// New. `served`: in the place of `latest`; may be null. `needed`: by the servers of all nodes; null: any may be.
+/// Returns a new tree. `served` is served instead of `latest`, and may be null. `needed` has the versions that the
+/// servers of all nodes need; null: they may need any.
 [[nodiscard]] IPropertyTree *describeVersions(const CQuirnPackageSetWatcher &latest,
                                               const CQuirnPackageSetWatcher *served, const QueryVersions *needed);
-/// What could not be loaded while it was the latest is served by others all the same: they ask this node's agents, too.
+/// Loads versions that could not be loaded while they were the latest. Other nodes serve them all the same, and ask
+/// this node's agents, too.
 void loadMissedVersions(unsigned numChannels);
-/// What the node served when it ended. The agents of other versions join those that were replaced.
+/// Loads what the node served when it stopped. The agents of other versions are added to the replaced ones.
 Owned<const CQuirnPackageSetWatcher> loadSavedVersions(IQuirnPilkHelper &pilk, unsigned numChannels);

@@ -25,10 +25,10 @@ std::string addressOf(const SocketEndpoint &agent)
     return agent.address.getText(text).text();
 }
 
-/// Servers of other nodes ask the agents here.
+/// Returns whether servers of other nodes ask the agents of this node.
 bool isShared() { return !localAgent && Owned<const ITopologyServer>(getTopology())->isShared(); }
 
-/// Several nodes that answer by themselves may have one address.
+/// Returns the name of this node's record. Several nodes that answer by themselves may have the same address.
 std::string ownAddress()
 {
     StringBuffer text;
@@ -55,8 +55,8 @@ uint64_t findLastPublished(const char *querySet)
     return last;
 }
 
-/// A node that answers by itself leaves nothing that others need. The record under which this node was known before its
-/// agents were shared, or no longer were, goes as well.
+/// Returns whether the record is of no more use. A node that answers by itself leaves nothing that others need. If this
+/// node's agents are now shared, or are no longer shared, the record under its former name is removed, too.
 static bool hasLeft(const std::string &name, const NodeRecord &record)
 {
     if (record.isConnected || name == ownAddress())
@@ -68,7 +68,7 @@ static bool hasLeft(const std::string &name, const NodeRecord &record)
     return !record.isShared || !Owned<const ITopologyServer>(getTopology())->isAgent(node) || node.isMe();
 }
 
-/// Those with agents, as of one look at their records.
+/// The other nodes with agents, from one look at their records.
 struct ServedVersions::Others
 {
     Others() = default;
@@ -89,7 +89,7 @@ struct ServedVersions::Others
             }
         }
     }
-    bool isAnswered(const std::vector<std::string> &agents, hash64_t version) const // by one of them
+    bool isAnswered(const std::vector<std::string> &agents, hash64_t version) const // at least one of them has it
     {
         return std::any_of(agents.begin(), agents.end(), [&](const std::string &address) {
             auto found = known.find(address);
@@ -98,7 +98,7 @@ struct ServedVersions::Others
         });
     }
 
-    std::map<std::string, NodeRecord> known; // without this node, and those that never were there
+    std::map<std::string, NodeRecord> known; // without this node, and without nodes that have never been there
     std::vector<std::vector<std::string>> channels;
 };
 
@@ -160,8 +160,8 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
     return serve(picked);
 }
 
-/// Null when that is served already, or when some queries cannot even begin. A node that had others before goes on with
-/// them meanwhile.
+/// Returns null if that is served already, or if some queries cannot even begin. A node that had other queries before
+/// continues with those meanwhile.
 Owned<const CQuirnPackageSetWatcher> ServedVersions::serve(const std::vector<const SharedQuery *> &picked)
 {
     const bool lacksAny = std::count(picked.begin(), picked.end(), nullptr);
@@ -190,7 +190,7 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::goOnWithoutStore()
     return Owned<const CQuirnPackageSetWatcher>(served.getLink());
 }
 
-/// In the order of the latest configuration.
+/// Returns the queries in the order of the latest configuration.
 std::vector<const SharedQuery *> ServedVersions::pickAll(const Others &others)
 {
     std::vector<const SharedQuery *> picked;
@@ -248,8 +248,8 @@ void ServedVersions::pickFallback(const char *querySet, const SharedQuery &newes
         fallbacks.push_back({querySet, Linked(before)});
 }
 
-/// Why agents cannot be asked for a version yet; empty: they can. `isFirst`: there is none before it, so that any part
-/// of it is better than nothing.
+/// Returns why agents cannot be asked for a version yet, or an empty text if they can. `isFirst` means that there is no
+/// version before it, so that any part of it is better than nothing.
 std::string ServedVersions::findHindrance(hash64_t version, const Others &others, uint64_t waitedMs, bool isFirst)
 {
     bool areAllThere = true;
@@ -276,9 +276,9 @@ bool ServedVersions::canGoOnWithout(const NodeRecord &node, const std::string &a
     if (node.isConnected) {
         seen = now;
         return waitedMs >=
-               (node.loadedChange >= loadedChange ? patienceMs : longestMs); // it has tried, or says nothing
+               (node.loadedChange >= loadedChange ? patienceMs : longestMs); // it has tried, or does not report
     }
-    // After an outage of the store they come back to it one after another.
+    // After an outage of the store, the nodes come back to it one after another.
     return (now - std::max(seen, sessionSinceNs)) / nsPerMs >= pilkCheckInterval + patienceMs;
 }
 
@@ -294,7 +294,7 @@ bool ServedVersions::lookAtOthers()
         return !records.count(ownAddress()) || std::any_of(records.begin(), records.end(), [](const auto &node) {
             return hasLeft(node.first, node.second);
         });
-    } catch (IPilkClient_Exception *e) { // the next look tells
+    } catch (IPilkClient_Exception *e) { // the next look will show it
         e->Release();
         return false;
     }
@@ -312,13 +312,14 @@ static void tellOnce(HealthReason &reason, const char *text, const std::string &
         logOperatorWarning("%s%s", text, detail.c_str());
 }
 
-/// Of nodes that disagree, fewer are the ones that differ; of as many, those without the node that has been there for
-/// the longest time.
+/// If nodes disagree about the layout, the smaller group is wrong. If the groups are equal, the group without the
+/// longest-running node is wrong.
 void ServedVersions::compareLayouts(const NodeRecords &records) const
 {
     static constexpr char text[] = "This node does not fit the others: ";
     static HealthReason otherLayout(text);
-    std::map<uint32_t, std::pair<unsigned, SessionId>> layouts; // how many have it, and the first session, negative
+    std::map<uint32_t, std::pair<unsigned, SessionId>> layouts; // how many nodes have it, and their first session,
+                                                                // negated
     if (isShared())
         for (const auto &[address, node] : records)
             if (node.isConnected && node.isShared && node.layout) {
@@ -332,8 +333,8 @@ void ServedVersions::compareLayouts(const NodeRecords &records) const
     tellOnce(otherLayout, text, differs ? describeOtherLayout(usual->first) : "");
 }
 
-/// A node goes on with what it had when it cannot load what is published. That does no harm while most others do the
-/// same; else clients should rather ask those.
+/// A node that cannot load what is published continues with what it had. That does no harm while most other nodes do
+/// the same. Otherwise clients should use those other nodes.
 void ServedVersions::compareVersions(const NodeRecords &records) const
 {
     static constexpr char text[] = "This node cannot load what others serve: ";

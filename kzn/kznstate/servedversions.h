@@ -1,4 +1,4 @@
-// Which version of each query this node serves, and how long its agents keep the ones before.
+// Decides which version of each query this node serves, and how long its agents keep earlier versions.
 #pragma once
 
 #include "kzn/kznstate/packagesetwatcher.h"
@@ -9,45 +9,48 @@
 #include <map>
 #include <string>
 
-/// The store's last change of what nodes serve: from all query sets, or from one.
+/// Returns the store's last change of what nodes serve, in all query sets or in one.
 uint64_t findLastPublished(const char *querySet = nullptr);
 
-/// A version of a query is its library, its entry and its package map, with the files that this names. A run asks
-/// agents for the version that it began with, so
+/// A version of a query is its library, its entry and its package map, with the files that the map names. A run asks
+/// agents for the version with which it began, so
 ///
-/// - a server takes a version when the agents of all nodes have it. It goes on without one that cannot load it, is gone
-///   or says nothing, as long as others that are there have each channel;
-/// - until then, and when it cannot be loaded here, the query goes on as it was;
+/// - a server takes a version when the agents of all nodes have it. It does not wait for a node that cannot load the
+///   version, is gone or does not report, as long as other nodes that are there serve each channel;
+/// - until then, and if the version cannot be loaded here, the previous version of the query stays in use;
 /// - agents keep a version as long as any server needs it;
-/// - while some node lacks a version, servers need the last one that all had, too: requests begin anew with that when
-///   those are gone that have the newer one.
+/// - while some node lacks a version, servers also need the last version that all nodes had: requests start over with
+///   that one if the nodes with the newer one are gone.
 ///
-/// Each node has a record in the cluster store for that. Who decides by those of others writes his own in the same
-/// step. While the store is away nobody decides, and everything stays. Used by the thread that reloads alone.
+/// Each node has a record in the cluster store for this. A node that decides by the records of others writes its own in
+/// the same step. While the store is away, no node decides, and everything stays as it is. Only the thread that reloads
+/// uses this class.
 ///
-/// A node that has ended leaves its record, as it may come back. The others remove it when the node is not in their
-/// list of machines, or when it answered by itself. A node that runs keeps its record, whatever the lists of others
+/// A node that has stopped leaves its record, as it may come back. The others remove the record if the node is not in
+/// their list of machines, or if it answered by itself. A node that runs keeps its record, whatever the lists of others
 /// say.
 class ServedVersions
 {
 public:
-    /// What the node had when it ended. It is served until something newer can be.
+    /// Starts with what the node served when it stopped. That is served until something newer can be.
     void startFrom(const CQuirnPackageSetWatcher *saved) { served.set(saved); }
-    void setLatest(const CQuirnPackageSetWatcher *loaded, uint64_t change); // links; `change`: the store's last before
+    // links; `change` is the store's last change before it was loaded
+    void setLatest(const CQuirnPackageSetWatcher *loaded, uint64_t change);
     const CQuirnPackageSetWatcher *queryLatest() const { return latest.get(); } // null before the first load
 
-    /// What to serve from now on; null: what is served stays, or there is nothing to begin with yet.
+    /// Returns what to serve from now on. Null: what is served stays, or there is nothing to begin with yet.
     Owned<const CQuirnPackageSetWatcher> choose();
-    void tellServed(); // after that is published
-    /// New: what has to be saved for a start beside the latest.
+    void tellServed(); // call it after the chosen configuration is published
+    /// Returns a new tree of what has to be saved for the next start, besides the latest configuration.
     [[nodiscard]] IPropertyTree *describe() const;
 
-    bool isWaiting() const { return waits; } // for others to load what this node has loaded
-    bool isMissed() const { return lacks; }  // by other nodes, which need versions that this one has not loaded
-    /// Though nothing is published there may be something to do: others follow, or need less.
+    bool isWaiting() const { return waits; } // other nodes have not yet loaded what this node has loaded
+    bool isMissed() const { return lacks; }  // other nodes need versions that this one has not loaded
+    /// Returns whether there may be something to do although nothing was published: other nodes may follow, or need
+    /// less.
     bool mayChange() const { return waits || !queryReplacedAgents().isEmpty(); }
-    /// Compares this node with the others, of which load balancers and the log are told. True when the records need
-    /// this node's hand: its own is gone, or there are some of nodes that have left the cluster.
+    /// Compares this node with the others, and reports differences to load balancers and the log. Returns true if this
+    /// node has to write records: its own is missing, or nodes that have left the cluster still have records.
     bool lookAtOthers();
 
 private:
@@ -69,19 +72,19 @@ private:
 
     Linked<const Configuration> latest, served;
     uint64_t loadedChange = 0; // the last of the store's changes before `latest` was loaded
-    bool hasBegun = false;     // else `served` is what the node had when it ended
-    // What `served` was made from. The pointers are held by it.
+    bool hasBegun = false;     // false: `served` is what the node had when it stopped
+    // What `served` was made from. `served` holds the pointers.
     Linked<const Configuration> servedFrom;
     std::vector<const SharedQuery *> servedQueries;
 
-    // As of the last choice
+    // The following are from the last choice.
     std::vector<NodeRecord::Behind> behind;
     std::vector<Configuration::Fallback> fallbacks;
     QueryVersions needed; // by the servers of all nodes
     bool waits = false, lacks = false;
-    std::map<hash64_t, uint64_t> waitingSinceNs; // for others, by version
+    std::map<hash64_t, uint64_t> waitingSinceNs; // when the wait for other nodes began, by version
 
     SessionId session = 0;
     uint64_t sessionSinceNs = 0;
-    std::map<std::string, uint64_t> lastSeenNs; // with a session, by address
+    std::map<std::string, uint64_t> lastSeenNs; // when they last had a session, by address
 };
