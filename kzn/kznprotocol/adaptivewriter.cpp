@@ -2,7 +2,7 @@
 
 namespace {
 
-/// Where the outermost element begins in the text, which loses it again unless it is the first.
+/// Notes where the outermost element begins in the text. That element is removed again unless it is the first.
 class FirstElement
 {
 public:
@@ -39,7 +39,7 @@ public:
     }
 
 private:
-    /// Null, an element that is not written, stays so: it may stand right in the row.
+    /// Null stands for an element that is not written, and stays null: such an element may be directly in the row.
     const char *rowName(const char *name) const { return tag.isEmpty() || !name ? name : tag.get(); }
 
     const StringAttr tag;

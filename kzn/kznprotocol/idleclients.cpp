@@ -12,9 +12,9 @@
 
 static constexpr uint64_t nsPerMs = 1000000, noLimit = UINT64_MAX;
 static constexpr unsigned lockedCommandMs = 30000, lockedByNodeMs = 90000, restOfRequestMs = 30000;
-static constexpr size_t mostUnfinishedBytes = 64 << 20; // of a listener's clients together
+static constexpr size_t mostUnfinishedBytes = 64 << 20; // of all clients of a listener together
 
-/// Of all listeners together. They leave descriptors for files and agents.
+/// The number of idle clients of all listeners together. They have to leave descriptors for files and agents.
 static std::atomic<unsigned> numIdle{0};
 static unsigned mostIdle()
 {
@@ -39,7 +39,7 @@ static bool watchFor(uint32_t events, int watch, int fd, void *mark)
 
 static constexpr uint32_t whatComes = EPOLLIN | EPOLLRDHUP;
 
-/// So that those who only leave need no worker.
+/// Returns whether the client has left, so that no worker is needed for it.
 static bool hasLeft(const epoll_event &event, const ISocket &socket)
 {
     char next;
@@ -58,7 +58,7 @@ IdleClients::IdleClients(const IListenSocket &listening, unsigned keepAliveMs)
                                                                            handshakeMs * nsPerMs,
                                                                            noLimit}
 {
-    // Neither address can be that of a session.
+    // Neither of these marks can be the address of a session.
     if (!watchFor(whatComes, watch, listening.queryHandle(), this) || !watchFor(whatComes, watch, wakeUp, &lists))
         openOrThrow(-1);
 }
@@ -74,7 +74,7 @@ void IdleClients::wake() noexcept
 {
     const uint64_t one = 1;
     if (::write(wakeUp, &one, sizeof(one)) < 0) {
-        // Full: it is awake for long.
+        // If the counter is full, the thread stays awake anyway.
     }
 }
 
@@ -138,7 +138,7 @@ bool IdleClients::wait(unsigned ms, Sessions &ready)
         } else if (mark == &lists) {
             uint64_t calls;
             if (::read(wakeUp, &calls, sizeof(calls)) < 0) {
-                // Another round will see it.
+                // The next round will read it.
             }
         } else {
             std::unique_ptr<ClientSession> session;
@@ -162,7 +162,7 @@ void IdleClients::endExpired()
 {
     for (unsigned wait = 0; wait < ClientSession::numWaits; ++wait) {
         for (;;) {
-            std::unique_ptr<ClientSession> expired; // ends without the lock: others may hang on it
+            std::unique_ptr<ClientSession> expired; // destroyed without the lock, because others may wait for it
             LockScope block(crit);
             if (limitNs[wait] == noLimit || lists[wait].empty() ||
                 nsTick() - lists[wait].front()->since < limitNs[wait])

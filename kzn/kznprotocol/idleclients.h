@@ -10,32 +10,32 @@
 
 class ITlsSocket;
 
-/// The connection to a client that is waited for: all that its next request needs.
+/// A connection on which a client is waited for, with everything that its next request needs.
 struct ClientSession
 {
-    /// What the client is waited for with.
+    /// What the client is waited for, and for how long.
     enum Wait : unsigned
     {
-        firstRequest, // as long as it likes
-        anyRequest,   // the same, after others
-        nextRequest,  // on a kept HTTP connection
+        firstRequest, // the client may take any time
+        anyRequest,   // the same, after earlier requests
+        nextRequest,  // the next request on a kept HTTP connection
         lockedCommand,
         lockedByNode, // the command comes through another node, whose own wait has to end first
         restOfRequest,
         handshake,
-        roomForReply, // as long as `unsent` is there, whatever comes after it
+        roomForReply, // as long as `unsent` exists, whatever comes after it
         numWaits
     };
 
     Owned<ISocket> socket;
-    bool isOpen = false;                   // for requests: a TLS handshake is done
-    ITlsSocket *opening = nullptr;         // the socket during that
-    uint64_t openUntil = 0;                // when it has to be done; ns tick
-    UnfinishedRequest unfinished;          // empty: none has begun
-    std::unique_ptr<UnsentReply> unsent;   // null: the client has taken all
-    bool isLast = false;                   // that reply ends the connection
-    unsigned requestsLeft = 0;             // of an HTTP client
-    Owned<IZorvProtocolMsgContext> msgctx; // of the next request, when the one before has left a lock in it
+    bool isOpen = false;                   // it can take requests: a TLS handshake is done
+    ITlsSocket *opening = nullptr;         // the socket during the TLS handshake
+    uint64_t openUntil = 0;                // when the handshake has to be done; ns tick
+    UnfinishedRequest unfinished;          // empty: no request has begun
+    std::unique_ptr<UnsentReply> unsent;   // null: the client has received the whole reply
+    bool isLast = false;                   // the connection ends after the unsent reply
+    unsigned requestsLeft = 0;             // that an HTTP client may still send on this connection
+    Owned<IZorvProtocolMsgContext> msgctx; // for the next request, if the previous one has left a lock in it
     Wait wait = firstRequest;
 
 private:
@@ -47,9 +47,9 @@ private:
     List::iterator place;
 };
 
-/// Clients that are waited for, until they say something or take more of a reply, watched by one thread for all of
-/// them. A session is either here or with whoever serves it. Those that wait for the same thing are in one list in the
-/// order in which they came, so the first one is always the next whose time is over.
+/// Clients that are waited for until they send something or take more of a reply. One thread watches all of them. A
+/// session is either here or with the thread that serves it. Clients that wait for the same thing are in one list, in
+/// the order in which they came, so the first one is always the next whose time is over.
 class IdleClients
 {
 public:
@@ -61,17 +61,17 @@ public:
     IdleClients(const IdleClients &) = delete;
     IdleClients &operator=(const IdleClients &) = delete;
 
-    // From any thread
+    // These may be called from any thread.
     void add(std::unique_ptr<ClientSession> session);
-    void wake() noexcept;       // ends a wait, the present one or the next
+    void wake() noexcept;       // ends the present wait, or the next one
     bool hasUnanswered() const; // clients that wait for their first answer, or are in the middle of a request
     bool hasUnsent() const;     // clients that have not taken all of a reply
 
-    // For the thread that watches
-    /// Waits for at most `ms`, and takes out the sessions whose clients have sent something, take more or have left.
-    /// Ends those whose time is over. True: somebody wants to connect.
+    // These are for the thread that watches.
+    /// Waits for at most `ms`, and takes out the sessions whose clients have sent something, can take more, or have
+    /// left. Ends sessions whose time is over. Returns true if a new client wants to connect.
     bool wait(unsigned ms, Sessions &ready);
-    /// Ends the session that has waited longest, to make room for another. False: there is none.
+    /// Ends the session that has waited longest, to make room for another. Returns false if there is none.
     bool endLongest();
     void clear();
 
@@ -85,10 +85,10 @@ private:
     void endExpired();
     void limitUnfinished();
 
-    const int watch, wakeUp; // descriptors
+    const int watch, wakeUp; // file descriptors
     const uint64_t limitNs[ClientSession::numWaits];
     mutable BriefMutex crit;
     List lists[ClientSession::numWaits] GUARDED_BY(crit);
     uint64_t wakesAt GUARDED_BY(crit) = 0;       // when the latest wait ends by itself; ns tick
-    size_t unfinishedBytes GUARDED_BY(crit) = 0; // of requests
+    size_t unfinishedBytes GUARDED_BY(crit) = 0; // in all unfinished requests
 };

@@ -2,8 +2,8 @@
 
 #include "platform/threads/lock.h"
 
-/// Lets the members of an array answer in the order of their requests, where their answers don't say which one they
-/// belong to. They run side by side all the same. Members begin in order, so the first that has not ended never waits.
+/// Makes the members of an array answer in the order of their requests, if their answers do not show to which request
+/// they belong. The members still run in parallel. They begin in order, so the first that has not ended never waits.
 class MemberTurns
 {
 public:
@@ -14,7 +14,7 @@ public:
             changed.wait(lock);
     }
 
-    /// One member's run, however it ends. Null turns: no order.
+    /// One member's run, however it ends. If `turns` is null, there is no order.
     class Run
     {
     public:

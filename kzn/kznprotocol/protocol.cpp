@@ -8,7 +8,8 @@
 
 #include <cstring>
 
-/// "a=b,c=d": each name before a "=" stands for the target behind it. A target's own name means that target.
+/// Reads "a=b,c=d": each name before a "=" is an alias of the target after it. A target's own name always means that
+/// target.
 static void readAliases(const char *list, const StringArray &targetNames, NameValueSet &aliases)
 {
     StringArray items;

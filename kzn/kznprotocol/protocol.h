@@ -1,5 +1,5 @@
-// The seam between the engine and what speaks to clients. A protocol plug-in library sees this header alone, and that
-// of the responses.
+// The interface between the engine and the code that speaks to clients. A protocol plug-in library sees only this
+// header and that of the responses.
 #pragma once
 
 #include "kzn/kznprotocol/response.h"
@@ -21,54 +21,58 @@ class IZorvProtocolPluginContext : public IInterface
 public:
     virtual int ctxGetPropInt(const char *name, int defaultValue) const = 0;
     virtual bool ctxGetPropBool(const char *name, bool defaultValue) const = 0;
-    virtual const char *ctxQueryProp(const char *name) const = 0; ///< null when absent
+    virtual const char *ctxQueryProp(const char *name) const = 0; ///< /< null if the property does not exist
 };
 
-/// What the runs of one request cost.
+/// The costs of the runs of one request.
 struct QueryRunFigures
 {
     unsigned memused = 0; ///< MB
     unsigned agentsReplyLen = 0, agentsDuplicates = 0, agentsResends = 0;
 
     QueryRunFigures &operator+=(const QueryRunFigures &other);
-    StringBuffer agentsText() const; ///< as summaries and log lines show them
+    StringBuffer agentsText() const; ///< /< in the form for summaries and log lines
 };
 
-/// A request as XML, or nothing. Written out when somebody first asks for it: most are neither logged nor searched.
+/// A request as XML, or nothing. The text is only written when it is first asked for, because most requests are neither
+/// logged nor searched.
 class IRequestText
 {
 public:
-    // Borrowed, never null
+    // These are borrowed and never null.
     virtual const char *text() const = 0;                ///< for logs and replies: values may be hidden
-    virtual const char *whole() const { return text(); } ///< for the rules
-    /// The same with its values as the query gets them: in XML, AT&T is AT&amp;T.
+    virtual const char *whole() const { return text(); } ///< /< for the access rules
+    /// Returns the same text with the values as the query gets them: in XML, AT&T is AT&amp;T.
     virtual const char *withPlainValues() const { return whole(); }
 
 protected:
     ~IRequestText() = default;
 };
 
-/// One request between its first byte and its last log line. Used by the request's worker; members of an array share it
-/// while they run.
+/// One request, from its first byte to its last log line. The request's worker uses it, and members of an array share
+/// it while they run.
 class IZorvProtocolMsgContext : public IInterface
 {
 public:
-    /// Finds the query or throws. `target` may name a query set; afterwards it names the one that answered.
+    /// Finds the query or throws. `target` may name a query set, and gets the name of the one that has the query.
     virtual void initQuery(StringBuffer &target, const char *queryName) = 0;
     virtual void noteQueryActive() = 0;
-    virtual void mergeMemberStats() = 0; ///< what all members of an array have counted goes to their query
+    virtual void mergeMemberStats() = 0; ///< /< adds what all members of an array have counted to the statistics of
+                                         ///< their query
     virtual int getQueryPriority() = 0;  ///< -2 before the query is found
     virtual const IQuirnContextLogger &queryLogContext() = 0;
-    /// After a failed run. True: its agents lacked that version of the query, and the next run will be of another one.
+    /// Call this after a failed run. Returns true if its agents lacked that version of the query, and the next run will
+    /// use another version.
     virtual bool beginAnew() { return false; }
-    virtual bool checkSetBlind(bool blind) = 0; ///< the request's wish, or the node's rule
+    virtual bool checkSetBlind(bool blind) = 0; ///< /< returns whether the request or the node's rules ask for a blind
+                                                ///< run
     virtual void verifyAllowDebug() = 0;
     virtual bool logFullQueries() = 0;
     virtual bool trapTooManyActiveQueries() = 0;
     virtual bool getStripWhitespace() = 0;
     virtual int getBindCores() = 0;
     virtual void setTraceLevel(unsigned level) = 0;
-    virtual void setIntercept(bool on) = 0; ///< log lines are kept for the reply
+    virtual void setIntercept(bool on) = 0; ///< /< keeps log lines for the reply
     virtual bool getIntercept() = 0;
     virtual void outputLogXML(IXmlStreamFlusher &out) = 0;
     virtual void writeLogXML(IXmlWriter &writer) = 0;
@@ -76,7 +80,7 @@ public:
                            const SpanTimeStamp &started) = 0;
 };
 
-/// If a configuration has listeners that are not public, commands exist on these alone.
+/// If a configuration has listeners that are not public, only those accept commands.
 enum class ListenerRole
 {
     everybody, ///< the only kind of listener that the configuration has: queries and commands
@@ -89,38 +93,39 @@ class IZorvProtocolMsgSink : public IInterface
 {
 public:
     virtual ListenerRole getRole() const { return ListenerRole::everybody; }
-    /// Where the listener can be reached. Null: at all addresses of this machine.
+    /// Returns the address at which the listener can be reached. Null: at all addresses of this machine.
     virtual const IpAddress *queryOnlyAddress() const { return nullptr; }
 
-    // The requests that hold a limiter. Counting takes no lock: it is part of every request. Whoever raises the maximum
-    // holds this one.
+    // The following functions count the requests that hold a limiter. Counting takes no lock, as it is part of every
+    // request. Hold this lock to raise the maximum.
     virtual CriticalSection &getActiveCrit() = 0;
     virtual bool getIsSuspended() const = 0;
     virtual unsigned getActiveThreadCount() const = 0;
     virtual unsigned getPoolSize() const = 0;
     virtual unsigned getMaxActiveThreads() const = 0;
     virtual void setMaxActiveThreads(unsigned count) = 0;
-    virtual unsigned incActiveThreadCount() = 0; ///< how many there were before
+    virtual unsigned incActiveThreadCount() = 0; ///< /< returns the number before the call
     virtual void decActiveThreadCount() = 0;
-    /// A debugger holds one of them, or no longer. Others may run in its place meanwhile.
+    /// Notes that a debugger holds one of the requests, or releases it. Other requests may run in its place meanwhile.
     virtual void noteHeld(bool) {}
     virtual unsigned getLentPlaces() const { return 0; }
 
-    /// Appends a rule; the last one that matches a request decides. Null texts are left out; `errorCode` -1 is none.
+    /// Appends a rule. The last rule that matches a request decides. Null texts are left out, and an `errorCode` of -1
+    /// means that there is none.
     virtual void addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,
                            const char *errorMsg, int errorCode) = 0;
-    /// Throws when the client may not run this. Commands are checked as "control:NAME" and "debug:NAME".
+    /// Throws if the client may not run this. Commands are checked as "control:NAME" and "debug:NAME".
     virtual void checkAccess(const IpAddress &peer, const char *queryName, const IRequestText &queryText,
                              bool isBlind) = 0;
     virtual void queryAccessInfo(StringBuffer &info) = 0;
     virtual IZorvProtocolMsgContext *createMsgContext(time_t startTime) = 0;
     virtual StringArray &getTargetNames(StringArray &targets) = 0; ///< appends
-    /// The request has ended, whatever became of it.
+    /// Notes that the request has ended, whatever its result.
     virtual void noteQuery(IZorvProtocolMsgContext *msgctx, const char *peer, bool failed, uint64_t bytesOut,
                            uint64_t elapsedNs, const QueryRunFigures &figures, bool continuationNeeded,
                            unsigned requestArraySize) = 0;
-    /// Runs a query. Adds to the figures; `idx` is the member's number in an array. `statsWuid`: the workunit that the
-    /// run's statistics went to, if any.
+    /// Runs a query, and adds to the figures. `idx` is the member's number in an array. `statsWuid` gets the workunit
+    /// that has the run's statistics, if there is one.
     virtual void onQueryMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg, IZorvProtocolResponse *response,
                             unsigned flags, PTreeReaderOptions xmlReadFlags, const char *target, unsigned idx,
                             QueryRunFigures &figures, StringBuffer &statsWuid) = 0;
@@ -131,9 +136,9 @@ class IZorvNativeProtocolMsgSink : public IZorvProtocolMsgSink
 public:
     virtual void onControlMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg, IZorvProtocolResponse *response) = 0;
     virtual void onDebugMsg(IZorvProtocolMsgContext *msgctx, const char *uid, IPropertyTree *msg, IXmlWriter &out) = 0;
-    /// The query set has a query of that name; an empty target means any.
+    /// Returns whether the query set has a query of that name. An empty target means any query set.
     virtual bool hasQuery(IZorvProtocolMsgContext *, const char * /*target*/, const char * /*name*/) { return false; }
-    /// False for control commands that only tell something.
+    /// Returns false for control commands that only report something.
     virtual bool changesAnything(const IPropertyTree &) const { return true; }
 };
 
@@ -143,11 +148,12 @@ public:
     virtual IZorvProtocolMsgSink *queryMsgSink() = 0;
     virtual unsigned queryPort() const = 0;
     virtual const SocketEndpoint &queryEndpoint() const = 0;
-    virtual void start() = 0;         ///< returns when requests are accepted; throws when the port cannot be had
-    virtual bool stop() = 0;          ///< returns when every request has ended; also when it never started
-    virtual void stopListening() = 0; ///< no new requests; from any thread, also after a fault
+    virtual void start() = 0;         ///< /< returns once requests are accepted; throws if the port is not available
+    virtual bool stop() = 0;          ///< /< returns when every request has ended; may also be called if it never
+                                      ///< started
+    virtual void stopListening() = 0; ///< /< accepts no new requests; may be called from any thread, also after a fault
     virtual void disconnectQueue() = 0;
-    virtual void runOnce(const char *query) = 0; ///< one request on the calling thread
+    virtual void runOnce(const char *query) = 0; ///< /< serves one request on the calling thread
 };
 
 /// Counts one request of a listener from its creation to its release.
@@ -171,7 +177,8 @@ public:
                                                   const ISyncedPropertyTree *tlsConfig) = 0;
 };
 
-/// Entry function of a plug-in library; the engine's own makes the built-in plug-in. `limiterFactory` may be null.
+/// The entry function of a plug-in library. The engine's own function makes the built-in plug-in. `limiterFactory` may
+/// be null.
 extern "C" IZorvProtocolPlugin *loadZorvProtocolPlugin(IZorvProtocolPluginContext *ctx,
                                                        IActiveQueryLimiterFactory *limiterFactory);
-void unloadZorvProtocolPlugin(); ///< the built-in one; repeatable
+void unloadZorvProtocolPlugin(); ///< /< unloads the built-in one; may be called again

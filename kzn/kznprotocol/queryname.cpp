@@ -42,7 +42,7 @@ private:
         return colon ? colon + 1 : tag;
     }
     bool isFound() const { return !out.name.isEmpty(); }
-    bool passEnvelope(const char *name); // false: the element does not belong to one
+    bool passEnvelope(const char *name); // returns false if the element does not belong to an envelope
 
     const TextMarkupFormat mlFmt;
     RequestName &out;
@@ -96,7 +96,8 @@ bool isControlPath(const HttpHelper &http)
     return *http.queryQueryName() && equalNoCase(http.queryTarget(), "control");
 }
 
-/// A query or all of a query set. A proxy can tell by such an address that no command comes.
+/// Returns whether the URL names a query, or all queries of a query set. A proxy can see from such a URL that the
+/// request is no command.
 static bool isQueryPath(const HttpHelper &http)
 {
     return !http.queryPathNodes().empty() && !equalNoCase(http.queryTarget(), "control");

@@ -2,7 +2,7 @@
 
 #include "platform/web/httphelper.h"
 
-/// What a request says about white space in the datasets that it brings.
+/// What a request says about white space in its datasets.
 enum class WhiteSpaceHandling
 {
     Default = 0,
@@ -14,18 +14,19 @@ enum class WhiteSpaceHandling
 struct RequestName
 {
     StringBuffer name;   // of the query or command, without "Request" or "RequestArray"; may be empty
-    StringBuffer prefix; // "control", "debug" or that of a namespace; none where the URL names a query or a query set
+    StringBuffer prefix; // "control", "debug" or the prefix of a namespace; empty if the URL names a query or a query
+                         // set
     WhiteSpaceHandling whitespace = WhiteSpaceHandling::Default;
-    StringBuffer other; // what the text names where the URL names a query, and that is not the same
+    StringBuffer other; // the name in the text, if the URL names another query
     bool isSoap = false, isRequest = false, isRequestArray = false;
 };
 
-/// From the URL where that names the query, else from the first element of the text, which is read no further. That
-/// also tells whether it is an array of requests. The name stays empty when there is none.
+/// Finds the name in the URL, or else in the first element of the text, which is read no further. The name also shows
+/// whether the text is an array of requests. It stays empty if there is none.
 void findQueryName(const StringBuffer &text, TextMarkupFormat markup, const HttpHelper &http, RequestName &out);
 
-/// The URL names a control command.
+/// Returns whether the URL names a control command.
 bool isControlPath(const HttpHelper &http);
 
-/// A node of the URL makes the body a part of the request.
+/// Returns whether a node of the URL makes the body a part of the request.
 bool hasInputNode(const HttpHelper &http);

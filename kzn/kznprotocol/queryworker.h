@@ -6,7 +6,7 @@
 
 #include <ctime>
 
-/// The thread of a listener's pool that runs a query, whoever asked for it.
+/// A thread of a listener's pool that runs a query, whether it came from a client or a queue.
 class ProtocolQueryWorker : public CInterfaceOf<IPooledThread>
 {
 public:
@@ -26,6 +26,6 @@ protected:
         startTime = time(nullptr);
     }
 
-    uint64_t startNs = nsTick(); // of the request
+    uint64_t startNs = nsTick(); // start of the request
     time_t startTime = time(nullptr);
 };

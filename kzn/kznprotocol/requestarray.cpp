@@ -7,7 +7,7 @@
 void CHttpRequestAsyncFor::Do(unsigned index)
 {
     const MemberTurns::Run turn(queryTurns(), index);
-    if (socketCheckInterval && request.client->isAbandoned()) { // nobody will read the others
+    if (socketCheckInterval && request.client->isAbandoned()) { // nobody will read the other answers
         failed = true;
         return;
     }
@@ -24,7 +24,7 @@ void CHttpRequestAsyncFor::Do(unsigned index)
 void CHttpRequestAsyncFor::run(unsigned index, QueryRunFigures &ofMember)
 {
     IPropertyTree *member = requestArray.item(index);
-    StringBuffer statsWuid; // in the reply already
+    StringBuffer statsWuid; // the reply has it already
     Owned<IZorvProtocolResponse> response(createProtocolResponse(member->queryName(), request.client,
                                                                  request.httpHelper, request.logctx, request.flags,
                                                                  request.xmlReadFlags, queryTurns()));

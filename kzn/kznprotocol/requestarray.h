@@ -9,8 +9,8 @@
 #include <atomic>
 #include <optional>
 
-/// Runs the members of an HTTP request, each with a response of its own. A member that fails answers for itself; the
-/// others go on.
+/// Runs the members of an HTTP request, each with its own response. If a member fails, its response has the error, and
+/// the others continue.
 class CHttpRequestAsyncFor final : public CAsyncFor
 {
 public:
@@ -44,9 +44,9 @@ private:
     const Request request;
     const IArrayOf<IPropertyTree> &requestArray;
 
-    std::optional<MemberTurns> turns; // where the answers have no numbers
+    std::optional<MemberTurns> turns; // only if the answers have no numbers
     BriefMutex figuresLock;
     QueryRunFigures &figures GUARDED_BY(figuresLock);
     std::atomic<bool> failed{false};
-    bool beginsAnew = false; // only of one without others
+    bool beginsAnew = false; // only for a request with a single member
 };

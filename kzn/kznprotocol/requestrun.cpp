@@ -20,15 +20,15 @@
 #include <optional>
 
 static constexpr char tooManyActiveQueries[] = "Too many active queries";
-static constexpr unsigned noSequence = NotFound; // of sections that are no results
+static constexpr unsigned noSequence = NotFound; // for sections that are not results
 
-/// A client's text as far as it may go to the log, or back to it: any client may send very long ones.
+/// Returns as much of a client's text as may be logged or sent back. Any client may send very long texts.
 constexpr size32_t longestExcerpt = 10000;
 static std::string excerpt(const char *text, size32_t length, size32_t longest = longestExcerpt)
 {
     return std::string(text, rtlCutUtf8(length, text, longest)) + (length > longest ? "..." : "");
 }
-/// The request's own text where that is short, else `cut`.
+/// Returns the request's own text if it is short, and `cut` otherwise.
 static const char *excerpt(const IRequestText &request, std::string &cut)
 {
     const char *text = request.text();
@@ -39,7 +39,7 @@ static const char *excerpt(const IRequestText &request, std::string &cut)
     return cut.c_str();
 }
 
-/// False when it failed, which is logged.
+/// Returns false if the action failed. The failure is logged.
 template <class F> static bool logFailure(const IContextLogger &logctx, const char *what, F action)
 {
     Owned<IException> failure;
@@ -80,7 +80,8 @@ RequestRun::Outcome RequestRun::serve()
     return outcome;
 }
 
-/// Anybody's page or link can have an operator's browser send commands, from an address that may do everything.
+/// Refuses commands from browsers. Any page or link can make an operator's browser send commands, and the browser may
+/// be at an address that is allowed to do everything.
 static void refuseBrowsers(const HttpHelper &http)
 {
     if (http.isFromBrowser())
@@ -107,7 +108,8 @@ void RequestRun::dispatch()
     }
 }
 
-/// Native clients only ask whether somebody is there; load balancers, whether to send anything here.
+/// Answers a request that only asks for the status. Native clients ask whether the node is there, and load balancers
+/// ask whether to send requests to it.
 void RequestRun::answerStatus()
 {
     isComplete = true;
@@ -150,8 +152,8 @@ void RequestRun::findName()
     throw e.detach();
 }
 
-/// Of a request that could not be read into a tree, so that its options are not known. It counts as blind if it names
-/// that option anywhere.
+/// Finds out whether a request is blind that could not be read into a tree, so that its options are not known. It
+/// counts as blind if it has the name of that option anywhere.
 bool RequestRun::checkUnreadBlind()
 {
     constexpr std::string_view option = "blind";
@@ -183,7 +185,7 @@ void RequestRun::checkName()
     const char *other = request.other.text();
     if (!*other || strcmp(other, "__array__") == 0)
         return;
-    // In XML the parameters may stand in an element of any name.
+    // In XML, the parameters may be in an element of any name.
     const bool isJson = source.http.requestMarkup() == MarkupFmt_JSON;
     if (!isJson && !connection.sink.hasQuery(&msgctx, queryTarget(), other))
         return;
@@ -234,7 +236,7 @@ void RequestRun::runControl()
 
 // ---- Queries ---------------------------------------------------------------------------------------------------
 
-/// Its tree takes many times the memory of its text, and long to make.
+/// Reserves memory for the request's tree. The tree takes many times the memory of its text, and takes long to make.
 void RequestRun::holdMemory(size_t bytes)
 {
     source.http.memory().addWithinLimit(bytes);
@@ -312,7 +314,7 @@ void RequestRun::checkAccess(const char *kind) const
         connection.sink.checkAccess(source.peer, name.append(request.name).text(), sanitizedText, isBlind);
 }
 
-/// Refuses those who may not run this, whatever the request says, before it is read into a tree.
+/// Refuses clients that may not run this, whatever the request says, before the request is read into a tree.
 void RequestRun::checkNamesAccess(const char *kind) const
 {
     if (!client)
@@ -323,7 +325,7 @@ void RequestRun::checkNamesAccess(const char *kind) const
         connection.sink.checkAccess(source.peer, name.text(), SanitizedText(), false);
     } catch (IException *e) {
         e->Release();
-        connection.sink.checkAccess(source.peer, name.text(), SanitizedText(), true); // it may be a blind one
+        connection.sink.checkAccess(source.peer, name.text(), SanitizedText(), true); // the request may be a blind one
     }
 }
 
@@ -344,7 +346,7 @@ void RequestRun::identify()
     RequestIdentity identity(*queryPT, request.isRequestArray);
     hasOptions = identity.hasOptions;
     uid.set(identity.uid);
-    isBlind = identity.isBlind; // as the rules know it
+    isBlind = identity.isBlind; // in the form in which the rules know it
     const bool hidesValues = msgctx.checkSetBlind(isBlind);
     sanitizedText.set(queryPT.get(), hidesValues);
     msgctx.startSpan(uid.get(), querySetName.text(), request.name.text(),
@@ -356,7 +358,7 @@ void RequestRun::identify()
     if (isDebugCommand || identity.isDebug)
         refuseBrowsers(source.http);
     if (identity.isDebug) {
-        checkAccess("debug:"); // to hold a run is for those alone who may let it go on
+        checkAccess("debug:"); // only clients that may let a run continue may also hold it
         msgctx.verifyAllowDebug();
     }
     isBlind = hidesValues;
@@ -382,7 +384,7 @@ void RequestRun::runDebugCommand()
     answer->flush(true);
 }
 
-/// False: too many run already, and the client has been told.
+/// Returns false if too many requests are running. The client has then been told.
 bool RequestRun::admit(Owned<IActiveQueryLimiter> &limiter)
 {
     if (connection.limiterFactory)
@@ -442,11 +444,11 @@ void RequestRun::readLogOptions()
     msgctx.setTraceLevel(unsigned(queryPT->readInt("@traceLevel", int(logctx.queryTraceLevel()))));
 }
 
-/// A single query runs as an array of one.
+/// Runs the members of the request. A single query runs as an array of one.
 void RequestRun::runMembers(PTreeReaderOptions readFlags)
 {
     IArrayOf<IPropertyTree> members;
-    if (constexpr size_t bytesOfMember = 256; request.isRequestArray) // with what its run keeps
+    if (constexpr size_t bytesOfMember = 256; request.isRequestArray) // includes what the member's run keeps
         holdMemory(queryPT->countMatches("*") * bytesOfMember);
     splitRequest(*queryPT, request.name.text(), request.isRequestArray, members);
     requestArraySize = members.length();
@@ -464,7 +466,7 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
     runner.For(members.length(), connection.settings.numRequestArrayThreads);
     if (runner.hasToBeginAnew()) {
         members.clear();
-        queryPT.clear(); // the run has written into it
+        queryPT.clear(); // the run has changed it
         buildTree(readFlags);
         sanitizedText.set(queryPT.get(), isBlind);
         return runMembers(readFlags);
@@ -524,7 +526,7 @@ void sendOutOfMemory(SafeSocket &httpClient) noexcept
     }
 }
 
-/// Within a catch block.
+/// Answers with the error that was caught. Only call it within a catch block.
 void RequestRun::answerCaught()
 {
     const Owned<IException> failure(takeCaught());
@@ -562,7 +564,7 @@ void RequestRun::answerFailure(IException *e)
         fprintf(stderr, "EXCEPTION: %s\n", message.text());
     else if (isHttp())
         client->sendHttpException(source.http, e, request.name.text(),
-                                  !queryPT && dynamic_cast<IPTreeReadException *>(e)); // malformed
+                                  !queryPT && dynamic_cast<IPTreeReadException *>(e)); // the request is malformed
     else
         client->sendException("Quirn", queryClientErrorCode(e), message.text(), protocolFlags & ProtocolFlag_Blocked,
                               logctx);
@@ -591,7 +593,7 @@ void RequestRun::noteFigures()
         return;
     bytesOut = client->bytesOut();
     if (isHttp() && !msgctx.logFullQueries() && !msgctx.getIntercept() && !logctx.queryActiveSpan()->isRecording())
-        return; // nobody will see the others
+        return; // nobody will see the other answers
     for (StatisticKind kind : {StTimeSocketReadIO, StTimeSocketWriteIO, StSizeSocketRead, StSizeSocketWrite,
                                StNumSocketReads, StNumSocketWrites})
         if (uint64_t value = client->getStatistic(kind))

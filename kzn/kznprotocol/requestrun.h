@@ -13,8 +13,8 @@ struct ProtocolSettings
 {
     explicit ProtocolSettings(const IZorvProtocolPluginContext &ctx);
 
-    NameValueSet targetAliases; // to the name of the query set that is meant
-    unsigned maxBlockSize;      // bytes of a request
+    NameValueSet targetAliases; // from each alias to the name of its query set
+    unsigned maxBlockSize;      // of a request, in bytes
     PTreeReaderOptions defaultXmlReadFlags;
     unsigned numRequestArrayThreads;
     unsigned maxHttpConnectionRequests;
@@ -22,7 +22,7 @@ struct ProtocolSettings
     bool trapTooManyActiveQueries;
 };
 
-/// Hears which query a worker is busy with.
+/// Is notified of the query that a worker serves.
 class IRequestWatcher
 {
 public:
@@ -32,18 +32,19 @@ protected:
     ~IRequestWatcher() = default;
 };
 
-/// What the requests of one client have in common. All borrowed.
+/// What the requests of one client have in common. Everything is borrowed.
 struct ClientConnection
 {
     IZorvProtocolListener &listener;
     IZorvNativeProtocolMsgSink &sink;
     const ProtocolSettings &settings;
     IActiveQueryLimiterFactory *limiterFactory; // null: no limit
-    SafeSocket *client;                         // null for a request that came from no client: it answers on stdout
+    SafeSocket *client;                         // null if the request came from no client: it is then answered on
+                                                // stdout
     IRequestWatcher &watcher;
 };
 
-/// For when there is no memory for another answer.
+/// Sends an error when there is no memory for any other answer.
 void sendOutOfMemory(SafeSocket &httpClient) noexcept;
 
 /// One request, from its text to its last log line.
@@ -55,18 +56,18 @@ public:
         const StringBuffer &text;
         HttpHelper &http;
         const IpAddress &peer;
-        const char *peerName;    // its address as text
+        const char *peerName;    // the client's address as text
         bool continuationNeeded; // another block of the same native conversation follows
-        bool isStatus;           // "are you there?"
+        bool isStatus;           // the client only asks "are you there?"
         uint64_t startNs;        // tick
     };
     enum class Outcome
     {
         answered,
-        closing, // this was the last one on its connection
-        // The next request goes on in the same message context
+        closing, // this was the last request on its connection
+        // The next request uses the same message context.
         keepsLock,
-        joinsLock // of a client of another node
+        joinsLock // belongs to a client of another node
     };
 
     RequestRun(const ClientConnection &connection, IZorvProtocolMsgContext &msgctx, const Source &source);
@@ -116,20 +117,20 @@ private:
     const SpanTimeStamp received;
 
     RequestName request;
-    TextMarkupFormat mlResponseFmt = MarkupFmt_XML; // of sections behind a native reply
+    TextMarkupFormat mlResponseFmt = MarkupFmt_XML; // of the sections after a native reply
     StringBuffer querySetName, statsWuid;
     Owned<IPropertyTree> queryPT;
     SanitizedText sanitizedText;
-    StringAttr uid; // null when the request gives none
+    StringAttr uid; // null if the request gives no id
     bool isBlind = false;
     bool hasOptions = false;
     unsigned protocolFlags;
-    std::unique_ptr<PerfTracer> perf; // when asked for
+    std::unique_ptr<PerfTracer> perf; // null unless the request asks for it
 
     Outcome outcome = Outcome::answered;
     bool failed = false;
-    bool isBound = false;    // the thread, to some cores
-    bool isComplete = false; // a native reply has had its end
+    bool isBound = false;    // the thread is bound to some cores
+    bool isComplete = false; // the end of a native reply has been sent
     bool mustClose = false;
     unsigned requestArraySize = 0;
     uint64_t elapsedNs = 0, bytesOut = 0;

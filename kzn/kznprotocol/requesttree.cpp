@@ -9,7 +9,7 @@ static IPropertyTree *queryFirstChild(const IPropertyTree &tree) { return tree.q
 
 static bool claimsSoap(const HttpHelper &http) { return beginsWithNoCase(http.queryContentType(), "application/soap"); }
 
-/// A client may have sent the parameters without the query around them, or several requests.
+/// Refuses parameters without the query around them, and several requests in one object.
 static void checkOneObject(const IPropertyTree &member, const IPropertyTree &sent)
 {
     constexpr int longest = 100;
@@ -30,7 +30,8 @@ static void checkOneObject(const IPropertyTree &member, const IPropertyTree &sen
                     "Malformed JSON request (%.*s has to be one object with the query's parameters)", longest, name);
 }
 
-/// Its arguments stand in the object of its name, or are all that there is. What the URL says holds as well.
+/// Returns the command with its arguments. They are in the object that has its name, or they are all of the text.
+/// Arguments in the URL count, too.
 static Owned<IPropertyTree> unwrapCommand(Owned<IPropertyTree> sent, const HttpHelper &http, const char *command)
 {
     if (IPropertyTree *named = strcmp(sent->queryName(), "__object__") == 0 ? queryFirstChild(*sent) : nullptr) {
@@ -46,7 +47,7 @@ static Owned<IPropertyTree> unwrapCommand(Owned<IPropertyTree> sent, const HttpH
     return sent;
 }
 
-/// The element of the query within what an HTTP client sent.
+/// Returns the query's element in the request of an HTTP client.
 static Owned<IPropertyTree> unwrapHttpRequest(Owned<IPropertyTree> sent, const HttpHelper &http, const char *queryName)
 {
     if (isControlPath(http))
@@ -78,7 +79,8 @@ static Owned<IPropertyTree> unwrapHttpRequest(Owned<IPropertyTree> sent, const H
     return sent;
 }
 
-/// What follows the query in an address says how to answer. A misspelt word would be passed over.
+/// Checks the nodes after the query's name in a URL, which select how to answer. Otherwise a misspelt word would be
+/// ignored.
 static void checkFurtherNodes(const std::vector<const char *> &pathNodes)
 {
     for (size_t i = 2; i < pathNodes.size(); i++) {
@@ -123,7 +125,7 @@ Owned<IPropertyTree> createQueryPTree(HttpHelper &http, const StringBuffer &text
     bool ignores = (options & ptr_ignoreWhiteSpace) != 0;
     if (http.requestMarkup() == MarkupFmt_URL || !tree->exists(strip) || tree->readBool(strip) == ignores)
         return tree;
-    tree.clear(); // two trees of a large request would be one too many
+    tree.clear(); // two trees of a large request would take too much memory
     options = ignores ? options & ~ptr_ignoreWhiteSpace : options | ptr_ignoreWhiteSpace;
     return buildTree(http, text, flags, options, queryName);
 }
@@ -150,7 +152,7 @@ void checkContentType(const HttpHelper &http, const StringBuffer &text)
         throwErrorf(MSGAUD_user, errorMalformedRequest,
                     "The request is %s, which its header has to say: \"Content-Type: %s\"", isJson ? "JSON" : "XML",
                     isJson ? "application/json" : "text/xml");
-    // "name=value", or "--" in front of the parts that browsers make
+    // A form begins with "name=value", or with "--" before the parts that browsers make.
     if (read == MarkupFmt_XML && !body.empty() && (isalnum(byte(body.front())) || body.starts_with("--")))
         throwError(MSGAUD_user, errorMalformedRequest,
                    "The request is neither XML nor JSON. A form needs the header \"Content-Type: "
@@ -205,7 +207,7 @@ static void addAttributes(const IPropertyTree &from, IPropertyTree &to)
         to.setAttribute(attribute->queryName(), attribute->queryValue());
 }
 
-/// The members share their log and their threads.
+/// Refuses options that a member cannot have for itself, because the members share their log and their threads.
 static void checkMember(const IPropertyTree &member)
 {
     for (const char *option : {"@log", "@traceLevel", "@bindCores"})
@@ -214,7 +216,7 @@ static void checkMember(const IPropertyTree &member)
                         option);
 }
 
-/// They run side by side, each in a session of its own: "ada.0", "ada.1".
+/// Gives each member its own debug session, "ada.0", "ada.1" and so on, because the members run in parallel.
 static void numberDebugIds(const char *idOfAll, const IArrayOf<IPropertyTree> &members)
 {
     if (!idOfAll || members.length() < 2)
@@ -250,7 +252,7 @@ void splitRequest(IPropertyTree &request, const char *queryName, bool isArray, I
         if (equalNoCase(child.queryName(), memberName.text())) {
             checkMember(child);
             addMember(child);
-        } else if (*child.queryName() != '_') { // else an option of the whole request
+        } else if (*child.queryName() != '_') { // otherwise it is an option of the whole request
             throwErrorf(MSGAUD_user, errorDataValue, "The requests of a %sArray are called %s, and not %.100s",
                         memberName.text(), memberName.text(), child.queryName());
         }

@@ -4,33 +4,36 @@
 #include "platform/core/containers.h"
 #include "platform/tree/tree.h"
 
-/// The request as a tree whose root is the query's element: from the parameters of the URL or a form, or from the text
-/// as its content type says. Throws when it is malformed.
+/// Returns the request as a tree whose root is the query's element. The tree is made from the parameters of the URL or
+/// a form, or from the text, according to its content type. Throws if the request is malformed.
 Owned<IPropertyTree> createQueryPTree(HttpHelper &http, const StringBuffer &text, unsigned flags,
                                       PTreeReaderOptions options, const char *queryName);
 
-[[noreturn]] void throwNoQuery(const HttpHelper &http); ///< the URL, which has to name it, does not
-/// Tools say that a body is a form unless they are told otherwise: it would be read as one without parameters.
+[[noreturn]] void throwNoQuery(const HttpHelper &http); ///< /< for a URL that has to name a query, and does not
+/// Refuses a body whose content type is wrongly that of a form. Tools send that type by default, and the body would be
+/// read as a form without parameters.
 void checkContentType(const HttpHelper &http, const StringBuffer &text);
 
-/// Whether it has attributes or elements that begin with "_", as all options do. Few requests have.
+/// Returns whether the request has attributes or elements that begin with "_", as all options do. Few requests have
+/// any.
 bool mayHoldOptions(const IPropertyTree &request);
 
-/// What a query request says about itself.
+/// The options with which a query request describes itself.
 struct RequestIdentity
 {
     RequestIdentity(const IPropertyTree &request, bool isArray);
 
-    bool hasOptions;           // else there is nothing but the query's parameters
-    const char *uid = nullptr; // borrowed from the tree; null when it gives none
-    // Of an array also when a member wants it:
-    bool isBlind = false; // its values are not to be logged
+    bool hasOptions;           // false: it has only the query's parameters
+    const char *uid = nullptr; // borrowed from the tree; null if the request gives no id
+    // An array has these options, too, if any of its members has them.
+    bool isBlind = false; // its values must not be logged
     bool isDebug = false;
     bool wantsStats = false; // in a workunit
     NameValueSet traceHeaders{true};
 };
 
-/// The requests that an HTTP request runs: one, or those of an array. Their elements are shared with the request.
+/// Gets the requests that an HTTP request runs: a single one, or the members of an array. They share their elements
+/// with the request.
 void splitRequest(IPropertyTree &request, const char *queryName, bool isArray, IArrayOf<IPropertyTree> &members);
 
 /// The request's tree for logs and access rules.
@@ -47,5 +50,5 @@ private:
 
     Linked<const IPropertyTree> tree; // null: no text
     bool hidden = false;
-    mutable StringBuffer written, writtenWhole, plain; // when first asked for
+    mutable StringBuffer written, writtenWhole, plain; // written when first asked for
 };

@@ -11,7 +11,7 @@
 
 namespace {
 
-/// What the nodes of a URL ask of the reply: "result(a.b)" for one result, "tag(x)" for its element.
+/// Reads what the nodes of a URL ask for: "result(a.b)" selects one result, "tag(x)" names its element.
 void readChoice(const HttpHelper &http, ResultsStyle &style)
 {
     StringBuffer filter, tag;
@@ -36,7 +36,7 @@ void readChoice(const HttpHelper &http, ResultsStyle &style)
     }
     if (tag.isEmpty())
         return;
-    StringBuffer element; // the text comes from the client and becomes markup
+    StringBuffer element; // encodes the name, because the text comes from the client and becomes markup
     style.tagName.set(appendAsXmlName(element, tag.text()).text());
 }
 
@@ -68,7 +68,7 @@ public:
     IZorvProtocolResultsWriter *queryZorvResultsSection() override;
     void appendContent(TextMarkupFormat, const char *, const char *) override { throwInternalError(); }
     IXmlWriter *writeAppendContent(const char *) override { throwInternalError(); }
-    void finalize(unsigned seqNo) override UNCHECKED_LOCKS; // the run has ended: nobody else writes
+    void finalize(unsigned seqNo) override UNCHECKED_LOCKS; // the run has ended, so no other thread writes
     bool checkConnection() override { return !client || client->checkConnection(); }
     bool isAbandoned() const override { return client && client->isAbandoned(); }
     void sendHeartBeat() override
@@ -89,12 +89,12 @@ protected:
             turns->waitFor(member);
     }
 
-    SafeSocket *const client; // borrowed; null for a request without one
+    SafeSocket *const client; // borrowed; null if the request has no client
     const StringAttr queryName;
     const IContextLogger &logctx;
     const unsigned protocolFlags;
     const bool isHTTP;
-    MemberTurns *const turns; // borrowed; null: whoever has ended answers
+    MemberTurns *const turns; // borrowed; null: members answer when they have ended
 
     CZorvNativeResultsWriter results;
     BriefMutex contentsCrit;                                             // taken before the client's lock
@@ -121,7 +121,7 @@ FlushingStringBuffer &CZorvNativeProtocolResponse::queryAppendContentBuffer()
 void CZorvNativeProtocolResponse::flush()
 {
     if (isHTTP)
-        return; // nothing leaves before finalize, which closes everything
+        return; // nothing is sent before finalize, which closes everything
     results.flush();
     LockScope block(contentsCrit);
     for (FlushingStringBuffer *buffer : contentsMap)
@@ -229,7 +229,7 @@ private:
     }
 };
 
-/// Each reply has these, so their lengths are not counted again.
+/// Appends a constant text without counting its length again, because each reply has these texts.
 template <size_t size> static StringBuffer &appendLiteral(StringBuffer &out, const char (&text)[size])
 {
     return out.append(size - 1, text);

@@ -15,7 +15,7 @@ CZorvNativeResultsWriter::~CZorvNativeResultsWriter()
     if (parts.empty())
         return;
     try {
-        flush(); // of a native reply that has failed
+        flush(); // sends what a failed native reply has
     } catch (...) {
         logCaught("Could not send the rest of the results");
         for (const Owned<ResultPart> &part : parts)
@@ -33,7 +33,7 @@ Owned<FlushingStringBuffer> CZorvNativeResultsWriter::createBuffer() const
 
 // ---- Parts of results ------------------------------------------------------------------------------------------
 
-/// What a graph writes, or without one the code of an item.
+/// Notes the item for which the graph runs. Results belong to a graph, or without one to the code of an item.
 void CZorvNativeResultsWriter::beginGraph()
 {
     LockScope block(resultsCrit);
@@ -48,7 +48,7 @@ void CZorvNativeResultsWriter::forgetItem(unsigned item)
     std::erase_if(parts, [&](const Owned<ResultPart> &part) { return part->item == item && part->takeBack(); });
 }
 
-/// Without a place it begins now, and stands behind all that has begun.
+/// Adds a part to a result. Without a place, the part begins now, and comes after all that have begun.
 ResultPart &CZorvNativeResultsWriter::addPart(unsigned sequence, unsigned place)
 {
     LockScope block(resultsCrit);
@@ -93,7 +93,7 @@ void CZorvNativeResultsWriter::sortParts()
         std::sort(parts.begin(), parts.end(), [](auto &a, auto &b) { return a->at < b->at; });
 }
 
-/// Each takes over what stands before it, or closes that.
+/// Lets each part take over the part before it, or close that part.
 void CZorvNativeResultsWriter::joinParts(Parts::iterator first, Parts::iterator last)
 {
     ResultPart *before = nullptr;
@@ -104,7 +104,7 @@ void CZorvNativeResultsWriter::joinParts(Parts::iterator first, Parts::iterator 
     }
 }
 
-/// False while one of those before it is being written, or may still come or be taken back.
+/// Returns false while a part before this one is being written, may still come, or may be taken back.
 bool CZorvNativeResultsWriter::bringToFront(ResultPart &part)
 {
     LockScope block(resultsCrit);
@@ -127,7 +127,7 @@ ResultPart::ResultPart(CZorvNativeResultsWriter &results, ResultPlace at, unsign
     buffer.isSoap = results.style.isHTTP;
 }
 
-/// In the order of the reply.
+/// Continues after another part, in the order of the reply.
 void ResultPart::goOnAfter(ResultPart &before)
 {
     if (isExtension && before.at.sequence == at.sequence && before.buffer.hasOpenDataset()) {
@@ -138,7 +138,8 @@ void ResultPart::goOnAfter(ResultPart &before)
     }
 }
 
-/// False when some of it has been sent, or stands in one text with that of others.
+/// Removes what the part has written. Returns false if some of it has been sent, or is in one text with that of other
+/// parts.
 bool ResultPart::takeBack()
 {
     if (hasOthers || buffer.hasSent())
@@ -147,7 +148,7 @@ bool ResultPart::takeBack()
     return true;
 }
 
-/// Enough rows have gathered.
+/// Sends the rows, if possible, once enough of them have gathered.
 void ResultPart::passOn()
 {
     maySend = maySend || (!mayRepeat && results.bringToFront(*this));
@@ -169,7 +170,7 @@ bool CZorvNativeResultsWriter::isAdaptive(const char *name) const
            (style.resultFilter.isEmpty() || (name && strcmp(style.resultFilter.get(), name) == 0));
 }
 
-/// Null for a result in the ordinary shape.
+/// Returns null for a result in the ordinary form.
 const char *CZorvNativeResultsWriter::adaptiveTag(const char *name) const
 {
     return !isAdaptive(name) ? nullptr : style.tagName.isEmpty() ? name : style.tagName.get();
@@ -193,7 +194,7 @@ IXmlWriter *ResultPart::addDataset(const char *name, const char *elementName, bo
         return nullptr;
 
     if (adaptive && isJson && !isFirstRowAlone)
-        buffer.encloseRows("[", "]"); // not by the writer: an extended dataset has several
+        buffer.encloseRows("[", "]"); // the writer cannot do this, because an extended dataset has several writers
     IXmlWriter *writer = createAdaptiveRESTWriterExt(
         isFirstRowAlone ? AdaptiveRoot::FirstRow : AdaptiveRoot::ExtendArray, style.tagName.get(),
         isJson ? writeFlags | XWFnoindent : writeFlags, 1, &buffer, isJson ? WTJSONRootless : WTStandard);

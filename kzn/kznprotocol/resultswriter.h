@@ -9,22 +9,22 @@
 #include <compare>
 #include <vector>
 
-/// How a response shows its results.
+/// The form in which a response shows its results.
 struct ResultsStyle
 {
     TextMarkupFormat mlFmt = MarkupFmt_Unknown;
     bool isBlocked = false, isRaw = false, isHTTP = false;
     PTreeReaderOptions xmlReadFlags = ptr_none;
-    // What a client asked for that wants one result in place of the whole reply
+    // These are set if a client wants one result instead of the whole reply.
     bool adaptiveRoot = false;
     bool onlyUseFirstRow = false;
-    StringAttr resultFilter; // its name
-    StringAttr tagName;      // its element
+    StringAttr resultFilter; // the result's name
+    StringAttr tagName;      // name of the result's element
 };
 
 class CZorvNativeResultsWriter;
 
-/// A dataset of one output, or a scalar, in the order of its result.
+/// The place of one output's dataset, or of a scalar, within the order of its result.
 struct ResultPlace
 {
     static constexpr unsigned notBegun = UINT_MAX;
@@ -60,17 +60,18 @@ private:
     FlushingStringBuffer buffer;
     ResultPlace at; // changed under the lock of the results
     const unsigned item;
-    const bool mayRepeat;             // the item may run again, so this is sent at the end
-    std::atomic<bool> isEnded{false}; // nobody writes it any more
+    const bool mayRepeat;             // the item may run again, so its results are sent only at the end
+    std::atomic<bool> isEnded{false}; // nothing writes it any more
     bool isExtension = false;
     bool isFirstRowAlone = false;
-    bool hasOthers = false; // of those before it
-    bool maySend;           // all that stands before it has ended
+    bool hasOthers = false; // it contains rows of earlier parts
+    bool maySend;           // everything before it has ended
 };
 
-/// The results of one response. Each output has a buffer of its own, so they may come in any order and at once. Those
-/// that extend a result are joined when it leaves: at the end, or to a native client when enough rows have gathered and
-/// the outputs before have ended. What an item writes that may run again always waits for the end.
+/// The results of one response. Each output has its own buffer, so outputs may come in any order and in parallel.
+/// Outputs that extend the same result are joined when the result is sent: at the end, or earlier to a native client,
+/// once enough rows have gathered and the outputs before have ended. What an item writes that may run again always
+/// waits for the end.
 class CZorvNativeResultsWriter final : public CInterfaceOf<IZorvProtocolResultsWriter>
 {
 public:
@@ -78,7 +79,7 @@ public:
         : style(std::move(style)), client(client), logctx(logctx)
     {
     }
-    ~CZorvNativeResultsWriter() override UNCHECKED_LOCKS; // nobody writes any more
+    ~CZorvNativeResultsWriter() override UNCHECKED_LOCKS; // no thread writes any more
 
     IZorvResultRows *createRows(unsigned sequence, unsigned place = 0) override;
     void setResultBool(const char *name, unsigned sequence, bool value) override;
@@ -99,9 +100,10 @@ public:
     void forgetItem(unsigned item) override;
 
     void flush(); // closes every result
-    /// Sends the results to an HTTP client: all, or the one it asked for. `delim` stands between two of them; the
-    /// caller's `needDelimiter` tells whether one is due.
-    void finalize(const char *delim, bool *needDelimiter) UNCHECKED_LOCKS; // the run has ended: nobody else writes
+    /// Sends the results to an HTTP client: all of them, or the one it asked for. `delim` separates two results. The
+    /// caller's `needDelimiter` shows whether a delimiter has to come first.
+    // the run has ended, so no other thread writes
+    void finalize(const char *delim, bool *needDelimiter) UNCHECKED_LOCKS;
     Owned<FlushingStringBuffer> createBuffer() const;
 
     const ResultsStyle style;
@@ -119,7 +121,7 @@ private:
     bool isAdaptive(const char *name) const;
     const char *adaptiveTag(const char *name) const;
     template <class Write> void writeScalar(const char *name, unsigned sequence, Write write);
-    void writeBytes(const char *name, unsigned sequence, size_t len, const void *data); // as they are
+    void writeBytes(const char *name, unsigned sequence, size_t len, const void *data); // unchanged
     void writeText(const char *name, unsigned sequence, const StringBuffer &text);
 
     SafeSocket *const client; // borrowed, may be null
@@ -128,11 +130,11 @@ private:
     BriefMutex resultsCrit;
     Parts parts GUARDED_BY(resultsCrit);
     unsigned numBegun GUARDED_BY(resultsCrit) = 0;
-    unsigned graph GUARDED_BY(resultsCrit) = 0;     // the latest; counts
-    unsigned graphItem GUARDED_BY(resultsCrit) = 0; // that it runs for
+    unsigned graph GUARDED_BY(resultsCrit) = 0;     // number of the latest graph
+    unsigned graphItem GUARDED_BY(resultsCrit) = 0; // the item for which the graph runs
     bool mayGraphRepeat GUARDED_BY(resultsCrit) = false;
 };
 
-/// Sends what a closed buffer holds, with `delim` before its first byte when one is due.
+/// Sends the content of a closed buffer. If a delimiter is due, `delim` comes before the first byte.
 void writePayload(SafeSocket &client, FlushingStringBuffer &buffer, const char *delim = nullptr,
                   bool *needDelimiter = nullptr);

@@ -9,13 +9,13 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 
-static constexpr unsigned spareThreads = 5; // so that clients are told that all others are busy
+static constexpr unsigned spareThreads = 5; // used to tell clients that all other threads are busy
 static constexpr unsigned pauseAfterErrorMs = 100;
 static constexpr unsigned waitForWorkerMs = 50;
-static constexpr unsigned roomEveryMs = 50;     // while clients wait for a worker
-static constexpr unsigned lookEveryMs = 200;    // whether the clients of long runs are still there
-static constexpr unsigned finishReplyMs = 5000; // for running requests and their replies when the listener stops
-static constexpr uint64_t silentReaderNs = 300 * 1000000000ull; // while nobody needs what its reply holds
+static constexpr unsigned roomEveryMs = 50;     // how often to make room while clients wait for a worker
+static constexpr unsigned lookEveryMs = 200;    // how often to check whether the clients of long runs are still there
+static constexpr unsigned finishReplyMs = 5000; // time for running requests and their replies when the listener stops
+static constexpr uint64_t silentReaderNs = 300 * 1000000000ull; // while nothing else needs what its reply holds
 
 ProtocolSocketListener::ProtocolSocketListener(IZorvNativeProtocolMsgSink *sink, unsigned port, unsigned listenQueue,
                                                const ISyncedPropertyTree *tlsConfig, const ProtocolSettings &settings,
@@ -28,8 +28,8 @@ ProtocolSocketListener::ProtocolSocketListener(IZorvNativeProtocolMsgSink *sink,
 
 ProtocolSocketListener::~ProtocolSocketListener() = default;
 
-/// For each client that reads nothing, the system would buffer some 4 MB, and have too little for all connections when
-/// there are some hundred of them. The accepted sockets inherit this.
+/// Limits what the system buffers for clients. For each client that reads nothing it would buffer some 4 MB, and then
+/// have too little for all connections if there are some hundred of them. The accepted sockets inherit this limit.
 static void limitBuffers(const IListenSocket &listening)
 {
     const int mostUnsent = 0x40000;
@@ -61,7 +61,7 @@ int ProtocolSocketListener::run()
     while (running) {
         try {
             serveClients();
-        } catch (...) { // out of descriptors, memory or threads: others have to give some back first
+        } catch (...) { // there are no descriptors, memory or threads until others release some
             reportFailure(queryName());
             sleepMs(pauseAfterErrorMs);
         }
@@ -73,7 +73,8 @@ int ProtocolSocketListener::run()
     return 0;
 }
 
-/// Refuses new clients, and gives those a moment who are connected but have not said what they want.
+/// Refuses new clients, and gives clients that are connected but have not sent a request a moment to do so. Returns
+/// true when the last client is answered, or the time is over.
 bool ProtocolSocketListener::hasAnsweredLast()
 {
     constexpr uint64_t nsPerMs = 1000000, arriveNs = 30 * nsPerMs, longestNs = 500 * nsPerMs;
@@ -84,7 +85,7 @@ bool ProtocolSocketListener::hasAnsweredLast()
     const uint64_t refusingNs = nsTick() - refusingSince;
     if (refusingNs > longestNs)
         return true;
-    // Workers first: they may give a client back to `idle`.
+    // Check the workers first, because they may return a client to `idle`.
     const bool hasClients = isAnyServing() || hasWaitingClients() || !ready.empty() || idle->hasUnanswered();
     return refusingNs > arriveNs && !hasClients && !socket->hasCaller();
 }
@@ -92,7 +93,7 @@ bool ProtocolSocketListener::hasAnsweredLast()
 void ProtocolSocketListener::serveClients()
 {
     constexpr unsigned lastRoundsMs = 5;
-    const unsigned patienceMs = !ready.empty()                        ? 0 // left over from a round that failed
+    const unsigned patienceMs = !ready.empty()                        ? 0 // some are left over from a round that failed
                                 : isStopping                          ? lastRoundsMs
                                 : hasWaitingClients()                 ? roomEveryMs
                                 : isAnyServing() || idle->hasUnsent() ? lookEveryMs
@@ -110,10 +111,10 @@ void ProtocolSocketListener::serveClients()
     lookForClients();
 }
 
-/// The client has said something, or reads on.
+/// Serves a client that has sent something, or sends it more of its reply.
 void ProtocolSocketListener::goOnWith(std::unique_ptr<ClientSession> session)
 {
-    constexpr uint64_t mostAtOnce = 0x80000; // others have their turn, too
+    constexpr uint64_t mostAtOnce = 0x80000; // other clients have their turn, too
     if (session->unsent) {
         try {
             if (!session->unsent->send(0, mostAtOnce))
@@ -139,16 +140,16 @@ void ProtocolSocketListener::acceptNext()
     } catch (ISocketException *e) {
         Owned<ISocketException> failure(e);
         if (e->errorCode() == SocketNoResources && idle->endLongest())
-            return; // to try again at once
+            return; // tries again at once
         throw failure.detach();
     }
     if (!session->socket)
         return;
     session->socket->setLinger(-1);
-    session->socket->setKeepAlive(true); // a client that vanished would be kept for ever
+    session->socket->setKeepAlive(true); // otherwise a client that vanished would be kept for ever
     session->requestsLeft = std::max(settings.maxHttpConnectionRequests, 1u);
     if (areMostFree())
-        serve(std::move(session)); // its request is mostly there, or comes just now
+        serve(std::move(session)); // its request is usually there, or about to arrive
     else
         idle->add(std::move(session));
 }
@@ -232,17 +233,17 @@ void ProtocolSocketListener::waitForClient(std::unique_ptr<ClientSession> sessio
         idle->add(std::move(session));
 }
 
-/// Ends connections whose clients let a worker wait, as many as others wait for one, and those first that have done so
-/// for the longest. The more others wait, the less time anybody has.
+/// Ends connections whose clients make a worker wait, as many as there are clients waiting for a worker. Those that
+/// have stalled longest come first. The more clients wait, the less patience each connection gets.
 void ProtocolSocketListener::makeRoom()
 {
     const uint64_t now = nsTick();
     if (now - lastRoomMade < roomEveryMs * 1000000ull)
         return;
     lastRoomMade = now;
-    constexpr unsigned longestMs = 1000, shortestMs = 250; // a lost packet takes some 200 ms to come again
+    constexpr unsigned longestMs = 1000, shortestMs = 250; // a lost packet takes some 200 ms to be sent again
     size_t wanted, workers;
-    std::unique_ptr<ClientSession> next; // when there are more workers, or threads, than before
+    std::unique_ptr<ClientSession> next; // set if there are more workers, or threads, than before
     {
         LockScope block(crit);
         wanted = waiting.size();
@@ -255,7 +256,7 @@ void ProtocolSocketListener::makeRoom()
     }
     if (next)
         return serve(std::move(next));
-    if (!wanted) // a worker has just taken the last one
+    if (!wanted) // a worker has just taken the last client
         return;
     const uint64_t patienceNs = std::clamp<size_t>(longestMs * workers / wanted, shortestMs, longestMs) * 1000000ull;
     std::vector<std::pair<uint64_t, Linked<IPooledThread>>> stalled;
@@ -280,7 +281,7 @@ void ProtocolSocketListener::runOnce(const char *queryText)
 
 // ---- The end ---------------------------------------------------------------------------------------------------
 
-/// Waits for requests that still run, and for clients that have not taken all of their replies.
+/// Waits for requests that still run, and for clients that have not received all of their replies.
 bool ProtocolSocketListener::haveAllEnded(unsigned ms)
 {
     if (!idle->hasUnsent())

@@ -10,13 +10,13 @@
 
 class QuirnSocketWorker;
 
-/// Accepts connections on a port, and has a worker of its pool serve each client that has something to say. Clients
-/// that are silent hold no worker; those that let one wait give it up when others need it. A client that reads slowly
-/// gets the rest of its reply from the listener's own thread.
+/// Accepts connections on a port, and has a worker of its pool serve each client that has sent something. Silent
+/// clients occupy no worker. If a client makes its worker wait, the worker is taken from it when others need it. A
+/// client that reads slowly gets the rest of its reply from the listener's own thread.
 class ProtocolSocketListener final : public Thread, public IZorvProtocolListener, public IThreadFactory
 {
 public:
-    /// With a TLS configuration every connection has to begin with a handshake.
+    /// With a TLS configuration, every connection has to begin with a handshake.
     ProtocolSocketListener(IZorvNativeProtocolMsgSink *sink, unsigned port, unsigned listenQueue,
                            const ISyncedPropertyTree *tlsConfig, const ProtocolSettings &settings,
                            IActiveQueryLimiterFactory *limiterFactory);
@@ -34,17 +34,19 @@ public:
     IPooledThread *createNew() override;
     int run() override;
 
-    // For the workers
+    // The following functions are for the workers.
     bool isServing() const { return running; }
-    bool isEnding() const; // no client should send another request on its connection
-    bool hasWaitingClients() const { return isCrowded.load(std::memory_order_relaxed); } // for a worker
-    /// The next client for a worker that has ended with one; null: there is none, and the worker is free.
+    bool isEnding() const; // clients should not send another request on their connections
+    // other clients wait for a worker
+    bool hasWaitingClients() const { return isCrowded.load(std::memory_order_relaxed); }
+    /// Returns the next client for a worker that has finished with one. Null: there is none, and the worker is free.
     std::unique_ptr<ClientSession> nextSession();
-    void waitForClient(std::unique_ptr<ClientSession> session); ///< until it says something, or reads on
-    /// Others need, or soon will, what runs hold whose clients read slowly: threads and row memory.
+    void waitForClient(std::unique_ptr<ClientSession> session); ///< /< until it sends something, or reads on
+    /// Returns whether other requests need, or will soon need, the threads and row memory of runs whose clients read
+    /// slowly.
     bool areRunsNeeded();
     IZorvNativeProtocolMsgSink &nativeSink() const { return *sink; }
-    ITlsContext *querySecureContext() const { return secureContext.get(); } ///< null: in the clear
+    ITlsContext *querySecureContext() const { return secureContext.get(); } ///< /< null: connections are not encrypted
     const ProtocolSettings &settings; // of the plug-in, which outlives its listeners
     const Linked<IActiveQueryLimiterFactory> limiterFactory;
 
@@ -65,19 +67,19 @@ private:
     const SocketEndpoint ep;
     const unsigned listenQueue;
     const Owned<ITlsContext> secureContext;
-    // From `start` on
+    // Set from `start` on.
     Owned<IListenSocket> socket;
     std::unique_ptr<IdleClients> idle;
     Owned<ThreadPool> pool;
     std::atomic<bool> running{false}, isStopping{false};
 
-    // The thread's
+    // Only the listener's thread uses these.
     uint64_t refusingSince = 0;              // ns tick; 0: not yet
-    IdleClients::Sessions ready;             // have said something, and are about to be served
+    IdleClients::Sessions ready;             // clients that have sent something, and are about to be served
     uint64_t lastRoomMade = 0, lastLook = 0; // ns ticks
 
     Mutex crit;
-    IdleClients::Sessions waiting GUARDED_BY(crit); // for a worker, as all are taken
+    IdleClients::Sessions waiting GUARDED_BY(crit); // clients that wait for a worker, as all workers are taken
     unsigned numServing GUARDED_BY(crit) = 0;       // workers with a client
-    std::atomic<bool> isCrowded{false};             // somebody is waiting
+    std::atomic<bool> isCrowded{false};             // clients wait for a worker
 };

@@ -6,10 +6,10 @@
 #include "platform/securesocket/securesocket.h"
 #include "platform/web/safesocket.h"
 
-/// That a worker stays with a client it has just answered: the next request of a busy one comes sooner, and is read
-/// without waking anybody.
+/// How long a worker stays with a client that it has just answered. The next request of a busy client comes sooner, and
+/// is then read without waking another thread.
 static constexpr unsigned stayMs = 20;
-/// While others wait, it stays only with a client that goes on reading its reply.
+/// How long it stays while other clients wait, and only if its client continues to read its reply.
 static constexpr unsigned readsOnMs = 2;
 
 void QuirnSocketWorker::init(void *clientSession) { session.reset(static_cast<ClientSession *>(clientSession)); }
@@ -67,10 +67,10 @@ void QuirnSocketWorker::serveClient()
     listener.waitForClient(std::move(session));
 }
 
-/// For a client that has something to say, but not all of it yet.
+/// Returns how long to wait for a client that has sent only a part of its request.
 unsigned QuirnSocketWorker::patienceMs() const { return listener.hasWaitingClients() ? 0 : stayMs; }
 
-/// As far as the client's part of the handshake has come.
+/// Continues the TLS handshake as far as the client's part of it has arrived.
 QuirnSocketWorker::Arrival QuirnSocketWorker::openSecurely(ITlsContext &context)
 {
     if (!listener.isServing())
@@ -101,7 +101,7 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::openSecurely(ITlsContext &context)
 
 // ---- From the listener -----------------------------------------------------------------------------------------
 
-/// A request that does not come to its end would hold up the shutdown; one that has come is answered.
+/// A request that is not complete would hold up the shutdown, so it is dropped. A complete one is answered.
 bool QuirnSocketWorker::stop()
 {
     LockScope block(clientCrit);
@@ -122,7 +122,7 @@ bool QuirnSocketWorker::endStalled(uint64_t ns)
 {
     LockScope block(clientCrit);
     const uint64_t stalled = stalledNs();
-    if (!stalled || stalled < ns) // it has gone on meanwhile
+    if (!stalled || stalled < ns) // the client has continued meanwhile
         return false;
     client->querySocket()->shutdown();
     return true;
@@ -148,7 +148,7 @@ void QuirnSocketWorker::lookForClient(unsigned ms)
     try {
         client->sendRest(0);
     } catch (ISocketException *e) {
-        e->Release(); // the run will see it
+        e->Release(); // the run will notice it
     }
 }
 
@@ -178,7 +178,8 @@ void QuirnSocketWorker::runOnce(const char *text)
     RequestRun(connection, *msgctx, {request, http, nobody, "", false, false, startNs}).serve();
 }
 
-/// "close" ends the connection, whatever else is asked for. HTTP 1.0 keeps it only for those who say so.
+/// Returns whether the connection may be kept. "close" ends the connection, whatever else is asked for. HTTP 1.0 keeps
+/// it only for clients that ask for it.
 static bool mayKeepAlive(const HttpHelper &http)
 {
     bool keeps = strcmp(http.queryVersion(), "1.0") != 0;
@@ -195,7 +196,7 @@ static bool mayKeepAlive(const HttpHelper &http)
     return keeps;
 }
 
-/// All requests that follow each other closely. False: the connection is over.
+/// Serves requests as long as they follow each other closely. Returns false if the connection has ended.
 bool QuirnSocketWorker::serveRequests(SafeSocket &client)
 {
     const ClientConnection connection = connectionOf(&client);
@@ -219,7 +220,7 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
             msgctx.take(connection.sink.createMsgContext(startTime));
         if (http.isHttp()) {
             if (!mayKeepAlive(http) || listener.isEnding() || (listener.hasWaitingClients() && client.hasInput()))
-                session->requestsLeft = 1; // also for one that would go on and on while others wait
+                session->requestsLeft = 1; // so that no client continues for ever while others wait
             client.setHttpKeepAlive(session->requestsLeft > 1);
         }
         switch (RequestRun(connection, *msgctx, source).serve()) {
@@ -249,7 +250,7 @@ bool QuirnSocketWorker::hasTakenReply(SafeSocket &client)
         do {
             if (client.sendRest(listener.hasWaitingClients() ? readsOnMs : stayMs))
                 return true;
-        } while (!listener.isServing()); // nobody else will send it
+        } while (!listener.isServing()); // no other thread will send it
         return false;
     } catch (ISocketException *e) {
         Owned<ISocketException> caught(e);
@@ -276,7 +277,7 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readOrRefuse(SafeSocket &client, S
 QuirnSocketWorker::Arrival QuirnSocketWorker::readRequest(SafeSocket &client, StringBuffer &text,
                                                           RequestRun::Source &source)
 {
-    // A client's first request is answered also when the worker got its turn too late.
+    // A client's first request is answered even if the worker got its turn too late.
     if (!listener.isServing() && (session->wait != ClientSession::firstRequest || !client.hasInput()))
         return Arrival::never;
     if (session->wait == ClientSession::nextRequest && listener.hasWaitingClients() && !client.hasInput())

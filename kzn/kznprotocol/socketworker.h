@@ -8,34 +8,34 @@
 class ITlsContext;
 class ProtocolSocketListener;
 
-/// Serves one client after another, each as long as it has something to say.
+/// Serves one client after another, each as long as it keeps sending requests.
 class QuirnSocketWorker final : public ProtocolQueryWorker, public IRequestWatcher
 {
 public:
     explicit QuirnSocketWorker(ProtocolSocketListener &listener) : listener(listener) {}
 
-    void init(void *clientSession) override; // taken over
+    void init(void *clientSession) override; // takes over the session
     void threadmain() override;
     bool stop() override;
     void noteQuery(const char *name) override;
-    void runOnce(const char *text); // answers on standard output
+    void runOnce(const char *text); // writes the answer to standard output
 
-    // From the listener
-    /// How long the client has let this worker wait with the rest of a request.
+    // The listener calls these.
+    /// Returns how long the client has made this worker wait for the rest of a request.
     uint64_t stalledNs();
-    /// Ends its connection if it is that long. False: it is not.
+    /// Ends the connection if it has stalled for that long. Returns false if it has not.
     bool endStalled(uint64_t ns);
-    /// Tells a run that lasts longer than that when its client has left, and sends what there is for one that reads
-    /// slowly.
+    /// If a run lasts longer than `ms`, notifies it when its client has left, and sends what there is to a client that
+    /// reads slowly.
     void lookForClient(unsigned ms);
-    void logQuery(); // what the listener's stop waits for
+    void logQuery(); // logs the query for which the listener's stop waits
 
 private:
     enum class Arrival
     {
         request,
-        later, // not yet, or not all of it
-        never  // the connection is over
+        later, // the request has not come yet, or not all of it
+        never  // the connection has ended
     };
 
     void serveClient();
