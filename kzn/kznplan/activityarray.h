@@ -16,47 +16,50 @@ class IQuirnServerActivityFactory;
 class IStatisticGatherer;
 struct IOutputMetaData;
 
-/// What a loaded query keeps of one activity. Changed while the query is loaded, then used by all runs at once.
+/// What a loaded query keeps of one activity. It changes while the query is loaded. After that, all runs use it in
+/// parallel.
 class IActivityFactory : public IInterface
 {
 public:
     virtual void addChildQuery(unsigned childId, ActivityArray *taken) = 0;
-    virtual ActivityArray *queryChildQuery(unsigned idx, unsigned &childId) const = 0; // past the last: null and 0
+    virtual ActivityArray *queryChildQuery(unsigned idx, unsigned &childId) const = 0; // after the last: null and 0
     virtual unsigned queryId() const = 0;
     virtual void resetNodeProgressInfo() = 0;
     virtual IQueryFactory &queryQueryFactory() const = 0;
     virtual VundActivityKind getKind() const = 0;
-    /// Of the row that the child query around the activity gets. Null: it gets other values, or there is none.
+    /// Returns the format of the row that the child query around the activity gets. Null: it gets other values, or
+    /// there is no such query.
     virtual IOutputMetaData *queryExtractFormat() const { return nullptr; }
     virtual void getActivityMetrics(StringBuffer &reply) const = 0; // appends
     virtual void gatherStats(IStatisticGatherer &builder, int channel, bool reset) const = 0;
     /// Adds the files and libraries that the activity uses.
     virtual void getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &logctx) const = 0;
     virtual void mergeStats(const CRuntimeStatisticCollection &from) const = 0;
-    virtual IAgentActivityFactory *queryAgentFactory() { return nullptr; } // this, when it is one
+    virtual IAgentActivityFactory *queryAgentFactory() { return nullptr; } // returns this, if it is one
 };
 
 struct ActivityArrayFlags
 {
-    bool multiInstance = false; // several instances may run at once, each with a context of its own
-    bool delayed = false;       // built anew for each iteration
+    bool multiInstance = false; // several instances may run in parallel, each with its own context
+    bool delayed = false;       // built again for each iteration
     bool library = false;
     bool sequential = false; // sinks run one after another
 };
 
-/// The activities of one graph in the order in which they were loaded. Edges name them by their position.
+/// The activities of one graph, in the order in which they were loaded. Edges refer to them by their position.
 class ActivityArray : public CInterface
 {
 public:
     explicit ActivityArray(ActivityArrayFlags flags = {}, unsigned wfid = 0) : flags(flags), wfid(wfid) {}
 
-    void append(IActivityFactory *taken); // a repeated id stands for the latest
+    void append(IActivityFactory *taken); // a repeated id refers to the latest one
     unsigned findActivityIndex(unsigned id) const;
-    /// Of an activity in a child query: the position of the one that owns that query. Only while loading.
+    /// For an activity in a child query, returns the position of the activity that owns that query. Only for use while
+    /// loading.
     unsigned recursiveFindActivityIndex(unsigned id);
 
     IActivityFactory &item(unsigned idx) const { return *activities.item(idx); }
-    IQuirnServerActivityFactory &serverItem(unsigned idx) const // an assertion when it is none
+    IQuirnServerActivityFactory &serverItem(unsigned idx) const // an assertion fails if it is not one
     {
         REQUIRE(idx < serverItems.size() && serverItems[idx]);
         return *serverItems[idx];
@@ -75,8 +78,8 @@ public:
 
 private:
     IArrayOf<IActivityFactory> activities;
-    std::vector<IQuirnServerActivityFactory *> serverItems; // the same; null for those of agents
-    std::unordered_map<unsigned, unsigned> positions;       // by id, those found in child queries included
+    std::vector<IQuirnServerActivityFactory *> serverItems; // the same activities; null for those of agents
+    std::unordered_map<unsigned, unsigned> positions;       // by id, including activities found in child queries
     const ActivityArrayFlags flags;
     unsigned libraryGraphId = 0;
     const unsigned wfid;

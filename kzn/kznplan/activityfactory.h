@@ -7,8 +7,8 @@
 #include "platform/runtime/keptplans.h"
 #include "platform/runtime/translationmode.h"
 
-/// What the factories of server and agent activities share. Each is made once for a loaded query and serves all of its
-/// runs at once.
+/// The common part of the factories of server and agent activities. Each factory is made once for a loaded query, and
+/// serves all of its runs in parallel.
 class CActivityFactory : public CInterface
 {
 public:
@@ -17,12 +17,12 @@ public:
     const VundActivityKind kind;
 
 protected:
-    /// Reads the node once, and asks a throw-away helper for the format of the output.
+    /// Reads the node once, and asks a temporary helper for the format of the output.
     CActivityFactory(const ActivityNode &node, const StatisticsMapping &statsMapping);
 
-    /// The node's own mode, else the query's.
+    /// Returns the mode of the node, or else that of the query.
     RecordTranslationMode getEnableFieldTranslation() const;
-    FileFormatMode expectedFileMode() const;      // of the files that this kind reads
+    FileFormatMode expectedFileMode() const;      // for the files that this kind of activity reads
     [[nodiscard]] IHVundArg *createHelper() const // new
     {
         const KeptPlans::Use use(plans);
@@ -31,16 +31,17 @@ protected:
 
     IQueryFactory &queryFactory;
     const HelperFactory helperFactory; // null for placeholders
-    KeptPlans plans;                   // of its helpers, which it outlives
+    KeptPlans plans;                   // of its helpers; they must not outlive the plans
     RecordTranslationMode recordTranslationModeHint = RecordTranslationMode::Unspecified;
     IArrayOf<ActivityArray> childQueries;
-    UnsignedArray childQueryIndexes; // their ids
+    UnsignedArray childQueryIndexes; // ids of the child queries
     CachedOutputMetaData meta;
-    const Linked<IOutputMetaData> extractFormat; // as in the node
+    const Linked<IOutputMetaData> extractFormat; // as given by the node
     mutable SharedStatistics mystats;            // over all runs
 };
 
-/// CActivityFactory behind the interface I, which extends IActivityFactory. gatherStats is left to the class.
+/// Implements the interface I, which extends IActivityFactory, with CActivityFactory. The derived class has to define
+/// gatherStats.
 template <class I> class ActivityFactoryOf : public CActivityFactory, public I
 {
 public:

@@ -10,8 +10,8 @@
 
 class IQueryFactory;
 
-/// One activity of a query's graph, as the functions that create activity factories see it. All is borrowed: the query
-/// factory outlives its activity factories, the tree and the node itself last for the call.
+/// One activity of a query's graph, as the functions that create activity factories see it. Everything is borrowed. The
+/// query factory outlives its activity factories, while the tree and the node itself are only valid during the call.
 struct ActivityNode
 {
     unsigned id;
@@ -22,10 +22,11 @@ struct ActivityNode
     const IPropertyTree &tree;
     RemoteActivityId remoteId = {};
     IResourceContext *resources = nullptr; // the query's
-    /// Of the row that the child query around it gets. Null: it gets other values, or there is none.
+    /// The format of the row that the child query around the activity gets. Null: it gets other values, or there is no
+    /// such query.
     IOutputMetaData *extractFormat = nullptr;
 
-    // What single kinds read
+    // Only some kinds of activities read these.
     bool isRoot() const { return !tree.readBool("att[@name='_internal']/@value"); }
     unsigned usageCount() const { return number("att[@name='_globalUsageCount']/@value"); }
     unsigned graphId() const { return number("att[@name='_graphId']/@value"); }
@@ -39,7 +40,7 @@ struct ActivityNode
     bool isGraphInvariant() const { return tree.readBool("att[@name='_graphIndependent']/@value"); }
     bool isSpill() const { return isSpillNode(tree); }
     bool isCodeSigned() const { return isCodeSignedNode(tree); }
-    // On agents
+    // These are for agents.
     unsigned remoteSubGraph() const { return number("att[@name='_remoteSubGraph']/@value"); }
     bool isDiskAccessRequired() const { return tree.readBool("att[@name='_diskAccessRequired']/@value"); }
 

@@ -9,7 +9,7 @@ class IQuirnQueryPacket;
 class IAgentActivityFactory : public IActivityFactory
 {
 public:
-    /// New; it serves this one packet.
+    /// Returns a new activity, which serves only this packet.
     virtual IQuirnAgentActivity *createActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet) const = 0;
     virtual StringBuffer &toString(StringBuffer &out) const = 0; // appends
     virtual const char *queryQueryName() const = 0;

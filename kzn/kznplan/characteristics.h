@@ -3,16 +3,16 @@
 #include "platform/core/text.h"
 #include "platform/core/types.h"
 
-/// What is worth knowing of an output before it is started. Bits.
+/// What is useful to know about an output before it is started. The values are bits.
 enum class QuirnSourceCharacteristics : byte
 {
     none = 0,
     urgentStart = 1,   // start it before the others
     hasRowLatency = 2, // rows arrive with a delay
     hasDependencies = 4,
-    slowDependencies = 8, // one of them has a bit of `worthStartingEarly`
-    actsAtEnd = 16,       // something is done only when all of its rows were read
-    isLongWork = 32       // of a sink: a thread of its own pays
+    slowDependencies = 8, // a dependency has a bit of `worthStartingEarly`
+    actsAtEnd = 16,       // something happens only after all of its rows were read
+    isLongWork = 32       // for a sink: it is worth a thread of its own
 };
 
 constexpr QuirnSourceCharacteristics operator|(QuirnSourceCharacteristics a, QuirnSourceCharacteristics b)
@@ -28,7 +28,7 @@ constexpr bool hasAny(QuirnSourceCharacteristics characteristics, QuirnSourceCha
     return byte(characteristics) & byte(mask);
 }
 
-/// Such outputs run early, or beside others.
+/// Outputs with one of these run early, or in parallel with others.
 constexpr QuirnSourceCharacteristics worthStartingEarly = QuirnSourceCharacteristics::urgentStart |
                                                           QuirnSourceCharacteristics::hasRowLatency |
                                                           QuirnSourceCharacteristics::slowDependencies;

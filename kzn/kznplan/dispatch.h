@@ -2,8 +2,8 @@
 
 #include "platform/runtime/kinds.h"
 
-// Which function makes the factory for an activity: the lists in kznserver/activities.h and kznactivities/activities.h
-// say it. To add an activity, write its file and its line there.
+// Finds the function that makes the factory for an activity. The lists in kznserver/activities.h and
+// kznactivities/activities.h name these functions. To add an activity, write its file and add a line there.
 
 class IAgentActivityFactory;
 class IQuirnServerActivityFactory;
@@ -12,7 +12,7 @@ struct ActivityNode;
 using ServerActivityCreator = IQuirnServerActivityFactory *(const ActivityNode &node); // new reference
 using AgentActivityCreator = IAgentActivityFactory *(const ActivityNode &node);
 
-/// Never null: 1413 or 1417 for kinds that the server does not run.
+/// Never returns null: throws 1413 or 1417 for kinds that the server does not run.
 ServerActivityCreator *findServerActivity(VundActivityKind kind);
-/// Null for kinds that agents have no part in.
+/// Returns null for kinds that do not run on agents.
 AgentActivityCreator *findAgentActivity(VundActivityKind kind);

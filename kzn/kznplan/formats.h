@@ -1,7 +1,7 @@
 #pragma once
 
-// The formats of rows as they pass from one activity to the next. Whoever reads a row as one of another format reads
-// memory that is not the row's, so that each place where rows pass on compares the two before any run.
+// The formats of rows as they pass from one activity to the next. An activity that reads a row in another format reads
+// memory that does not belong to the row. So the two formats are compared before any run, wherever rows are passed on.
 
 #include "platform/core/refcount.h"
 
@@ -13,13 +13,14 @@ struct IOutputMetaData;
 
 using RowFormats = std::vector<Linked<IOutputMetaData>>;
 
-/// Of the rows that leave an output. Null when the query does not tell it.
+/// Returns the format of the rows that leave an output. Null if the query does not say it.
 Linked<IOutputMetaData> getOutputFormat(const IQuirnServerActivityFactory &activity, unsigned output);
 
-/// What one of them does not tell is not compared. The names of fields do not matter.
+/// Returns whether rows of one format would be misread as the other. What a format does not describe is not compared.
+/// The names of fields do not matter.
 bool isMisread(IOutputMetaData *given, IOutputMetaData *read);
 const char *describeFormat(IOutputMetaData *format);
 
-/// Refuses a call that gives the called graph other rows than it reads, or reads others than it gives. `inputs`: the
-/// formats of the rows that the call gets.
+/// Refuses a call if the rows that it passes to the called graph, or gets from it, have another format than expected.
+/// `inputs` has the formats of the rows that the call gets.
 void checkCallFormats(const IQuirnServerActivityFactory &call, const RowFormats &inputs, const ActivityArray &called);

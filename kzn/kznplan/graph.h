@@ -21,46 +21,48 @@ class ILocalGraphEx : public IOxtGraphResults
 public:
     virtual void setResult(unsigned id, IGraphResult *result) = 0; // links
     virtual IEngineRowStream *createResultIterator(unsigned id) = 0;
-    virtual void setGraphLoopResult(IGraphResult *result) = 0; // links; numbered from 0 in the order of the calls
+    virtual void setGraphLoopResult(IGraphResult *result) = 0; // links; numbered from 0, in the order of the calls
     virtual IEngineRowStream *createGraphLoopResultIterator(unsigned id) = 0;
 };
 
-/// One instance of a graph. Its maker calls onCreate once; then it runs any number of times.
+/// One instance of a graph. Its creator calls onCreate once. After that, it can run any number of times.
 class IActivityGraph : public IInterface
 {
 public:
     virtual void abort() = 0;
     virtual void reset() = 0;
-    virtual void execute() = 0; // top-level graphs, once
+    virtual void execute() = 0; // only for top-level graphs, and only once
     virtual void getProbeResponse(IPropertyTree *query) = 0;
     virtual void onCreate(IHVundArg *colocalParent) = 0;
-    virtual void noteException(IException *e) = 0; // the first one stays for good
-    virtual void checkAbort() = 0;                 // throws it
-    // Three faces of it, borrowed
+    virtual void noteException(IException *e) = 0; // only the first exception is kept
+    virtual void checkAbort() = 0;                 // throws the exception that was noted
+    // These return three interfaces of the graph, borrowed.
     virtual IVundChildGraph *queryChildGraph() = 0;
     virtual ILocalGraphEx *queryLocalGraph() = 0;
     virtual IQuirnServerChildGraph *queryLoopGraph() = 0;
-    /// One iteration of a delayed graph, new. The extract is borrowed for the iteration's life.
+    /// Returns a new instance for one iteration of a delayed graph. The extract is borrowed as long as the iteration
+    /// exists.
     virtual IQuirnServerChildGraph *createGraphLoopInstance(IQuirnAgentContext *ctx, unsigned loopCounter,
                                                             unsigned parentExtractSize, const byte *parentExtract) = 0;
     virtual const char *queryName() const = 0;
     virtual void gatherStatistics(IStatisticGatherer *statsBuilder) const = 0; // may be null
-    virtual void setPrefix(const char *name) = 0;                              // stands in its log lines
+    virtual void setPrefix(const char *name) = 0;                              // for its log lines
     virtual unsigned queryWorkflowId() const = 0;
 };
 
-/// A graph as loops and library calls drive it, from one thread at a time.
+/// The interface of a graph for loops and library calls, which use it from one thread at a time.
 class IQuirnServerChildGraph : public IInterface
 {
 public:
-    virtual void beforeExecute() = 0; // forgets the results of the run before
+    virtual void beforeExecute() = 0; // forgets the results of the previous run
     virtual IFinalQuirnInput *startOutput(unsigned id, unsigned parentExtractSize, const byte *parentExtract,
                                           bool paused) = 0;
     virtual IFinalQuirnInput *selectOutput(unsigned id) = 0;
-    virtual void setInputResult(unsigned id, IGraphResult *result) = 0;                                // links
-    virtual bool querySetInputResult(unsigned id, unsigned sourceIdx, IFinalQuirnInput *borrowed) = 0; // true: taken
-    /// Appends the sinks that never run when the graph's owner reads these outputs. It has to stop them, or a splitter
-    /// keeps all rows for them.
+    virtual void setInputResult(unsigned id, IGraphResult *result) = 0; // links
+    // returns true if the input was taken
+    virtual bool querySetInputResult(unsigned id, unsigned sourceIdx, IFinalQuirnInput *borrowed) = 0;
+    /// Appends the sinks that never run if the graph's owner reads these outputs. The owner has to stop them, because
+    /// otherwise a splitter keeps all rows for them.
     virtual void listUnusedSinks(const UnownedArrayOf<IFinalQuirnInput> &readOutputs,
                                  UnownedArrayOf<IEngineRowStream> &unused) = 0;
     [[nodiscard]] virtual IQuirnGraphResults *execute(unsigned parentExtractSize,
@@ -70,15 +72,15 @@ public:
     virtual void executeGraphLoop(unsigned parentExtractSize, const byte *parentExtract) = 0;
     virtual void setGraphLoopResult(unsigned id, IGraphResult *result) = 0;      // links
     [[nodiscard]] virtual IEngineRowStream *getGraphLoopResult(unsigned id) = 0; // new
-    // Iterations of a parallel graph loop
-    [[nodiscard]] virtual CGraphIterationInfo *selectGraphLoopOutput() = 0; // new, or null for others
+    // These are for iterations of a parallel graph loop.
+    [[nodiscard]] virtual CGraphIterationInfo *selectGraphLoopOutput() = 0; // new; null for other graphs
     virtual void gatherIterationUsage(IQuirnServerLoopResultProcessor &processor) = 0;
     virtual void associateIterationOutputs(IQuirnServerLoopResultProcessor &processor) = 0;
     virtual void gatherStatistics(IStatisticGatherer *statsBuilder) const = 0;
 };
 
-/// New reference; its onCreate is the caller's. Name null: a child graph. numParallel: threads that may evaluate it at
-/// the same time.
+/// Returns a new reference. The caller has to call onCreate. If `graphName` is null, it is a child graph. `numParallel`
+/// is the number of threads that may evaluate it in parallel.
 IActivityGraph *createActivityGraph(IQuirnAgentContext *ctx, const char *graphName, unsigned id,
                                     ActivityArray &childFactories, IQuirnServerActivity *parentActivity,
                                     IProbeManager *probeManager, unsigned numParallel);

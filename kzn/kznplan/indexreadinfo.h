@@ -9,11 +9,11 @@ class IResolvedFile;
 class ITranslatorSet;
 struct RemoteActivityId;
 
-/// What a keyed join takes from an index read that stands on its right side. Not counted.
+/// What a keyed join needs from an index read on its right side. Not reference-counted.
 class IIndexReadActivityInfo
 {
 public:
-    // New references; each may be null
+    // These return new references, which may be null.
     virtual IKeyArray *getKeySet() const = 0;
     virtual const IResolvedFile *getVarFileInfo() const = 0;
     virtual ITranslatorSet *getTranslators() const = 0;
@@ -26,10 +26,10 @@ protected:
     ~IIndexReadActivityInfo() = default;
 };
 
-/// Of a read that has nothing to read.
+/// Returns the information of a read that has nothing to read.
 IIndexReadActivityInfo &queryDummyIndexReadInfo();
 
-/// Of a read's helper, where 0 is no limit.
+/// Returns the limit of a read's helper. The helper's 0 means that there is no limit.
 template <class Helper> uint64_t keyedLimitOf(Helper &helper)
 {
     const uint64_t limit = helper.getKeyedLimit();

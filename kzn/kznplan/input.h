@@ -9,8 +9,8 @@ class IQuirnAgentContext;
 class IQuirnServerActivity;
 struct StrandOptions;
 
-/// The rows of an activity's output, as its consumer sees them. Starting comes before reading, resetting ends a run;
-/// the streams are asked for once and serve all runs.
+/// The rows of an activity's output, as its consumer sees them. It has to be started before rows are read, and a reset
+/// ends the run. The streams are asked for only once, and serve all runs.
 class IFinalQuirnInput : public IInputBase
 {
 public:
@@ -18,10 +18,10 @@ public:
     virtual void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) = 0;
     virtual void reset() = 0;
     virtual uint64_t queryTotalCycles() const = 0;
-    /// True when it offered itself to a stepping join.
+    /// Returns true if it has offered itself to a stepping join.
     virtual bool gatherConjunctions(ISteppedConjunctionCollector &collector) { return false; }
 
-    // What really stands behind it: several inputs when an activity only selects among its own
+    // The inputs that are really behind this one. There are several if an activity only selects among its own inputs.
     virtual unsigned numConcreteOutputs() const { return 1; }
     virtual IFinalQuirnInput *queryConcreteInput(unsigned idx)
     {
@@ -33,22 +33,22 @@ public:
     virtual IQuirnServerActivity *queryActivity() = 0;
     virtual IIndexReadActivityInfo *queryIndexReadActivity() = 0;
 
-    /// Appends the streams of output idx, borrowed. Options: the consumer can read several; null: it cannot, or does
-    /// not care. The junction that is returned is new and may be null: the consumer brings the streams together in it,
-    /// starts it after the input and resets it with it.
+    /// Appends the borrowed streams of output idx. With options, the consumer can read several streams. If they are
+    /// null, it cannot, or does not care. Returns a new junction, or null. The consumer joins the streams in the
+    /// junction, starts it after the input, and resets it with the input.
     virtual IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned idx,
                                               UnownedArrayOf<IEngineRowStream> &streams,
                                               const StrandOptions *consumerOptions, bool consumerOrdered,
                                               IOrderedCallbackCollection *orderedCallbacks) = 0;
 };
 
-/// For a consumer that reads one stream, borrowed; a null input gives null. The consumer keeps the junction, which may
-/// stay null, starts it after the input and resets it with it.
+/// Returns a borrowed stream for a consumer that reads only one. Returns null if the input is null. The consumer keeps
+/// the junction, which may stay null, starts it after the input, and resets it with the input.
 IEngineRowStream *connectSingleStream(IQuirnAgentContext *ctx, IFinalQuirnInput *input, unsigned idx,
                                       Owned<IStrandJunction> &junction, bool consumerOrdered);
-/// The same where no junction can be kept: an assertion failure when one is needed.
+/// Like the function above, for a consumer that cannot keep a junction. An assertion fails if one is needed.
 IEngineRowStream *connectSingleStream(IQuirnAgentContext *ctx, IFinalQuirnInput *input, unsigned idx,
                                       bool consumerOrdered);
-/// Joins several streams in the junction, or in a new unordered one when it is null.
+/// Joins several streams in the junction. If the junction is null, it makes an unordered one.
 IEngineRowStream *ensureSingleStream(IQuirnAgentContext *ctx, const UnownedArrayOf<IEngineRowStream> &streams,
                                      Owned<IStrandJunction> &junction);

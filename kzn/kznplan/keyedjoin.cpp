@@ -5,7 +5,7 @@ KeyedJoinLimits::KeyedJoinLimits(IHVundKeyedJoinArg &helper)
 {
     const unsigned flags = helper.getJoinFlags();
     if ((flags & (JFleftonly | JFfetchMayFilter)) == JFleftonly)
-        matches = 1; // is enough to drop the left row
+        matches = 1; // one match is enough to drop the left row
     else if (!(flags & (JFtransformMaySkip | JFfetchMayFilter)))
         matches = helper.getKeepLimit();
 }

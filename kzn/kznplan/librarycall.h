@@ -2,21 +2,21 @@
 
 #include "platform/core/containers.h"
 
-/// The graph of a library that its callers run.
+/// The name of a library's graph that its callers run.
 constexpr const char *libraryGraphName = "graph1";
 
 /// One call of a query library, as the calling graph describes it.
 struct LibraryCallFactoryExtra
 {
-    UnsignedArray outputs; // the library's outputs that are read, in the order of the call's own outputs
+    UnsignedArray outputs; // the library's outputs that are read, in the order of the call's outputs
     unsigned graphid = 0;
     StringAttr libraryName;
     StringAttr embeddedGraphName;
     unsigned interfaceHash = 0;
-    bool embedded = false; // a graph of the calling query itself
+    bool embedded = false; // it calls a graph of the calling query itself
 };
 
-/// What the factories of library calls are besides.
+/// An additional interface of the factories of library calls.
 class ILibraryCallFactory
 {
 public:

@@ -9,7 +9,7 @@
 #include "platform/observe/traceflags.h"
 #include "platform/runtime/xmlwriter.h"
 
-/// The total time is set at the end of the run, over what its activities have added up.
+/// The total time is set at the end of the run. It replaces the sum of the activities' times.
 static constexpr StatisticsMapping requestStatistics{accumulatedStatistics, StTimeTotalExecute};
 
 // ---- Kept lines ----------------------------------------------------------------------------------------------------
@@ -118,7 +118,7 @@ void ContextLogger::CTXLOGaeva(IException *e, const char *file, unsigned line, c
         text.append(": ").append(e->errorCode());
     if (file)
         text.appendFormat(": %s(%u) ", file, line);
-    if (e && !isBlind()) // else it may quote the request
+    if (e && !isBlind()) // otherwise it may quote the request
         e->errorMessage(text.append(": "));
     if (format)
         appendLogText(*this, text.append(": "), format, args);
@@ -182,7 +182,7 @@ void ContextLogger::mergeStats(unsigned activityId, const CRuntimeStatisticColle
     noteIfSlow(activityId, from.get(StCycleLocalExecuteCycles));
 }
 
-/// Requests count few of the figures.
+/// Adds the figures of one activity's run. Requests count only a few of them.
 void ContextLogger::addRun(unsigned activityId, const ActivityFigures &run,
                            const CRuntimeStatisticCollection &others) const
 {
@@ -214,7 +214,7 @@ void ContextLogger::noteSlowActivity(unsigned id, stat_type cycles) const
     slowest[place] = {id, cycles};
 }
 
-/// visit(id, nanoseconds), slowest first.
+/// Calls visit(id, nanoseconds), beginning with the slowest activity.
 template <class F> void ContextLogger::forEachSlowActivity(F visit) const
 {
     for (const SlowActivity &activity : slowest) {

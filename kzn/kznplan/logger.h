@@ -12,7 +12,7 @@ class MemoryBuffer;
 struct IXmlStreamFlusher;
 struct IXmlWriter;
 
-/// A line that is kept for the reply. Agents send theirs to the server in the form of `serialize`.
+/// A log line that is kept for the reply. Agents send theirs to the server in the form that `serialize` writes.
 class LogItem : public CInterface
 {
 public:
@@ -32,8 +32,9 @@ public:
     unsigned channel;
 };
 
-/// Logs for one request, packet or load: lines with its prefix, statistics, and the span that it belongs to. All
-/// threads of the work use it at once. It may be a member or a local of its owner.
+/// The logger of one request, packet or load. It writes lines with its prefix, collects statistics, and has the span to
+/// which the work belongs. All threads of the work use it in parallel. It may be a member or a local variable of its
+/// owner.
 class ContextLogger : public CInterfaceOf<IQuirnContextLogger>
 {
 public:
@@ -45,14 +46,14 @@ public:
     void setTraceLevel(unsigned level) { ctxTraceLevel = level; }
     void reset();
 
-    // The kept lines
+    // These write or return the lines that were kept.
     void outputXML(IXmlStreamFlusher &out) const;
     void writeXML(IXmlWriter &writer) const;
-    /// The outcome of a client's request. memused: MiB.
+    /// Reports the outcome of a client's request. `memused` is in MiB.
     void exportStatsToSpan(bool failed, uint64_t elapsedNs, unsigned memused, unsigned agentsDuplicates,
                            unsigned agentsResends) const;
 
-    void noteStatistic(StatisticKind kind, uint64_t value) const override; // 1462 once the work is aborted
+    void noteStatistic(StatisticKind kind, uint64_t value) const override; // throws 1462 once the work is aborted
     void setStatistic(StatisticKind kind, uint64_t value) const override;
     void mergeStats(unsigned activityId, const CRuntimeStatisticCollection &from) const override;
     void addRun(unsigned activityId, const ActivityFigures &run,
@@ -82,7 +83,7 @@ public:
 
 protected:
     mutable BriefMutex crit;
-    mutable BriefMutex statsLock; // changes of the statistics, and the slowest activities
+    mutable BriefMutex statsLock; // guards changes of the statistics and of the slowest activities
     uint64_t start;               // cycles
     unsigned ctxTraceLevel;
     mutable CRuntimeStatisticCollection stats;
@@ -96,7 +97,7 @@ private:
     static constexpr unsigned MaxSlowActivities = 5;
     struct SlowActivity
     {
-        unsigned id = 0; // 0: free, and so are all behind it
+        unsigned id = 0; // 0: this entry and all after it are free
         stat_type cycles = 0;
     };
     void keep(TracingCategory category, const char *prefix, const char *text) const;
@@ -104,12 +105,12 @@ private:
     void noteSlowActivity(unsigned id, stat_type cycles) const;
     template <class F> void forEachSlowActivity(F visit) const;
 
-    mutable SlowActivity slowest[MaxSlowActivities]; // slowest first
-    mutable uint64_t firstRow = 0;                   // of its activities, in cycles; 0 = none yet
+    mutable SlowActivity slowest[MaxSlowActivities]; // in descending order
+    mutable uint64_t firstRow = 0;                   // the first row of its activities, in cycles; 0: there is none yet
     mutable Linked<ISpan> activeSpan;                // never null
 };
 
-/// Its prefix is a text.
+/// A logger whose prefix is a text.
 class StringContextLogger : public ContextLogger
 {
 public:

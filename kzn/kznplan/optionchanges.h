@@ -1,6 +1,6 @@
 #pragma once
 
-/// Loaded queries keep the options of the process as they were. A reload that is forced makes those anew that are older
-/// than the last change.
+/// Call this after an option of the process was changed. Loaded queries keep the earlier values. A forced reload makes
+/// the queries again that are older than the last change.
 void noteOptionChanged();
 unsigned countOptionChanges();

@@ -4,16 +4,16 @@
 
 #include <algorithm>
 
-/// Of two limits, of which UINT64_MAX is none.
+/// Returns the higher of two limits. UINT64_MAX means that there is no limit, and the other one is returned.
 inline uint64_t highestLimit(uint64_t one, uint64_t other)
 {
     constexpr uint64_t none = UINT64_MAX;
     return one == none ? other : other == none ? one : std::max(one, other);
 }
 
-/// Splits what one part of an index or file has counted into rows of the output, which has 8 bytes or one for a count.
-/// The result stops at 255 if it has one byte, but a limit may be higher: then several rows add up to the count, as far
-/// as `limit` matters.
+/// Splits the count of one part of an index or file into rows of the output, in which a count has 8 bytes or one. A
+/// count of one byte stops at 255, but a limit may be higher. In that case several rows add up to the count, as far as
+/// `limit` matters.
 template <class Put> void splitCount(uint64_t count, size32_t width, uint64_t limit, Put put) // put(number)
 {
     constexpr uint64_t most = UINT8_MAX, none = UINT64_MAX;

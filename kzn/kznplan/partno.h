@@ -2,10 +2,10 @@
 
 #include <cstdint>
 
-/// Names a part of a file in requests to agents, and is sent as it stands here.
+/// Identifies a part of a file in requests to agents. It is sent in exactly this form.
 struct PartNoType
 {
-    uint16_t partNo; // from 1; 0: every part that the agent's channel holds
+    uint16_t partNo; // from 1; 0: all parts that the agent's channel holds
     uint16_t fileNo; // among the sub files, from 0
 
     bool operator==(const PartNoType &) const = default;

@@ -4,9 +4,9 @@
 
 class IInputBase;
 
-/// Stands on an edge of a graph that is debugged.
+/// Watches an edge of a graph that is being debugged.
 class IQuirnProbe : public IInterface
 {
 public:
-    virtual IInputBase &queryInput() = 0; // what the target reads in place of the edge's source; an IFinalQuirnInput
+    virtual IInputBase &queryInput() = 0; // what the edge's target reads instead of its source; an IFinalQuirnInput
 };

@@ -32,47 +32,49 @@ class TerminationCallbackInfo;
 struct IOxtProcess;
 struct QueryOptions;
 
-/// One loaded query, on the server or on one channel of the agents, shared by all of its runs. An operation that its
+/// One loaded query, on the server or on one channel of the agents. All of its runs share it. An operation that its
 /// side does not offer raises an internal error.
 class IQueryFactory : public IInterface
 {
 public:
     virtual IQuirnAgentContext *createAgentContext(const AgentContextLogger &logctx, IQuirnQueryPacket *packet,
                                                    bool hasChildren) const = 0;
-    /// New; its onCreate is the caller's. An unknown name is an assertion failure.
+    /// Returns a new graph. The caller has to call onCreate. For an unknown name, an assertion fails.
     virtual IActivityGraph *lookupGraph(IQuirnAgentContext *ctx, const char *name, IProbeManager *probeManager,
                                         IQuirnServerActivity *parentActivity) const = 0;
-    // New reference; null when there is none of that id on this side
+    // Returns a new reference, or null if this side has no activity of that id.
     [[nodiscard]] virtual IAgentActivityFactory *getAgentActivityFactory(unsigned id) const = 0;
     virtual IQuirnServerActivityFactory *getQuirnServerActivityFactory(unsigned id) const = 0;
     virtual hash64_t queryHash() const = 0;
     virtual const char *queryQueryName() const = 0;
-    virtual const char *queryErrorMessage() const = 0; // why it is suspended; valid as long as the factory
-    virtual void setLoadFailed(const char *text) = 0;  // suspends it for good
+    virtual const char *queryErrorMessage() const = 0; // why the query is suspended; valid as long as the factory
+    virtual void setLoadFailed(const char *text) = 0;  // suspends the query for good
     virtual bool loadFailed() const = 0;
     virtual bool suspended() const = 0;
     virtual void resetQueryTimings() = 0;
     virtual const QueryOptions &queryOptions() const = 0;
     virtual ActivityArray *lookupGraphActivities(const char *name) const = 0; // borrowed or null
     virtual bool isQueryLibrary() const = 0;
-    virtual unsigned getQueryLibraryInterfaceHash() const = 0; // 0: it is none
+    virtual unsigned getQueryLibraryInterfaceHash() const = 0; // 0: it is not a library
     virtual unsigned queryChannel() const = 0;                 // 0 on the server
     virtual ILoadedDllEntry *queryDll() const = 0;
-    virtual IOxtProcess *createProcess() const = 0; // new: the query's own code, for one run
+    virtual IOxtProcess *createProcess() const = 0; // new: the query's code, for one run
     virtual IConstWorkUnit *queryWorkUnit() const = 0;
-    virtual ISharedOnceContext *querySharedOnceContext() const = 0; // null without such values
+    virtual ISharedOnceContext *querySharedOnceContext() const = 0; // null if the query has no such values
     virtual IDeserializedResultStore &queryOnceResultStore() const = 0;
     virtual IPropertyTree &queryOnceContext(const IQuirnContextLogger &logctx) const = 0;
     virtual const IQuirnPackage &queryPackage() const = 0;
     virtual void getActivityMetrics(StringBuffer &reply) const = 0;
-    /// Null name: all graphs, and the query's own. Channel -1: the server.
+    /// If `graphName` is null, gathers the statistics of all graphs and of the query itself. Channel -1 is the server.
     virtual void gatherStats(IConstWorkUnit *statsWu, const char *graphName, int channel, bool reset) const = 0;
     virtual void mergeStats(const CRuntimeStatisticCollection &from) const = 0;
     virtual IPropertyTree *cloneQueryXGMML() const = 0;
     virtual CQuirnWorkflowMachine *createWorkflowMachine(IConstWorkUnit *wu, bool isOnce,
                                                          const IQuirnContextLogger &logctx,
-                                                         const QueryOptions &options) const = 0; // null: no workflow
-    virtual char *getEnv(const char *name, const char *defaultValue) const = 0;                  // caller frees
+                                                         // null: the query has no workflow
+                                                         const QueryOptions &options) const = 0;
+    // the caller has to free the result
+    virtual char *getEnv(const char *name, const char *defaultValue) const = 0;
     virtual IQuirnServerContext *createContext(IPropertyTree *request, IZorvProtocolResponse *protocol, unsigned flags,
                                                const ContextLogger &logctx, PTreeReaderOptions xmlReadFlags,
                                                const char *querySetName) const = 0;
@@ -83,31 +85,32 @@ public:
     virtual void getGraphNames(StringArray &ret) const = 0;
     [[nodiscard]] virtual IQueryFactory *
     lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
-                  const IQuirnContextLogger &logctx) const = 0; // new reference, 1456 when none
+                  const IQuirnContextLogger &logctx) const = 0; // returns a new reference; throws 1456 if there is none
     virtual void getQueryInfo(StringBuffer &reply, bool full, const IArrayOf<IQueryFactory> *agentQueries,
                               const IQuirnContextLogger &logctx) const = 0;
-    virtual bool isDynamic() const = 0; // files are resolved by each run
-    // When a run last was allowed to log errors of starts and stops, by msTick
+    virtual bool isDynamic() const = 0; // each run finds its files itself
+    // When a run was last allowed to log errors of starts and stops, as an msTick.
     virtual unsigned getTimeActResetLastLogged() const = 0;
     virtual void setTimeActResetLastLogged(unsigned tick) const = 0;
-    virtual bool changesAnything() const = 0; // beside its reply, so that nobody may run it twice
-    virtual void checkSuspended() const = 0;  // 1402
+    virtual bool changesAnything() const = 0; // has effects besides its reply, so it must not run twice
+    virtual void checkSuspended() const = 0;  // throws 1402 if the query is suspended
     virtual void onTermination(TerminationCallbackInfo *taken) const = 0;
     virtual void preloadOnce() = 0; // a failure suspends the query
 };
 
-/// New references. A query of the same hash that is loaded already is returned again. `dll` is taken over and may be
-/// null; a failed load of its library is thrown, a failed graph suspends the query.
+/// These return new references. If a query of the same hash is loaded already, they return it. `dll` is taken over and
+/// may be null. If its library fails to load, the error is thrown, while a graph that fails suspends the query.
 IQueryFactory *createServerQueryFactory(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
                                         const IPropertyTree *stateInfo, bool isDynamic, bool forceRetry);
 IQueryFactory *createAgentQueryFactory(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
                                        unsigned channel, const IPropertyTree *stateInfo, bool isDynamic,
                                        bool forceRetry);
-/// Of a workunit that is run ad hoc. `dll` is borrowed; null: the library that the workunit names. Null when none.
+/// Makes the query of a workunit that runs ad hoc. `dll` is borrowed; null: the library that the workunit names.
+/// Returns null if there is none.
 IQueryFactory *createServerQueryFactoryFromWu(IConstWorkUnit *wu, const IQueryDll *dll);
 IQueryFactory *createAgentQueryFactoryFromWu(IConstWorkUnit *wu, unsigned channel);
-/// Those that servers' queries have, while anybody holds them: configurations, and runs that began before. Not of
-/// workunits.
+/// Visits the versions of the server's queries that are still in use, by configurations and by runs that began earlier.
+/// Queries of workunits are left out.
 void forEachVersionInUse(const std::function<void(hash64_t version)> &visit);
-/// Null while it is not loaded.
+/// Returns null if the query is not loaded.
 IQueryFactory *getQueryFactory(hash64_t hashValue, unsigned channel);

@@ -17,12 +17,12 @@ namespace {
 constexpr unsigned ofWorkunit = 1;
 constexpr unsigned ofQuerySet = 2;
 constexpr unsigned ofRequest = 4;
-constexpr unsigned elementFirst = 8; // when a request has both forms
+constexpr unsigned elementFirst = 8; // applies if a request has both forms
 
 using Field =
     std::variant<bool QueryOptions::*, int QueryOptions::*, unsigned QueryOptions::*, memsize_t QueryOptions::*>;
 
-/// The workunit calls it `attribute` without its "@". Requests may give an attribute or an element.
+/// The workunit uses the name `attribute` without its "@". Requests may give an attribute or an element.
 struct Option
 {
     const char *attribute;
@@ -98,7 +98,7 @@ bool isThere(const IPropertyTree &tree, const char *name)
     return *name == '@' ? tree.queryAttribute(name) != nullptr : tree.queryChildNamed(name) != nullptr;
 }
 
-/// The first of the two that the tree has, or null.
+/// Returns the first of the two names that the tree has, or null.
 const char *findProp(const IPropertyTree &tree, const char *name1, const char *name2)
 {
     return isThere(tree, name1) ? name1 : isThere(tree, name2) ? name2 : nullptr;
@@ -106,16 +106,16 @@ const char *findProp(const IPropertyTree &tree, const char *name1, const char *n
 
 int clampPriority(int priority) { return std::clamp(priority, -1, int(SLAPriority)); }
 
-/// Workunits and requests come from clients.
+/// Corrects values that could do harm, because workunits and requests come from clients.
 void makeSound(QueryOptions &options)
 {
     if (!options.strandBlockSize)
         options.strandBlockSize = defaultStrandBlockSize;
-    // Nobody may make this process start threads without end.
+    // No client may make this process start any number of threads.
     constexpr unsigned mostThreads = 256;
     options.numWorkflowThreads = std::min(options.numWorkflowThreads, mostThreads);
     options.forceNumStrands = std::min(options.forceNumStrands, mostThreads);
-    if (options.prefetchProjectPreload < 0) // all; places are counted
+    if (options.prefetchProjectPreload < 0) // negative means all, but places are counted
         options.prefetchProjectPreload = INT32_MAX;
 }
 
@@ -189,7 +189,7 @@ bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &as
         if (name)
             readOption(*this, option.field, *request, name);
     }
-    // A run that is held back keeps its worker
+    // A run that is held back keeps its worker, so clients may not ask for a long time.
     constexpr unsigned longestForClientsMs = 10000;
     minTimeLimit = std::min(minTimeLimit, std::max(ownMinTimeLimit, longestForClientsMs));
     forceNumStrands = askedThreads.limit(forceNumStrands, ownStrands);
@@ -209,7 +209,8 @@ void QueryOptions::setFromAgentLoggingFlags(unsigned loggingFlags)
 void QueryOptions::updateDynPriority(int newPriority)
 {
     dynPriority = newPriority;
-    int limits = std::clamp(newPriority, int(LowPriority), int(SLAPriority)); // background runs have those of low ones
+    // background runs have the limits of low priority
+    int limits = std::clamp(newPriority, int(LowPriority), int(SLAPriority));
     timeLimit = unsigned(defaultTimeLimit[limits]);
     warnTimeLimit = unsigned(defaultWarnTimeLimit[limits]);
     minTimeLimit = unsigned(defaultMinTimeLimit[limits]);

@@ -7,7 +7,7 @@
 class IConstWorkUnit;
 class IPropertyTree;
 
-/// A priority that other threads of a run lower while packets are sent with it.
+/// A priority that other threads of a run may lower while packets are sent with it.
 class RunPriority
 {
 public:
@@ -25,8 +25,8 @@ private:
     std::atomic<int> value;
 };
 
-/// Threads for which the request of a run asks, until the run has ended. It gets at most as many as there are cores,
-/// and all runs of the node together twice as many.
+/// The threads for which the request of a run asks. They are held until the run has ended. A run gets at most as many
+/// as there are cores, and all runs of the node together get twice as many.
 class AskedThreads
 {
 public:
@@ -34,27 +34,28 @@ public:
     AskedThreads(const AskedThreads &) = delete;
     AskedThreads &operator=(const AskedThreads &) = delete;
     ~AskedThreads();
-    /// What it gets: when there is no room for more, what the query has on its `own`.
+    /// Returns how many threads the run gets. If there is no room for more, this is the query's `own` number.
     unsigned limit(unsigned asked, unsigned own);
 
 private:
     unsigned taken = 0;
 };
 
-/// What governs a run. A query has one set, made from the process's settings and changed by its workunit and query-set
-/// entry when it is loaded; each run has a copy, changed by its request or packet before it starts.
+/// The options of a run. A query has one set, which is made from the process's settings. When the query is loaded, its
+/// workunit and its query-set entry change the set. Each run has a copy, which its request or packet changes before the
+/// run starts.
 struct QueryOptions
 {
-    int priority = LowPriority;                      // -1 background to 2
-    mutable RunPriority dynPriority = {LowPriority}; // of this run; only ever lowered
-    // ms, 0 = none
+    int priority = LowPriority;                      // from -1 (background) to 2
+    mutable RunPriority dynPriority = {LowPriority}; // of this run; it can only be lowered
+    // In ms; 0 means no limit.
     unsigned timeLimit = unsigned(defaultTimeLimit[LowPriority]);
     unsigned warnTimeLimit = unsigned(defaultWarnTimeLimit[LowPriority]);
     unsigned minTimeLimit = unsigned(defaultMinTimeLimit[LowPriority]);
     unsigned traceLimit = defaultTraceLimit; // rows that a trace keeps
     memsize_t memoryLimit = defaultMemoryLimit;
 
-    // Rows that an activity reads ahead of its consumer when it starts; -1: all
+    // How many rows an activity reads ahead of its consumer when it starts; -1: all.
     int parallelJoinPreload = defaultParallelJoinPreload;
     int fullKeyedJoinPreload = defaultFullKeyedJoinPreload;
     int keyedJoinPreload = defaultKeyedJoinPreload;
@@ -62,9 +63,9 @@ struct QueryOptions
     int fetchPreload = defaultFetchPreload;
     int prefetchProjectPreload = defaultPrefetchProjectPreload;
 
-    int bindCores = coresPerQuery;                     // 0 = any
-    unsigned strandBlockSize = defaultStrandBlockSize; // rows; 0 in a request = the default
-    unsigned forceNumStrands = defaultForceNumStrands; // 0 = as the activity says
+    int bindCores = coresPerQuery;                     // 0: any number
+    unsigned strandBlockSize = defaultStrandBlockSize; // in rows; 0 in a request: the default
+    unsigned forceNumStrands = defaultForceNumStrands; // 0: the activity decides
     unsigned heapFlags = defaultHeapFlags;             // quirnmem::QuirnHeapFlags
     bool checkingHeap = defaultCheckingHeap;
     bool disableLocalOptimizations = defaultDisableLocalOptimizations;
@@ -81,14 +82,15 @@ struct QueryOptions
     bool executeDependenciesSequentially = defaultExecuteDependenciesSequentially;
     bool startInputsSequentially = defaultStartInputsSequentially;
     bool traceActivityCharacteristics = ::traceActivityCharacteristics;
-    bool generateGlobalId = false; // for requests that bring none
+    bool generateGlobalId = false; // for requests that have no id
     SinkMode sinkMode = defaultSinkMode;
     unsigned numWorkflowThreads = 1;
 
-    void setFromWorkUnit(const IConstWorkUnit &workunit, const IPropertyTree *stateInfo); // the entry may be null
-    /// False: the request is null or holds neither attributes nor elements that begin with "_", as all options do.
+    // the query-set entry may be null
+    void setFromWorkUnit(const IConstWorkUnit &workunit, const IPropertyTree *stateInfo);
+    /// Returns false if the request is null, or has no attributes or elements that begin with "_", as all options do.
     bool setFromContext(const IPropertyTree *request, AskedThreads &askedThreads);
     void setFromAgentLoggingFlags(unsigned loggingFlags); // the first byte of a packet's trace section
-    /// Also gives the three time limits the defaults of that priority.
+    /// Also sets the three time limits to the defaults of that priority.
     void updateDynPriority(int newPriority);
 };

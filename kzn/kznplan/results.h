@@ -6,16 +6,17 @@
 #include "platform/streams/streams.h"
 #include "platform/threads/lock.h"
 
-/// 1436: "Error reading graph result ID before it is calculated"
+/// Throws 1436, "Error reading graph result ID before it is calculated".
 [[noreturn]] void throwUncalculatedResult(unsigned id);
 
-/// The rows that an activity left for others, or a placeholder where none have been written. Immutable.
+/// The rows that an activity left for others, or a placeholder if none have been written. Immutable.
 class IGraphResult : public IInterface
 {
 public:
-    virtual void getLinkedResult(unsigned &countResult, const byte **&result) const = 0; // new reference on the set
-    [[nodiscard]] virtual IEngineRowStream *createIterator() const = 0;                  // new; keeps the rows alive
-    virtual const void *getLinkedRowResult() const = 0;                                  // the only row
+    // gives a new reference to the row set
+    virtual void getLinkedResult(unsigned &countResult, const byte **&result) const = 0;
+    [[nodiscard]] virtual IEngineRowStream *createIterator() const = 0; // new; keeps the rows alive
+    virtual const void *getLinkedRowResult() const = 0;                 // the only row
 };
 
 /// Results by number.
@@ -35,10 +36,10 @@ public:
     void getLinkedResult(unsigned &countResult, const byte **&result) const override;
     IEngineRowStream *createIterator() const override;
     const void *getLinkedRowResult() const override;
-    const void *getRow(unsigned i) const; // new reference; null past the end and for null entries
+    const void *getRow(unsigned i) const; // new reference; null after the last row and for null entries
 
 private:
-    void checkComplete() const; // 1436
+    void checkComplete() const; // throws 1436 if the result is a placeholder
 
     const byte **const rowset = nullptr;
     const unsigned count = 0;
@@ -54,7 +55,8 @@ public:
     const void *getLinkedRowResult(unsigned id) override;
     IEngineRowStream *createIterator(unsigned id) override;
 
-    Owned<IGraphResult> select(unsigned id) const;     // 1436 when there is none; the reader may outlive the entry
+    Owned<IGraphResult> select(unsigned id) const;     // throws 1436 if there is none; the caller may keep the result
+                                                       // longer than the entry exists
     void setResult(unsigned id, IGraphResult *result); // links; gaps become placeholders
     void appendResult(IGraphResult *result);           // links
     void clear();

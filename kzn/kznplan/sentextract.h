@@ -1,5 +1,6 @@
 #pragma once
 
-/// In the length of an extract that a server sends: a row follows in its stored form, as its format has datasets. For
-/// agents of earlier builds, which would take it for the row itself, the length is too long: they refuse the request.
+/// A bit in the length of an extract that a server sends. It means that a row follows in its stored form, because its
+/// format has datasets. Agents of earlier builds would take it for the row itself. For them the length is too large, so
+/// they refuse the request.
 constexpr unsigned isStoredRow = 0x80000000;

@@ -15,9 +15,9 @@
 #include <utility>
 #include <vector>
 
-// An object calls its virtual functions through tables that it points to, one for each of its interfaces. A silent
-// helper points to copies of them, in which all functions that may depend on the run end the process. This is how gcc
-// and clang lay out objects on all systems that we build for.
+// An object calls its virtual functions through tables to which it points, one for each of its interfaces. A silent
+// helper points to copies of these tables, in which all functions that may depend on the run end the process. gcc and
+// clang lay out objects in this way on all systems for which we build.
 
 namespace {
 
@@ -35,9 +35,9 @@ enum Slot
 struct SilentTable
 {
     const Function *original;
-    SilentTable *next; // of the same helper, at `place`
+    SilentTable *next; // another table of the same helper, for its interface at `place`
     void *place;
-    // From here on as the compiler makes them; objects point to `slots`
+    // The rest has the layout that the compiler uses. Objects point to `slots`.
     ptrdiff_t offsetToTop;
     const std::type_info *type;
     Function slots[128];
@@ -92,10 +92,10 @@ void startSilent(IHVundArg *helper, const byte *parentExtract, MemoryBuffer *ext
     helper->onStart(parentExtract, extra);
 }
 
-/// Where an object has its interfaces of helpers, each of which begins with the address of its table.
+/// Finds the places where an object has its interfaces of helpers. Each interface begins with the address of its table.
 void findInterfaces(const std::type_info &type, char *object, std::vector<void *> &found)
 {
-    if (strstr(type.name(), "IHVund") == type.name() + 2 && // behind the length of the name
+    if (strstr(type.name(), "IHVund") == type.name() + 2 && // after the length of the name
         std::find(found.begin(), found.end(), object) == found.end())
         found.push_back(object);
     if (auto *single = dynamic_cast<const abi::__si_class_type_info *>(&type))

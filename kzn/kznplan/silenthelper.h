@@ -2,15 +2,16 @@
 
 struct IHVundArg;
 
-/// Takes the new helper of an activity and returns it. A helper knows what the request has chosen only after its
-/// onStart. An activity that asks earlier works for a request that has chosen nothing: rows are missing, and nothing
-/// fails. Therefore, in the debug build, the process ends when such a helper is asked before its onStart, whoever asks
-/// it. Its output format is always known.
+/// Takes the new helper of an activity and returns it. A helper only knows what the request has chosen after its
+/// onStart. An activity that asks earlier gets the answers for a request that has chosen nothing: rows are missing, and
+/// nothing fails. So in the debug build, the process ends if anything asks such a helper before its onStart. The output
+/// format is always known.
 ///
 /// Flags that are needed earlier belong to the factory: see CQuirnServerActivityFactoryBase::askFixedFlags.
 [[nodiscard]] IHVundArg *silentUntilStart(IHVundArg *made);
 
-/// While this lives, the helper can be used before its onStart: for what no request can choose, such as formats.
+/// While this exists, the helper can be used before its onStart. Use it only for what no request can choose, such as
+/// formats.
 class EarlyUse
 {
 public:

@@ -1,7 +1,7 @@
 #pragma once
 
-// Which statistics the kinds of activities, and the requests that they serve, count. Reports follow a set's order, in
-// which each kind has the first place that it was given.
+// The sets of statistics that the kinds of activities count, and those of requests. Reports follow the order of a set,
+// in which each statistic has the first place that it was given.
 
 #include "platform/observe/statistics.h"
 
@@ -39,7 +39,7 @@ inline constexpr StatisticsMapping indexNodes{StNumBlobCacheHits,     StNumLeafC
                                               StCycleBlobLoadCycles,  StCycleLeafLoadCycles,  StCycleNodeLoadCycles,
                                               StCycleBlobReadCycles,  StCycleLeafReadCycles,  StCycleNodeReadCycles,
                                               StCycleBlobFetchCycles, StCycleLeafFetchCycles, StCycleNodeFetchCycles};
-/// What agents send in place of the cycles.
+/// Agents send these instead of the cycles.
 inline constexpr StatisticsMapping indexNodeTimes{StTimeBlobLoad,  StTimeLeafLoad,  StTimeNodeLoad,
                                                   StTimeBlobRead,  StTimeLeafRead,  StTimeNodeRead,
                                                   StTimeBlobFetch, StTimeLeafFetch, StTimeNodeFetch};
@@ -68,7 +68,7 @@ inline constexpr StatisticsMapping indexStatistics{actStatistics, StNumServerCac
                                                    indexReading,  StNumIndexRowsRead,   agentTraffic};
 inline constexpr StatisticsMapping diskStatistics{actStatistics, StNumServerCacheHits, diskReading, StNumDiskRejected,
                                                   agentTraffic};
-/// Of the agents' activities.
+/// For the activities of agents.
 inline constexpr StatisticsMapping diskAgentStatistics{diskReading, StNumDiskRejected};
 inline constexpr StatisticsMapping indexAgentStats{indexSearch, indexNodes, indexFetches, indexBlooms,
                                                    StNumIndexRowsRead};
@@ -78,7 +78,7 @@ inline constexpr StatisticsMapping sortStatistics{actStatistics, StTimeSortElaps
 inline constexpr StatisticsMapping indexWriteStatistics{actStatistics, StNumDuplicateKeys, StNumLeafCacheAdds,
                                                         StNumNodeCacheAdds, StNumBlobCacheAdds};
 
-/// Of a whole request, and of a query over its runs.
+/// For a whole request, and for a query over all of its runs.
 inline constexpr StatisticsMapping accumulatedStatistics{
     runCosts,          StNumAtmostTriggered, StNumServerCacheHits, indexSearch,        StNumIndexRowsRead,
     diskReading,       indexNodes,           indexNodeTimes,       indexBlooms,        indexFetches,
