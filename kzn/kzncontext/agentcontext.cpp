@@ -13,8 +13,8 @@
 #include "platform/observe/keepgoing.h"
 
 namespace {
-/// The work on one packet: child queries of the activity that serves it run in here. They have the values that came
-/// with it, and no workunit.
+/// The work on one packet. The child queries of the activity that serves the packet run in this context. They have the
+/// values that came with the packet, and no workunit.
 class CAgentContext final : public CQuirnContextBase
 {
 public:
@@ -53,10 +53,10 @@ public:
         REQUIRE(header);
         Owned<const IResolvedFile> file(queryAgentDynamicFileCache()->lookupDynamicFile(
             *this, filename, CDateTime(), 0, *header, isOpt, false, [this](bool begins) { waitsForAgents(begins); }));
-        const bool isMissing = isOpt && !file->getNumParts(); // as servers tell it
+        const bool isMissing = isOpt && !file->getNumParts(); // servers show a missing file in this way
         return isMissing ? nullptr : file.detach();
     }
-    /// The server wants no reply any more, or the node ends.
+    /// Returns a reason if the server wants no reply any more, or the node is stopping.
     IException *getReasonToEnd() override
     {
         if (!aborted)
@@ -114,9 +114,9 @@ private:
     }
 
     const AgentContextLogger &agentLogger;
-    PacketSection sent{nullptr, 0};         // values of the packet
-    unsigned sizeOfOnce = 0, sizeOfAll = 0; // of them, without and with those of the request
-    Owned<IPropertyTree> sentOnceValues;    // null: the query's own are used
+    PacketSection sent{nullptr, 0};         // the packet's section of values
+    unsigned sizeOfOnce = 0, sizeOfAll = 0; // sizes of the values, without and with those of the request
+    Owned<IPropertyTree> sentOnceValues;    // null: the values that the query has itself are used
     const QuirnPacketHeader *const header;  // the packet's; null in self tests
 };
 } // namespace

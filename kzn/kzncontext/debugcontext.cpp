@@ -10,9 +10,9 @@
 #include "platform/udp/messagepacker.h"
 #include "platform/udp/transport.h"
 
-// The question of an agent that has stopped: i32 sequence, u8 state; with DebugStateGraphFinished u32 count and for
-// each edge its id and u32 count; u32 debugStateValue, u64 parent activity, u32 channel, the agent's graphs, the edge.
-// The answer: the name of the question, then the server's state.
+// When an agent has stopped, it sends this question: i32 sequence, u8 state; with DebugStateGraphFinished u32 count,
+// and for each edge its id and u32 count; u32 debugStateValue, u64 parent activity, u32 channel, the agent's graphs,
+// the edge. The answer has the name of the question, followed by the server's state.
 
 // ---- On the server ---------------------------------------------------------------------------------------------
 
@@ -51,11 +51,11 @@ void CQuirnServerDebugContext::waitForDebugger(DebugState state, IActivityDebugC
         const Holding holding(watchesHolding);
         CBaseServerDebugContext::waitForDebugger(state, probe);
     }
-    if (runMode != runAborted) // else its state tells how it ends
+    if (runMode != runAborted) // otherwise its state shows how it ends
         ctx.setWUState(WUStateDebugRunning);
 }
 
-/// Activities look for the end of their run themselves; here none of them does.
+/// Activities usually check for the end of their run themselves, but none of them does so during this wait.
 bool CQuirnServerDebugContext::onDebuggerTimeout()
 {
     endReason.take(ctx.getReasonToWake());
@@ -98,7 +98,7 @@ void CQuirnServerDebugContext::debugPrintVariable(IXmlWriter *out, const char *n
     out->outputEndNested("Variables");
 }
 
-/// The counts of an agent's edges since it told them last.
+/// Takes what an agent's edges have counted since its last report.
 void CQuirnServerDebugContext::takeCounts(MemoryBuffer &in)
 {
     unsigned number, count;
@@ -149,7 +149,7 @@ IQuirnQueryPacket *CQuirnServerDebugContext::onDebugCallback(const QuirnPacketHe
 
 // ---- On an agent -----------------------------------------------------------------------------------------------
 
-/// What the server's context and its activity wrote into the packet.
+/// Returns what the server's context and its activity have written into the packet.
 static MemoryBuffer queryDebugBlock(const IQuirnQueryPacket &packet)
 {
     MemoryBuffer trace;
@@ -181,7 +181,7 @@ IQuirnQueryPacket *CAgentDebugContext::onDebugCallback(const QuirnPacketHeader &
 
 bool CAgentDebugContext::onDebuggerTimeout() { throwInternalError(); }
 
-/// They are the server's from now on.
+/// Writes the counts and forgets them here, as the server has them from now on.
 void CAgentDebugContext::writeCounts(MemoryBuffer &out)
 {
     LockScope block(tableCrit);
@@ -205,7 +205,7 @@ void CAgentDebugContext::waitForDebugger(DebugState state, IActivityDebugContext
 
 void CAgentDebugContext::ask(const MemoryBuffer &question)
 {
-    /// Others are served on this worker's place meanwhile, the debugger's own requests above all.
+    /// Lets other requests use this worker's place during the wait, above all those of the debugger itself.
     struct Wait
     {
         explicit Wait(const AgentContextLogger &borrowed) : logctx(borrowed) { logctx.beginWait(); }

@@ -10,7 +10,8 @@ class AgentContextLogger;
 class CQuirnServerContext;
 class IQuirnQueryPacket;
 
-/// The session of a run on the server. It may outlive the run, whose end refuses all that needs it.
+/// The debug session of a run on the server. It may outlive the run. Once the run has ended, the session refuses
+/// everything that needs it.
 class CQuirnServerDebugContext final : public CBaseServerDebugContext
 {
 public:
@@ -20,7 +21,8 @@ public:
     }
     void debugInitialize(const char *id, const char *queryName, bool breakAtStart) override;
     void watchHolding(std::function<void(bool isHeld)> watcher) { watchesHolding = std::move(watcher); }
-    /// Waits for a command in hand. Afterwards no command uses the run, and none of its threads waits here.
+    /// Waits for a command that is being executed. After that, no command uses the run, and none of its threads waits
+    /// here.
     void debugTerminate() override;
     void debugCounts(IXmlWriter *out, unsigned sinceSequence, bool reset) override;
     void debugPrintVariable(IXmlWriter *out, const char *name, const char *type) override;
@@ -35,15 +37,15 @@ private:
     void takeCounts(MemoryBuffer &in);
 
     CQuirnServerContext &ctx;
-    std::function<void(bool isHeld)> watchesHolding;   // empty: nobody
-    Owned<IException> endReason GUARDED_BY(stateCrit); // why nobody waits for the run any more
+    std::function<void(bool isHeld)> watchesHolding;   // empty: nothing watches
+    Owned<IException> endReason GUARDED_BY(stateCrit); // why no thread waits for the run any more
 };
 
-/// The same session on an agent, for one packet: it asks the server at each stop.
+/// The same session on an agent, for one packet. It asks the server at each stop.
 class CAgentDebugContext final : public CBaseDebugContext
 {
 public:
-    /// All are borrowed. The packet was sent by a run that is debugged.
+    /// Everything is borrowed. The packet has to come from a run that is being debugged.
     CAgentDebugContext(const AgentContextLogger &logctx, const IQuirnQueryPacket &packet);
 
     unsigned queryChannel() const override { return channel; }
@@ -61,7 +63,7 @@ private:
     const QuirnPacketHeader &header;
     uint64_t parentActivity = 0; // the server's name for the activity that sent the packet
     const unsigned channel;
-    /// Of the last question. The upper half is random: else the answer to another attempt at the request, which began
-    /// to count at the same number, could pass for one to this.
+    /// The number of the last question. Its upper half is random. Otherwise an answer to another attempt at the
+    /// request, which began with the same number, could be taken for an answer to this one.
     int debugSequence GUARDED_BY(stateCrit) = int(std::random_device()() & 0x7fff0000);
 };

@@ -6,12 +6,13 @@
 #include <string>
 #include <vector>
 
-/// What workflow items have put behind results, so that it can be taken away again from an item that has failed and
-/// runs once more. Whoever has it locks it.
+/// What workflow items have appended to results. If an item fails and runs again, its part can be removed. The owner of
+/// the object has to lock it.
 class ResultExtensions
 {
 public:
-    /// Stands in front of the last `behind` units of a result: bytes or rows, as that is kept.
+    /// A part of a result, followed by `behind` more units of it. The units are bytes or rows, depending on how the
+    /// result is kept.
     struct Piece
     {
         std::string name;
@@ -23,10 +24,10 @@ public:
     {
         byResult[{sequence, name}].push_back({item, length, rows});
     }
-    /// The result was written anew.
+    /// Call this when the result was written again as a whole.
     void forgetResult(const char *name, unsigned sequence) { byResult.erase({sequence, name}); }
 
-    /// What the item has added, to be taken away in this order.
+    /// Returns what the item has added. The pieces have to be removed in this order.
     std::vector<Piece> takeItem(unsigned item)
     {
         std::vector<Piece> taken;

@@ -1,4 +1,4 @@
-// How a context runs the graphs of its query, one after the other.
+// Runs the graphs of the context's query, one after another.
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/querycontext.h"
@@ -70,7 +70,7 @@ void CQuirnContextBase::executeGraph(const char *name, bool realVund, unsigned p
         }
         cleanUp();
         throw;
-    } catch (const std::exception &e) { // from the query's own code
+    } catch (const std::exception &e) { // the query's own code may throw it
         Owned<IException> failure(takeCaught());
         CTXLOG("Exception thrown in query - cleaning up: %d: %s", failure->errorCode(), e.what());
         cleanUp();
@@ -94,7 +94,7 @@ void CQuirnContextBase::startGraph(const char *name)
     noteDebugState(DebugStateGraphStart, name);
 
     if (const IConstWorkUnit *target = workUnit ? workUnit.get() : statsWu.get()) {
-        bool merge = !workUnit; // of many runs
+        bool merge = !workUnit; // the statistics of many runs are merged
         graphStats.take(target->createGraphStats(graph->queryName(), queryStatisticsComponentType(),
                                                  queryStatisticsComponentName(), graph->queryWorkflowId(), 0, merge));
     }
@@ -105,7 +105,7 @@ void CQuirnContextBase::endGraph(const ProcessInfo &startProcessInfo, uint64_t s
 {
     if (!graph)
         return;
-    // A graph must not be released while it runs: each step is taken, whatever became of those before it
+    // A graph must not be released while it runs, so each step is carried out, even if earlier ones have failed.
     KeptFailure failure;
     auto step = [&failure](auto work) {
         try {

@@ -11,7 +11,7 @@ void WaitNotice::tell(const WaitingRun &run)
     if (!entry) {
         StringBuffer path(listPath);
         appendLockName(path.append('/'), run.name.c_str());
-        constexpr unsigned timeoutMs = 60000; // nobody else locks it, but the store may be busy
+        constexpr unsigned timeoutMs = 60000; // no run keeps this lock, but the store may be busy
         entry.take(
             querySDS().connect(path.text(), 0, StoreModeWrite | StoreModeCreate | StoreModeEphemeral, timeoutMs));
         REQUIRE(entry);
@@ -71,7 +71,7 @@ const WaitingRun *findHolder(const std::vector<WaitingRun> &waiting, const Waiti
 
 const WaitingRun *findRunToGiveWay(const std::vector<WaitingRun> &waiting, const std::string &name)
 {
-    // Whom a run waits for, directly or not
+    // Finds the runs for which a run waits, directly or indirectly.
     auto follow = [&](const WaitingRun &from) {
         std::set<const WaitingRun *> reached;
         auto visit = [&](auto &self, const WaitingRun &run) -> void {

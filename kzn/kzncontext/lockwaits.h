@@ -7,19 +7,20 @@
 #include <vector>
 
 // Runs keep locks of the cluster store until they end. Two runs that each need a lock of the other would wait for ever.
-// So a run that waits tells the others about it, and looks whether they wait for each other.
+// So a run that waits publishes this, and checks whether runs wait for each other.
 
 struct WaitingRun
 {
     std::string name;                     // the id of its workunit
     std::string wanted;                   // the path of the lock
-    bool wantsToWrite = false;            // else it waits for a writer only
-    bool canStartOver = false;            // after giving up its locks
-    std::string stalePersist, staleBuild; // if it has to build a persist: which one, and what was there
+    bool wantsToWrite = false;            // false: it only waits for a writer
+    bool canStartOver = false;            // it can give up its locks and start over
+    std::string stalePersist, staleBuild; // if it has to build a persist: its name, and the build that it found
     std::map<std::string, bool> held;     // locks by path; true: for writing
 };
 
-/// One run's entry in the list of those that wait. It is gone when the run has the lock, and when its process ends.
+/// One run's entry in the list of runs that wait. The entry is removed when the run has the lock, or when its process
+/// ends.
 class WaitNotice
 {
 public:
@@ -31,9 +32,10 @@ private:
 
 std::vector<WaitingRun> listWaitingRuns();
 
-/// Of the runs that wait for each other, this one among them, the one that has to give way: preferably one that can
-/// start over, and the last one by name. All of them find the same one. Null if this run can expect its lock.
+/// If this run and others wait for each other, returns the one that has to give way: preferably one that can start
+/// over, and of those the last by name. All of them find the same one. Returns null if this run can expect to get its
+/// lock.
 const WaitingRun *findRunToGiveWay(const std::vector<WaitingRun> &waiting, const std::string &name);
 
-/// Another run that holds the lock which this one waits for.
+/// Returns another run that holds the lock for which this one waits.
 const WaitingRun *findHolder(const std::vector<WaitingRun> &waiting, const WaitingRun &run);

@@ -39,7 +39,7 @@ void CQuirnContextBase::throwAborted()
     throw exception.getLink();
 }
 
-/// Called for every few rows, from all threads.
+/// This is called for every few rows, by all threads.
 void CQuirnContextBase::checkAbort()
 {
     if (linuxYield.load(std::memory_order_relaxed))
@@ -51,7 +51,7 @@ void CQuirnContextBase::checkAbort()
     const uint64_t now = cycleCount();
     if (now - lastLimitCheck.load(std::memory_order_relaxed) < cyclesPerMs && !debugContext)
         return;
-    checkLimits(); // once it throws, it does so for every thread
+    checkLimits(); // once the limits are exceeded, this throws for every thread
     lastLimitCheck.store(now, std::memory_order_relaxed);
 }
 
@@ -110,8 +110,8 @@ void CQuirnContextBase::notifyAbort(IException *e)
     setWUState(WUStateAborting);
 }
 
-/// Of a graph that has failed: who deals with that runs the next one as if nothing had happened. Whoever ends the whole
-/// run from outside is asked anew.
+/// Forgets the failure of a graph. The code that handles it runs the next graph as if nothing had happened. If the
+/// whole run was ended from outside, the next check finds that out again.
 void CQuirnContextBase::forgetFailure()
 {
     LockScope block(abortLock);
@@ -140,7 +140,7 @@ void CQuirnContextBase::setException(IException *e)
 
 void CQuirnContextBase::throwPendingException()
 {
-    if (!hadException.load(std::memory_order_acquire)) // each graph asks at its end
+    if (!hadException.load(std::memory_order_acquire)) // each graph calls this at its end
         return;
     LockScope block(abortLock);
     if (exception)

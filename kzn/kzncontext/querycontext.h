@@ -18,10 +18,10 @@
 
 class ProcessInfo;
 
-/// One run of one query. The variants for clients, workunits and agents say where files and results are. Whatever an
-/// operation cannot give here raises an internal error, and a variant may replace it.
+/// One run of one query. The derived classes for clients, workunits and agents know where files and results are. An
+/// operation that this class cannot offer raises an internal error, and a derived class may replace it.
 ///
-/// Locks: contextCrit may be held when abortLock is taken, never the other way round.
+/// Locks: contextCrit may be held when abortLock is taken, but never the other way round.
 class CQuirnContextBase : public CInterface,
                           public LogsThrough<IQuirnAgentContext>,
                           public ICodeContext,
@@ -31,12 +31,13 @@ class CQuirnContextBase : public CInterface,
 public:
     COUNT_THROUGH(CInterface)
 
-    /// Both are borrowed and outlive the context.
+    /// Both are borrowed, and have to outlive the context.
     CQuirnContextBase(const IQueryFactory *factory, const IQuirnContextLogger &logctx);
     ~CQuirnContextBase() override;
 
-    // IQuirnAgentContext. Not here: resolveLFN, createWriteHandler, onFileCallback, queryServerContext;
-    // queryDebugContext, updateWorkUnit and getRowAllocatorEx are among the operations of ICodeContext below
+    // IQuirnAgentContext. The derived classes define resolveLFN, createWriteHandler, onFileCallback and
+    // queryServerContext. queryDebugContext, updateWorkUnit and getRowAllocatorEx are among the operations of
+    // ICodeContext below.
     ICodeContext *queryCodeContext() override { return this; }
     void checkAbort() override;
     void notifyAbort(IException *e) override;
@@ -63,10 +64,10 @@ public:
     unsigned checkInterval() const override;
     void noteLibrary(IQueryFactory *library) override;
 
-    // IQuirnContextLogger: the rest is the request's
+    // IQuirnContextLogger. All other functions are those of the request's logger.
     void CTXLOGva(const LogMsgCategory &cat, LogMsgCode code, const char *format, va_list args) const override
         LOG_FORMAT(4, 0);
-    StringBuffer &getLogPrefix(StringBuffer &out) const override; // with the query's name
+    StringBuffer &getLogPrefix(StringBuffer &out) const override; // includes the query's name
     void recordStatistics(IStatisticGatherer &gatherer) const override
     {
         globalStats.recordStatistics(gatherer, false);
@@ -83,23 +84,23 @@ public:
 
 protected:
     const IQuirnContextLogger &target() const override { return logctx; }
-    virtual void checkLimits();                               // throws when the time is up or the workunit is to end
+    virtual void checkLimits();                               // throws if the time is up or the workunit has to end
     void noteDebugState(DebugState state, const void *extra); // see IDebuggableContext::checkBreakpoint
-    /// Before a graph of the query starts.
+    /// Called before a graph of the query starts.
     virtual void beginGraph();
-    /// Ends the running graph: statistics, reset, release. The three values are those of its start.
+    /// Ends the running graph: writes its statistics, resets it, and releases it. The three values are from its start.
     virtual void endGraph(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t startCycles,
                           bool aborting);
-    /// A stored dataset that the client sends as it is read. New.
+    /// Returns a new reader of a stored dataset that the client sends while it is read.
     [[nodiscard]] virtual IWorkUnitRowReader *createStreamedRawRowReader(IEngineRowAllocator *rowAllocator,
                                                                          bool isGrouped, const char *id);
     void cleanupGraphs();
-    /// "Query was aborted", or why it was.
+    /// Throws "Query was aborted", or the reason for the abort.
     [[noreturn]] void throwAborted();
-    [[nodiscard]] IWorkUnit *lockStatsTarget() const; // new: what takes the statistics of the run, or null
-    // All check for aborts
+    [[nodiscard]] IWorkUnit *lockStatsTarget() const; // new: the workunit for the run's statistics, or null
+    // The following functions all check for aborts.
     IPropertyTree &useContext(unsigned sequence) NEEDS_LOCK(contextCrit);
-    /// The tree for reading one value of it.
+    /// Returns the tree from which to read that value.
     IPropertyTree &useValue(const char *name, unsigned sequence) NEEDS_LOCK(contextCrit);
     struct ValuePlace
     {
@@ -107,32 +108,33 @@ protected:
         const char *path;
     };
     ValuePlace useScalar(const char *name, unsigned sequence) NEEDS_LOCK(contextCrit);
-    /// Null when there is none.
+    /// Returns null if there is no such dataset.
     Owned<const IPropertyTree> getDataset(const char *name, unsigned sequence) NEEDS_LOCK(contextCrit);
     IDeserializedResultStore &useResultStore(unsigned sequence);
 
-    // Of a stored value
+    // These are for a stored value.
     bool isClients(const char *name, unsigned sequence) const NEEDS_LOCK(contextCrit);
     int deserializedId(const IPropertyTree &element, const char *name, unsigned sequence) const NEEDS_LOCK(contextCrit);
 
-    // What holds rows stands behind what owns their memory, so that it is released first
+    // Members that hold rows come after the owners of their memory, so that they are released first.
     const IQueryFactory *const factory;
     const IQuirnContextLogger &logctx;
     Owned<IRowAllocatorMetaActIdCache> allocatorMetaCache;
     Owned<quirnmem::IRowManager> rowManager;
-    QueryOptions options; // changed by the variants before the run starts
+    QueryOptions options; // derived classes change them before the run starts
 
-    Owned<IDebuggableContext> debugContext; // null unless debugged
-    Owned<IProbeManager> probeManager;      // of the running graph; null unless debugged
+    Owned<IDebuggableContext> debugContext; // null unless the run is being debugged
+    Owned<IProbeManager> probeManager;      // of the running graph; null unless the run is being debugged
     Owned<IWUGraphStats> graphStats;        // of the running graph
     Owned<IConstWorkUnit> workUnit;         // null for requests
-    Owned<IConstWorkUnit> statsWu;          // receives statistics alone
+    Owned<IConstWorkUnit> statsWu;          // receives only statistics
     IArrayOf<IQueryFactory> loadedLibraries;
     MapToMyClass<unsigned, IActivityGraph> childGraphs;  // of the running graph; filled before it runs
-    IArrayOf<IActivityGraph> endedGraphs;                // of a parallel workflow, whose threads may still look at them
+    IArrayOf<IActivityGraph> endedGraphs;                // of a parallel workflow, whose threads may still use them
     Owned<IActivityGraph> graph;                         // the running one
-    std::atomic<IActivityGraph *> runningGraph{nullptr}; // the same for other threads
-    BriefMutex graphTurn;                                // the items of a parallel workflow run their graphs in turn
+    std::atomic<IActivityGraph *> runningGraph{nullptr}; // the same, for other threads
+    BriefMutex graphTurn;                                // held by the item of a parallel workflow whose graph runs, as
+                                                         // only one runs at a time
     StringBuffer authToken;
 
     const uint64_t startCycles;
@@ -141,18 +143,19 @@ protected:
     std::atomic<unsigned> lastWuAbortCheck{0}; // ms since the start
     std::atomic<unsigned> totAgentsReplyLen{0}, totAgentsDuplicates{0}, totAgentsResends{0};
 
-    CriticalSection abortLock; // changes of `aborted` and lastWuAbortCheck too
+    CriticalSection abortLock; // also guards changes of `aborted` and lastWuAbortCheck
     bool exceptionLogged GUARDED_BY(abortLock) = false;
     std::atomic<bool> aborted{false};
-    bool hasAborted = false;                            // the latest graph
-    Linked<IException> exception GUARDED_BY(abortLock); // pending
-    std::atomic<bool> hadException{false};              // there is or was one: the lock is left alone until then
+    bool hasAborted = false;                            // whether the latest graph was aborted
+    Linked<IException> exception GUARDED_BY(abortLock); // to be thrown by the next throwPendingException
+    std::atomic<bool> hadException{false};              // there is or was an exception; while this is false, no thread
+                                                        // takes the lock
 
     CriticalSection contextCrit;
     Owned<IPropertyTree> context GUARDED_BY(contextCrit), persists GUARDED_BY(contextCrit),
         temporaries GUARDED_BY(contextCrit), rereadResults GUARDED_BY(contextCrit);
     IPropertyTree *onceValues GUARDED_BY(contextCrit) = nullptr; // the query's; null until this run needs them
-    /// Names in `context` whose value is this run's, not its client's.
+    /// The names in `context` whose values were set by this run, not by its client.
     std::set<std::string> ownStoredValues GUARDED_BY(contextCrit);
     unsigned valueReads GUARDED_BY(contextCrit) = 0;
     PTreeReaderOptions xmlStoredDatasetReadFlags = ptr_none;

@@ -18,7 +18,7 @@ struct StoredResult
     Linked<IOutputMetaData> meta;
 };
 
-/// Borrows the rows of the store.
+/// Reads the rows of the store, which it borrows.
 class DeserializedDataReader : public CInterfaceOf<IWorkUnitRowReader>
 {
 public:
@@ -58,7 +58,7 @@ public:
     int addResult(size32_t count, const byte **takenRowset, IOutputMetaData *meta) override
     {
         LockScope block(lock);
-        results.push_back({count, takenRowset, Linked<IOutputMetaData>(meta)}); // or nothing is taken
+        results.push_back({count, takenRowset, Linked<IOutputMetaData>(meta)}); // if this throws, nothing is taken over
         return int(results.size()) - 1;
     }
     void queryResult(int id, size32_t &count, const byte **&rowset) const override
@@ -80,11 +80,11 @@ private:
     }
 
     mutable BriefMutex lock;
-    /// An entry never moves or changes, so it is read without the lock.
+    /// An entry never moves or changes, so it can be read without the lock.
     std::deque<StoredResult> results GUARDED_BY(lock);
 };
 
-/// Grouped rows have a byte between them: 1 where a group ends. (Raw blocks have it behind each row.)
+/// Grouped rows are separated by a byte, which is 1 if a group ends there. (Raw blocks have this byte after each row.)
 void CDeserializedResultStore::serialize(unsigned &len, void *&data, int id, ICodeContext *ctx) const
 {
     const StoredResult &result = find(id);

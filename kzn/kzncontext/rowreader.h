@@ -7,6 +7,6 @@
 class IWorkUnitRowReader : public IInterface
 {
 public:
-    virtual const void *nextRow() = 0; // one reference; null ends a group or, ungrouped, the data
-    virtual void getResultRowset(size32_t &count, const byte **&rowset) = 0; // all that remain; one reference
+    virtual const void *nextRow() = 0; // one reference; null ends a group, or the data if they are not grouped
+    virtual void getResultRowset(size32_t &count, const byte **&rowset) = 0; // all remaining rows; one reference
 };

@@ -43,8 +43,8 @@ protected:
     const bool isGrouped;
 };
 
-/// Serialised rows that come in blocks. Each block holds whole rows, of grouped data with the byte behind each that
-/// tells whether its group ends there.
+/// Reads serialised rows that come in blocks. Each block holds whole rows. In grouped data, each row is followed by a
+/// byte that shows whether its group ends there.
 class RawDataReader : public WorkUnitRowReaderBase
 {
 public:
@@ -69,7 +69,7 @@ public:
         const unsigned before = block.position();
         RtlDynamicRowBuilder builder(rowAllocator.get());
         size32_t size = rowDeserializer->deserialize(builder, rowSource);
-        quirnmem::OwnedRow row(builder.finish(size)); // from here on its end releases its children
+        quirnmem::OwnedRow row(builder.finish(size)); // from now on, releasing the row also releases its children
         if (isGrouped)
             rowSource.read(sizeof(eogPending), &eogPending);
         if (block.position() == before)
@@ -78,7 +78,7 @@ public:
     }
 
 protected:
-    /// Fills the empty block; its read position may stand behind a head. False: there are no more.
+    /// Fills the empty block, whose read position may be after a head. Returns false if there are no more blocks.
     virtual bool nextBlock(MemoryBuffer &block) = 0;
 
 private:

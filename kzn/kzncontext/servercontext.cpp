@@ -70,7 +70,8 @@ void CQuirnServerContext::prepare()
         myTimer.take(createTimeReporter());
 }
 
-/// Nobody hurries a run that is debugged. Comes last in a constructor: it makes the run known to others.
+/// Removes the time limits if the run is being debugged. A constructor has to call this last, because it makes the run
+/// known to other threads.
 void CQuirnServerContext::initDebugMode(bool breakAtStart, const char *debugUID)
 {
     const bool isNative = protocol && (protocolFlags & ProtocolFlag_Native);
@@ -123,7 +124,7 @@ void CQuirnServerContext::startWorkUnit()
         initDebugMode(wu->getOptionBool("BreakAtStart", true), wu->queryId());
 }
 
-/// Each element of the workunit's parameters is a stored value; of several with one name the first counts.
+/// Each element of the workunit's parameters is a stored value. If several have the same name, the first one counts.
 void CQuirnServerContext::readParameters(IConstWorkUnit &wu)
 {
     StringBuffer text;
@@ -166,7 +167,8 @@ IQuirnServerContext *createOnceServerContext(const IQueryFactory *factory, const
 // ---- The run -------------------------------------------------------------------------------------------------------
 
 namespace {
-/// The hooks of embedded languages may stand in the query's library: they run before anybody can unload it.
+/// The hooks of embedded languages may be in the query's library, so they have to run before the library can be
+/// unloaded.
 class ThreadHooksScope
 {
 public:
@@ -200,12 +202,13 @@ void CQuirnServerContext::process()
     RunScope run(this);
     Owned<IOxtProcess> query(factory->createProcess());
     if (isOnce) {
-        // Now, on the thread that computes them: the others have to wait until all is done
+        // This has to happen now, on the thread that computes the values, because the others have to wait until all is
+        // done.
         LockScope block(contextCrit);
         useContext(unsigned(ResultSequenceOnce));
     }
 
-    // What fails for a client that does not speak the native protocol is its listener's alone
+    // If the client does not speak the native protocol, its listener handles the failure.
     if (!(protocolFlags & ProtocolFlag_Native)) {
         perform(*query);
     } else {
@@ -224,7 +227,7 @@ void CQuirnServerContext::process()
     doPostProcess();
 }
 
-/// Agents cannot ask for shared values that are being computed: they would wait for the end of this run.
+/// Agents cannot ask for shared values that are being computed, because they would wait for the end of this run.
 void CQuirnServerContext::serializeValues(MemoryBuffer &out, bool stored)
 {
     if (!isOnce && !stored)
@@ -235,7 +238,7 @@ void CQuirnServerContext::serializeValues(MemoryBuffer &out, bool stored)
         serializePTree(copyValues(ResultSequenceStored).get(), out);
 }
 
-/// Rows that the run has kept go in their stored form.
+/// Copies the values. Rows that the run has kept are copied in their stored form.
 Owned<IPropertyTree> CQuirnServerContext::copyValues(int sequence)
 {
     Owned<IPropertyTree> copies(createPTree("Values", ipt_caseInsensitive | ipt_fast));
@@ -293,7 +296,7 @@ void CQuirnServerContext::runWorkflow(IOxtProcess &query)
     }
 }
 
-/// Must not throw: the run's own failure is on its way.
+/// Must not throw, because the run's own failure is being reported.
 void CQuirnServerContext::finishFailedRun(IException *e)
 {
     auto attempt = [this](auto step) {
@@ -329,7 +332,7 @@ void CQuirnServerContext::doPostProcess()
         protocol->flush();
 }
 
-/// Waits until the run has taken that long, or nobody waits for it any more.
+/// Waits until the run has taken that long, or its result is no longer wanted.
 void CQuirnServerContext::holdBack(uint64_t minNs)
 {
     constexpr uint64_t longestSliceMs = 100;
@@ -390,7 +393,7 @@ void CQuirnServerContext::warnOfSlowRun(unsigned elapsedMs)
     warnLimit += elapsedMs; // so the next warning comes after twice the time
 }
 
-/// `last` may be later than `now`: another thread's.
+/// `last` may be later than `now`, because another thread may have set it.
 static bool isDue(unsigned now, const std::atomic<unsigned> &last, unsigned intervalMs)
 {
     return int(now - last.load(std::memory_order_relaxed)) >= int(intervalMs);
@@ -409,7 +412,7 @@ void CQuirnServerContext::checkClient(unsigned now)
         throwClientClosed();
     if (interval && isDue(now, lastSocketCheckTime, interval)) {
         LockScope block(abortLock);
-        if (isDue(now, lastSocketCheckTime, interval)) { // no other thread was faster
+        if (isDue(now, lastSocketCheckTime, interval)) { // otherwise another thread was faster
             if (!protocol->checkConnection())
                 throwClientClosed();
             lastSocketCheckTime = now;
@@ -507,7 +510,7 @@ void CQuirnServerContext::deschedule(IWorkUnit &wu)
     }
 }
 
-/// Lets go of everything of the run that holds rows.
+/// Releases everything of the run that holds rows.
 bool CQuirnServerContext::hasLeaks()
 {
     cleanupGraphs();

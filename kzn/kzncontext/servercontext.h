@@ -20,22 +20,23 @@ namespace quirnmem {
 class IRowManager;
 }
 
-/// One run on the server, as those see it who asked for it. process and done come once each.
+/// One run on the server, as its caller sees it. `process` and `done` may each be called only once.
 class IQuirnServerContext : public IInterface
 {
 public:
     virtual IGlobalCodeContext *queryGlobalCodeContext() = 0;
-    // Results that are kept for later reads of the run
+    // These set results that are kept, so that the run can read them later.
     virtual void setResultXml(const char *name, unsigned sequence, const char *xml) = 0;
     virtual void appendResultDeserialized(const char *name, unsigned sequence, size32_t count, const byte **takenRowset,
                                           bool extend, IOutputMetaData *meta) = 0;
     virtual void appendResultRawContext(const char *name, unsigned sequence, int len, const void *data, int numRows,
                                         bool extend, bool saveInContext) = 0;
     virtual quirnmem::IRowManager &queryRowManager() = 0;
-    virtual void watchHolding(std::function<void(bool isHeld)>) {} // by a debugger; before `process`
-    /// Before `process`: says whether the request can begin anew with another version of the query.
+    virtual void watchHolding(std::function<void(bool isHeld)>) {} // by a debugger; call it before `process`
+    /// Call this before `process`. The function says whether the request can start over with another version of the
+    /// query.
     virtual void allowOtherVersion(std::function<bool()>) {}
-    /// No agent that is there has this one. True: the run ends, for that reason.
+    /// Call this if no agent that is there has this version. Returns true if the run ends for that reason.
     virtual bool endForOtherVersion() { return false; }
     virtual void process() = 0; // runs the query
     virtual void done(bool failed) = 0;
@@ -48,20 +49,20 @@ public:
     virtual IConstWorkUnit *queryWorkUnit() const = 0; // may be null
     virtual const IQueryFactory *queryQueryFactory() const = 0;
     virtual bool outputResultsToSocket() const = 0;
-    virtual bool okToLogStartStopError() = 0; // rare enough to be logged
+    virtual bool okToLogStartStopError() = 0; // whether the last one was logged long enough ago
     virtual bool checkPilkConnection() = 0;
-    virtual IZorvProtocolResponse *queryProtocol() = 0; // null without a client
-    virtual const char *queryStatsWuid() const = 0;     // null when none
+    virtual IZorvProtocolResponse *queryProtocol() = 0; // null if there is no client
+    virtual const char *queryStatsWuid() const = 0;     // null if there is none
     virtual IRowAllocatorMetaActIdCache &queryAllocatorCache() = 0;
 };
 
 QueryRunFigures figuresOf(IQuirnServerContext &run);
 
-/// New references. The factory, the logger and the reply are borrowed and outlive the context.
+/// These return new references. The factory, the logger and the reply are borrowed, and have to outlive the context.
 IQuirnServerContext *createQuirnServerContext(IPropertyTree *request, IZorvProtocolResponse *protocol,
                                               const IQueryFactory *factory, unsigned flags, const ContextLogger &logctx,
                                               PTreeReaderOptions xmlReadFlags, const char *querySetName);
 IQuirnServerContext *createWorkUnitServerContext(IConstWorkUnit *wu, const IQueryFactory *factory,
                                                  const ContextLogger &logctx);
-/// Computes the values that all runs of the query share.
+/// Makes the context that computes the values that all runs of the query share.
 IQuirnServerContext *createOnceServerContext(const IQueryFactory *factory, const IQuirnContextLogger &logctx);

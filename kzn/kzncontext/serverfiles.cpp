@@ -11,7 +11,7 @@
 #include "platform/scheduler/eventscheduler.h"
 #include "platform/workunit/workunit.h"
 
-/// 1417 with the caller's place.
+/// Throws 1417 with the place of the call.
 [[noreturn]] static void refuseUnbuilt(const char *file = __builtin_FILE(), unsigned line = __builtin_LINE())
 {
     throwErrorf(errorUnimplemented, "UNIMPLEMENTED at %s:%u", sanitizeSourceFile(file), line);
@@ -116,7 +116,7 @@ void CQuirnServerContext::deleteFile(const char *) { throwInternalError(); }
 
 // ---- The cluster store ---------------------------------------------------------------------------------------------
 
-/// The run keeps the first one, so that the session lasts as long.
+/// Connects to the store. The run keeps the first connection, so the session lasts as long as the run.
 IQuirnPilkHelper &CQuirnServerContext::usePilk()
 {
     LockScope block(pilkUpdateCrit);

@@ -1,4 +1,5 @@
-// Where results go: numbered ones to the client, special ones to the run's own trees, and all of them to the workunit.
+// Where results go: numbered results to the client, special ones to the run's own trees, and all of them to the
+// workunit.
 
 #include "kzn/kzncontext/serverrun.h"
 #include "kzn/kznprotocol/response.h"
@@ -12,7 +13,7 @@
 
 // ---- Scalars -------------------------------------------------------------------------------------------------------
 
-/// The run's own value takes the place of its client's, attributes and all.
+/// Replaces the client's value, including its attributes, with the run's own.
 void CQuirnServerContext::claimValue(IPropertyTree &tree, const char *name, unsigned sequence)
 {
     keptExtensions.forgetResult(name, sequence);
@@ -23,7 +24,7 @@ void CQuirnServerContext::claimValue(IPropertyTree &tree, const char *name, unsi
     }
 }
 
-/// Nobody else has the results of a run without a client.
+/// Notes a failed update, because the workunit has the only copy of the results if the run has no client.
 void CQuirnServerContext::noteLostUpdate(IException *e)
 {
     LockScope block(pilkUpdateCrit);
@@ -31,8 +32,8 @@ void CQuirnServerContext::noteLostUpdate(IException *e)
         lostUpdate.set(e);
 }
 
-/// A persist without its value must not pass for a built one, so its failures end the item that builds it. All others
-/// are noted for the end of the run.
+/// A persist without its value must not be taken for a built one, so a failure ends the item that builds the persist.
+/// All other failures are noted for the end of the run.
 template <class Update> void CQuirnServerContext::updateResults(unsigned sequence, Update update)
 {
     if (!workUnit)
@@ -130,7 +131,7 @@ void CQuirnServerContext::setResultReal(const char *name, unsigned sequence, dou
         [&](auto &to) { to.setResultReal(name, sequence, value); });
 }
 
-/// Says that the bytes of the element are rows.
+/// Marks the bytes of the element as rows.
 static IPropertyTree &markRaw(IPropertyTree &tree, const char *name)
 {
     IPropertyTree &element = *tree.queryChild(name);
@@ -222,7 +223,7 @@ void CQuirnServerContext::setResultDataset(const char *name, unsigned sequence, 
 }
 
 namespace {
-/// Rows on their way into the store.
+/// Rows that are about to be put into the store.
 class TakenRowset
 {
 public:
@@ -235,7 +236,8 @@ public:
     TakenRowset(const TakenRowset &) = delete;
     TakenRowset &operator=(const TakenRowset &) = delete;
 
-    /// The rows of a stored result in front of these. The stored ones stay as they are: readers may be at them.
+    /// Puts the rows of a stored result before these. The stored rows stay unchanged, because readers may be using
+    /// them.
     void putBehind(size32_t storedCount, const byte **stored, IEngineRowAllocator *allocator)
     {
         RtlLinkedDatasetBuilder all(allocator);
@@ -255,7 +257,7 @@ public:
 
 private:
     size32_t count;
-    const byte **rows; // null: none
+    const byte **rows; // null: there are none
 };
 } // namespace
 
@@ -296,7 +298,7 @@ static void cutOut(MemoryBuffer &left, const void *data, size_t length, const Re
     left.append(end - piece.length, bytes).append(size_t(piece.behind), bytes + end);
 }
 
-/// What its failed attempt has written is replaced by the next one.
+/// Removes what a failed attempt of the item has written, because the next attempt writes it again.
 void CQuirnServerContext::forgetItem(unsigned item)
 {
     if (results)

@@ -1,8 +1,8 @@
 #pragma once
 
-// The context of a run on the server. Used inside this room alone; its parts stand in servercontext.cpp (the run),
-// serverresults.cpp (what it writes), serverfiles.cpp (files and the cluster store) and serverservices.cpp (what
-// generated code asks besides).
+// The context of a run on the server. Only kzncontext uses this file. Its functions are in servercontext.cpp (the run),
+// serverresults.cpp (what it writes), serverfiles.cpp (files and the cluster store) and serverservices.cpp (everything
+// else that generated code asks for).
 
 #include "kzn/kzncontext/extensions.h"
 #include "kzn/kzncontext/querycontext.h"
@@ -29,15 +29,15 @@ class CQuirnServerContext : public CQuirnContextBase,
 public:
     COUNT_THROUGH(CQuirnContextBase)
 
-    /// For a client.
+    /// The context of a client's request.
     CQuirnServerContext(IPropertyTree *request, IZorvProtocolResponse *protocol, const IQueryFactory *factory,
                         unsigned flags, const ContextLogger &logctx, PTreeReaderOptions xmlReadFlags,
                         const char *querySetName);
-    /// For a workunit, or without one for the values that all runs share.
+    /// The context of a workunit. Without one, it computes the values that all runs share.
     CQuirnServerContext(IConstWorkUnit *wu, const IQueryFactory *factory, const IQuirnContextLogger &logctx);
     ~CQuirnServerContext() override;
 
-    // The run
+    // The run.
     ICodeContext *queryCodeContext() override { return this; }
     IQuirnServerContext *queryServerContext() override { return this; }
     IGlobalCodeContext *queryGlobalCodeContext() override { return this; }
@@ -49,7 +49,8 @@ public:
     void done(bool failed) override;
     void finalize(unsigned seqNo) override;
     void serializeValues(MemoryBuffer &out, bool stored) override;
-    /// For a thread that waits while nobody else looks. New reference; null: it may wait on.
+    /// For a thread that waits while no other thread checks the run. Returns a new reference, or null if it may
+    /// continue to wait.
     IException *getReasonToWake();
     bool okToLogStartStopError() override;
     quirnmem::IRowManager &queryRowManager() override { return *rowManager; }
@@ -65,7 +66,7 @@ public:
     unsigned getPriority() const override { return unsigned(options.priority); }
     unsigned getNodeNum() override { return 0; }
 
-    // Results
+    // Results.
     void setResultBool(const char *name, unsigned sequence, bool value) override;
     void setResultData(const char *name, unsigned sequence, int len, const void *data) override;
     void setResultDecimal(const char *name, unsigned sequence, int len, int precision, bool isSigned,
@@ -92,7 +93,7 @@ public:
     bool outputResultsToSocket() const override { return protocol != nullptr; }
     bool isResult(const char *name, unsigned sequence) override;
 
-    // Files and the cluster store
+    // Files and the cluster store.
     const IResolvedFile *resolveLFN(const char *filename, bool isOpt, bool isPrivilegedUser) override;
     IQuirnWriteHandler *createWriteHandler(const char *filename, bool overwrite, bool extend,
                                            const StringArray &clusters, bool isPrivilegedUser) override;
@@ -114,7 +115,7 @@ public:
     void doNotify(const char *name, const char *text) override { doNotify(name, text, nullptr); }
     void doNotify(const char *name, const char *text, const char *target) override;
 
-    // Who runs, and where
+    // Who runs the query, and where.
     char *getWuid() override;
     char *getJobName() override;
     char *getJobOwner() override;
@@ -129,7 +130,7 @@ public:
     void getManifestFiles(const char *type, StringArray &files) const override;
     void onTermination(QueryTermCallback callback, const char *id, bool isShared) const override;
 
-    // The workflow, and what goes wrong
+    // The workflow, and failures.
     void getEventName(unsigned &outLen, char *&outStr) override;
     void getEventExtra(unsigned &outLen, char *&outStr, const char *tag) override;
     void getLastFailMessage(unsigned &outLen, char *&outStr, const char *tag) override;
@@ -143,7 +144,7 @@ public:
     void addWuAssertFailure(unsigned code, const char *text, const char *filename, unsigned lineno, unsigned column,
                             bool isAbort) override;
 
-    // Nobody answers these
+    // These are not implemented.
     unsigned getWorkflowIdDeprecated() override;
     bool fileExists(const char *filename) override;
     void deleteFile(const char *logicalName) override;
@@ -164,14 +165,14 @@ private:
         LogResetInit // not decided yet
     };
 
-    // Creation
+    // Creation.
     void prepare();
     void initDebugMode(bool breakAtStart, const char *debugUID);
     void connectStatsWorkUnit(const IPropertyTree &request);
     void startWorkUnit();
     void readParameters(IConstWorkUnit &wu);
 
-    // The run
+    // The run.
     void perform(IOxtProcess &process);
     void performDebugged(IOxtProcess &process);
     void runWorkflow(IOxtProcess &process);
@@ -185,7 +186,7 @@ private:
     void setWuStats(IWorkUnit &wu, bool failed);
     void recordException(IException *e);
 
-    // Results
+    // Results.
     Owned<IPropertyTree> copyValues(int sequence) NEEDS_LOCK(contextCrit); // for agents
     void claimValue(IPropertyTree &tree, const char *name, unsigned sequence) NEEDS_LOCK(contextCrit);
     template <class Keep, class Send> void setResult(const char *name, unsigned sequence, Keep keep, Send send);
@@ -195,49 +196,52 @@ private:
     void cutKeptResult(const ResultExtensions::Piece &piece) NEEDS_LOCK(contextCrit);
     unsigned queryWritingItem() const { return runningItem ? runningItem : graphItem.load(); }
 
-    IDistributedFile *findNewFile(const char *expandedName); // new reference; null: this run has written none
+    IDistributedFile *findNewFile(const char *expandedName); // new reference; null: this run has written no such file
 
     IQuirnPilkHelper &usePilk();
-    IQuirnPilkHelper &needPilk(const char *operation); // 1424 without a connection
+    IQuirnPilkHelper &needPilk(const char *operation); // throws 1424 if there is no connection
 
-    // Null without a client
-    IZorvProtocolResponse *const protocol = nullptr; // the sink's
-    IZorvProtocolResultsWriter *results = nullptr;   // the protocol's
+    // These are null if there is no client.
+    IZorvProtocolResponse *const protocol = nullptr; // belongs to the sink
+    IZorvProtocolResultsWriter *results = nullptr;   // belongs to the protocol
     const StringAttr querySetName;
     const unsigned protocolFlags = 0;
     AskedThreads askedThreads;
     const bool isOnce = false;
-    CQuirnServerDebugContext *debugSession = nullptr; // `debugContext`, null unless debugged
+    CQuirnServerDebugContext *debugSession = nullptr; // the same as `debugContext`; null unless the run is being
+                                                      // debugged
     bool sendHeartBeats = false;
     Owned<CQuirnWorkflowMachine> workflow; // null: the process object runs as a whole
-    Owned<ITimeReporter> myTimer;          // null when nobody will see it
+    Owned<ITimeReporter> myTimer;          // null if its times are not wanted
 
-    Mutex versionLock;                     // while that is asked
-    std::function<bool()> hasOtherVersion; // null: it has to be this one
+    Mutex versionLock;                     // held while hasOtherVersion is called
+    std::function<bool()> hasOtherVersion; // null: it has to be this version
     std::atomic<bool> isVersionGone{false};
 
-    std::atomic<unsigned> warnLimit{0};                             // ms since the start, 0 = none
+    std::atomic<unsigned> warnLimit{0};                             // ms since the start; 0: no limit
     std::atomic<unsigned> lastSocketCheckTime{0}, lastHeartBeat{0}; // ms since the start
     std::atomic<LogActReset> actResetLogState{LogResetInit};
 
-    std::atomic<unsigned> graphItem{0}; // that runs the present graph, on whose threads no item runs
+    std::atomic<unsigned> graphItem{0}; // the item that runs the present graph. No item runs on that graph's own
+                                        // threads
     ResultExtensions keptExtensions GUARDED_BY(contextCrit);
 
-    Mutex pilkUpdateCrit; // updates of the workunit's results, too
+    Mutex pilkUpdateCrit; // also guards updates of the workunit's results
     ResultExtensions workunitExtensions GUARDED_BY(pilkUpdateCrit);
     Owned<IQuirnPilkHelper> pilkHelperLink GUARDED_BY(pilkUpdateCrit);
-    Linked<IException> lostUpdate; // of results that go to the workunit alone; told when the run has ended
+    Linked<IException> lostUpdate; // of results that only the workunit has; reported when the run has ended
 
     CriticalSection resolveCrit;
     MapStringToMyClass<const IResolvedFile> fileCache GUARDED_BY(resolveCrit); // of the running graph, by expanded name
     std::atomic<bool> hasCachedFiles{false};
     Owned<IDistributedFileTransaction> superfileTransaction GUARDED_BY(resolveCrit);
-    Owned<INewFiles> newFiles; // null until the run writes one; published when it has ended
+    Owned<INewFiles> newFiles; // null until the run writes a file; published when the run has ended
 
-    // Switched by the run's own thread
-    std::vector<StringAttr> clusterNames; // to be restored, the latest last; the last one is what the queries describe
-    int clusterWidth = -1;                // its nodes, -1: not known yet
+    // Only the run's own thread changes these.
+    std::vector<StringAttr> clusterNames; // to be restored, the latest last; the last one is the cluster that the
+                                          // queries describe
+    int clusterWidth = -1;                // the cluster's nodes; -1: not known yet
 
     mutable BriefMutex callbacksCrit;
-    mutable IArrayOf<TerminationCallbackInfo> callbacks GUARDED_BY(callbacksCrit); // called at the end of the context
+    mutable IArrayOf<TerminationCallbackInfo> callbacks GUARDED_BY(callbacksCrit); // called when the context ends
 };

@@ -1,5 +1,5 @@
-// What generated code asks of the server besides values and files: who runs and where, the workflow, and where
-// failures go.
+// What else generated code asks the server for, besides values and files: who runs the query and where, the workflow,
+// and where failures go.
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"

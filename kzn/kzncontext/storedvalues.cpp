@@ -1,18 +1,18 @@
-// Values that query code reads: those of the request, and what the run has kept for itself.
+// Values that query code reads: those of the request, and those that the run has kept for itself.
 //
-// Each sequence has a tree. A scalar is the text or the bytes of an element. The element of a dataset says in its
-// attributes how the rows are kept:
+// Each sequence has a tree. A scalar is the text or the bytes of an element. The attributes of a dataset's element say
+// how its rows are kept:
 //
 //   @format                      content
 //   none or "xml"                elements "Row"
 //   "raw"                        rows in their stored form, as bytes
-//   "csv"                        text, for readers of raw values alone
+//   "csv"                        text, only for readers of raw values
 //                                (or, from a client, the fields of a row or an item of a set: [{...}, {...}] in JSON
 //                                is an element for each)
 //   "deserialized" with @id      none: the rows are in the result store
 //   none or "raw" with @id       none: a native client sends the rows when it is asked for that id
 //
-// What came from a client is never taken for what the run itself has kept.
+// Values from a client are never taken for values that the run itself has kept.
 
 #include "kzn/kzn/passing.h"
 #include "kzn/kzncontext/querycontext.h"
@@ -39,7 +39,8 @@ static IPropertyTree &madeOnDemand(Owned<IPropertyTree> &tree)
 
 IPropertyTree &CQuirnContextBase::useContext(unsigned sequence)
 {
-    // Query code that does nothing but read values has to end, too. Most reads are not worth a look at the clock.
+    // Query code that only reads values has to end, too. The clock is not checked for most reads, because they are too
+    // short.
     constexpr unsigned readsForLook = 16;
     if (aborted.load(std::memory_order_acquire) || ++valueReads % readsForLook == 0)
         checkAbort();
@@ -65,7 +66,7 @@ IPropertyTree &CQuirnContextBase::useContext(unsigned sequence)
     }
 }
 
-/// A persist that this run found up to date was built by another one: its value is in the store.
+/// If this run found a persist up to date, another run has built it, and its value is in the store.
 IPropertyTree &CQuirnContextBase::useValue(const char *name, unsigned sequence)
 {
     IPropertyTree &tree = useContext(sequence);
@@ -95,19 +96,20 @@ bool CQuirnContextBase::isClients(const char *name, unsigned sequence) const
 
 // ---- Scalars -------------------------------------------------------------------------------------------------------
 
-/// Where a value is that query code reads as one. An object from a client is none, and not taken for an empty text.
+/// Finds a value that query code reads as a scalar. An object from a client is not a scalar, and is not taken for an
+/// empty text.
 CQuirnContextBase::ValuePlace CQuirnContextBase::useScalar(const char *name, unsigned sequence)
 {
     const IPropertyTree &tree = useValue(name, sequence);
     const IPropertyTree *element = tree.queryChildNamed(name);
     if (!element)
-        return {tree, name}; // the name may be a path, too
+        return {tree, name}; // the name may also be a path
     if (viewValue(*element, nullptr).text.empty() && isClients(name, sequence) && isObject(*element))
         throwErrorf(MSGAUD_user, errorDataValue, "%s has to be a single value", name);
     return {*element, nullptr};
 }
 
-/// Where it stands in its tree, which no other thread gets at meanwhile. A text is UTF-8.
+/// A value at its place in the tree, which no other thread can use meanwhile. A text is UTF-8.
 class CQuirnContextBase::StoredValue
 {
 public:
@@ -119,7 +121,7 @@ public:
     bool exists() const { return value.found; }
     bool isBinary() const { return value.binary; }
     unsigned length() const { return unsigned(value.text.size()); }
-    const char *text() const { return exists() ? value.text.data() : ""; } // with a zero byte behind
+    const char *text() const { return exists() ? value.text.data() : ""; } // followed by a zero byte
     MemoryBuffer copy() const { return {length(), text()}; }
 
 private:
@@ -189,7 +191,7 @@ UChar *CQuirnContextBase::getResultVarUnicode(const char *name, unsigned sequenc
 void CQuirnContextBase::getResultData(unsigned &len, void *&data, const char *name, unsigned sequence)
 {
     const StoredValue value(*this, name, sequence);
-    if (value.isBinary()) { // a workunit's
+    if (value.isBinary()) { // it is from a workunit
         data = value.copy().detach(&len);
         return;
     }
@@ -219,8 +221,8 @@ void CQuirnContextBase::getResultDecimal(unsigned tlen, int precision, bool isSi
 
 // ---- Sets and datasets as bytes ------------------------------------------------------------------------------------
 
-/// What `work` throws becomes 1409 with the name of the value, unless it has nothing to do with that: a value that is
-/// computed once may need agents.
+/// Turns an exception of `work` into 1409 with the name of the value, unless the exception has another cause: to
+/// compute a shared value, agents may be needed.
 template <class F> static auto explainFailure(const char *what, const char *name, const char *quote, F work)
 {
     StringBuffer reason;
@@ -238,7 +240,8 @@ template <class F> static auto explainFailure(const char *what, const char *name
                 reason.text());
 }
 
-/// The rows that the run has kept under that name. The number comes from the tree, so the client's are refused.
+/// Returns the number of the rows that the run has kept under that name. The number is read from the tree, so numbers
+/// from a client are refused.
 int CQuirnContextBase::deserializedId(const IPropertyTree &element, const char *name, unsigned sequence) const
 {
     if (isClients(name, sequence))
@@ -277,7 +280,8 @@ void CQuirnContextBase::extractRaw(unsigned &len, void *&data, const IPropertyTr
     }
 }
 
-/// The first element of a client's dataset or set whose rows or items may be elements of its own name. Else null.
+/// Returns the first element of a client's dataset or set whose rows or items may be elements with the name of the
+/// dataset or set itself. Otherwise returns null.
 static const IPropertyTree *queryPlain(const IPropertyTree &values, const char *name, const char *wrapped)
 {
     const IPropertyTree *first = values.queryChildNamed(name);
@@ -302,7 +306,7 @@ static bool areSeveral(const IPropertyTree &values, const char *name)
     return false;
 }
 
-/// Throws if a client sent a single value where a row of that dataset belongs. An element without anything can be one.
+/// Throws if a client sent a single value instead of a row of that dataset. An empty element can be a row.
 static void checkRow(const IPropertyTree &element, const char *name)
 {
     const IPropertyTree *field = element.queryChild("*");
@@ -310,7 +314,7 @@ static void checkRow(const IPropertyTree &element, const char *name)
         throwErrorf(MSGAUD_user, errorDataValue, "%s is a dataset, and its value no row: send [{...}]", name);
 }
 
-/// Whether each element of that name is a row of a client's dataset, not the dataset with its rows.
+/// Returns whether each element of that name is a row of a client's dataset, rather than the dataset with its rows.
 static bool areRows(const IPropertyTree &values, const char *name)
 {
     const IPropertyTree *first = queryPlain(values, name, "Row");
@@ -320,7 +324,8 @@ static bool areRows(const IPropertyTree &values, const char *name)
     return first->queryChild("*") || areSeveral(values, name);
 }
 
-/// The element of a client's set, with an "Item" for each of its items. Null when the client sent none of that name.
+/// Returns the element of a client's set, with an "Item" for each of its items. Null if the client sent no element of
+/// that name.
 static Owned<const IPropertyTree> gatherItems(const IPropertyTree &values, const char *name)
 {
     const IPropertyTree *first = queryPlain(values, name, "Item");
@@ -341,7 +346,8 @@ static Owned<const IPropertyTree> gatherItems(const IPropertyTree &values, const
     return Owned<const IPropertyTree>(set.detach());
 }
 
-/// The element of a client's dataset, with a "Row" for each of its rows. Null when the client sent none of that name.
+/// Returns the element of a client's dataset, with a "Row" for each of its rows. Null if the client sent no element of
+/// that name.
 static Owned<const IPropertyTree> gatherRows(const IPropertyTree &values, const char *name)
 {
     if (!areRows(values, name))
@@ -427,7 +433,7 @@ IWorkUnitRowReader *CQuirnContextBase::getWorkunitRowReader(const char *wuid, co
     return reader;
 }
 
-/// Null: rows in XML that nobody can transform.
+/// Returns null if the rows are XML and there is nothing to transform them.
 IWorkUnitRowReader *CQuirnContextBase::createReaderOf(const IPropertyTree &element, const char *name, unsigned sequence,
                                                       IXmlToRowTransformer *xmlTransformer,
                                                       IEngineRowAllocator *rowAllocator, bool isGrouped)

@@ -30,7 +30,8 @@ CWorkflowItems *selectWorkflowItems(const IPropertyTree *workflowInfo, bool doOn
             selected->addClone(item);
             continue;
         }
-        // An item that other items name only runs for them. Here those of a request will not, so they name nothing.
+        // An item that other items name only runs for them. These items belong to a request and will not run here, so
+        // they must name nothing.
         CWorkflowItem done = doOnce ? CWorkflowItem(item.wfid) : item;
         done.state = ItemState::done;
         selected->addClone(done);
@@ -149,9 +150,9 @@ bool QuirnWorkflowMachine::schedulingPullStop()
 
 // ---- Locks -------------------------------------------------------------------------------------------------------
 
-/// A lock of the cluster store that the run holds until the last user lets go of it. Whoever asks for its path again
-/// joins it, because a run must not wait for itself: critical sections may be nested, and different persists may have
-/// one lock path.
+/// A lock of the cluster store that the run holds until its last user releases it. A part of the run that asks for the
+/// same path again shares the lock, because a run must not wait for itself: critical sections may be nested, and
+/// different persists may have the same lock path.
 class RunLock final : public CInterfaceOf<IRemoteConnection>
 {
 public:
@@ -163,7 +164,7 @@ public:
     void beforeDispose() override { machine.runLocks.removeIfValue(path.get(), this); }
 
     IPropertyTree *queryTree() override { return connection->queryTree(); }
-    /// The write lock stays until each of its users has gone back to reading.
+    /// Keeps the write lock until all of its users have gone back to reading.
     void changeLock(unsigned mode, unsigned timeoutMs) override
     {
         if (mode == StoreModeWrite) {
@@ -235,7 +236,7 @@ void QuirnWorkflowMachine::checkWaits(Wait &wait)
     std::vector<WaitingRun> waiting = listWaitingRuns();
     if (!findRunToGiveWay(waiting, own.name))
         return;
-    // Who found a persist to be stale may not have seen yet that it has been built since.
+    // A run that found a persist to be stale may not have noticed yet that it has been built since.
     std::erase_if(waiting, [&](const WaitingRun &run) {
         return !run.stalePersist.empty() && describeBuild(run.stalePersist.c_str()) != run.staleBuild;
     });
@@ -254,7 +255,7 @@ void QuirnWorkflowMachine::checkWaits(Wait &wait)
     throw new WorkflowException(errorInternal, text.text(), 0, WorkflowException::GIVE_WAY, MSGAUD_user);
 }
 
-/// Does not queue for the lock: those who come later and only read must not have to wait for this run.
+/// Does not queue for the lock, because runs that come later and only read must not have to wait for this run.
 void QuirnWorkflowMachine::letOthersGoFirst()
 {
     constexpr unsigned pauseMs = 1000;

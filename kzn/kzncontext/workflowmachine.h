@@ -1,6 +1,7 @@
 #pragma once
 
-// The machine behind createQuirnWorkflowMachine. Persists are in workflowpersist.cpp, all else in workflow.cpp.
+// The machine behind createQuirnWorkflowMachine. The functions for persists are in workflowpersist.cpp, and all others
+// in workflow.cpp.
 
 #include "kzn/kzncontext/lockwaits.h"
 #include "kzn/kzncontext/workflow.h"
@@ -13,8 +14,9 @@
 
 class RunLock;
 
-/// PERSIST and CRITICAL items exclude those of other runs by locks of the cluster store. All that concerns them happens
-/// in their single turn, one thread at a time; so nothing here is locked against other threads of the run.
+/// PERSIST and CRITICAL items use locks of the cluster store to exclude those of other runs. Everything about these
+/// items happens while they run alone, on one thread at a time. So nothing here is locked against other threads of the
+/// run.
 class QuirnWorkflowMachine final : public CQuirnWorkflowMachine
 {
 public:
@@ -41,7 +43,7 @@ protected:
     bool isPersistUptoDate(Owned<IRemoteConnection> &lock, CWorkflowItem &item, const char *name, unsigned oxtCRC,
                            uint64_t allCRC, bool isFile) override;
     void checkPersistSupported() override;
-    bool isPersistAlreadyLocked(const char *) override { return false; } // startPersist joins the lock that is there
+    bool isPersistAlreadyLocked(const char *) override { return false; } // startPersist shares the existing lock
     bool getParallelFlag() const override { return parallelWorkflow && !doOnce; }
     unsigned getThreadNumFlag() const override { return numWorkflowThreads; }
 
@@ -50,7 +52,7 @@ private:
 
     IWorkflowSchedule &useSchedule();
 
-    /// What this run waits for. `use` completes "Cannot ..." in messages.
+    /// What this run waits for. `use` completes the text "Cannot ..." in messages.
     struct Wait
     {
         std::string path, use;
@@ -58,20 +60,22 @@ private:
         std::string stalePersist = {}, staleBuild = {}; // see WaitingRun
         WaitNotice notice = {};
     };
-    /// Throws when this run and others wait for each other, and this one has to give way.
+    /// Throws if this run and others wait for each other, and this one has to give way.
     void checkWaits(Wait &wait);
 
-    /// New reference. Waits until the run is aborted; or, if it must not wait for ever, for one slice: then it is null.
+    /// Returns a new reference. Waits until it has the lock, or the run is aborted. If `forEver` is false, it only
+    /// waits for one time slice, and may return null.
     [[nodiscard]] IRemoteConnection *takeLock(const char *path, unsigned mode, unsigned wfid, const char *use,
                                               const char *waitingText, bool forEver = true);
 
-    // Persists. `name` is as the query has it, but where it is called expanded.
+    // Persists. `name` is the name in the query, while `expanded` is the full name.
     void setState(WUState state, const char *waitingFor = nullptr);
     std::optional<int64_t> readPersistValue(const char *expanded, const char *suffix) const;
-    std::string readPersistText(const char *expanded, const char *suffix) const; // "" when there is none
+    std::string readPersistText(const char *expanded, const char *suffix) const; // "" if there is none
     std::string describeBuild(const char *expanded) const;                       // another text for each build
     std::string describeInputs(const CWorkflowItem &item) const;
-    bool hasOtherInputs(const CWorkflowItem &item, const char *expanded) const; // than it was built from
+    // inputs other than those from which it was built
+    bool hasOtherInputs(const CWorkflowItem &item, const char *expanded) const;
     void writePersistValue(const char *expanded, const char *suffix, int64_t value);
     PersistVersion *takeVersion(const CWorkflowItem &item); // as generated code reported it; new reference
     IRemoteConnection *getPersistReadLock(const char *name, bool forEver = true);
@@ -87,15 +91,15 @@ private:
     bool deleteCopies(const char *expanded, unsigned keep);
 
     IConstWorkUnit *const workunit;    // borrowed; null for a predeployed query
-    const CWorkflowItems *const items; // borrowed, too; not used with a workunit
+    const CWorkflowItems *const items; // also borrowed; not used with a workunit
     const bool doOnce;
     const bool parallelWorkflow;
     const unsigned numWorkflowThreads;
 
     friend class RunLock;
-    CopyMapStringToMyClass<RunLock> runLocks; // all that the run holds, by path
+    CopyMapStringToMyClass<RunLock> runLocks; // all locks that the run holds, by path
     std::string gaveWayFor;                   // the path of a lock
     unsigned gaveWayMode = 0;
     Owned<IWorkflowSchedule> wfconn;              // made on first use
-    IArrayOf<IRemoteConnection> persistReadLocks; // what the run has read stays as it is until the run ends
+    IArrayOf<IRemoteConnection> persistReadLocks; // so that what the run has read stays unchanged until the run ends
 };

@@ -1,9 +1,10 @@
-// PERSIST items: results that the first run builds and later ones use, in whatever process.
+// PERSIST items: results that the first run builds, and that later runs use, in any process.
 //
-// Who uses a persist holds its read lock to the end of the run. Who finds it stale turns that into the write lock,
-// builds it, notes of what it was built, and goes on reading. When others read it, too, the lock cannot be turned: then
-// this run steps back for some seconds, so that one of those who want to build it can. When runs wait for each other to
-// end, one of them gives up all its locks and starts over: see lockwaits.h.
+// A run that uses a persist holds its read lock until the run ends. If the persist is stale, the run turns this lock
+// into the write lock, builds the persist, notes from what it was built, and goes back to reading. If other runs read
+// it, too, the lock cannot be turned. This run then steps back for some seconds, so that one of the runs that want to
+// build the persist can do so. If runs wait for each other to end, one of them gives up all its locks and starts over:
+// see lockwaits.h.
 
 #include "kzn/kzncontext/workflowmachine.h"
 #include "platform/core/clock.h"
@@ -21,14 +22,14 @@ constexpr int errorPersist = 1413;
 constexpr unsigned readMode = StoreModeRead | StoreModeCreate | StoreModeShared | StoreModeEphemeral;
 constexpr const char *waitingForRead = "Waiting for persist read lock";
 
-// What is noted of a persist stands behind its name
+// The entries about a persist have its name with one of these suffixes.
 constexpr const char *allCrcSuffix = "$crc";
 constexpr const char *oxtCrcSuffix = "$oxtcrc";
 constexpr const char *whenSuffix = "$when";
 constexpr const char *inputsSuffix = "$inputs"; // the builds of the persists that it was built from
-constexpr int64_t beingBuilt = -1;              // in place of the query text's CRC, which is never negative
+constexpr int64_t beingBuilt = -1;              // replaces the CRC of the query text, which is never negative
 
-/// False: others are in the way.
+/// Returns false if other runs prevent the change.
 bool changesLock(IRemoteConnection &lock, unsigned mode, unsigned timeoutMs)
 {
     try {
@@ -43,7 +44,7 @@ bool changesLock(IRemoteConnection &lock, unsigned mode, unsigned timeoutMs)
 bool isLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
-/// Throws when the name is not valid.
+/// Throws if the name is not valid.
 StringBuffer &appendLockPath(StringBuffer &path, const char *name, const IConstWorkUnit *wu)
 {
     StringBuffer expanded;
@@ -93,7 +94,7 @@ void QuirnWorkflowMachine::doExecutePersistItem(CWorkflowItem &item)
             runDependencies(item);
         if (item.persistCopies > 0)
             deleteLRUPersists(name, unsigned(item.persistCopies) - 1);
-        // A run that ends in the middle, killed perhaps, must not leave new rows behind that pass for the old ones.
+        // If a run ends in the middle, perhaps because it was killed, its new rows must not be taken for the old ones.
         StringBuffer expanded;
         expandLogicalFilename(expanded, name, workunit, false, false);
         writePersistValue(expanded.text(), oxtCrcSuffix, beingBuilt);
@@ -175,8 +176,8 @@ std::string QuirnWorkflowMachine::readPersistText(const char *expanded, const ch
     return {static_cast<const char *>(data), length};
 }
 
-/// Two builds within one second differ by what they were built from: with the same inputs they have the same rows. ""
-/// when the persist has not been built.
+/// Returns a text that differs for each build, or "" if the persist has not been built. Two builds within one second
+/// only differ in their inputs. With the same inputs, they have the same rows.
 std::string QuirnWorkflowMachine::describeBuild(const char *expanded) const
 {
     std::string text;
@@ -189,7 +190,7 @@ std::string QuirnWorkflowMachine::describeBuild(const char *expanded) const
     return text;
 }
 
-/// A line for each input: its build, a blank and its name.
+/// Returns a line for each input, with its build, a blank and its name.
 std::string QuirnWorkflowMachine::describeInputs(const CWorkflowItem &item) const
 {
     std::string text;
@@ -201,8 +202,8 @@ std::string QuirnWorkflowMachine::describeInputs(const CWorkflowItem &item) cons
     return text;
 }
 
-/// Another query may know other inputs of the persist, and earlier versions of the engine noted none. Then the times
-/// decide. Those of one second are no proof, and such a persist is quickly built.
+/// Another query may know other inputs of the persist, and earlier versions of the engine noted none. In these cases
+/// the times decide. If both are within the same second, the persist is built again, which is quick for such a persist.
 bool QuirnWorkflowMachine::hasOtherInputs(const CWorkflowItem &item, const char *expanded) const
 {
     const std::string noted = "\n" + readPersistText(expanded, inputsSuffix);
@@ -227,7 +228,7 @@ void QuirnWorkflowMachine::updatePersist(IRemoteConnection *lock, const char *na
     expandLogicalFilename(expanded, name, workunit, false, false);
     writePersistValue(expanded.text(), allCrcSuffix, int64_t(allCRC));
     writePersistValue(expanded.text(), whenSuffix, time(nullptr));
-    writePersistValue(expanded.text(), oxtCrcSuffix, oxtCRC); // last: it ends `beingBuilt`
+    writePersistValue(expanded.text(), oxtCrcSuffix, oxtCRC); // has to be last, because it replaces `beingBuilt`
     logctx.CTXLOG("Convert persist write lock to read lock");
     returnToReadLock(*lock, name);
 }
@@ -275,7 +276,7 @@ void QuirnWorkflowMachine::returnToReadLock(IRemoteConnection &lock, const char 
     logctx.CTXLOG("Changed persist lock");
 }
 
-/// The lock itself is given up, not this user's reference: another persist of the run may share it.
+/// Gives up the lock itself, not this user's reference, because another persist of the run may share it.
 void QuirnWorkflowMachine::retakeReadLock(IRemoteConnection &lock, const char *name, Wait &wait)
 {
     lock.changeLock(StoreModeNone, 0);
@@ -411,7 +412,7 @@ static int comparePersistAccess(const IPropertyTree &left, const IPropertyTree &
     return strcmp(rightTime, leftTime);
 }
 
-/// All that is noted of it in the store.
+/// Removes all entries about the persist from the store.
 static void forgetPersist(const char *expanded)
 {
     constexpr unsigned timeoutMs = 60000;
@@ -456,7 +457,7 @@ std::vector<Linked<IPropertyTree>> QuirnWorkflowMachine::findOtherCopies(const c
     return copies;
 }
 
-/// False: somebody has used a copy since they were looked at.
+/// Returns false if a copy has been used since the copies were listed.
 bool QuirnWorkflowMachine::deleteCopies(const char *expanded, unsigned keep)
 {
     std::vector<Linked<IPropertyTree>> copies = findOtherCopies(expanded);
@@ -481,8 +482,9 @@ bool QuirnWorkflowMachine::deleteCopies(const char *expanded, unsigned keep)
     return true;
 }
 
-/// New reference to the write lock. Null: this run uses the copy, or others do and go on with it. They may in turn wait
-/// for the persist that is about to be built here, so the wait has an end; the copy is left to the next build.
+/// Returns a new reference to the write lock. Null: this run uses the copy, or other runs do and continue to use it.
+/// Those runs may in turn wait for the persist that is about to be built here. So the wait is limited, and the copy is
+/// left to the next build.
 IRemoteConnection *QuirnWorkflowMachine::lockUnusedCopy(const char *copy)
 {
     constexpr unsigned maxTries = 3;
