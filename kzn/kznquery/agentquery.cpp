@@ -1,4 +1,4 @@
-// An agents' side of a query: the activities that read the files of one channel.
+// The agents' side of a query: the activities that read the files of one channel.
 #include "kzn/kzn/settings.h"
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kzncontext/agentcontext.h"
@@ -66,7 +66,7 @@ void CAgentQueryFactory::loadAgentNode(const IPropertyTree &tree, unsigned subgr
         return loadNested(tree, activities);
     AgentActivityCreator *create = findAgentActivity(kind);
     bool readsFile = kind == VAKdiskread || kind == VAKcsvread || kind == VAKxmlread || kind == VAKjsonread;
-    if (!create || (readsFile && isSpillNode(tree))) // spills are read where they were written
+    if (!create || (readsFile && isSpillNode(tree))) // spills are read on the node that wrote them
         return;
     ActivityNode node = describeNode(tree, subgraphId, kind);
     if (suspended())
@@ -78,7 +78,8 @@ void CAgentQueryFactory::loadAgentNode(const IPropertyTree &tree, unsigned subgr
     addActivity(activity.detach(), activities);
 }
 
-/// Subgraphs and child queries. The server's half of a child query runs here only below an activity that does.
+/// Loads subgraphs and child queries. The server's half of a child query only runs here if it is below an activity that
+/// runs here.
 void CAgentQueryFactory::loadNested(const IPropertyTree &node, ActivityArray &activities)
 {
     const IPropertyTree *graph = node.queryChild("att/graph");
@@ -89,7 +90,7 @@ void CAgentQueryFactory::loadNested(const IPropertyTree &node, ActivityArray &ac
         REQUIRE(parentId);
         noteChildQuery(parentId, id);
         const bool runsHere = activities.findActivityIndex(parentId) != NotFound;
-        for (const unsigned half : {RemoteActivityId::fetchHalf, 0u}) // both of a keyed join have its helper
+        for (const unsigned half : {RemoteActivityId::fetchHalf, 0u}) // both halves of a keyed join use its helper
             if (IActivityFactory *parent = runsHere ? allActivities.getValue(parentId | half) : nullptr)
                 parent->addChildQuery(id, loadChildGraph(*graph));
     }
@@ -106,8 +107,8 @@ void CAgentQueryFactory::addFetchHalf(const ActivityNode &node, ActivityArray &a
 
 CQueryFactory *obtainAgentQuery(QuerySource source, const IPropertyTree *stateInfo, bool retryFailed)
 {
-    // The server's side has the values that both share. It comes first, and outside of the lock that obtain takes:
-    // another thread may be loading it.
+    // The server's side has the values that both sides share. It has to be loaded first, and outside of the lock that
+    // `obtain` takes, because another thread may be loading it.
     Owned<CQueryFactory> server;
     if (source.dll) {
         server.take(obtainServerQuery(source, false));

@@ -30,7 +30,7 @@ private:
     std::array<Creator *, VAKlast> creators{};
 };
 
-/// Other engines run these; a query for this one never holds them.
+/// Other engines run these kinds. A query for this engine never contains them.
 bool isForeign(VundActivityKind kind)
 {
     return kind == VAKhashdistribute || kind == VAKthroughaggregate || kind == VAKkeyeddistribute ||

@@ -8,12 +8,12 @@
 
 #include <vector>
 
-// Rows pass along the edges, and as the results that the activities of a graph leave for each other. A loop is part of
-// the latter: it leaves its rows for its body, and reads those of the body.
+// Rows pass along the edges, and as the results that the activities of a graph leave for each other. A loop uses such
+// results, too: it leaves its rows for its body, and reads the rows of the body.
 
 namespace {
 
-/// What the activities of a graph, child queries included, leave for each other.
+/// The results that the activities of a graph, including its child queries, leave for each other.
 class PassedResults
 {
 public:
@@ -21,14 +21,14 @@ public:
     {
         IOutputMetaData *queryFormat() const { return ownFormat ? ownFormat : activity->queryOutputMeta(); }
 
-        unsigned graphId; // of the graph that holds it
+        unsigned graphId; // of the graph that has the result
         unsigned number;
         IQuirnServerActivityFactory *activity;
-        IOutputMetaData *ownFormat = nullptr; // null: that of the activity
+        IOutputMetaData *ownFormat = nullptr; // null: the format of the activity
     };
 
     explicit PassedResults(const ActivityArray &graph) { note(graph); }
-    template <class F> void forEachPair(F visit) const // visit(written, read)
+    template <class F> void forEachPair(F visit) const // calls visit(written, read)
     {
         for (const Result &read : readers)
             for (const Result &written : writers)
@@ -37,7 +37,7 @@ public:
     }
 
 private:
-    static constexpr unsigned anyIteration = NotFound - 1; // of a graph loop
+    static constexpr unsigned anyIteration = NotFound - 1; // any iteration of a graph loop
 
     void note(const ActivityArray &activities)
     {
@@ -98,8 +98,8 @@ private:
     const Owned<IOutputMetaData> counter{new CFixedRowMeta(sizeof(unsigned))};
 };
 
-/// Gives activities the formats that follow from what they read, from the sources on. A helper may leave its format out
-/// where rows pass on, and never has to say that they come in groups.
+/// Gives activities the formats that follow from what they read, beginning with the sources. A helper may leave out its
+/// format if it passes rows on, and never has to say that the rows come in groups.
 class FormatFlow
 {
 public:
@@ -115,7 +115,7 @@ public:
         }
     }
 
-    /// From the writers of results to their readers. False: none learned anything.
+    /// Passes the grouping from the writers of results to their readers. Returns false if this changed nothing.
     static bool passGroups(const PassedResults &results)
     {
         bool anyLearned = false;
@@ -185,7 +185,7 @@ public:
     }
 
 private:
-    /// Child queries included.
+    /// Checks the edges, including those of child queries.
     static void checkEdges(const ActivityArray &activities)
     {
         for (unsigned i = 0; i < activities.ordinality(); ++i) {

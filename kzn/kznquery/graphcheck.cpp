@@ -16,7 +16,7 @@ namespace {
     throwErrorf(errorEdge, "Activity %s %s", activity.describe(name).text(), why);
 }
 
-/// Follows every activity to what it reads and waits for.
+/// Follows each activity to those that it reads or waits for.
 class GraphCheck
 {
 public:
@@ -41,7 +41,7 @@ private:
     void check(unsigned position)
     {
         auto *activity = dynamic_cast<const IQuirnServerActivityFactory *>(&activities.item(position));
-        if (!activity || states[position] == State::good) // agents' activities have no inputs
+        if (!activity || states[position] == State::good) // activities of agents have no inputs
             return;
         if (states[position] == State::entered)
             refuse(*activity, "needs itself");
@@ -67,7 +67,8 @@ private:
         states[position] = State::good;
     }
 
-    /// Who makes rows has to know their format. Others pass on what they get, or give none.
+    /// An activity that makes rows has to know their format. Other activities pass on the rows that they get, or return
+    /// none.
     void checkMadeRows(unsigned source, unsigned output) const
     {
         const IQuirnServerActivityFactory &activity = activities.serverItem(source);
@@ -87,7 +88,7 @@ private:
 
     const ActivityArray &activities;
     std::vector<State> states;
-    std::set<std::pair<unsigned, unsigned>> readOutputs; // position and number
+    std::set<std::pair<unsigned, unsigned>> readOutputs; // position of the activity, and number of the output
 };
 
 } // namespace
@@ -111,7 +112,7 @@ class CallCheck
 public:
     explicit CallCheck(const MapStringToMyClass<ActivityArray> &graphs) : graphs(graphs) {}
 
-    /// A call makes the called graph, and all that it calls, before anything runs.
+    /// A call creates the called graph, and all graphs that this one calls, before anything runs.
     void follow(const char *name)
     {
         const ActivityArray *graph = graphs.getValue(name);

@@ -7,21 +7,22 @@ class ActivityArray;
 class IConstWorkUnit;
 struct IOxtProcess;
 
-/// The first helper of an activity. Refuses one of another kind, and formats that do not go with what it does.
+/// Makes the first helper of an activity. Refuses a helper of another kind, and formats that do not fit what the
+/// activity does.
 IHVundArg *createFirstHelper(HelperFactory, unsigned activityId, VundActivityKind);
-/// Refuses a graph that could not run: an activity without an input that it reads, one that waits for itself, an output
-/// with two readers, rows without a format. Child queries included.
+/// Refuses a graph that could not run: an activity that lacks an input or waits for itself, an output with two readers,
+/// or rows without a format. Child queries are checked, too.
 void checkGraph(const ActivityArray &activities);
-/// Refuses a graph of the server in which an activity would read rows as something else than they are, and completes
-/// the formats by what follows from the graph: that rows come in groups. The graph has passed checkGraph.
+/// Refuses a graph of the server in which an activity would misread its rows. Completes the formats with what follows
+/// from the graph, which is whether rows come in groups. The graph has to have passed checkGraph.
 void settleFormats(const ActivityArray &graph);
-/// Tells outputs of the same result their places in it: at once or one after another, they write it in the graph's
-/// order.
+/// Gives outputs that write the same result their places in it. The result then has the order of the graph, whether
+/// they write in parallel or one after another.
 void placeResults(const ActivityArray &graph);
-/// Refuses calls of a query's own graphs that lead back to the caller, or don't fit what they call.
+/// Refuses calls of a query's own graphs that lead back to the caller, or do not fit the graph that they call.
 void checkCalls(const MapStringToMyClass<ActivityArray> &graphs);
-/// Refuses a process that runs graphs which there are not, results that a client could not tell apart, and a file that
+/// Refuses a process that runs graphs that do not exist, results that a client could not distinguish, and a file that
 /// two activities write at the same time.
 void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &process);
-/// Refuses what only a workunit from a queue can do.
+/// Refuses operations that only a workunit from a queue can perform.
 void checkIsServable(const IConstWorkUnit &workunit);

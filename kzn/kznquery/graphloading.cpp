@@ -1,8 +1,8 @@
-// From the graphs that a query carries to the factories of its activities.
+// Makes the factories of a query's activities from its graphs.
 //
-// A graph is a tree of subgraphs, whose activities all go into one array, and of child queries, each of which gets an
-// array of its own that its parent activity holds. Edges with a control id, and all edges between subgraphs, are
-// dependencies: the source runs before the target, or when the target says so.
+// A graph is a tree of subgraphs and child queries. The activities of all subgraphs are in one array. Each child query
+// has its own array, which its parent activity holds. Edges with a control id, and all edges between subgraphs, are
+// dependencies: the source runs before the target, or when the target asks for it.
 #include "kzn/kzn/errors.h"
 #include "kzn/kznplan/dispatch.h"
 #include "kzn/kznplan/serverfactory.h"
@@ -183,12 +183,12 @@ void CQueryFactory::addDependencies(const IPropertyTree &graph, ActivityArray &a
 
 void CQueryFactory::addDependency(const Dependency &dependency, ActivityArray &activities) const
 {
-    bool isServer = !queryChannel(); // agents know only the activities that are theirs
+    bool isServer = !queryChannel(); // agents only know their own activities
     if (!doAddDependency(dependency, activities) && isServer)
         throwErrorf(errorEdge, "Failed to create dependency from %u on %u", dependency.sourceId, dependency.targetId);
 }
 
-/// Looks for the source in the array and in the child queries below it. False when it is in none.
+/// Looks for the source in the array, and in the child queries below it. Returns false if it is in none of them.
 bool CQueryFactory::doAddDependency(const Dependency &dependency, ActivityArray &activities)
 {
     unsigned source = activities.findActivityIndex(dependency.sourceId);
@@ -202,7 +202,7 @@ bool CQueryFactory::doAddDependency(const Dependency &dependency, ActivityArray 
         return false;
     }
     auto *sourceFactory = dynamic_cast<IQuirnServerActivityFactory *>(&activities.item(source));
-    if (!sourceFactory) // an agent's, which waits for nobody
+    if (!sourceFactory) // an agent's activity, which waits for no other
         return true;
     unsigned target = activities.recursiveFindActivityIndex(dependency.targetId);
     if (target == NotFound)

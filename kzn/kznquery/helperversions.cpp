@@ -1,4 +1,4 @@
-// Was a query compiled for this engine's contract with helpers?
+// Checks whether a query was compiled for this engine's contract with helpers.
 #include "kzn/kzn/errors.h"
 #include "kzn/kznplan/querydll.h"
 #include "platform/core/error.h"
@@ -12,8 +12,8 @@ namespace {
 
 constexpr unsigned oldestVersion = 650, latestVersion = 655;
 
-/// Version 652 of the contract was only settled with release 7.12.19 of the compiler. Texts in brackets name other
-/// tools.
+/// Version 652 of the contract was only settled with release 7.12.19 of the compiler. Texts in brackets are the
+/// versions of other tools.
 bool isUnsettledBuild(const char *build)
 {
     constexpr const char *release = "7.12.";

@@ -26,19 +26,19 @@ namespace {
 
 using QueryMap = CopyMapToMyClass<uint64_t, CQueryFactory>; // by hash and channel, without references
 
-/// Every query that exists, so that a reload finds those that have not changed.
+/// All queries that exist, so that a reload finds those that have not changed.
 struct QueryCache
 {
-    Mutex crit; // is never held while a query loads
+    Mutex crit; // never held while a query loads
     QueryMap queries GUARDED_BY(crit);
 };
-/// Every query that has been loaded. Agents look here for each packet.
+/// All queries that have been loaded. Agents look here for each packet.
 struct ActiveQueries
 {
     ReadWriteLock lock;
     QueryMap queries GUARDED_BY(lock);
 };
-// Queries may still be released when the process ends.
+// These are never destroyed, because queries may still be released when the process ends.
 QueryCache &queryCache = *new QueryCache;
 ActiveQueries &activeQueries = *new ActiveQueries;
 
@@ -67,7 +67,7 @@ bool CQueryFactory::isUsable(bool retryFailed) const
 CQueryFactory *CQueryFactory::obtain(hash64_t hash, unsigned channel, bool retryFailed,
                                      const std::function<CQueryFactory *()> &make)
 {
-    Owned<CQueryFactory> unusable; // released after the lock
+    Owned<CQueryFactory> unusable; // declared first, to be released after the lock
     LockScope block(queryCache.crit);
     if (CQueryFactory *found = queryCache.queries.getAlive(queryKey(hash, channel))) {
         if (found->isUsable(retryFailed))
@@ -102,7 +102,7 @@ CQueryFactory::CQueryFactory(const QuerySource &source)
         for (const IResolvedFile *file : *source.files)
             files.emplace_back(file);
     options.enableFieldTranslation = package->getEnableFieldTranslation();
-    options.allSortsMaySpill = dynamic || runOnce; // data programs sort more than there is memory for
+    options.allSortsMaySpill = dynamic || runOnce; // data programs may sort more than fits into memory
 }
 
 CQueryFactory::~CQueryFactory() = default;
@@ -129,7 +129,7 @@ void CQueryFactory::init(const IPropertyTree *stateInfo)
                        (unsigned long long)hashValue, channelNo);
             WriteLockScope block(activeQueries.lock);
             const CQueryFactory *working = isLoadFailed ? activeQueries.queries.getValue(key) : nullptr;
-            if (!working || working->loadFailed()) // else that goes on
+            if (!working || working->loadFailed()) // otherwise the working query stays in use
                 activeQueries.queries.setValue(key, this);
         } catch (IException *e) {
             loadException.take(e);
@@ -171,15 +171,15 @@ void CQueryFactory::loadGraphs(IConstWorkUnit &workunit)
             Owned<IWorkUnitGraph> graph(workunit.getGraph(i, GraphTypeActivities));
             Owned<IPropertyTree> tree(graph->getTree(false));
             graphMap.takeValue(graph->queryName(), loadGraph(*tree));
-        } catch (...) { // also from the library's own code
+        } catch (...) { // the library's own code may throw, too
             failure.take(takeCaught());
         }
         if (failure) {
-            allActivities.clear(); // those of this graph are gone
+            allActivities.clear(); // the activities of this graph no longer exist
             suspend(failure.get());
         }
     }
-    if (suspended() || queryChannel()) // agents run what the server's side, which is loaded first, lets them
+    if (suspended() || queryChannel()) // the server's side is loaded first, and decides what agents run
         return;
     try {
         checkCalls(graphMap);
@@ -202,7 +202,8 @@ void CQueryFactory::suspend(const IException *reason)
     reason->errorMessage(message);
     setLoadFailed(message.text());
     const std::string text = std::string("Query ") + id.get() + " suspended: " + message.text();
-    if (!id.isEmpty() && isDueAgain(text.c_str())) // without an id it is only checked, and its caller tells
+    if (!id.isEmpty() && isDueAgain(text.c_str())) // without an id the query is only checked, and the caller reports
+                                                   // the result
         logOperatorError("%s", text.c_str());
 }
 
@@ -215,7 +216,7 @@ void CQueryFactory::setLoadFailed(const char *text)
     isSuspended = true;
 }
 
-/// Of library calls it is not known.
+/// For library calls this is not known.
 static bool changesAnything(VundActivityKind kind)
 {
     switch (kind) {
@@ -258,7 +259,7 @@ void CQueryFactory::checkSuspended() const
     if (!isSuspended)
         return;
     const char *reason = queryErrorMessage();
-    const bool standsAlone = dll && !strcmp(id.get(), "quirn"); // a name that says nothing
+    const bool standsAlone = dll && !strcmp(id.get(), "quirn"); // this name says nothing
     throwErrorf(errorSuspended, "Query %s is suspended%s%s", standsAlone ? dll->queryDll()->queryName() : id.get(),
                 *reason ? " because " : "", reason);
 }

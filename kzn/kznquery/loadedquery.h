@@ -29,12 +29,13 @@ struct QuerySource
     hash64_t hash;
     unsigned channel; // 0: the server
     bool isDynamic;
-    const IArrayOf<const IResolvedFile> *files = nullptr; // those that its hash was made with
+    const IArrayOf<const IResolvedFile> *files = nullptr; // the files from which its hash was computed
     ISharedOnceContext *onceContext = nullptr;
 };
 
-/// What the server's and the agents' queries share. A query is loaded once, by whoever asks for it first; from then on
-/// all of its runs read it without locks. What fails to load suspends it, and nothing ever lifts that.
+/// The common part of the server's and the agents' side of a query. A query is loaded once, by the first thread that
+/// asks for it. After that, all of its runs read it without locks. If something fails to load, the query is suspended,
+/// and stays so for good.
 class CQueryFactory : public CInterfaceOf<IQueryFactory, SharedRefCount>, public IResourceContext
 {
 public:
@@ -42,21 +43,23 @@ public:
 
     // ---- Loading
 
-    // The living query of that hash and channel. One whose files are others by now does not count, though the hash may
-    // not show it, and with `retryFailed` nor does one that failed to load or is older than a change of the process's
-    // options. New references, whose init is the caller's.
-    static CQueryFactory *findCached(hash64_t hash, unsigned channel, bool retryFailed); // or null
+    // These return the existing query of that hash and channel. A query does not count if its files have changed,
+    // though the hash may not show that. With `retryFailed`, a query that failed to load, or is older than a change of
+    // the process's options, does not count either. They return new references. The caller has to call `init`.
+    static CQueryFactory *findCached(hash64_t hash, unsigned channel, bool retryFailed); // may return null
     static CQueryFactory *obtain(hash64_t hash, unsigned channel, bool retryFailed,
                                  const std::function<CQueryFactory *()> &make);
-    /// Null while it is not loaded.
+    /// Returns null if the query is not loaded.
     static CQueryFactory *findLoaded(hash64_t hash, unsigned channel);
 
-    /// The 64 bits that name the query on every node: its library, its files, its name and its entry in the query set.
-    /// The files it resolved are appended; they are found again at once while these references last.
+    /// Returns the 64 bits that identify the query on every node. They depend on its library, its files, its name and
+    /// its entry in the query set. Appends the files that it resolved: while these references exist, the files are
+    /// found again at once.
     static hash64_t getQueryHash(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
                                  const IPropertyTree *stateInfo, IArrayOf<const IResolvedFile> &files, bool isDynamic);
 
-    /// Loads it unless that is done. Another thread's loading is waited for, and its failure thrown here, too.
+    /// Loads the query, unless that was done. If another thread is loading it, waits for that thread, and throws its
+    /// failure here, too.
     void init(const IPropertyTree *stateInfo);
 
     // ---- IQueryFactory
@@ -116,33 +119,36 @@ protected:
     explicit CQueryFactory(const QuerySource &source);
     void beforeDispose() override;
 
-    // ---- From the graphs of the workunit to activity factories
+    // ---- Activity factories from the graphs of the workunit
 
     [[nodiscard]] virtual ActivityArray *loadGraph(const IPropertyTree &graph) = 0; // new reference
     ActivityArray *createGraphArray(const IPropertyTree &graph) const;
-    /// A child query of a server or agent activity: its activities always run where the parent does.
+    /// Loads a child query of a server or agent activity. Its activities always run where the parent does.
     ActivityArray *loadChildGraph(const IPropertyTree &graph);
     void loadSubgraph(const IPropertyTree &node, ActivityArray &activities);
     void loadNode(const IPropertyTree &node, unsigned subgraphId, ActivityArray &activities);
-    /// The edges between subgraphs, which all are dependencies.
+    /// Adds the edges between subgraphs, which are all dependencies.
     void addDependencies(const IPropertyTree &graph, ActivityArray &activities);
 
-    /// What its factory is made from. While the query is suspended only placeholders are made, which have no helper.
+    /// Returns what the activity's factory is made from. While the query is suspended, only placeholders without a
+    /// helper are made.
     ActivityNode describeNode(const IPropertyTree &tree, unsigned subgraphId, VundActivityKind kind);
-    /// Before the activities of a child query are described.
+    /// Has to be called before the activities of a child query are described.
     void noteChildQuery(unsigned parentId, unsigned childId);
-    /// The function that makes the activity's helpers, which has proved to make those of its kind.
+    /// Returns the function that makes the activity's helpers. It was checked that this function makes helpers of that
+    /// kind.
     HelperFactory findHelper(unsigned activityId, VundActivityKind kind) const;
     void addActivity(IActivityFactory *taken, ActivityArray &activities);
 
-    const Linked<const IQueryDll> dll; // the first member: all others may hold what lives in the library
+    const Linked<const IQueryDll> dll; // the first member, because all others may hold objects that the library
+                                       // contains
     const Linked<const IQuirnPackage> package;
-    const Linked<ISharedOnceContext> sharedOnceContext; // null without such values
+    const Linked<ISharedOnceContext> sharedOnceContext; // null if the query has no such values
     MapStringToMyClass<ActivityArray> graphMap;
-    CopyMapToMyClass<unsigned, IActivityFactory> allActivities; // of all graphs, child queries included
+    CopyMapToMyClass<unsigned, IActivityFactory> allActivities; // of all graphs, including child queries
 
 private:
-    std::map<unsigned, Linked<IOutputMetaData>> extractFormats; // by child query: of the rows that it gets
+    std::map<unsigned, Linked<IOutputMetaData>> extractFormats; // the format of the rows that each child query gets
 
     struct Dependency;
 
@@ -150,9 +156,9 @@ private:
     void load(const IPropertyTree *stateInfo);
     static bool isCompiledForQuirn(const IConstWorkUnit &workunit);
     void loadGraphs(IConstWorkUnit &workunit);
-    void suspend(const IException *reason); // and says so in the log
+    void suspend(const IException *reason); // also writes the reason to the log
     IActivityFactory *createActivityFactory(VundActivityKind kind, unsigned subgraphId, const IPropertyTree &node);
-    /// An edge within `activities`, the activity that it leads to at `targetIdx`.
+    /// Adds an edge within `activities` that leads to the activity at `targetIdx`.
     void addEdge(const IPropertyTree &edge, unsigned targetIdx, ActivityArray &activities) const;
     void addDependency(const Dependency &dependency, ActivityArray &activities) const;
     static bool doAddDependency(const Dependency &dependency, ActivityArray &activities);
@@ -163,13 +169,12 @@ private:
     const unsigned channelNo;
     const bool dynamic;
     std::vector<Linked<const IResolvedFile>> files;
-    const unsigned optionChanges = countOptionChanges(); // before they are read
+    const unsigned optionChanges = countOptionChanges(); // counted before the options are read
     QueryOptions options;
     unsigned libraryInterfaceHash = 0;
 
-    Mutex errorCrit; // changes of what says whether it is suspended
-    std::forward_list<std::string>
-        allMessages GUARDED_BY(errorCrit); // latest first. Readers may still hold the older ones
+    Mutex errorCrit; // guards changes of the members that say whether it is suspended
+    std::forward_list<std::string> allMessages GUARDED_BY(errorCrit); // latest first. Readers may still hold older ones
     std::atomic<const char *> errorMessage{""};
     std::atomic<bool> isSuspended{false};
     std::atomic<bool> isLoadFailed{false};
@@ -181,8 +186,8 @@ private:
 
     mutable BriefMutex callbacksCrit;
     mutable IArrayOf<TerminationCallbackInfo>
-        callbacks GUARDED_BY(callbacksCrit); // released, and thereby called, before the library goes
+        callbacks GUARDED_BY(callbacksCrit); // released, and thereby called, before the library is unloaded
 };
 
-/// The server's side of the query, new reference. Its init is the caller's.
+/// Returns a new reference to the server's side of the query. The caller has to call `init`.
 [[nodiscard]] CQueryFactory *obtainServerQuery(QuerySource source, bool retryFailed);

@@ -11,8 +11,8 @@
 
 namespace {
 
-/// The first caller computes the values while the others wait. The computing code comes back here itself: it may use
-/// the values that it has written already.
+/// The first caller computes the values while the others wait. The code that computes them also calls this object: it
+/// may use the values that it has already written.
 class CSharedOnceContext final : public CInterfaceOf<ISharedOnceContext>
 {
 public:
@@ -34,14 +34,14 @@ public:
             LockScope block(onceCrit);
             if (calculatingOnce)
                 return;
-            if (!isDone && attempts == before) { // else another one has ended while this one waited
+            if (!isDone && attempts == before) { // otherwise another attempt has ended while this thread waited
                 calculatingOnce = true;
                 calculate(query, logctx);
                 calculatingOnce = false;
                 ++attempts;
                 isDone.store(!onceException || !mayPass(*onceException), std::memory_order_release);
             }
-            if (onceException) // which the next attempt may take away
+            if (onceException) // the next attempt may remove the failure
                 throw onceException.getLink();
             return;
         }
@@ -54,7 +54,7 @@ private:
     void calculate(const IQueryFactory &query, const IQuirnContextLogger &logctx)
     {
         onceException.clear();
-        onceResultStore.clear(); // of an earlier attempt, before what its rows belong to
+        onceResultStore.clear(); // from an earlier attempt; released before the owner of its rows
         onceContext.take(createPTree("Query", ipt_lowmem));
         Owned<IQuirnServerContext> context;
         try {
@@ -77,12 +77,12 @@ private:
             context->done(true);
     }
 
-    CriticalSection onceCrit;        // of all that follows, until `isDone`
-    std::atomic<bool> isDone{false}; // nothing changes any more
+    CriticalSection onceCrit;        // guards all that follows, until `isDone`
+    std::atomic<bool> isDone{false}; // nothing changes after this
     std::atomic<unsigned> attempts{0};
-    bool calculatingOnce = false; // seen by the computing thread alone
+    bool calculatingOnce = false; // only the computing thread reads it
 
-    // The rows of the results belong to the manager and need the formats of the allocators
+    // The rows of the results belong to the manager, and need the formats of the allocators.
     Owned<IRowAllocatorMetaActIdCache> onceAllocatorCache;
     Owned<quirnmem::IRowManager> onceManager;
     Owned<IPropertyTree> onceContext;

@@ -7,14 +7,14 @@ class IPropertyTree;
 class IQueryFactory;
 class IQuirnContextLogger;
 
-/// The values that a query computes once for all of its runs, at their first use. Any thread. A failure is thrown to
-/// all who have waited for it. It is kept, unless it only says that agents or memory were missing: then the next caller
-/// computes them anew.
+/// The values that a query computes once for all of its runs, when they are first used. Any thread. A failure is thrown
+/// to all callers that have waited. It is kept, unless its only cause was a lack of agents or memory. In that case the
+/// next caller computes the values again.
 class ISharedOnceContext : public IInterface
 {
 public:
     virtual IPropertyTree &queryOnceContext(const IQueryFactory &query, const IQuirnContextLogger &logctx) = 0;
-    virtual IDeserializedResultStore &queryOnceResultStore() = 0; // only once they are computed
+    virtual IDeserializedResultStore &queryOnceResultStore() = 0; // only valid once they are computed
     virtual void checkOnceDone(const IQueryFactory &query, const IQuirnContextLogger &logctx) = 0;
     virtual bool isSettled() const = 0; // there are values, or a failure that is kept
 };

@@ -16,7 +16,7 @@
 
 namespace {
 
-/// visit(activity, helper)
+/// Calls visit(activity, helper) for each result.
 template <class F> void forEachResult(const ActivityArray &graph, F visit)
 {
     for (unsigned i = 0; i < graph.ordinality(); ++i) {
@@ -28,14 +28,14 @@ template <class F> void forEachResult(const ActivityArray &graph, F visit)
     }
 }
 
-/// The results that a client gets from graphs that all run.
+/// The results that a client gets if all the added graphs run.
 class ResultCheck
 {
 public:
     void add(const ActivityArray &graph)
     {
         forEachResult(graph, [this](auto &activity, auto &result) {
-            if (activity.isSink()) // others run on a condition
+            if (activity.isSink()) // others only run on a condition
                 add(activity, result);
         });
     }
@@ -57,7 +57,7 @@ private:
     std::set<std::string> names;
 };
 
-/// The name of the file that an activity writes; null: it writes none, or tells the name only while it runs.
+/// Returns the name of the file that an activity writes. Null: it writes none, or the name is only known during a run.
 RtlText getWrittenFile(IHVundArg &helper)
 {
     constexpr unsigned others = VDXtemporary | VDXjobtemp | VDXvarfilename | VDXdynamicfilename | VDWextend;
@@ -67,14 +67,15 @@ RtlText getWrittenFile(IHVundArg &helper)
     return RtlText(index ? index->getFileName() : nullptr);
 }
 
-/// Activities of one graph run at the same time: of two that write the same file, chance would say whose rows stay.
+/// Activities of one graph run at the same time. If two of them wrote the same file, chance would decide whose rows
+/// stay.
 void checkWrittenFiles(const ActivityArray &graph)
 {
     std::map<std::string, unsigned> writers;
     for (unsigned i = 0; i < graph.ordinality(); ++i) {
         IQuirnServerActivityFactory &activity = graph.serverItem(i);
         const VundActivityKind kind = activity.getKind();
-        if (!activity.isSink()) // others run on a condition
+        if (!activity.isSink()) // others only run on a condition
             continue;
         Owned<IHVundArg> helper(&activity.getHelper());
         const RtlText name = getWrittenFile(*helper);
@@ -90,7 +91,7 @@ void checkWrittenFiles(const ActivityArray &graph)
     }
 }
 
-/// Which of its sinks, counted from 1, has a graph run each activity: the first that needs it. 0: none.
+/// Finds the sink for which a graph runs each activity: the first sink that needs it, counted from 1. 0: none needs it.
 class RunOrder
 {
 public:
@@ -119,7 +120,7 @@ private:
     const ActivityArray &graph;
 };
 
-/// Runs a process that does nothing but run graphs, and notes their names.
+/// Runs a process that only runs graphs, and notes their names.
 class GraphNames final : public IGlobalCodeContext, public CRefusingCodeContext
 {
 public:
@@ -209,7 +210,7 @@ void placeResults(const ActivityArray &graph)
 
 void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &process)
 {
-    if (typeid(process) != typeid(CVundProcess)) { // its own code knows which graphs run
+    if (typeid(process) != typeid(CVundProcess)) { // the process's own code decides which graphs run
         graphs.forEach([](const char *, ActivityArray *graph) {
             ResultCheck().add(*graph);
             checkWrittenFiles(*graph);

@@ -17,8 +17,10 @@ class CQueryDll final : public CInterfaceOf<IQueryDll, FindableRefCount>
 public:
     using Opener = ILoadedDllEntry *(const char *name);
 
-    static CQueryDll *find(const char *name);                 ///< the one object of that name: new reference
-    static IQueryDll *obtain(const char *name, Opener *open); ///< the same with its workunit; throws why there is none
+    static CQueryDll *find(const char *name);                 ///< /< returns a new reference to the only object of that
+                                                              ///< name
+    static IQueryDll *obtain(const char *name, Opener *open); ///< /< also reads its workunit; throws the reason if the
+                                                              ///< library cannot be loaded
     static bool isInUse(const char *name)
     {
         LockScope block(queryCache().crit);
@@ -39,7 +41,7 @@ public:
     void beforeDispose() override;
 
 private:
-    /// Every library in use, by name. It holds no references.
+    /// All libraries in use, by name. The cache holds no references.
     struct Cache
     {
         Mutex crit;
@@ -47,7 +49,8 @@ private:
     };
     static Cache &queryCache()
     {
-        static Cache &cache = *new Cache; // libraries may still be released when the process ends
+        static Cache &cache = *new Cache; // never destroyed, because libraries may still be released when the process
+                                          // ends
         return cache;
     }
 
@@ -56,7 +59,7 @@ private:
 
     const StringAttr dllName;
     Owned<ILoadedDllEntry> dll;
-    Owned<IConstWorkUnit> workunit; // null when none is embedded
+    Owned<IConstWorkUnit> workunit; // null if the library contains none
     std::once_flag opened, read;
     Owned<IException> failure;
 };

@@ -10,7 +10,7 @@
 
 namespace {
 
-/// The hash so far. Each step seeds the next, so that the order counts.
+/// The hash so far. Each step seeds the next one, so the order matters.
 class QueryHash
 {
 public:

@@ -1,4 +1,4 @@
-// What operators ask of a loaded query: statistics, graphs, the files it uses.
+// What operators can ask about a loaded query: statistics, graphs, and the files that it uses.
 #include "kzn/kznquery/loadedquery.h"
 #include "platform/observe/contextlogger.h"
 #include "platform/observe/log.h"

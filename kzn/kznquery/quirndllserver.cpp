@@ -1,4 +1,4 @@
-// Where the engine finds query libraries: in its query directory, into which the platform's server fetches the others.
+// Finds query libraries in the engine's query directory. The platform's server copies missing ones there.
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznpilk/pilkhelper.h"
@@ -20,13 +20,13 @@ public:
     bool isAvailable(const char *) override { throwInternalError(); }
     ILoadedDllEntry *loadDll(const char *name, DllLocationType location) override
     {
-        if (!isPlainDllName(name)) // a path, which is opened only for whoever started the process
+        if (!isPlainDllName(name)) // a path, which is only opened for the user who started the process
             return queryDllServer().loadDll(name, location);
         bool isDamaged = false;
         if (ILoadedDllEntry *found = location == DllLocationDirectory ? findLocal(name, isDamaged) : nullptr)
             return found;
         LockScope block(crit);
-        Owned<IQuirnPilkHelper> session(connectToPilk(0)); // through which it is fetched
+        Owned<IQuirnPilkHelper> session(connectToPilk(0)); // needed to fetch the library
         prepareDirectory();
         if (isDamaged)
             refetchDll(name);
@@ -40,7 +40,8 @@ public:
     void getLocalLibraryName(const char *, StringBuffer &) override { throwInternalError(); }
 
 private:
-    /// Null when there is none, or only a damaged one. The file may be anybody's: it is never removed.
+    /// Returns null if there is no such library, or only a damaged one. The file may belong to others, so it is never
+    /// removed.
     static ILoadedDllEntry *findLocal(const char *name, bool &isDamaged)
     {
         StringBuffer path;
@@ -59,7 +60,7 @@ private:
     }
     void prepareDirectory() NEEDS_LOCK(crit)
     {
-        // A library named on the command line is loaded before there is a query directory.
+        // A library that is named on the command line is loaded before the query directory exists.
         if (started || queryDirectory.isEmpty())
             return;
         if (!makeDirectoryPath(queryDirectory.text()))
@@ -69,7 +70,7 @@ private:
         started = true;
     }
 
-    Mutex crit; // fetches, one at a time
+    Mutex crit; // held by each fetch, as only one runs at a time
     bool started GUARDED_BY(crit) = false;
 };
 

@@ -85,8 +85,8 @@ private:
     };
 
     const Owned<IQueryStatsAggregator> queryStats;
-    const ProcessFactory makeProcess;        // null while nothing can run
-    mutable WorkflowStart workflowStarts[2]; // of usual runs, and of the one that computes what they share
+    const ProcessFactory makeProcess;        // null as long as nothing can run
+    mutable WorkflowStart workflowStarts[2]; // of ordinary runs, and of the run that computes the shared values
 };
 
 bool hasOnceSection(const IQueryDll &dll)

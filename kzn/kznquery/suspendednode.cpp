@@ -1,4 +1,4 @@
-// A suspended query still holds the files that it names, so that they can be listed, but has no activities.
+// A suspended query has no activities, but still holds the files that it names, so that they can be listed.
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznplan/nodefiles.h"
@@ -61,7 +61,7 @@ private:
         if (!fileName.isEmpty())
             dataFile.take(lookup(fileName, pretendAllOpt || tree.readBool("att[@name='_isOpt']/@value"), keep));
     }
-    /// New reference or null.
+    /// Returns a new reference, or null.
     const IResolvedFile *lookup(const StringAttr &name, bool isOpt, bool cacheResult) const
     {
         return queryFactory.queryPackage().lookupFileName(name.get(), isOpt, true, cacheResult,
@@ -77,7 +77,7 @@ private:
     }
 
     StringAttr fileName, indexName;
-    Owned<const IResolvedFile> indexFile, dataFile; // null when not found
+    Owned<const IResolvedFile> indexFile, dataFile; // null if it was not found
 };
 
 } // namespace
