@@ -19,13 +19,13 @@ namespace {
 
 constexpr unsigned connectMs = 2000;
 constexpr unsigned lockMs = 2000;
-constexpr unsigned hangingMs = 5000; // nothing moves in the middle of a block: the peer hangs
+constexpr unsigned hangingMs = 5000; // if nothing comes for that long in the middle of a block, the peer hangs
 constexpr unsigned maxPartsAtOnce = 10;
 
 Semaphore globalLock(1); // held by the cascade that this server has joined
 
-/// One request of this process at a time asks for the lock. Few may wait long for that: they would take the threads of
-/// everybody else.
+/// Lets only one request of this process at a time ask for the lock. Only a few may wait long for their turn, because
+/// waiting requests take threads from all others.
 class Turn
 {
 public:
@@ -48,19 +48,19 @@ private:
 
 const StringBuffer unlockRequest("<control:childlock unlock='1'/>");
 
-/// Sends a request and appends the whole reply to it. The limit is for the reply's beginning. While nothing comes,
+/// Sends a request and appends the whole reply to it. The limit is for the beginning of the reply. While nothing comes,
 /// `checkPeer` is called now and then.
 void ask(SafeSocket &socket, const StringBuffer &request, StringBuffer &reply, unsigned limitMs,
          const std::function<void()> &checkPeer = {})
 {
-    uint32_t length = __builtin_bswap32(request.length()); // highest byte first
+    uint32_t length = __builtin_bswap32(request.length()); // big-endian
     StringBuffer block;
     block.append(sizeof(length), reinterpret_cast<const char *>(&length)).append(request.length(), request.text());
     socket.querySocket()->write(block.length(), block.text(), hangingMs);
     constexpr unsigned lookAroundMs = 200, checkEveryMs = 5000;
     const ElapsedTimer timer;
     ElapsedTimer sinceCheck;
-    do { // a command may take as long as it likes, while this process goes on
+    do { // a command may take any time, as long as its process responds
         while (!socket.querySocket()->waitReadable(lookAroundMs)) {
             if (shuttingDown)
                 throwError(errorInternal, "The node is closing down");
@@ -86,7 +86,7 @@ void appendException(StringBuffer &reply, const IException &e)
 
 // ---- Replies ---------------------------------------------------------------------------------------------------
 
-/// Of all parts of a command, which come in any order.
+/// The replies of all parts of a command, which come in any order.
 class CascadeManager::Replies
 {
 public:
@@ -124,7 +124,8 @@ public:
 private:
     Mutex crit;
     StringBuffer &reply GUARDED_BY(crit);
-    void (*merge)(IPropertyTree *merged, IPropertyTree *endpoint) = nullptr; // null: one behind another
+    // null: they are appended one after another
+    void (*merge)(IPropertyTree *merged, IPropertyTree *endpoint) = nullptr;
     Owned<IPropertyTree> merged GUARDED_BY(crit);
 };
 
@@ -137,7 +138,7 @@ CascadeManager::CascadeManager(const SocketEndpoint &ep, const IQuirnContextLogg
 
 CascadeManager::~CascadeManager()
 {
-    activeChildren.clear(); // closing unlocks them
+    activeChildren.clear(); // closing their connections unlocks them
     if (entered)
         leave();
 }
@@ -172,7 +173,7 @@ void CascadeManager::leave()
 Owned<ISocket> CascadeManager::connectTo(const SocketEndpoint &server) const
 {
     Owned<ISocket> socket(connectSocket(server, connectMs));
-    socket->setKeepAlive(true); // a reply may take as long as it likes, but not that of a machine that is gone
+    socket->setKeepAlive(true); // a reply may take any time, but must not be waited for if the machine is gone
     if (!quirnPortTlsClientConfig)
         return socket;
     Owned<ITlsContext> context(createTlsClientContext(quirnPortTlsClientConfig.get()));
@@ -203,7 +204,8 @@ void CascadeManager::connectChild(unsigned index)
             logctx.CTXLOG("connectChild connecting to %s", server.text());
         Owned<ISocket> connected = connectTo(servers[index]);
         Owned<SafeSocket> socket(new CSafeSocket(connected.detach()));
-        ask(*socket, unlockRequest, life, connectMs); // the system takes connections for a process that hangs, too
+        ask(*socket, unlockRequest, life, connectMs); // needed because the system accepts connections even for a
+                                                      // process that hangs
         activeChildren.push_back({index, std::move(socket)});
         if (traceLevel)
             logctx.CTXLOG("connectChild connected to %s", server.text());
@@ -216,13 +218,13 @@ void CascadeManager::connectChild(unsigned index)
 
 // ---- Locks -----------------------------------------------------------------------------------------------------
 
-/// How many servers it has locked, at least 1.
+/// Returns how many servers it has locked, at least 1.
 unsigned CascadeManager::lockChild(const Child &child) const
 {
     StringBuffer request, reply;
     request.appendFormat("<control:childlock thisEndpoint='%u' parent='%d' origin='%d'/>", child.index, myEndpoint,
                          origin);
-    constexpr unsigned lockTreeMs = 10000; // and the time to find out which servers below are gone
+    constexpr unsigned lockTreeMs = 10000; // includes the time to find out which servers below are gone
     ask(*child.socket, request, reply, lockTreeMs + connectMs * unsigned(servers.size()));
     Owned<IPropertyTree> answer(tryPTreeFromXMLString(reply.length(), reply.text()));
     int locks = answer ? answer->readInt("Lock") : 0;
@@ -231,8 +233,8 @@ unsigned CascadeManager::lockChild(const Child &child) const
     return unsigned(locks);
 }
 
-/// All servers, this one included. Everybody begins with the root, so that rivals do not wait for each other: whoever
-/// has that gets the others.
+/// Locks all servers, including this one. Every cascade begins with the root, so that rivals do not wait for each
+/// other: the one that gets the root gets the others, too.
 unsigned CascadeManager::lockAll()
 {
     try {
@@ -250,7 +252,7 @@ unsigned CascadeManager::lockAll()
     }
 }
 
-/// Locks all servers below this one and returns their number. When one of them fails it locks none, and throws.
+/// Locks all servers below this one and returns their number. If one of them fails, it locks none, and throws.
 unsigned CascadeManager::lockChildren()
 {
     std::atomic<unsigned> locksGot{0};
@@ -264,7 +266,7 @@ unsigned CascadeManager::lockChildren()
     return locksGot;
 }
 
-/// Whom it cannot tell is unlocked when its connection closes.
+/// A server that cannot be told is unlocked when its connection closes.
 void CascadeManager::unlockChildren() noexcept
 {
     const unsigned num = unsigned(activeChildren.size());
@@ -349,7 +351,7 @@ void CascadeManager::doLockChild(const IPropertyTree &request, StringBuffer &rep
         Owned<IException> failure(e);
         logctx.logOperatorException(e, nullptr, 0, "Trying to get global lock");
         if (entered) {
-            entered = false; // lockChildren has let go of those below
+            entered = false; // lockChildren has released those below
             globalLock.signal();
         }
     }
@@ -358,7 +360,7 @@ void CascadeManager::doLockChild(const IPropertyTree &request, StringBuffer &rep
 
 // ---- Commands --------------------------------------------------------------------------------------------------
 
-/// A command may take as long as it likes, but one on a node that hangs would keep the lock of all.
+/// A command may take any time, but a command on a node that hangs would keep the lock of the whole cluster.
 void CascadeManager::checkLife(const SocketEndpoint &server) const
 {
     constexpr unsigned patientMs = 10000;
@@ -410,7 +412,7 @@ void CascadeManager::runHere(const IPropertyTree &request, Replies &replies) con
 
 void CascadeManager::doControlQuery(const IPropertyTree &request, StringBuffer &reply)
 {
-    std::vector<Child> children = std::move(activeChildren); // they are let go at the end, whatever happens
+    std::vector<Child> children = std::move(activeChildren); // released at the end, whatever happens
     activeChildren.clear();
     StringBuffer command;
     toXML(&request, command, 0, ptw_oneLine);

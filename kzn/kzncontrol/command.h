@@ -1,5 +1,5 @@
-// How control commands are declared. A row of the table says all there is to know of one; the dispatch and the
-// reference are made from it.
+// Declares control commands. A row of the table has everything about one command. The dispatch and the reference are
+// made from the table.
 #pragma once
 
 #include "platform/core/text.h"
@@ -13,12 +13,12 @@ class IQuirnContextLogger;
 struct ControlCall
 {
     const IPropertyTree &request;
-    StringBuffer &reply; // XML is appended
+    StringBuffer &reply; // the answer is appended as XML
     const IQuirnContextLogger &logctx;
 };
 using ControlHandler = void (*)(const ControlCall &call);
 
-/// How a changed setting shows in the configuration.
+/// The form in which a changed setting appears in the configuration.
 enum class ShownAs
 {
     itself,
@@ -26,16 +26,18 @@ enum class ShownAs
     nothing
 };
 
-/// The value of an argument for an option of the configuration, with all that the option's own row does.
+/// Sets an option of the configuration to the value of an argument, and does everything that the option's own row asks
+/// for.
 struct SettingChange
 {
     const char *argument = nullptr;
-    int64_t missing = 0; // what it is worth when it is left out
+    int64_t missing = 0; // value if the argument is left out
     const char *option = nullptr;
     ShownAs shown = ShownAs::itself;
 };
 void changeSetting(const SettingChange &change, const IPropertyTree &request);
-void describeSetting(const SettingChange &change, StringBuffer &out); // argument | option | needs a reload
+void describeSetting(const SettingChange &change, StringBuffer &out); // columns: argument, option, whether it needs a
+                                                                      // reload
 
 struct ControlCommand
 {
@@ -49,12 +51,13 @@ struct ControlCommand
     {
     }
 
-    const char *name; // without "control:"; in any case
+    const char *name; // without "control:"; case does not matter
     const char *arguments = "";
-    ControlHandler handler = nullptr;  // null: `changeSetting` does it
+    ControlHandler handler = nullptr;  // null: `changeSetting` handles the command
     SettingChange change;              // has no option if the command does not set one
     const char *help = "";             // empty for settings
-    const char *changesWith = nullptr; // the argument without which it only tells something; "": it always does
+    const char *changesWith = nullptr; // null: the command always changes something; "": it never does; otherwise it
+                                       // only does with this argument
 };
 
 struct ControlGroup
@@ -64,5 +67,5 @@ struct ControlGroup
 };
 extern const std::vector<ControlGroup> controlTable;
 
-/// 1442, for what a command cannot do without.
+/// Throws 1442, for a command that lacks a required part.
 [[noreturn]] void badFormat();

@@ -4,7 +4,7 @@
 
 static void doNothing(const ControlCall &) {}
 
-/// One for each name, so that the error tells which it was.
+/// Defines a handler for each name, so that the error says which command it was.
 #define UNIMPLEMENTED_COMMAND(name)                                                                                    \
     {                                                                                                                  \
         name, "", [](const ControlCall &) { UNIMPLEMENTED; }, ""                                                       \

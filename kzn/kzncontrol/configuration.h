@@ -1,4 +1,4 @@
-// How commands look at the queries that the node serves.
+// Gives commands access to the queries that the node serves.
 #pragma once
 
 #include "kzn/kzncontrol/command.h"
@@ -7,17 +7,20 @@
 #include "platform/tree/tree.h"
 #include "platform/udp/topology.h"
 
-const char *needQueryId(const ControlCall &call);    ///< of the first "Query"; borrowed. 1442 without one
-[[noreturn]] void throwUnknownQuery(const char *id); ///< 1403
+const char *needQueryId(const ControlCall &call);    ///< /< id of the first "Query"; borrowed. Throws 1442 if there is
+                                                     ///< none
+[[noreturn]] void throwUnknownQuery(const char *id); ///< /< throws 1403
 
-/// As a request finds it; null when no active binding has it.
+/// Finds the query that a request would get. Returns null if no active binding has it.
 Owned<IQueryFactory> findQuery(const char *id, const ControlCall &call,
                                IArrayOf<IQueryFactory> *agentQueries = nullptr);
 
-/// 1402 with the reason when its library could not be loaded: then it has neither graphs nor a workunit.
+/// Throws 1402 with the reason if the query's library could not be loaded. The query then has neither graphs nor a
+/// workunit.
 void needLoaded(const IQueryFactory &query);
 
-/// In the order in which requests search them, until visit(binding) returns false. A reload meanwhile changes nothing.
+/// Visits the bindings in the order in which requests search them, until visit(binding) returns false. A reload during
+/// the walk does not affect it.
 template <class F> void forEachBinding(F visit)
 {
     Owned<const CQuirnPackageSetWatcher> configuration(globalPackageSetManager->getConfiguration());
@@ -30,7 +33,7 @@ template <class F> void forEachBinding(F visit)
 
 constexpr int serverChannel = -1;
 
-/// visit(queries, channel): the server's side, then that of each channel of this node.
+/// Calls visit(queries, channel) for the server's side, and then for each channel of this node.
 template <class F> void forEachQuerySet(const CQuirnPackageSetWatcher::Binding &binding, F visit)
 {
     visit(*binding.queries->server, serverChannel);

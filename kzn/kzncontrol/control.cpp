@@ -29,7 +29,7 @@ static const ControlCommand *findCommand(const char *name)
     return nullptr;
 }
 
-/// Some commands do so only with a certain argument.
+/// Some commands only change something if they have a certain argument.
 static bool changesSomething(const ControlCommand &command, const IPropertyTree &request)
 {
     return !command.changesWith || (*command.changesWith && request.queryAttribute(command.changesWith));
@@ -94,7 +94,8 @@ bool isChangingCommand(const IPropertyTree &request)
     return command ? changesSomething(*command, request) : !equalNoCase(name, "queryaclinfo");
 }
 
-/// Those whose rules are asked for, or changed, at one listener: the operators' has the rules of the clients' in hand.
+/// Visits the listeners whose rules are shown or changed at the listener `asked`. The operators' listener also manages
+/// the rules of the clients' listeners.
 template <class F> static void forEachRuled(IZorvProtocolMsgSink &asked, const SocketEndpoint &ep, F visit)
 {
     if (asked.getRole() != ListenerRole::operators)
@@ -121,14 +122,14 @@ void answerControlRequest(CascadeManager &cascade, IZorvProtocolMsgSink &sink, c
     }
     if (equalNoCase(command, "childlock"))
         return cascade.doLockChild(request, reply);
-    struct LetGo // whatever becomes of the command
+    struct LetGo // releases the lock, whatever the result of the command
     {
         ~LetGo() { cascade.letGo(); }
         CascadeManager &cascade;
     } end{cascade};
     bool wantsLock = request.readBool("@lock") || request.readBool("@lockAll");
     if (wantsLock && !cascade.isEntered() && !cascade.doLockGlobal(reply))
-        return; // it was to run everywhere or nowhere
+        return; // the command had to run on all servers or on none
     if (equalNoCase(command, "queryaclinfo")) {
         forEachRuled(sink, ep, [&](IZorvProtocolMsgSink &ruled, const SocketEndpoint &place) {
             place.getEndpointText(reply.append("<Endpoint ep='")).append("'>\n");

@@ -1,4 +1,5 @@
-// What operators ask of a running node: control requests, whose element is named "control:" and a command.
+// Control requests, with which operators inspect and change a running node. The element of such a request is named
+// "control:" and a command.
 #pragma once
 
 #include "platform/core/text.h"
@@ -14,15 +15,15 @@ class SocketEndpoint;
 void answerControlRequest(CascadeManager &cascade, IZorvProtocolMsgSink &sink, const SocketEndpoint &ep,
                           const IPropertyTree &request, StringBuffer &reply);
 
-/// True for the commands that leave the connection with a lock, or without one, and run nothing.
+/// Returns true for commands that only lock or unlock the connection, and run nothing.
 bool isLockCommand(const char *name);
 
-/// False for commands that only tell something, and lock nothing meanwhile.
+/// Returns false for commands that only report something, and lock nothing meanwhile.
 bool isChangingCommand(const IPropertyTree &request);
 
-/// Runs one command on this node alone and appends its reply. One that changes something runs at a time; the next waits
-/// for 20 s at most, then 1407. Those that only tell something wait for nobody.
+/// Runs one command on this node only, and appends its reply. Only one command that changes something runs at a time.
+/// The next one waits for at most 20 s, and then fails with 1407. Commands that only report something do not wait.
 void doControlMessage(const IPropertyTree &control, StringBuffer &reply, const IQuirnContextLogger &logctx);
 
-/// The reference of all commands as Markdown, made from their table.
+/// Appends the reference of all commands as Markdown. It is made from their table.
 StringBuffer &describeControlCommands(StringBuffer &out);

@@ -1,4 +1,4 @@
-// Files, and what is cached of them.
+// Commands for files, and for what is cached of them.
 #include "kzn/kzncontrol/command.h"
 #include "kzn/kzncontrol/handlers.h"
 #include "kzn/kznfile/filecache.h"

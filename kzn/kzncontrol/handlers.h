@@ -1,4 +1,4 @@
-// The handlers of the table, by the file that they are in.
+// The handlers that the table names, by the file that defines them.
 #pragma once
 
 struct ControlCall;

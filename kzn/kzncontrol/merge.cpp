@@ -11,11 +11,11 @@ void mergeNode(IPropertyTree *s1, IPropertyTree *s2, unsigned level);
 void mergeLevel(IPropertyTree *s1, IPropertyTree *s2, unsigned level);
 void mergeSubGraphs(IPropertyTree *s1, IPropertyTree *s2, unsigned level);
 
-/// The way down to the nodes of a graph. Children that are found on both sides are merged at the next level.
+/// One level on the way down to the nodes of a graph. Children that both sides have are merged at the next level.
 struct MergeLevel
 {
     const char *element;
-    const char *key; // null: there is one at most
+    const char *key; // null: there is at most one
     void (*merge)(IPropertyTree *s1, IPropertyTree *s2, unsigned level);
 };
 constexpr MergeLevel mergeTable[] = {
@@ -24,7 +24,7 @@ constexpr MergeLevel mergeTable[] = {
     {"att", nullptr, mergeLevel},   {"graph", nullptr, mergeSubGraphs},
 };
 
-/// The child of that name with that key; without a key both have to lack it.
+/// Returns the child with that name and key. Without a key, the child must not have one either.
 IPropertyTree *findMatch(const IPropertyTree &among, const char *element, const char *key, const char *value)
 {
     if (value)
@@ -121,7 +121,7 @@ void mergeAttribute(IPropertyTree &s1, IPropertyTree &att, IPropertyTree &s2)
     s2.removeChild(other);
 }
 
-/// Merges the children of that name, which are known by their id, and adds those that are new.
+/// Merges the children of that name that have the same id, and adds new ones.
 template <class F> void mergeById(IPropertyTree &into, const IPropertyTree &from, const char *element, F merge)
 {
     for (IPropertyTree &child : eachMatch(from, element)) {
@@ -135,7 +135,7 @@ template <class F> void mergeById(IPropertyTree &into, const IPropertyTree &from
     }
 }
 
-/// A server says "true"; what has been merged has a number.
+/// Returns how many servers have suspended the query. A server's own reply has "true", and a merged one has a number.
 int countSuspended(const IPropertyTree &query)
 {
     int count = query.readInt("@suspended");

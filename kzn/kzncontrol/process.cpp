@@ -1,4 +1,4 @@
-// The process itself: its life, memory, configuration, and what is measured of it.
+// Commands for the process itself: its life, its memory, its configuration, and its measurements.
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"

@@ -1,4 +1,4 @@
-// What the node serves, as operators see it.
+// Commands that show what the node serves.
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontrol/command.h"

@@ -1,4 +1,4 @@
-// How the queries have done.
+// Commands for the statistics of queries.
 #include "kzn/kznmain/querystats.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
@@ -24,7 +24,8 @@ static Owned<IQueryFactory> needQuery(const CQuirnQuerySetManager &queries, cons
 
 // ---- The graphs of one query -----------------------------------------------------------------------------------
 
-/// Of the node or edge whose statistics a scope such as "w1:graph1:sg2:a5" or "w1:graph1:sg2:e5_0" holds. Null: none.
+/// Returns the id of the node or edge whose statistics are in a scope such as "w1:graph1:sg2:a5" or
+/// "w1:graph1:sg2:e5_0". Returns null if there is none.
 static const char *elementOfScope(const char *scope)
 {
     const char *last = strrchr(scope, ':');
@@ -46,7 +47,7 @@ static Owned<IPropertyTree> createStatisticsNode(const IPropertyTree &scope)
     return node;
 }
 
-/// Puts the statistics into the nodes and edges that they belong to, where those of several servers can be merged.
+/// Puts the statistics into the nodes and edges to which they belong, so that those of several servers can be merged.
 static Owned<IPropertyTree> createGraphReport(const IWorkUnitGraph &graph)
 {
     Owned<IPropertyTree> tree(graph.getTree(true));
@@ -54,7 +55,7 @@ static Owned<IPropertyTree> createGraphReport(const IWorkUnitGraph &graph)
     const IPropertyTree *statistics = report->queryChildNamed("Statistics");
     if (!statistics)
         return report;
-    std::unordered_map<std::string, IPropertyTree *> elements; // by "@id", which edges have, too: "5_0"
+    std::unordered_map<std::string, IPropertyTree *> elements; // by "@id". Edges have ids, too, such as "5_0"
     for (const char *path : {".//node", ".//edge"})
         for (IPropertyTree &element : eachMatch(*report, path))
             if (const char *id = element.queryAttribute("@id"))
@@ -88,8 +89,9 @@ namespace {
 struct StatsWanted
 {
     const char *id;
-    const char *graphName; // null: all
-    const char *wuid;      // workunit of the cluster store that gets them, "*" for a new one; null: they are replied
+    const char *graphName; // null: all graphs
+    const char *wuid;      // the workunit of the cluster store that gets the statistics; "*": a new one; null: they are
+                           // in the reply
 };
 
 } // namespace
@@ -112,7 +114,7 @@ static void setCompleted(const IConstWorkUnit &statsWu)
     update->setState(WUStateCompleted);
 }
 
-/// False when the binding does not serve the query.
+/// Returns false if the binding does not serve the query.
 static bool appendStats(const CQuirnPackageSetWatcher::Binding &binding, const StatsWanted &wanted, StringBuffer &reply)
 {
     if (!binding.isActive())
@@ -170,7 +172,7 @@ void getQueryStats(const ControlCall &call)
 
 // ---- Starting anew ---------------------------------------------------------------------------------------------
 
-/// Of one query, or of all for a null id. False when the binding has no such query.
+/// Resets the statistics of one query, or of all if `id` is null. Returns false if the binding has no such query.
 static bool resetBinding(const CQuirnPackageSetWatcher::Binding &binding, const char *id)
 {
     if (!id) {
@@ -245,7 +247,7 @@ static IPropertyTree *getStatsBetween(time_t from, time_t to, const ControlCall 
 
 void getQueryAggregates(const ControlCall &call)
 {
-    const time_t untilNow = time(nullptr) + 1; // the end is outside, and what ran just now is not
+    const time_t untilNow = time(nullptr) + 1; // the end is excluded, and queries that have just run must count
     time_t from = readTime(call.request, "@from", startupTime), to = readTime(call.request, "@to", untilNow);
     toXML(Owned<IPropertyTree>(getStatsBetween(from, to, call)).get(), call.reply);
 }

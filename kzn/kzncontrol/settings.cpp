@@ -31,7 +31,7 @@ static int64_t readArgument(const IPropertyTree &request, const SettingChange &c
     return readPresent(change.argument, type, request, value) ? value.number : change.missing;
 }
 
-/// Into their QueryOptions, when they are loaded.
+/// Returns whether queries copy the option into their QueryOptions when they are loaded.
 static bool isCopiedByQueries(const char *option)
 {
     return !strncmp(option, "@default", strlen("@default")) || !strcmp(option, "@checkingHeap") ||

@@ -1,4 +1,4 @@
-// The cluster store, and what the node has loaded from it.
+// Commands for the cluster store, and for what the node has loaded from it.
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
@@ -85,7 +85,7 @@ void lockPilk(const ControlCall &)
 {
     if (adhocQuirn)
         throwError(errorStatsWorkUnit, "Cannot lock pilk when listening for workunits");
-    noteLocked(true); // first: nobody connects again
+    noteLocked(true); // has to come first, so that no thread connects again
     Owned<IQuirnPilkHelper>(connectToPilk(0))->disconnect();
     saveTopology(true);
 }
@@ -96,7 +96,7 @@ void unlockPilk(const ControlCall &)
     saveTopology(false);
 }
 
-/// Until those whose agents others ask serve what is published, too.
+/// Waits until all nodes that share their agents serve what is published, too.
 static void awaitOtherNodes()
 {
     constexpr unsigned patienceMs = 10000, pauseMs = 50;
@@ -125,7 +125,7 @@ void reload(const ControlCall &call)
     getState(call);
 }
 
-/// This node does not serve yet what is published.
+/// Returns whether this node does not yet serve what is published.
 static bool isBehind()
 {
     if (fileNameServicePilk.isEmpty() || isPilkLocked())

@@ -14,23 +14,23 @@ struct AccessTable::Rule
     StringAttr errorMsg;
     int errorCode;
     std::atomic<Rule *> next{nullptr};
-    /// Not for names like `^control:`, so most requests are not written out for the rules.
+    /// False for names like `^control:`, so most requests need not be written out for the rules.
     const bool seeksText = queries.mayFindBehind('<');
 
     bool allows(bool isBlind) const { return isBlind ? allowBlind : allow; }
     bool fits(const char *queryName, const IRequestText &queryText, bool isBlind) const
     {
-        // Whoever asks can put any word into the text: that may shut him out, but never let him in.
+        // A client can put any word into the text. This may lock the client out, but must never let it in.
         return finds(queryName) || (seeksText && !allows(isBlind) && finds(queryText));
     }
-    /// This machine's clients come from 127.0.0.1 or from ::1, as they like.
+    /// Clients on this machine may come from 127.0.0.1 or from ::1.
     bool holdsFor(const IpAddress &peer) const
     {
         return subnet.contains(peer) || (peer.isLoopback() && !peer.isIPv4() && subnet.contains(IpAddress(0x7F000001)));
     }
 
 private:
-    /// Rules may have been written for either form.
+    /// Looks for both forms of the text, because a rule may be written for either.
     bool finds(const IRequestText &request) const
     {
         const char *whole = request.whole(), *plain = request.withPlainValues();
@@ -67,7 +67,7 @@ void AccessTable::add(bool allow, bool allowBlind, const char *ip, const char *m
                                 int code)
 {
     StringBuffer message, decoded, host, codeText;
-    constexpr size32_t longest = 10000; // of what goes to the log, and back to the client
+    constexpr size32_t longest = 10000; // how much of the text goes to the log, and back to the client
     decodeXML(rtlCutUtf8(size32_t(strlen(queryText)), queryText, longest), queryText, decoded);
     peer.getText(host);
     if (code != noCode)

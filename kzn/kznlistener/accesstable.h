@@ -8,7 +8,8 @@
 class IRequestText;
 class IpAddress;
 
-/// Who may run what on a listener. Rules are only ever appended, so requests read the table without a lock.
+/// The rules of a listener about who may run what. Rules are only ever appended, so requests read the table without a
+/// lock.
 class AccessTable
 {
 public:
@@ -17,11 +18,11 @@ public:
     AccessTable(const AccessTable &) = delete;
     AccessTable &operator=(const AccessTable &) = delete;
 
-    /// Null texts are left out; `errorCode` -1 is none.
+    /// Null texts are left out. An `errorCode` of -1 means that there is none.
     void add(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query, const char *errorMsg,
              int errorCode);
-    /// The last rule that fits decides: one that allows by the query's name, one that refuses by its name or text.
-    /// throws when it refuses. The error quotes the text unless it has to be hidden from the log.
+    /// Throws if the last matching rule refuses the request. A rule that allows matches the query's name, and a rule
+    /// that refuses matches the name or the text. The error quotes the text unless it must not be logged.
     void check(const IpAddress &peer, const char *queryName, const IRequestText &queryText, bool isBlind,
                bool quotesText) const;
     bool isEmpty() const { return !first.load(std::memory_order_acquire); }

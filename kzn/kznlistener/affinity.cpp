@@ -7,13 +7,13 @@
 
 namespace {
 
-/// What the process may run on. Requests that bind themselves read it while an operator may change it.
+/// The cores on which the process may run. Requests that bind their threads read this while an operator may change it.
 struct
 {
     Mutex crit;
     CpuSet cpuMask GUARDED_BY(crit);
     unsigned cpuCores GUARDED_BY(crit) = 0;     // 0: unknown, no thread is bound
-    unsigned lastCore[2] GUARDED_BY(crit) = {}; // where the next thread of each kind begins to look
+    unsigned lastCore[2] GUARDED_BY(crit) = {}; // where the next thread of each kind begins to search
 } affinityRecord;
 
 void traceAffinitySettings(const CpuSet &cores)
@@ -26,7 +26,7 @@ void traceAffinitySettings(const CpuSet &cores)
         DBGLOG("Process affinity is set to use core(s) %s", list.text());
 }
 
-/// Successive threads take successive groups of the allowed cores, going round.
+/// Successive threads take successive groups of the allowed cores, and start over after the last core.
 CpuSet nextCores(unsigned count, unsigned &lastCore) NEEDS_LOCK(affinityRecord.crit)
 {
     const CpuSet allowed = affinityRecord.cpuMask;

@@ -1,4 +1,4 @@
-// How many requests of one listener run at a time.
+// Limits how many requests of one listener run at a time.
 
 #include "kzn/kznprotocol/listener.h"
 #include "platform/observe/log.h"
@@ -20,11 +20,12 @@ private:
     bool admit(unsigned port) const;
     bool noteMaximum(unsigned active) const;
 
-    IZorvProtocolMsgSink *const sink; // the listener's, which outlives its requests; a count would be written by all
+    IZorvProtocolMsgSink *const sink; // outlives its requests. It is not counted, because every request would write to
+                                      // the same counter
     const bool accepted;
 };
 
-/// False: there have been as many before.
+/// Returns false if as many requests were active before.
 bool ActiveQueryLimiter::noteMaximum(unsigned active) const
 {
     if (sink->getMaxActiveThreads() >= active)

@@ -29,7 +29,7 @@ StringBuffer &RequestLogger::getLogPrefix(StringBuffer &out) const
     if (!id.isEmpty())
         return out.append(id);
     unsigned own = number;
-    if (!own) { // another thread may give it one at the same time
+    if (!own) { // another thread may set it at the same time
         const unsigned next = getNextInstanceId();
         own = number.compare_exchange_strong(own, next) ? next : own;
     }
@@ -181,7 +181,7 @@ void QuirnProtocolMsgContext::startSpan(const char *id, const char *querySetName
         uid = id;
         logctx.setId(id, *span);
     }
-    requestSpan.reset(); // the one before ends first
+    requestSpan.reset(); // the previous span has to end first
     requestSpan.emplace(span.detach());
 }
 
@@ -213,7 +213,7 @@ void QuirnProtocolMsgContext::noteQuery(const char *peer, bool failed, uint64_t 
                                         unsigned requestArraySize)
 {
     unsigned elapsedMs = unsigned(elapsedNs / 1000000);
-    if (!activeIn) { // the command that followed a lock
+    if (!activeIn) { // this is the command that follows a lock
         activeIn = &unknownQueryStats;
         activeIn->noteActive();
     }
@@ -228,10 +228,10 @@ void QuirnProtocolMsgContext::noteQuery(const char *peer, bool failed, uint64_t 
     query.clear();
     logctx.exportStatsToSpan(failed, elapsedNs, figures.memused, figures.agentsDuplicates, figures.agentsResends);
     logctx.setActiveSpan(nullptr);
-    requestSpan.reset(); // ends here, not when the connection does
+    requestSpan.reset(); // the span ends here, not when the connection does
 }
 
-/// "[caller: X, local: Y]", only what there is.
+/// Appends "[caller: X, local: Y]", with only the ids that exist.
 static StringBuffer &appendIds(const IContextLogger &logctx, StringBuffer &out)
 {
     const char *callerId = logctx.queryCallerId(), *localId = logctx.queryLocalId();

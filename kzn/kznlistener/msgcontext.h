@@ -13,8 +13,8 @@
 class CascadeManager;
 class QuirnQueryStats;
 
-/// Its prefix is PLACE{ID}, then what the span adds. Until the request has an id, it is a number of the node's own,
-/// which it gets with its first line.
+/// The logger of a request. Its prefix is PLACE{ID}, followed by what the span adds. Until the request has an id, the
+/// prefix has a number of the node's own, which is assigned when the first line is logged.
 class RequestLogger final : public ContextLogger
 {
 public:
@@ -25,23 +25,25 @@ public:
 
 private:
     const StringBuffer &place;
-    mutable std::atomic<unsigned> number{0}; // 0: none yet
-    StringBuffer id;                         // as it is written; empty before there is one
+    mutable std::atomic<unsigned> number{0}; // 0: not assigned yet
+    StringBuffer id;                         // as it is written in the prefix; empty until there is one
 };
 
 class QuirnProtocolMsgContext final : public CInterfaceOf<IZorvProtocolMsgContext>
 {
 public:
-    /// `place` is how the log names the endpoint. Both are the sink's, which outlives its contexts.
+    /// `place` is the name of the endpoint in the log. It belongs to the sink, like `ep`, and the sink outlives its
+    /// contexts.
     QuirnProtocolMsgContext(const SocketEndpoint &ep, const StringBuffer &place, time_t startTime);
     ~QuirnProtocolMsgContext() override;
 
     void initQuery(StringBuffer &target, const char *queryName) override;
-    /// Once in a request. While the query runs, by one thread at a time.
+    /// Looks for another version at most once in a request. While the query runs, only one thread at a time may call
+    /// this.
     bool findOtherVersion();
     bool hasOtherVersion() const { return bool(otherVersion); }
-    /// In a handler of a run's failure. When agents lack the version that is served here, the reason is that this node
-    /// could not load a later one: the client is told of that.
+    /// Only call it in a handler of a run's failure. If agents lack the version that this node serves, the real reason
+    /// is that this node could not load a later one, and the client gets that reason.
     [[noreturn]] void rethrowWithCause() const;
     bool beginAnew() override;
     void noteQueryActive() override;
@@ -63,15 +65,15 @@ public:
                    const SpanTimeStamp &started) override;
 
     const ContextLogger &queryLogger() const { return logctx; }
-    /// Null before initQuery.
+    /// Returns null before initQuery.
     const IQueryFactory *queryQueryFactory() const { return query ? query->object.get() : nullptr; }
     const char *queryUid() const { return uid.c_str(); }
     void noteQuery(const char *peer, bool failed, uint64_t elapsedNs, const QueryRunFigures &figures, uint64_t bytesOut,
                    bool continuationNeeded, unsigned requestArraySize);
     CascadeManager &ensureCascadeManager();
-    /// For the run that is debugged under this id.
+    /// Passes the command to the run that is debugged under this id.
     void runDebugCommand(const char *uid, IPropertyTree &command, IXmlWriter &out);
-    /// A connection that holds a lock and sends nothing is no active request.
+    /// A connection that holds a lock and sends nothing does not count as an active request.
     void noteIdle();
 
 private:
@@ -81,14 +83,15 @@ private:
     const SocketEndpoint &ep;
     const time_t startTime;
     RequestLogger logctx;
-    std::unique_ptr<CascadeManager> cascade;    // of control commands; the locks that it holds end with it
+    std::unique_ptr<CascadeManager> cascade;    // of control commands; its locks end with it
     std::optional<ActiveSpanScope> requestSpan; // of the worker's thread
     Owned<QueryUse> query;                      // null before initQuery
-    Owned<QueryUse> otherVersion, givenUp;      // to begin anew with; that of the first run
+    Owned<QueryUse> otherVersion, givenUp;      // the version with which to start over, and the version of the first
+                                                // run
     StringAttr querySetName;
     StringAttr queryName;
     std::string uid{"-"};
     bool ensureGlobalIdExists = false;
-    QuirnQueryStats *activeIn;     // the class that counts this request as active; null when none does
-    bool isCombinedActive = false; // and so does `combinedQueryStats`
+    QuirnQueryStats *activeIn;     // the class that counts this request as active; null if none does
+    bool isCombinedActive = false; // `combinedQueryStats` also counts it as active
 };

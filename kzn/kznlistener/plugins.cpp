@@ -1,11 +1,12 @@
-// Protocol plug-ins by name. Libraries stay loaded: their code may be on the stack of a thread until the very end.
+// Finds protocol plug-ins by name. Libraries stay loaded, because their code may be on the stack of a thread until the
+// process ends.
 #include "kzn/kzn/errors.h"
 
 #include "kzn/kznprotocol/listener.h"
 #include "platform/core/containers.h"
 #include "platform/core/process.h"
 
-static MapStringToMyClass<IZorvProtocolPlugin> protocolPlugins; // those from libraries
+static MapStringToMyClass<IZorvProtocolPlugin> protocolPlugins; // only those from libraries
 
 static Owned<IZorvProtocolPlugin> loadPluginLibrary(IZorvProtocolPluginContext &ctx, const char *libraryName)
 {
@@ -14,7 +15,8 @@ static Owned<IZorvProtocolPlugin> loadPluginLibrary(IZorvProtocolPluginContext &
     if (!library->load(libraryName))
         throwErrorf(MSGAUD_operator, errorNone, "Failed to load protocol library %s", libraryName);
     auto *load = reinterpret_cast<decltype(&loadZorvProtocolPlugin)>(library->find("loadZorvProtocolPlugin"));
-    if (!load || load == &loadZorvProtocolPlugin) // it would be found in the engine, which the library needs
+    if (!load || load == &loadZorvProtocolPlugin) // the lookup found the engine's function, because the library depends
+                                                  // on the engine
         throwErrorf(MSGAUD_operator, errorNone, "Failed to load protocol library %s loadZorvProtocolPlugin function",
                     libraryName);
     Owned<IZorvProtocolPlugin> plugin(load(&ctx, ensureLimiterFactory()));

@@ -2,7 +2,7 @@
 
 #include "kzn/kznmain/metrics.h"
 
-/// The counters of a query's priority. Priorities without a class of their own count as unknown queries.
+/// Returns the counters for a query's priority. Priorities without a class of their own count as unknown queries.
 inline QuirnQueryStats &queryStatsOf(int priority)
 {
     switch (priority) {

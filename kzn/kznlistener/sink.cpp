@@ -35,7 +35,8 @@ public:
     unsigned incActiveThreadCount() override { return threadsActive++; }
     void decActiveThreadCount() override { threadsActive--; }
     void noteHeld(bool isHeld) override { isHeld ? ++threadsHeld : --threadsHeld; }
-    /// Whoever starts sessions cannot have all the threads that there are.
+    /// Lends at most as many places as the pool has, so that clients cannot take all threads by starting debug
+    /// sessions.
     unsigned getLentPlaces() const override { return std::min<unsigned>(threadsHeld, poolSize); }
 
     void addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,
@@ -82,15 +83,16 @@ private:
     const ListenerRole role;
     const IpAddress only;
     AccessTable accessTable;
-    CriticalSection activeCrit; // of changes to the maximum
-    // Away from what requests only read.
+    CriticalSection activeCrit; // guards changes of the maximum
+    // These are kept apart from the members that requests only read.
     alignas(coreSpacing) std::atomic<unsigned> threadsActive{0};
     std::atomic<unsigned> maxThreadsActive{0}, threadsHeld{0};
 };
 
 // ---- Who may ask -----------------------------------------------------------------------------------------------
 
-/// The cluster has to be able to steer itself, whatever rules an operator has set.
+/// Returns whether the peer is a node of this cluster. The nodes must always be able to control each other, whatever
+/// rules an operator has set.
 bool isOfThisCluster(const IpAddress &peer)
 {
     if (peer.isOnThisMachine())
@@ -100,7 +102,7 @@ bool isOfThisCluster(const IpAddress &peer)
     return !node.isNull() && Owned<const ITopologyServer>(getTopology())->isServer(node);
 }
 
-/// Whoever they come from: behind a proxy on this machine, all clients have its address.
+/// Refuses commands from any address, because behind a proxy on this machine, all clients have the machine's address.
 void QuirnProtocolMsgSink::refuseCommandsOfClients() const
 {
     if (role == ListenerRole::clients)
@@ -130,12 +132,12 @@ StringArray &QuirnProtocolMsgSink::getTargetNames(StringArray &targets)
 
 // ---- Requests --------------------------------------------------------------------------------------------------
 
-/// Plug-ins may have classes of their own.
+/// Throws if the context is not the engine's own, as plug-ins may have their own classes.
 QuirnProtocolMsgContext &QuirnProtocolMsgSink::needContext(IZorvProtocolMsgContext *msgctx)
 {
     if (!msgctx)
         throwError(errorInternal, "Protocol message context cannot be null");
-    if (typeid(*msgctx) != typeid(QuirnProtocolMsgContext)) // which is final
+    if (typeid(*msgctx) != typeid(QuirnProtocolMsgContext)) // this class is final
         throwError(errorInternal, "Invalid protocol message context");
     return static_cast<QuirnProtocolMsgContext &>(*msgctx);
 }
@@ -146,7 +148,7 @@ void needMessage(const IPropertyTree *msg)
         throwError(errorInternal, "Protocol message cannot be null");
 }
 
-/// What an HTTP client asked to see besides its results. Native replies get these sections from the worker.
+/// Appends what an HTTP client asked to see besides its results. For native replies, the worker writes these sections.
 void appendSections(QuirnProtocolMsgContext &context, const IPropertyTree &request, IZorvProtocolResponse &response,
                     const char *target, const QueryRunFigures &figures, const StringBuffer &statsWuid)
 {
@@ -182,12 +184,13 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
     Owned<IQuirnServerContext> run(
         context.queryQueryFactory()->createContext(msg, response, flags, logctx, xmlReadFlags, target));
     run->watchHolding([this](bool isHeld) { noteHeld(isHeld); });
-    if (!(flags & (ProtocolFlag_Native | ProtocolFlag_Member))) // nothing of the reply is sent or done before its end
+    if (!(flags & (ProtocolFlag_Native | ProtocolFlag_Member))) // nothing of such a reply is sent or final before its
+                                                                // end
         run->allowOtherVersion([&context] { return context.findOtherVersion(); });
     bool isCounted = false;
     try {
         run->process();
-        if (context.hasOtherVersion()) // some part of the run dealt with it
+        if (context.hasOtherVersion()) // some part of the run has handled the failure
             throwError(errorNoReply, "Parts of this version of the query are missing");
         statsWuid.append(run->queryStatsWuid());
         figures += figuresOf(*run);

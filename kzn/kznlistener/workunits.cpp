@@ -20,12 +20,13 @@
 namespace {
 
 constexpr unsigned spareThreads = 5;
-constexpr unsigned retryMs = 30000; // without a store, or without queues
+constexpr unsigned retryMs = 30000; // used if there is no store, or there are no queues
 constexpr unsigned pauseAfterErrorMs = 1000;
 
 class QuirnWorkUnitListener;
 
-/// Those that exist: the store may be lost while the node's listeners are still being made, or have gone.
+/// The listeners that exist. The store may be lost while the node's listeners are still being created, or have been
+/// released.
 struct
 {
     Mutex crit;
@@ -67,12 +68,12 @@ private:
     void setQueue(IJobQueue *newQueue);
 
     const Owned<IZorvProtocolMsgSink> sink;
-    Owned<ThreadPool> pool; // from `start` on
+    Owned<ThreadPool> pool; // set from `start` on
     std::atomic<bool> running{false};
-    Semaphore stopping; // ends a pause
+    Semaphore stopping; // signalled to end a pause
 
     Mutex queueCrit;
-    Linked<IJobQueue> queue GUARDED_BY(queueCrit); // while this listens; the thread has a reference of its own
+    Linked<IJobQueue> queue GUARDED_BY(queueCrit); // set while this listens; the thread has its own reference
 };
 
 void QuirnWorkUnitListener::start()
@@ -108,7 +109,7 @@ int QuirnWorkUnitListener::run()
             if (traceLevel)
                 logException(MCoperatorWarning, e, "quirn: Pilk connection lost");
             pilk->disconnect();
-        } catch (...) { // no memory
+        } catch (...) { // there is no memory
             logCaught("quirn: Waiting on queues");
             stopping.wait(pauseAfterErrorMs);
         }
@@ -117,7 +118,7 @@ int QuirnWorkUnitListener::run()
     return 0;
 }
 
-/// False: the listener stops.
+/// Returns false if the listener stops.
 bool QuirnWorkUnitListener::waitForStore(const IQuirnPilkHelper &pilk)
 {
     if (running && !pilk.connected() && traceLevel)
@@ -147,7 +148,7 @@ void QuirnWorkUnitListener::handOver(IJobQueue &from, IJobQueueItem &item)
     const char *wuid = item.queryWorkunitId();
     if (traceLevel)
         logMessage(MCoperatorProgress, 0, "quirn: Dequeued workunit request '%s'", wuid);
-    if (*wuid == '-') { // a program to run: only the command line may name one
+    if (*wuid == '-') { // a program to run, which only the command line may name
         logMessage(MCoperatorWarning, 0, "quirn: Refused workunit request '%s'", wuid);
         return;
     }

@@ -22,7 +22,7 @@
 
 namespace {
 
-/// Shows the workunit among those that this process runs.
+/// Lists the workunit among those that this process runs.
 class RunningNote
 {
 public:
@@ -45,7 +45,7 @@ public:
     RunningNote &operator=(const RunningNote &) = delete;
 
 private:
-    IQuirnPilkHelper *const pilk; // null: the query is not of the store
+    IQuirnPilkHelper *const pilk; // null: the query is not in the store
     const char *const wuid;
 };
 
@@ -63,7 +63,7 @@ ISpan *createRunSpan(const IConstWorkUnit *workunit, const char *wuid)
     return span;
 }
 
-/// Each of them keeps what it has loaded for the run.
+/// Tells all agents to release what they have loaded for the run.
 void unloadOnAgents(hash64_t query, const char *wuid, const ContextLogger &logctx)
 {
     try {
@@ -75,14 +75,16 @@ void unloadOnAgents(hash64_t query, const char *wuid, const ContextLogger &logct
 
 } // namespace
 
-/// What is taken from a queue leaves it when the workunit tells its end: that of a process that dies is found again.
+/// An item is only removed from its queue when its workunit reports the end of the run. If the process dies, the item
+/// is found again.
 void QuirnWorkUnitWorker::threadmain()
 {
     const Linked<IJobQueueItem> from = std::move(item);
     run(from.get());
 }
 
-/// Of a workunit whose run came to no end: mostly its process has died. It may have been the reason.
+/// Decides about a workunit whose earlier run never ended, usually because its process died. The workunit may have been
+/// the reason.
 bool QuirnWorkUnitWorker::mayRunAgain(IConstWorkUnit *workunit, unsigned timesTaken)
 {
     const WUState state = workunit->getState();
@@ -169,7 +171,8 @@ void QuirnWorkUnitWorker::doMain(IConstWorkUnit *workunit, const IQueryFactory &
     logctx.exportStatsToSpan(failed, elapsedNs, figures.memused, figures.agentsDuplicates, figures.agentsResends);
 }
 
-/// A workunit that waited in a queue does not fail because others run.
+/// Refuses the workunit only if the listener is suspended. The number of active queries does not matter, because the
+/// workunit has waited in a queue.
 void QuirnWorkUnitWorker::admit(const IConstWorkUnit &workunit, const ContextLogger &logctx)
 {
     if (listener.queryMsgSink()->getIsSuspended()) {
@@ -208,12 +211,12 @@ void QuirnWorkUnitWorker::reportException(IConstWorkUnit *workunit, IException *
     logOpenly(logctx, "FAILED: %s", wuid.get());
     logctx.CTXLOG("EXCEPTION: %s", e->errorMessage(message).text());
     if (!workunit || workunit->getState() == WUStateFailed || workunit->getState() == WUStateAborted)
-        return; // the run has noted all
+        return; // the run has reported everything
     try {
         addWuException(workunit, e);
         Owned<IWorkUnit> changed(workunit->lock());
         changed->setState(workunit->isAborting() ? WUStateAborted : WUStateFailed);
-    } catch (IException *lost) { // the store is gone; the log has it
+    } catch (IException *lost) { // the store is gone, and the log says so
         Owned<IException> failure(lost);
         StringBuffer reason;
         logctx.CTXLOG("Could not note the failure: %s", lost->errorMessage(reason).text());

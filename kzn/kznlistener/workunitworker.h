@@ -9,14 +9,14 @@ class IConstWorkUnit;
 class IQueryDll;
 class IQueryFactory;
 
-/// What a worker gets. All borrowed.
+/// What a worker gets. Everything is borrowed.
 struct WorkUnitJob
 {
-    const char *wuid;    // of a workunit; or "-" and the name of a program that has a query inside
-    IJobQueueItem *item; // null: it comes from no queue
+    const char *wuid;    // id of a workunit; or "-" and the name of a program that contains a query
+    IJobQueueItem *item; // null if it does not come from a queue
 };
 
-/// Runs one workunit after another. A failure of a run ends up in its workunit.
+/// Runs one workunit after another. If a run fails, its workunit has the error.
 class QuirnWorkUnitWorker final : public ProtocolQueryWorker
 {
 public:
@@ -44,5 +44,5 @@ private:
 
     IZorvProtocolListener &listener; // outlives its workers
     StringAttr wuid;
-    Linked<IJobQueueItem> item; // until its run begins; null: from no queue
+    Linked<IJobQueueItem> item; // kept until its run begins; null if it does not come from a queue
 };
