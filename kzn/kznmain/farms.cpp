@@ -16,7 +16,7 @@
 
 namespace {
 
-/// The file that a TLS option names, relative to the working directory at start.
+/// Returns the file that a TLS option names, relative to the working directory at start.
 StringBuffer findFarmFile(const FarmOptions &farm, const StringAttr &name, const char *option, const char *what)
 {
     if (name.isEmpty()) {
@@ -50,7 +50,7 @@ Owned<ISyncedPropertyTree> createTlsConfig(const FarmOptions &farm)
         createSecureSocketConfig(certificate.text(), privateKey.text(), farm.passphrase.get(), false)));
 }
 
-/// Everybody would get in.
+/// Refuses a list of trusted peers if certificates are not checked, because every client would get in.
 void checkTrustedPeers(const FarmOptions &farm, const ISyncedPropertyTree *tlsConfig)
 {
     const char *trusted = farm.trustedPeers.get();
@@ -65,7 +65,7 @@ void checkTrustedPeers(const FarmOptions &farm, const ISyncedPropertyTree *tlsCo
                              : "names nobody");
 }
 
-/// With another word for TLS, all would go in the clear.
+/// Refuses other names for TLS, because everything would be sent unencrypted. Only warns of other unknown protocols.
 void checkProtocol(const FarmOptions &farm)
 {
     const char *protocol = farm.protocol.get();
@@ -94,11 +94,12 @@ Owned<IZorvProtocolListener> createListener(const FarmOptions &farm, IZorvProtoc
                                                                farm.listenQueue, farm.config.get(), tlsConfig.get()));
 }
 
-/// A client that a rule keeps out by its IPv4 address has others, too, which nobody can tell from it.
+/// Warns if rules only name IPv4 addresses. A client that such a rule keeps out may also have IPv6 addresses, and the
+/// node cannot see that they are the same client.
 void warnOfIPv6(const char *listName, const IPropertyTree &rules)
 {
     StringAttr refused;
-    bool mayOthers = true; // the clients that no rule names
+    bool mayOthers = true; // whether clients that no rule names are allowed
     for (const IPropertyTree &element : eachMatch(rules, "Access")) {
         const AccessOptions rule = readAccessOptions(element);
         IpAddress client;
@@ -124,7 +125,7 @@ void noteCommandFarm(const FarmOptions &farm)
             createIssuerTlsConfig(farm.issuer.get(), nullptr, true, farm.selfSigned, true, false));
 }
 
-/// Others in its network may reach the port, too.
+/// Allows the nodes of the cluster. Other machines in their network may reach the port, too.
 void allowCluster(IZorvProtocolMsgSink &sink)
 {
     auto add = [&](bool allow, const char *ip, const char *mask) {
@@ -142,7 +143,7 @@ void allowCluster(IZorvProtocolMsgSink &sink)
 
 void addAccessRule(const IPropertyTree &element, IZorvProtocolMsgSink &sink)
 {
-    static Mutex reading; // the options are read into one place
+    static Mutex reading; // the options are always read into the same object
     LockScope block(reading);
     try {
         AccessOptions rule = readAccessOptions(element);

@@ -1,14 +1,14 @@
-// The listeners that the configuration asks for.
+// Makes the listeners that the configuration asks for.
 #pragma once
 
 class IPropertyTree;
 class IZorvProtocolMsgSink;
 class IZorvProtocolPluginContext;
 
-/// Makes a listener for each "QuirnFarmProcess" into `socketListeners`, and starts them once all are made: nobody
-/// changes that list while requests run. Notes port, endpoint and TLS of the first farm that
-/// accepts commands, for those who call this node.
+/// Adds a listener for each "QuirnFarmProcess" to `socketListeners`, and starts them once all are made, because the
+/// list must not change while requests run. Notes port, endpoint and TLS of the first farm that accepts commands, for
+/// programs that call this node.
 void startFarms(IZorvProtocolPluginContext &ctx);
 
-/// Adds the rule of an "Access" element to a listener's; 1439 when it is none.
+/// Adds the rule of an "Access" element to those of a listener. Throws 1439 if the element is not valid.
 void addAccessRule(const IPropertyTree &element, IZorvProtocolMsgSink &sink);

@@ -24,7 +24,7 @@ void QuirnQueryStats::noteQuery(bool failed, unsigned elapsedMs)
          elapsedMs < seen && !shortest.compare_exchange_weak(seen, elapsedMs, relaxed);)
         ;
     Part &mine = parts.own();
-    if (elapsedMs) // most take less than one
+    if (elapsedMs) // most queries take less than 1 ms
         mine.totalMs.fetch_add(elapsedMs, relaxed);
     if (failed)
         mine.failed.fetch_add(1, relaxed);
@@ -42,7 +42,7 @@ uint64_t QuirnQueryStats::sum(Counter Part::*counter) const
 uint64_t QuirnQueryStats::active() const
 {
     const uint64_t ended = sum(&Part::ended), begun = sum(&Part::begun);
-    return uint64_t(std::max<int64_t>(int64_t(begun - ended), 0)); // others may count meanwhile
+    return uint64_t(std::max<int64_t>(int64_t(begun - ended), 0)); // other threads may count meanwhile
 }
 
 uint64_t QuirnQueryStats::averageMs() const
@@ -63,10 +63,11 @@ class INamedMetric : public IInterface
 {
 public:
     virtual int64_t getValue() const = 0;
-    virtual void resetValue() {} ///< only metrics that add up over time have anything to reset
+    virtual void resetValue() {} ///< only metrics that add up over time need this
 };
 
-/// Whatever is read where it is kept: a counter of the engine or a library, or a figure worked out on demand.
+/// A metric that calls a function for its value: a counter of the engine or of a library, or a value that is computed
+/// on demand.
 class FunctionMetric final : public CInterfaceOf<INamedMetric>
 {
 public:
@@ -127,7 +128,7 @@ private:
     }
     void addQueryStats(const char *prefix, QuirnQueryStats &stats);
 
-    /// Changed by start-up and by control commands, of which one runs at a time.
+    /// Only start-up and control commands change it, and only one of those commands runs at a time.
     MapStringToMyClass<INamedMetric> metricMap;
 };
 
@@ -174,7 +175,7 @@ StringBuffer &CQuirnMetricsManager::getMetrics(StringBuffer &xml)
     xml.append("<Metrics>\n");
     metricMap.forEach([&xml](const char *name, INamedMetric *metric) {
         xml.append(" <Metric name=\"");
-        encodeXML(name, xml); // an operator chose it
+        encodeXML(name, xml); // an operator has chosen the name
         xml.append("\" value=\"").append(metric->getValue()).append("\"/>\n");
     });
     return xml.append("</Metrics>\n");

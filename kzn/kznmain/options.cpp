@@ -105,7 +105,7 @@ bool readFlag(const char *text, int64_t &value)
     return true;
 }
 
-// Null, or what the text should have been.
+// Returns null, or a description of what the text should be.
 const char *parseValue(OptionType type, const char *text, OptionValue &value)
 {
     value.text = text;
@@ -115,7 +115,7 @@ const char *parseValue(OptionType type, const char *text, OptionValue &value)
     switch (type) {
     case OptionType::Bool:
         return readFlag(word.c_str(), value.number) ? nullptr : "true or false";
-    case OptionType::Int: // unsigned settings keep the upper half
+    case OptionType::Int: // unsigned settings may use the upper half of the range
         return readNumber(word, INT32_MIN, UINT32_MAX, value.number) ? nullptr : "a whole number";
     case OptionType::Int64:
         return readNumber(word, INT64_MIN, UINT64_MAX, value.number) ? nullptr : "a whole number";
@@ -209,10 +209,10 @@ void applyOptionDefaults()
 
 // ---- The forms of the configuration -----------------------------------------------------------------------------
 
-// In YAML, `name: a` is an attribute, and `name: [a, b]` makes elements. An option is read in one of the two forms: in
-// the other one it would be passed over, and let in whom it names or keeps out.
+// In YAML, `name: a` is an attribute, while `name: [a, b]` makes elements. An option is only read in one of these two
+// forms. In the other form it would be ignored, and could let in clients that it should keep out.
 
-// False when there is none, or one that is more than a text.
+// Returns false if there are no such elements, or if one of them is more than a text.
 static bool readTexts(const IPropertyTree &element, const char *name, StringArray &texts)
 {
     for (const IPropertyTree &child : eachMatch(element, name)) {
@@ -252,7 +252,7 @@ static void settleForms()
             if (group.step == OptionStep::Farm)
                 for (IPropertyTree &farm : eachMatch(*topology, "QuirnFarmProcess"))
                     settleForm(option, farm);
-            else if (group.step != OptionStep::Access) // whose statements take single values alone
+            else if (group.step != OptionStep::Access) // the statements of Access only take single values
                 settleForm(option, *topology);
 }
 
@@ -279,7 +279,7 @@ static void readPreferredClusters()
 void readModeOptions()
 {
     readOptionStep(OptionStep::Mode, *topology);
-    // Read again with the log's options; but a query library is loaded, and may log, before that.
+    // This is read again with the log's options. But before that, a query library is loaded, which may log.
     traceLevel = unsigned(topology->readInt("@traceLevel", int(traceLevel)));
     readPreferredClusters();
     setStatisticsComponentName(SCTquirn, quirnName.isEmpty() ? "quirn" : quirnName.text());
@@ -321,7 +321,7 @@ static void openLog()
     else
         removeLog();
     logDirectory.clear();
-    if (log.useLogQueue && !runOnce) // what a single query writes stays in order
+    if (log.useLogQueue && !runOnce) // the output of a single query stays in order
         setLogQueue(log.logQueueLen, log.logQueueDrop);
     if (!log.logfile.get())
         return;
@@ -363,7 +363,7 @@ static void choosePreferredSubnet()
         throwErrorf(errorInternal, "Error setting preferred subnet %s mask %s", subnet, mask);
 }
 
-// 75% of what the node may use in all; 0 when nothing tells.
+// Returns 75% of the memory that the configuration gives the node, or 0 if it does not say.
 static uint64_t getMemoryCap()
 {
     const PendingOptions &options = pendingOptions;
@@ -397,7 +397,7 @@ static void sizeDatagrams()
     size32_t alignment = 1024;
     while (alignment * 2 < mtu_size)
         alignment *= 2;
-    quirnmem::configureDataBlocks(alignment * 2); // so that a block holds a whole datagram
+    quirnmem::configureDataBlocks(alignment * 2); // so that a block has room for a whole datagram
 }
 
 static void startMonitor()
@@ -489,7 +489,7 @@ static const char *chooseFormat()
     return "ascii";
 }
 
-/// The step is that of an element; Main stands for all others.
+/// Visits the options of an element's step. Main stands for all other steps.
 template <class F> static void forEachOptionOf(OptionStep step, F visit)
 {
     for (const OptionGroup &group : optionTable) {
@@ -500,14 +500,15 @@ template <class F> static void forEachOptionOf(OptionStep step, F visit)
     }
 }
 
-/// "expert" of "expert/@perftrace", "port" of "@port": an attribute has its name to itself, but a list makes elements.
+/// Returns "expert" for "expert/@perftrace", and "port" for "@port". An attribute is the only one of its name, while a
+/// list makes several elements.
 static std::string_view firstStepOf(const char *name)
 {
     const std::string_view plain = name + (*name == '@');
     return plain.substr(0, plain.find('/'));
 }
 
-/// What stands directly in the element: single values, lists and sections.
+/// Visits the names that may appear directly in the element: single values, lists and sections.
 template <class F> static void forEachNameIn(OptionStep step, F visit)
 {
     if (step == OptionStep::Main)
@@ -529,7 +530,7 @@ static bool isOptionOf(const char *attribute, OptionStep step)
     return is;
 }
 
-/// Letters that are missing, too many, wrong, or swapped with the next one.
+/// Counts the letters that are missing, superfluous, wrong, or swapped with the next one.
 static unsigned countSlips(std::string_view written, std::string_view meant)
 {
     std::vector<std::vector<unsigned>> slips(written.size() + 1, std::vector<unsigned>(meant.size() + 1));
@@ -546,7 +547,7 @@ static unsigned countSlips(std::string_view written, std::string_view meant)
     return slips.back().back();
 }
 
-/// The name, with the one that was probably meant.
+/// Returns the name, followed by the one that was probably meant.
 static std::string describeUnknown(std::string_view written, OptionStep step)
 {
     std::string_view meant;
@@ -569,7 +570,8 @@ static bool isElementOf(std::string_view element, OptionStep step)
     return is;
 }
 
-/// Of a section whose options the table has: of others it only says what they hold.
+/// Adds the unknown names in a section whose options are in the table. For other sections, the table does not list the
+/// names that they may contain.
 static void addUnknownInSection(const IPropertyTree &section, std::vector<std::string> &unknown)
 {
     const std::string start = std::string(section.queryName()) + "/";
@@ -610,7 +612,7 @@ std::vector<std::string> findUnknownOptions(const IPropertyTree &options)
     addUnknownOptions(options, false, unknown);
     for (const IPropertyTree &farm : eachMatch(options, "QuirnFarmProcess"))
         addUnknownOptions(farm, true, unknown);
-    unknown.erase(std::unique(unknown.begin(), unknown.end()), unknown.end()); // of a list
+    unknown.erase(std::unique(unknown.begin(), unknown.end()), unknown.end()); // a list has the same name several times
     return unknown;
 }
 
@@ -618,7 +620,7 @@ void readOptions()
 {
     for (const std::string &name : findUnknownOptions(*topology)) {
         logOperatorWarning("There is no option %s", name.c_str());
-        if (oneShotQuirn) // which has no log
+        if (oneShotQuirn) // a one-shot run has no log
             fprintf(stderr, "There is no option %s\n", name.c_str());
     }
     readOptionStep(OptionStep::Main, *topology);
@@ -639,7 +641,8 @@ void readOptions()
 
 // ---- Elements ---------------------------------------------------------------------------------------------------
 
-/// Elsewhere a misspelt name is only warned of. Here it may be that of a list of who gets in, and let in everybody.
+/// Refuses misspelt names. Elsewhere they only cause a warning, but here the name may be that of a list of allowed
+/// clients, and without that list every client would get in.
 static void checkFarm(const IPropertyTree &farm)
 {
     std::vector<std::string> unknown;
@@ -663,7 +666,7 @@ FarmOptions readFarmOptions(const IPropertyTree &farm)
     return farmOptions;
 }
 
-/// Where this machine alone, or the other nodes of the cluster, can reach the node.
+/// Returns the address at which only this machine, or in a cluster also the other nodes, can reach the node.
 static IpAddress findInnerAddress(const IPropertyTree &options)
 {
     unsigned numNodes = 0;
@@ -678,7 +681,7 @@ static IpAddress findInnerAddress(const IPropertyTree &options)
 
 std::vector<FarmOptions> readFarms(const IPropertyTree &options)
 {
-    constexpr unsigned distance = 10; // nodes on neighbouring ports may share a machine
+    constexpr unsigned distance = 10; // so far apart because nodes on neighbouring ports may share a machine
     std::vector<FarmOptions> farms;
     const FarmOptions *clients = nullptr, *operators = nullptr;
     for (const IPropertyTree &farm : eachMatch(options, "QuirnFarmProcess"))
@@ -701,7 +704,7 @@ std::vector<FarmOptions> readFarms(const IPropertyTree &options)
     return farms;
 }
 
-/// Without what is misspelt, or a list, it would hold for others than those who were meant.
+/// Refuses misspelt names and lists. Without them, the statement would apply to other clients than intended.
 static void checkStatement(const IPropertyTree &access)
 {
     Owned<IPTreeAttributeIterator> attribute(access.getAttributes());
@@ -788,7 +791,7 @@ static void describeUsualOptions(StringBuffer &out)
     });
 }
 
-/// Of a heading, as the usual viewers of Markdown name it.
+/// Returns the anchor of a heading, as the usual Markdown viewers name it.
 static std::string getAnchor(const char *title)
 {
     std::string anchor;

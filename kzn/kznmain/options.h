@@ -9,7 +9,7 @@
 
 class IPropertyTree;
 
-/// What start-up itself acts on and nobody else reads. The fields are filled by the step that their group names.
+/// Options that only start-up uses. The comment above each group names the step that sets its fields.
 struct StartupOptions
 {
     // readStoreOptions
@@ -20,80 +20,84 @@ struct StartupOptions
     bool profileStartup;
     double profileStartupInterval; // seconds
     StringArray topologyServers;
-    StringAttr loadWorkunit; // query library of a one-shot run; null: none
-    bool server;             // a one-shot run serves instead of running once
-    unsigned port;           // of the farm that such a run adds
+    StringAttr loadWorkunit; // query library of a one-shot run; null: there is none
+    bool server;             // a one-shot run starts a server, instead of running one query
+    unsigned port;           // of the farm that such a server adds
 
     // readLoggingOptions
     bool updateSecretsInBackground;
-    std::vector<std::pair<std::string, std::string>> userMetrics; // name, expression
+    std::vector<std::pair<std::string, std::string>> userMetrics; // each with its name and its expression
 
     // readOptions
-    uint64_t affinity; // 0: as it is
+    uint64_t affinity; // 0: unchanged
     bool recordStartupEvents, recordAllEvents;
-    StringAttr recordEventOptions, recordEventFilename; // null: the recorder's own
+    StringAttr recordEventOptions, recordEventFilename; // null: the recorder's own defaults
     bool disableCachePrewarming;
     StringAttr profileStartupFileName;
-    bool perftrace; // of the single query
+    bool perftrace; // for the single query
     StringAttr perftraceFileName;
-    StringAttr format; // of a single query's output
+    StringAttr format; // of the single query's output
 };
 extern StartupOptions startupOptions;
 
-// The steps read `topology` in this order; each leaves the settings of its group complete. Bad values are thrown as
-// errors for the operator that name the option. What belongs to other components between two steps (metrics, request
-// ids, CPU affinity, event recorder, file hooks) is start-up's to do with what was read.
+// The following steps read `topology` in this order. After each step, the settings of its group are complete. An
+// invalid value is thrown as an error for the operator that names the option. Between the steps, start-up passes what
+// was read to other components (metrics, request ids, CPU affinity, event recorder, file hooks).
 
-/// The cluster store, the lock on it and the workunit whose debug values may still change the configuration.
+/// Reads the options of the cluster store, the lock on it, and the workunit whose debug values may still change the
+/// configuration.
 void readStoreOptions();
 
-/// Name, clusters, agent in process or not, encryption (loads the packet key), and what decides about a one-shot run.
-/// Afterwards start-up sets `oneShotQuirn` and `runOnce`, on which later defaults depend.
+/// Reads the name, the clusters, whether the agent runs in the process, the encryption (and loads the packet key), and
+/// what decides about a one-shot run. After this step, start-up sets `oneShotQuirn` and `runOnce`, on which later
+/// defaults depend.
 void readModeOptions();
 
-/// Channels, trace levels and flags; opens the log. Also `restarts` and the user metrics, which come right after it.
+/// Reads channels, trace levels and flags, and opens the log. Also reads `restarts` and the user metrics, which are
+/// needed right after this.
 void readLoggingOptions();
 
-/// What no option is called, as in "prot; did you mean port?": it would else be passed over in silence.
+/// Returns the names in the configuration that belong to no option, with a suggestion, as in "prot; did you mean
+/// port?". Otherwise they would be ignored silently.
 std::vector<std::string> findUnknownOptions(const IPropertyTree &options);
 
-/// Everything else, including what is handed to the platform's libraries: memory, key caches, transport, performance
+/// Reads all other options, including those for the platform's libraries: memory, key caches, transport, performance
 /// monitor, directories.
 void readOptions();
 
 /// One listener: a "QuirnFarmProcess" element.
 struct FarmOptions
 {
-    unsigned port; // 0: takes workunits from their queue
+    unsigned port; // 0: the listener takes workunits from their queue
     unsigned listenQueue;
-    unsigned numThreads; // `numServerThreads` when the farm has none
-    StringAttr protocol; // "native" when the farm has none, "ssl" with TLS
+    unsigned numThreads; // `numServerThreads` if the farm has no such option
+    StringAttr protocol; // default: "native", or "ssl" with TLS
     bool tls;
     StringAttr issuer;
     bool selfSigned, disableMtls;
     StringAttr trustedPeers;
-    StringAttr passphrase, certificateFileName, privateKeyFileName; // null: none
+    StringAttr passphrase, certificateFileName, privateKeyFileName; // null if not set
     bool suspended;
     StringAttr so;      // null: the built-in protocol plug-in
-    StringAttr config;  // null: none
-    StringAttr aclName; // null: everybody may ask everything
+    StringAttr config;  // null if not set
+    StringAttr aclName; // null: every client may run everything
     bool isPublic;
-    // As all farms of the configuration together have it
+    // This depends on all farms of the configuration together.
     ListenerRole role = ListenerRole::everybody;
-    IpAddress only; // where the farm of the operators can be reached; null: at all addresses
+    IpAddress only; // the address at which the operators' farm can be reached; null: all addresses
 };
 FarmOptions readFarmOptions(const IPropertyTree &farm);
-/// All of them, in order.
+/// Returns all farms, in the order of the configuration.
 std::vector<FarmOptions> readFarms(const IPropertyTree &options);
 
-/// One "Access" statement of an access list. Texts that it does not have are null.
+/// One "Access" statement of an access list. Texts that are not set are null.
 struct AccessOptions
 {
     bool allow, allowBlind;
     StringAttr ip, mask, query, error;
-    int errorCode; // -1: none
+    int errorCode; // -1: not set
 };
 AccessOptions readAccessOptions(const IPropertyTree &access);
 
-/// The reference of all options as Markdown, made from the table that reads them.
+/// Appends the reference of all options as Markdown. It is made from the table that is used to read them.
 StringBuffer &describeOptions(StringBuffer &out);

@@ -22,7 +22,7 @@
 #include <algorithm>
 #include <unistd.h>
 
-// The table's targets must exist before the table does.
+// These are targets in the table, so they have to exist before it.
 StartupOptions startupOptions;
 PendingOptions pendingOptions;
 FarmOptions farmOptions;
@@ -33,12 +33,14 @@ namespace {
 
 constexpr const char *none = nullptr;
 constexpr OptionCheck any = nullptr;
-constexpr OptionSection sameSection = {nullptr, nullptr}; // these options belong there, but another step reads them
+constexpr OptionSection sameSection = {nullptr, nullptr}; // the options belong to the previous section, but another
+                                                          // step reads them
 constexpr const char *withoutEffect = "";                 // older configurations may have such an option
 using enum OptionType;
 
 OptionTarget by(OptionTarget::Action action) { return OptionTarget(action); }
-const OptionTarget noEffect, readElsewhere; // the latter: by its name, with its default written again there
+const OptionTarget noEffect, readElsewhere; // options with `readElsewhere` are read by name, and the code that reads
+                                            // them repeats the default
 
 // ---- Defaults that depend on something --------------------------------------------------------------------------
 
@@ -56,7 +58,7 @@ OptionDefault halfOf(SettingLocality where)
 
 void atMost100(OptionValue &value)
 {
-    if (unsigned(value.number) > 100) // negative ones, too
+    if (unsigned(value.number) > 100) // this includes negative values
         value.number = 100;
 }
 
@@ -88,14 +90,14 @@ void keepWithin(OptionValue &value, int64_t least, int64_t most)
     value.number = sound;
 }
 
-/// For numbers of threads, requests or bytes: beyond these they are mistakes that could end the node.
+/// Limits numbers of threads, requests or bytes. Values outside of the limits are mistakes that could crash the node.
 template <int64_t least, int64_t most> void within(OptionValue &value) { keepWithin(value, least, most); }
 
-constexpr int64_t mostThreads = 5000; // of a kind
-constexpr int64_t mostHelpers = 256;  // threads for one thing
+constexpr int64_t mostThreads = 5000; // of one kind
+constexpr int64_t mostHelpers = 256;  // threads for one purpose
 constexpr int64_t mostQueued = 100000;
 
-/// Each packet of such a request gets so many.
+/// Sets the number of threads for each packet of such a request.
 void threadsOfAggregate(OptionValue &value)
 {
     const int64_t cpus = std::max(queryMachineCpus(), 1u);
@@ -104,7 +106,7 @@ void threadsOfAggregate(OptionValue &value)
         value.number = cpus;
 }
 
-/// MiB, up to the machine's memory.
+/// Limits a size in MiB to the machine's memory.
 void cacheSize(OptionValue &value)
 {
     static const int64_t memory = (int64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE)) >> 20;
@@ -125,7 +127,7 @@ void offWhenOneShot(OptionValue &value) { value.number = value.number && !oneSho
 
 void onWhenOneShot(OptionValue &value) { value.number = value.number || oneShotQuirn; }
 
-// Milliseconds to nanoseconds; 0 and all ones are "never".
+// Converts milliseconds to nanoseconds. 0 and all ones mean "never".
 void fileAge(OptionValue &value)
 {
     uint32_t ms = uint32_t(value.number);

@@ -8,8 +8,8 @@
 #include <type_traits>
 #include <vector>
 
-// How the options of the configuration are declared. A row of the table says all there is to know of one option; the
-// reading, the values that settings have before any configuration, and the reference are made from it.
+// Declares the options of the configuration. A row of the table has everything about one option. The table is used to
+// read the options, to set the defaults before any configuration is read, and to make the reference.
 
 class IPropertyTree;
 struct AccessOptions;
@@ -27,13 +27,13 @@ enum class OptionType
 
 struct OptionValue
 {
-    int64_t number = 0; // also of a bool, and the bytes of a size
+    int64_t number = 0; // also the value of a bool, and a size in bytes
     double real = 0;
-    const char *text = nullptr; // null: absent. Borrowed from the configuration
-    const char *name = nullptr; // of the option; null: it is a default
+    const char *text = nullptr; // null: not set. Borrowed from the configuration
+    const char *name = nullptr; // name of the option; null: the value is a default
 };
 
-/// What an option is worth when the configuration does not have it.
+/// The value of an option that the configuration does not have.
 class OptionDefault
 {
 public:
@@ -45,11 +45,11 @@ public:
     OptionDefault(double value) : says(StringBuffer().append(value).text()) { fixed.real = value; }
     OptionDefault(const char *text) : says(text) { fixed.text = text; }
     OptionDefault(std::nullptr_t) {}
-    /// Worked out by whoever uses the value.
+    /// The code that uses the value computes the default.
     OptionDefault(std::nullptr_t, const char *says) : says(says) {}
-    /// Depends on options read before, or on how the process runs.
+    /// The default depends on options that were read before, or on how the process runs.
     OptionDefault(Rule rule, const char *says) : says(says), rule(rule) {}
-    /// The value with which the platform's library starts.
+    /// Returns the value with which the platform's library starts.
     static OptionDefault builtIn()
     {
         OptionDefault value(nullptr);
@@ -57,21 +57,21 @@ public:
         return value;
     }
 
-    StringAttr says; // for the reference; null: none
+    StringAttr says; // text for the reference; null: there is none
     OptionValue fixed;
     Rule rule = nullptr;
     bool fromSetting = false;
 };
 
-/// Where the value goes.
+/// Decides what happens with the value of an option.
 class OptionTarget
 {
 public:
     using Action = void (*)(const OptionValue &value);
 
-    /// No variable: the action is all that happens. Null: the option is read elsewhere or has no effect.
+    /// There is no variable, only the action. If this is null, the option is read elsewhere, or has no effect.
     OptionTarget(Action also = nullptr) : also(also) {}
-    /// A variable, and what is to be told of its new value.
+    /// Sets a variable, and calls an action with the new value.
     template <class T>
     explicit OptionTarget(T &variable, Action also)
         : store(&storeInto<T>), variable(&variable), numeric(isNumeric<T>), also(also)
@@ -126,22 +126,22 @@ template <class T> OptionTarget to(T &variable, OptionTarget::Action also = null
     return OptionTarget(variable, also);
 }
 
-/// Corrects a value, or throws when the node must not start with it.
+/// Corrects a value, or throws if the node must not start with it.
 using OptionCheck = void (*)(OptionValue &value);
 
 struct Option
 {
-    const char *name; // attribute, or path of one
+    const char *name; // an attribute, or the path of one
     const char *legacy;
     OptionType type;
     OptionDefault missing;
     OptionCheck check;
     OptionTarget target;
-    const char *help;              // understood without the rows around it. Empty: the option has no effect
-    const char *example = nullptr; // for options that most installations set, as in the configuration file
+    const char *help;              // has to be clear without the rows around it. Empty: the option has no effect
+    const char *example = nullptr; // a line of the configuration file, for options that most installations set
 };
 
-/// The step of start-up, or the element, to which options belong.
+/// The step of start-up to which options belong, or their element.
 enum class OptionStep
 {
     Store,
@@ -154,7 +154,7 @@ enum class OptionStep
     Elsewhere
 };
 
-/// A heading of the reference and the text below it. Without a title, the section of the group before continues.
+/// A heading of the reference, and the text below it. If there is no title, the options belong to the previous section.
 struct OptionSection
 {
     const char *title, *text;
@@ -168,25 +168,25 @@ struct OptionGroup
 };
 extern const std::vector<OptionGroup> optionTable;
 
-/// Values that start-up works with after their step has been read, and nobody later.
+/// Values that start-up uses after their step has been read, and that are not needed later.
 struct PendingOptions
 {
-    // Logging
+    // Logging.
     StringAttr channels;
     bool stdlog, forceStdLog, minlog;
     StringAttr logfile;
     bool useLogQueue, enableSysLog;
     unsigned logQueueLen, logQueueDrop;
-    // Memory
+    // Memory.
     uint64_t totalMemoryLimit, memory, serverMemory, channelMemory;
     bool hugePages, transparentHugePages, retainMemory, lockMemory;
-    // Network
+    // Network.
     StringAttr preferredSubnet, preferredSubnetMask;
     unsigned mtuPayload;
     bool jumboFrames;
     uint64_t udpNetworkSpeed;
     unsigned udpQueueSize, udpSendQueueSize;
-    // Others
+    // Others.
     unsigned systemMonitorInterval;
     StringAttr pluginDirectory, queryDir;
     StringAttr certificate, privateKey, passphrase;
@@ -202,19 +202,19 @@ struct TopologyOptions
 };
 extern TopologyOptions topologyOptions;
 
-extern FarmOptions farmOptions; // of the element read last
+extern FarmOptions farmOptions; // the options of the element that was read last
 extern AccessOptions accessOptions;
 
-/// False when nothing is said: a number or a bool without text is as good as absent.
+/// Returns false if the option is not set. A number or a bool without text counts as not set.
 bool readPresent(const char *path, OptionType type, const IPropertyTree &from, OptionValue &value);
-/// Returns the value that the option has now.
+/// Sets the option, and returns the value that it has now.
 OptionValue setOption(const Option &option, OptionValue value);
 
 /// Reads every option of the step from that element, in the order of the table.
 void readOptionStep(OptionStep step, const IPropertyTree &from);
 
-/// As users write it: "expert.perftrace" for "expert/@perftrace".
+/// Returns the name as users write it: "expert.perftrace" for "expert/@perftrace".
 std::string getShownName(const char *option);
 
-/// Gives all settings their defaults, but for those that need an action. Runs when the library is loaded.
+/// Sets all settings to their defaults, except those that need an action. This runs when the library is loaded.
 void applyOptionDefaults();

@@ -1,11 +1,13 @@
-// An aggregator keeps each query's raw record for a while and one summary for each clock hour. A range that the raw
-// records still cover is summed up exactly; an older one from the hours that it touches, with an estimated percentile.
+// An aggregator keeps a raw record of each query for a while, and one summary for each clock hour. If the raw records
+// still cover a range, its sums are exact. The sums for an older range are made from the hours that it touches, with an
+// estimated percentile.
 //
-// A node may answer a hundred million queries in an hour. Short ones are much alike, so those of one second that do not
-// differ share a record, and the number of records has a limit: beyond it the oldest go before their time.
+// A node may answer a hundred million queries in an hour. Short queries are much alike, so those that end within the
+// same second and do not differ share a record. The number of records is limited: when it is reached, the oldest
+// records are removed early.
 //
-// A query that ends is only put into a list of its core. Whoever fills such a list, or reads, has the aggregators take
-// in what is there.
+// When a query ends, it is only added to a list of its core. A thread that fills such a list, or reads the statistics,
+// has the aggregators take in the lists.
 
 #include "kzn/kznmain/querystats.h"
 #include "platform/core/clock.h"
@@ -24,7 +26,7 @@ struct QueryStatsRecord
     unsigned bytesOut, elapsedTimeMs, memUsed, agentsReplyLen;
     time_t startTime;
     bool failed;
-    unsigned count = 1; ///< of queries that are alike
+    unsigned count = 1; ///< /< of similar queries that share this record
 
     bool isLike(const QueryStatsRecord &other) const
     {
@@ -33,11 +35,12 @@ struct QueryStatsRecord
     }
 };
 
-/// Of all aggregators: held while queries are taken in and reports copied.
+/// Shared by all aggregators. It is held while ended queries are taken in and while reports are copied.
 Mutex statsLock;
 
 constexpr unsigned numBuckets = 16;
-/// Longest elapsed time (ms) of each bucket; the last one takes everything, and its bound serves estimates alone.
+/// The longest elapsed time (ms) in each bucket. The last bucket takes all longer times, so its bound is only used for
+/// estimates.
 constexpr std::array<unsigned, numBuckets> bucketBounds{32,   64,    125,   250,   500,    1000,   2000,   4000,
                                                         8000, 16000, 32000, 64000, 128000, 256000, 512000, 1024000};
 
@@ -47,10 +50,10 @@ struct QueryStatsAggregateRecord
 
     void note(const QueryStatsRecord &queries);
     void merge(const QueryStatsAggregateRecord &other);
-    void writeTo(IPropertyTree &tree) const; ///< all but the percentile
+    void writeTo(IPropertyTree &tree) const; ///< /< writes everything except the percentile
     unsigned estimatePercentile(double percent) const;
 
-    time_t startTime, endTime; ///< from the start up to, not including, the end
+    time_t startTime, endTime; ///< /< the range does not include the end
     uint64_t countTotal = 0, countFailed = 0;
     uint64_t totalTimeMs = 0, totalMemUsed = 0, totalAgentsReplyLen = 0, totalBytesOut = 0;
     unsigned maxTimeMs = 0, minTimeMs = 0;
@@ -164,7 +167,7 @@ void writeRecord(IPropertyTree &tree, const QueryStatsRecord &record)
     tree.writeBool("failed", record.failed);
 }
 
-/// The clock hour of local time that holds `moment`.
+/// Returns an empty record for the clock hour of local time that contains `moment`.
 QueryStatsAggregateRecord hourOf(time_t moment)
 {
     tm local;
@@ -205,18 +208,18 @@ private:
     std::vector<QueryStatsAggregateRecord> copySlots(time_t from, time_t to);
     IPropertyTree *createReport() const;
 
-    const StringAttr queryName; ///< null: all queries
+    const StringAttr queryName; ///< /< null: for all queries
     const time_t countsSince = time(nullptr);
     const unsigned expirySeconds;
-    std::deque<QueryStatsRecord> recent GUARDED_BY(statsLock); ///< in the order in which they were taken in
-    /// By size the latest of these, where one that is alike may be; null: none.
+    std::deque<QueryStatsRecord> recent GUARDED_BY(statsLock); ///< /< in the order in which they were added
+    /// For each size, the latest of the recent records, in which a similar query may be counted; null: there is none.
     std::array<QueryStatsRecord *, 64> latest GUARDED_BY(statsLock){};
-    std::atomic<time_t> completeFrom{0}; ///< `recent` holds all since then that have not expired
-    /// Newest first, hour after hour without a gap.
+    std::atomic<time_t> completeFrom{0}; ///< /< `recent` has all records since this time that have not expired
+    /// The newest hour comes first. There are no gaps between the hours.
     std::deque<QueryStatsAggregateRecord> aggregated GUARDED_BY(statsLock);
 };
 
-/// Queries that have ended and that no aggregator has taken in yet.
+/// Queries that have ended, but have not been added to an aggregator yet.
 class EndedQueries
 {
 public:
@@ -230,7 +233,7 @@ public:
 private:
     struct Ended
     {
-        CQueryStatsAggregator *aggregator; // which has all of its own taken in before it goes
+        CQueryStatsAggregator *aggregator; // has all of its queries added before it is destroyed
         QueryStatsRecord query;
     };
     struct Part
@@ -242,9 +245,10 @@ private:
     void takeIn(Part &part) NEEDS_LOCK(statsLock);
 
     ByCore<Part> parts;
-    std::vector<Ended> taken GUARDED_BY(statsLock); // empty but for its room, which goes round
+    std::vector<Ended> taken GUARDED_BY(statsLock); // empty; it is only kept because its memory is used again
 };
-EndedQueries &endedQueries = *new EndedQueries; // as all here: queries may still be released when the process ends
+EndedQueries &endedQueries = *new EndedQueries; // never destroyed, like the other objects here, because queries may
+                                                // still be released when the process ends
 
 void EndedQueries::add(CQueryStatsAggregator &aggregator, const QueryStatsRecord &query)
 {
@@ -271,7 +275,7 @@ void EndedQueries::takeIn(Part &part)
     try {
         for (const Ended &ended : taken)
             ended.aggregator->takeIn(ended.query);
-    } catch (const std::bad_alloc &) { // for want of memory some are not counted
+    } catch (const std::bad_alloc &) { // if there is no memory, some queries are not counted
     }
     taken.clear();
 }
@@ -318,7 +322,7 @@ QueryStatsAggregateRecord &CQueryStatsAggregator::slotOf(time_t startTime)
 {
     if (!aggregated.empty() && startTime >= aggregated.front().startTime && startTime < aggregated.front().endTime)
         return aggregated.front();
-    // A clock that was stepped far would otherwise ask for every hour between, under the lock.
+    // If the clock has been changed by much, all hours in between would have to be added, while the lock is held.
     if (!aggregated.empty() &&
         (startTime >= aggregated.front().endTime + longestGap || startTime < aggregated.back().startTime - longestGap))
         aggregated.clear();
@@ -356,7 +360,7 @@ std::vector<QueryStatsAggregateRecord> CQueryStatsAggregator::copySlots(time_t f
     return slots;
 }
 
-/// A reload that makes the query anew begins to count anew.
+/// If a reload loads the query again, counting starts over.
 IPropertyTree *CQueryStatsAggregator::createReport() const
 {
     Owned<IPropertyTree> tree(createPTree("Query"));
@@ -396,8 +400,8 @@ IPropertyTree *CQueryStatsAggregator::getRawStats(time_t from, time_t to)
     return tree.detach();
 }
 
-/// The aggregators alive, in order of creation. The list holds no references: an aggregator whose last user has gone
-/// takes itself out, and until then `isAliveAndLink` refuses it.
+/// The existing aggregators, in the order in which they were created. The list has no references. An aggregator removes
+/// itself when its last user has released it. Until then, `isAliveAndLink` refuses it.
 class Registry
 {
 public:
@@ -411,7 +415,7 @@ public:
         WriteLockScope block(lock);
         std::erase(aggregators, aggregator);
     }
-    /// Linked, so that reports are made, and last references released, without the lock.
+    /// Returns references, so that reports are made, and last references released, without the lock.
     std::vector<Owned<CQueryStatsAggregator>> snapshot()
     {
         std::vector<Owned<CQueryStatsAggregator>> alive;

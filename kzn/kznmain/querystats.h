@@ -1,4 +1,5 @@
-// How each query has run lately: raw records for a time, hourly summaries for as long as the process lives.
+// Shows how each query has run lately. Raw records are kept for some time, and hourly summaries as long as the process
+// runs.
 #pragma once
 
 #include "platform/core/refcount.h"
@@ -10,16 +11,18 @@ class IQueryStatsAggregator : public IInterface
 public:
     virtual void noteQuery(time_t startTime, bool failed, unsigned elapsedTimeMs, unsigned memUsed,
                            unsigned agentsReplyLen, unsigned bytesOut) = 0;
-    virtual IPropertyTree *getStats(time_t from, time_t to) = 0; ///< new reference; `to` itself is outside the range
+    virtual IPropertyTree *getStats(time_t from, time_t to) = 0; ///< /< new reference; the range does not include `to`
+                                                                 ///< itself
 };
 
-/// A new aggregator that reports find under the query's name while it lives. `expirySeconds` is how long raw records
-/// are kept: 0 keeps none, the largest value all.
+/// Returns a new aggregator. While it exists, reports find it by the query's name. `expirySeconds` says how long raw
+/// records are kept: 0 keeps none, and the largest value keeps all.
 IQueryStatsAggregator *createQueryStatsAggregator(const char *queryName, unsigned expirySeconds);
 
-IQueryStatsAggregator *queryGlobalQueryStatsAggregator(); ///< of all queries together
+IQueryStatsAggregator *queryGlobalQueryStatsAggregator(); ///< /< for all queries together
 
-/// "QueryStats" with the records of one query (its name in any case), empty when it is unknown.
+/// Returns "QueryStats" with the records of one query. The case of its name does not matter. Empty if the query is
+/// unknown.
 IPropertyTree *getQueryRawStats(const char *queryId, time_t from, time_t to);
-/// "QueryStats" with a child for each query when asked for, and always one for all queries together.
+/// Returns "QueryStats" with a child for all queries together, and with `includeQueries` also one for each query.
 IPropertyTree *getAllQueryStats(bool includeQueries, bool rawStats, time_t from, time_t to);

@@ -25,7 +25,7 @@ void caughtSIGTERM(int signalNumber) { DBGLOG("Caught sigterm %d", signalNumber)
 
 static std::atomic<const ActivityTimeAccumulator *> faultyTimes{nullptr};
 
-/// Its thread waits, so all that it uses is still there.
+/// The thread of the activity waits meanwhile, so everything that it uses still exists.
 static void logFaultyActivity()
 {
     const ActivityTimeAccumulator *times = faultyTimes;
@@ -45,13 +45,14 @@ void init_signals()
     handleSignal(SIGPIPE, caughtSIGPIPE);
     handleSignal(SIGHUP, caughtSIGHUP);
     handleSignal(SIGALRM, caughtSIGALRM);
-    handleSignal(SIGCHLD, nullptr); // whoever started the node may ignore it, and then programs that fail pass for good
+    handleSignal(SIGCHLD, nullptr); // the program that started the node may ignore it, and then programs that fail
+                                    // would count as successful
 }
 
 bool quirnAbortHandler()
 {
     stopQuirnEventRecording(nullptr);
-    return !runOnce; // nothing waits for the abort of a single query: the process ends
+    return !runOnce; // nothing waits for the abort of a single query, so the process ends
 }
 
 bool Waiter::onAbort()

@@ -1,4 +1,4 @@
-// The life of a node: everything is started in one fixed order and stopped in another, whatever fails on the way.
+// The life of a node. Everything is started in one fixed order and stopped in another, whatever fails on the way.
 #include "kzn/kzn/errors.h"
 
 #include "kzn/kzn/process.h"
@@ -48,15 +48,15 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
-/// Of the heap that the programs are linked with. Sanitizers and tests have another one.
+/// This function belongs to the heap with which the programs are linked. Sanitizers and tests have another heap.
 extern "C" __attribute__((weak)) int mallctl(const char *name, void *old, size_t *oldSize, void *value, size_t size);
 
 namespace {
 
 std::atomic<int> exitStatus{0};
-StringBuffer firstFailure; // until the process has ended, whose last words it is
+StringBuffer firstFailure; // kept until the process has ended, when it is the last message
 
-/// One line that an operator finds: in the log, and on standard error wherever the log goes.
+/// Writes one line that an operator can find: in the log, and on standard error wherever the log goes.
 void reportFailure(int code, const char *text)
 {
     exitStatus = 1;
@@ -67,7 +67,7 @@ void reportFailure(int code, const char *text)
         fprintf(stderr, "EXCEPTION: (%d): %s\n", code, text);
 }
 
-/// Runs one stage of the node's life. What it throws is reported, and the next stage follows.
+/// Runs one stage of the node's life. If it throws, the error is reported, and the next stage follows.
 template <class Stage> bool guarded(Stage stage)
 {
     try {
@@ -98,7 +98,7 @@ quirn:
     disabled: true
 )";
 
-/// The configuration as protocol plug-ins see it.
+/// Gives protocol plug-ins access to the configuration.
 class CZorvProtocolPluginCtx final : public CInterfaceOf<IZorvProtocolPluginContext>
 {
 public:
@@ -113,7 +113,7 @@ public:
     const char *ctxQueryProp(const char *name) const override { return topology->queryText(name); }
 };
 
-/// A profile of one phase, written as a flame graph. A failure there is logged and changes nothing else.
+/// Profiles one phase, and writes a flame graph. If this fails, the failure is logged, and has no other effect.
 class PhaseProfile
 {
 public:
@@ -164,7 +164,7 @@ private:
 
     const char **const argv;
     const char *const defaultYaml;
-    Owned<IFile> sentinel; ///< the file that says "this node serves"
+    Owned<IFile> sentinel; ///< /< the file that exists while this node serves
     Owned<IQueryDll> oneShotQuery;
     Owned<IPacketDiscarder> discarder;
     Owned<IZorvProtocolPluginContext> protocolContext;
@@ -189,13 +189,13 @@ void Node::live()
     guarded([this] { releaseProcess(); });
     removeAbortHandler(quirnAbortHandler);
     clearAbortRequest();
-    if (!firstFailure.isEmpty() && isLoggingToStdErr()) { // else it is the last line already
+    if (!firstFailure.isEmpty() && isLoggingToStdErr()) { // otherwise it is the last line already
         flushLog();
         fprintf(stderr, "Quirn has ended: %s\n", firstFailure.text());
     }
 }
 
-/// Beside the older form of it, if it is there, the defaults do not count.
+/// Reads the configuration. If an older form of it exists, the defaults do not apply.
 IPropertyTree *readConfiguration(const char **argv, const char *defaultYaml, const char *olderFile)
 {
     const bool isOlder = Owned<IFile>(createFileObject(olderFile))->exists();
@@ -214,7 +214,7 @@ void Node::loadTopology()
         applyWorkunitOptions(wuid, topology.get());
 }
 
-/// Decides whether this process serves, or runs one query and ends.
+/// Decides whether this process serves requests, or runs one query and ends.
 void Node::chooseMode()
 {
     readModeOptions();
@@ -236,7 +236,7 @@ void Node::chooseMode()
         throwError(MSGAUD_operator, errorSettings,
                    "No query to run: name its library by --loadWorkunit=FILE or --workunit=ID");
     runOnce = oneShotQuirn && !startupOptions.server;
-    if (!runOnce) { // a node that serves in the same directory keeps its own
+    if (!runOnce) { // a node that serves in the same directory keeps its own file
         sentinel.take(createSentinelTarget());
         removeSentinelFile(sentinel.get());
     }
@@ -246,10 +246,10 @@ void Node::chooseMode()
         topology->addChild("QuirnFarmProcess", createPTree("QuirnFarmProcess"))->writeInt("@port", startupOptions.port);
 }
 
-/// Shells commonly allow 1024 open files, fewer than the parts of one large file.
+/// Raises the limit of open files. Shells commonly allow 1024, which is less than the parts of one large file.
 static void raiseFileLimit()
 {
-    constexpr rlim_t others = 10000; // connections, above all
+    constexpr rlim_t others = 10000; // mostly connections
     const rlim_t needed = maxFilesOpen[LocalFiles] + maxFilesOpen[RemoteFiles] + others;
     rlimit limit;
     if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur >= needed)
@@ -294,7 +294,8 @@ void Node::startRecording()
 void Node::startServices()
 {
     readStaticTopology();
-    currentTopologyHash = originalTopologyHash = getTopologyHash(); // start-up itself changes the configuration no more
+    currentTopologyHash = originalTopologyHash = getTopologyHash(); // from now on, start-up does not change the
+                                                                    // configuration
     if (!localAgent) {
         moveRuidToRandomPlace();
         openMulticastSocket();
@@ -333,7 +334,8 @@ bool hasQueries(const CQuirnPackageSetWatcher &configuration, const char *queryS
     return any;
 }
 
-/// A misspelt query set has none; and a node that was started in another folder than usual finds another store there.
+/// Warns of query sets without queries. The name of such a query set may be misspelt. Or the node was started in
+/// another directory than usual, and finds another store there.
 void warnOfEmptySets()
 {
     if (!allQuerySetNames.length())
@@ -351,7 +353,7 @@ void warnOfEmptySets()
     }
 }
 
-/// On a full disk, the node serves without the file.
+/// Writes the file that says that this node serves. If the disk is full, the node serves without the file.
 static void tellServing(IFile *sentinel)
 {
     try {
@@ -392,7 +394,8 @@ void Node::waitForAbort()
     waiter.wait();
 }
 
-/// Load balancers take some seconds to see that they have to send others what they have for this node.
+/// Reports that the node is leaving, and waits. Load balancers take some seconds to notice that they have to send the
+/// requests for this node to others.
 void Node::leave()
 {
     static HealthReason leaving("The node is leaving");
@@ -425,13 +428,13 @@ void Node::runSingleQuery()
         guarded([&] { listener->runOnce(request.text()); });
         fflush(stdout);
     }
-    if (unknownQueryStats.failedCount() || combinedQueryStats.failedCount()) // its error has been printed
+    if (unknownQueryStats.failedCount() || combinedQueryStats.failedCount()) // the error has been printed
         exitStatus = 1;
     profile.finish("query", startupOptions.perftraceFileName.get());
 }
 
-/// Stops whatever has been started; what has not is passed over. Requests still running use the packages and the
-/// transport, so the listeners go first.
+/// Stops everything that has been started. Requests that still run use the packages and the transport, so the listeners
+/// have to stop first.
 void Node::stopServices()
 {
     shuttingDown = true;
@@ -440,7 +443,7 @@ void Node::stopServices()
     for (auto *listener : socketListeners)
         guarded([listener] { listener->stop(); });
     socketListeners.clear();
-    isEndDue = true; // other servers ask other agents
+    isEndDue = true; // other servers then ask other agents
     globalPackageSetManager.clear();
     if (discarder)
         guarded([this] { discarder->stop(); });
@@ -502,7 +505,7 @@ bool asksForHelp(int argc, const char **argv)
     return false;
 }
 
-/// The output formats may be given with one dash; the configuration knows options with two.
+/// Accepts output formats with a single dash. The configuration only knows options with two.
 void rewriteFormats(int argc, const char **argv)
 {
     static const char *const formats[] = {"--xml", "--csv", "--raw"};
@@ -512,8 +515,8 @@ void rewriteFormats(int argc, const char **argv)
                 argv[i] = format;
 }
 
-/// An idle node gives back, too, what its last requests needed. The heap's thread does not live on in a fork, so this
-/// comes after that of a daemon.
+/// Starts the thread with which an idle node also returns the memory that its last requests needed. This thread does
+/// not survive a fork, so it is only started after the fork of a daemon.
 void startHeapThread()
 {
     bool on = true;
@@ -521,7 +524,7 @@ void startHeapThread()
         mallctl("background_thread", nullptr, nullptr, &on, sizeof(on));
 }
 
-/// One that cannot be read is reported by the node's start.
+/// If the configuration cannot be read, the node's start reports it.
 bool asksForDaemon(const char **argv, const char *defaultYaml)
 {
     try {
@@ -532,10 +535,11 @@ bool asksForDaemon(const char **argv, const char *defaultYaml)
     }
 }
 
-/// False: it could not.
+/// Returns false if this was not possible.
 bool goToBackground(int argc, const char **argv, const char *defaultYaml)
 {
-    if (defaultYaml == startQueryYaml) // whoever runs a single query waits for it, whatever is right for the node
+    if (defaultYaml == startQueryYaml) // the caller of a single query waits for it, even if the node's configuration
+                                       // asks for a daemon
         return checkCreateDaemon(argc, argv);
     const char *asDaemon[] = {argv[0], "--daemon"};
     return !asksForDaemon(argv, defaultYaml) || checkCreateDaemon(2, asDaemon);
@@ -575,7 +579,7 @@ int quirn_main(int argc, const char **argv, const char *defaultYaml)
         return 0;
     }
     rewriteFormats(argc, argv);
-    srand(unsigned(time(nullptr))); // generated code may draw from it
+    srand(unsigned(time(nullptr))); // generated code may use rand()
     if (!guarded(readCodeDirectory))
         return 1;
     Node(argv, defaultYaml).live();

@@ -25,7 +25,8 @@ void addServerElement(const char *address)
     topology->addChild("QuirnServerProcess", createPTree("QuirnServerProcess"))->writeText("@netAddress", address);
 }
 
-// A one-shot run needs no server list: it is its own cluster, if wanted with a second node that never answers.
+// A one-shot run needs no list of servers, because it is its own cluster. If this is wanted, the cluster has a second
+// node that never answers.
 void inventServers()
 {
     addServerElement(".");
@@ -41,8 +42,8 @@ void inventServers()
     readOptionStep(OptionStep::Topology, *topology);
 }
 
-/// A single query does its agents' work itself, and reads all parts of the files on this machine, whatever cluster that
-/// belongs to.
+/// A single query does the work of its agents itself. It reads all parts of the files on this machine, whatever cluster
+/// they belong to.
 void leaveCluster()
 {
     localAgent = true;
@@ -78,7 +79,7 @@ std::vector<uint16_t> readFarmPorts()
     return ports;
 }
 
-// Lists every node as a server on each farm's port, and finds this one among them.
+// Lists every node as a server on the port of each farm, and finds this node among them.
 Nodes readServers(Endpoints &endpoints)
 {
     std::vector<uint16_t> ports = readFarmPorts();
@@ -112,9 +113,9 @@ void addAgent(Endpoints &endpoints, const IpAddress &node, unsigned channel, uns
         {QuirnEndpointInfo::QuirnAgent, channel, SocketEndpoint(node, uint16_t(kznMulticastPort)), replicationLevel});
 }
 
-// Each layout adds the agents and returns the number of channels.
+// Each of the following layouts adds the agents and returns the number of channels.
 
-// Nodes take the channels in turn: 1, 2, 3, 1, 2, 3.
+// The nodes take the channels in turn: 1, 2, 3, 1, 2, 3.
 unsigned layOutSimple(const Nodes &nodes, Endpoints &endpoints)
 {
     unsigned copies = topologyOptions.numDataCopies;
@@ -126,7 +127,7 @@ unsigned layOutSimple(const Nodes &nodes, Endpoints &endpoints)
     return channels;
 }
 
-// As many channels as nodes; each further copy of the data lies `cyclicOffset` nodes on.
+// There are as many channels as nodes. Each further copy of the data is `cyclicOffset` nodes further on.
 unsigned layOutCyclic(const Nodes &nodes, Endpoints &endpoints)
 {
     int64_t count = int64_t(nodes.size());
@@ -141,12 +142,13 @@ unsigned layOutCyclic(const Nodes &nodes, Endpoints &endpoints)
     return unsigned(count);
 }
 
-// Each node serves several channels alone: with 3 nodes the first one has 1, 4, 7, ...
+// Each node serves several channels, and no other node serves them. With 3 nodes, the first one has 1, 4, 7, ...
 unsigned layOutOverloaded(const Nodes &nodes, Endpoints &endpoints)
 {
     if (topologyOptions.channelsPerNode <= 0)
         throwBadTopology("channelsPerNode should be > 0");
-    if (uint64_t(topologyOptions.channelsPerNode) * nodes.size() > UINT16_MAX) // as requests name channels
+    // the largest channel that requests can name
+    if (uint64_t(topologyOptions.channelsPerNode) * nodes.size() > UINT16_MAX)
         throwBadTopology("channelsPerNode makes too many channels");
     unsigned channel = 0;
     for (int round = 0; round < topologyOptions.channelsPerNode; round++) {
@@ -202,7 +204,7 @@ void readStaticTopology()
 
 void getAccessList(const char *name, const IPropertyTree *topology, IPropertyTree *out)
 {
-    // An "ACL" element marks each list that is being expanded.
+    // An "ACL" element marks each list that is being expanded, to find lists that include themselves.
     if (out->findChild("ACL", "@name", name))
         throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - recursive ACL definition of %s", name);
     IPropertyTree *marker = out->addChild("ACL", createPTree("ACL"));
