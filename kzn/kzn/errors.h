@@ -64,7 +64,7 @@
 QUIRN_ERRORS(DECLARE_ERROR)
 #undef DECLARE_ERROR
 
-/// 1413 "Internal Error at FILE(LINE)", with the caller's place: for operations that a class does not offer.
+/// Throws 1413, "Internal Error at FILE(LINE)", with the place of the call. For operations that a class does not offer.
 [[noreturn]] inline void throwInternalError(const char *file = __builtin_FILE(), unsigned line = __builtin_LINE())
 {
     throwErrorf(errorInternal, "Internal Error at %s(%u)", sanitizeSourceFile(file), line);

@@ -134,7 +134,7 @@ unsigned QuirnPacketHeader::findMySubChannel() const
 
 // ---- The layout -----------------------------------------------------------------------------------------------------
 
-static constexpr uint32_t packetRevision = 1; // raise it when other builds would misread packets
+static constexpr uint32_t packetRevision = 1; // increase it if other builds would misread packets
 static constexpr unsigned revisionShift = 16;
 
 uint32_t getClusterLayout() { return packetRevision << revisionShift | numChannels; }

@@ -9,15 +9,16 @@
 #include <iterator>
 #include <string>
 
-/// Activity ids that name no activity; in packets with the priority bits in front.
+/// Activity ids that do not name an activity. In packets, the priority bits come before them.
 enum SpecialActivityId : unsigned
 {
-    QUIRN_IBYTI = 0,            // "I beat you to it": one agent of a channel tells the others
-    QUIRN_LACKING = 0x3ffffff5, // an agent has not got that version of the query
+    QUIRN_IBYTI = 0,            // "I beat you to it": an agent tells the other agents of its channel that it has
+                                // started the request
+    QUIRN_LACKING = 0x3ffffff5, // an agent does not have that version of the query
     QUIRN_UNLOAD = 0x3ffffff6,
     QUIRN_DEBUGREQUEST = 0x3ffffff7,
     QUIRN_DEBUGCALLBACK = 0x3ffffff8,
-    QUIRN_UNREADABLE = 0x3ffffff9,   // a node has another packet key than whoever asked it
+    QUIRN_UNREADABLE = 0x3ffffff9,   // a node has another packet key than the sender of the request
     QUIRN_TRACEINFO = 0x3ffffffa,    // log lines and statistics of an agent
     QUIRN_FILECALLBACK = 0x3ffffffb, // an agent asks for a file, and the server answers
     QUIRN_ALIVE = 0x3ffffffc,
@@ -26,48 +27,49 @@ enum SpecialActivityId : unsigned
     QUIRN_EXCEPTION = 0x3fffffff
 };
 
-// The retry word: two bits for each agent of the channel, the first one lowest, and
+// The retry word has two bits for each agent of the channel, with the first agent in the lowest bits, and these flags.
 constexpr uint16_t QUIRN_BROADCAST = 0x4000; // one of the copies that every channel gets
 constexpr uint16_t QUIRN_FASTLANE = 0x8000;
-constexpr uint16_t QUERY_ABORTED = 0xffff; // the request is to end
+constexpr uint16_t QUERY_ABORTED = 0xffff; // the request has to end
 constexpr uint16_t allAgents = uint16_t(~(QUIRN_BROADCAST | QUIRN_FASTLANE));
 
 constexpr uint16_t CONTINUE_SEQUENCE_SKIPTO = 0x8000;
 constexpr uint16_t OUTOFBAND_SEQUENCE = 0x8000;
 
-/// The first bytes of every message between servers and agents, as they are sent.
+/// The header of every message between servers and agents, in the form in which it is sent.
 class QuirnPacketHeader
 {
 public:
-    QuirnPacketHeader() = default; // of no request
+    QuirnPacketHeader() = default; // belongs to no request
     QuirnPacketHeader(const RemoteActivityId &id, unsigned uid, unsigned channel, unsigned overflowSequence);
-    /// Of a reply of that agent.
+    /// Makes the header for a reply of that agent.
     QuirnPacketHeader(const QuirnPacketHeader &request, unsigned activityId, unsigned subChannel);
     QuirnPacketHeader(const QuirnPacketHeader &) = default;
     QuirnPacketHeader &operator=(const QuirnPacketHeader &) = default;
 
     void init(const RemoteActivityId &id, unsigned uid, unsigned channel, unsigned overflowSequence);
-    // A worker remembers its request this way, while others compare theirs with it
+    // A worker uses this to remember its request, while other threads compare their requests with it.
     void copy(const QuirnPacketHeader &request);
-    void clear() { storeUid(2); }                           // of no request
+    void clear() { storeUid(2); }                           // it then belongs to no request
     bool matchPacket(const QuirnPacketHeader &other) const; // the same packet of the same request
-    size_t identityHash() const;                            // equal for those that match
-    bool isSpecial() const { return (activityId & ~QUIRN_PRIORITY_MASK) >= 0x3ffffff0; } // names no activity
-    /// Its server is also the only agent: no other node has to do with the request.
+    size_t identityHash() const;                            // equal for headers that match
+    bool isSpecial() const { return (activityId & ~QUIRN_PRIORITY_MASK) >= 0x3ffffff0; } // it does not name an activity
+    /// Returns whether its server is also the only agent. No other node is then involved in the request.
     bool staysInProcess() const;
     bool isCallback() const { return activityId == QUIRN_FILECALLBACK || activityId == QUIRN_DEBUGCALLBACK; }
 
     unsigned priorityHash() const; // decides which agent of the channel comes first
     static constexpr unsigned getSubChannelMask(unsigned subChannel) { return 3u << (2 * subChannel); }
     void clearSubChannels();
-    /// Counts one more asking of every agent, up to 2: 3 is for agents that reported an error. Returns the retry word
-    /// to send.
+    /// Counts another request to every agent, up to 2, because 3 means that an agent has reported an error. Returns the
+    /// retry word to send.
     ///
-    /// An agent may have taken the request and be unable to reply. The others then tell the server that they are
-    /// alive, and leave the request to that agent. So once an agent was asked twice in vain while another one
-    /// answered, all agents that did not answer are left out of this one asking: they are sent as if they had failed.
+    /// An agent may have taken the request and be unable to reply. The other agents then tell the server that they are
+    /// alive, and leave the request to that agent. So if an agent was asked twice in vain while another one answered,
+    /// this repetition marks all agents that did not answer as failed.
     uint16_t retry();
-    /// Only before the request is sent: its retry word goes by the agents' places.
+    /// Moves agents for which isLast(place) is true to the end. Only call this before the request is sent, because its
+    /// retry word depends on the agents' places.
     template <class F> void putLast(F isLast) // of a place
     {
         ServerIdentifier sorted[maxAgentsPerChannel];
@@ -78,30 +80,33 @@ public:
                     sorted[count++] = subChannels[agent];
         std::copy(std::begin(sorted), std::end(sorted), subChannels);
     }
-    /// A request that stays in the process has one agent, however many copies of the data there are.
+    /// Returns whether the request has failed on all agents. A request that stays in the process has only one, however
+    /// many copies of the data there are.
     bool allChannelsFailed() const;
     void setException(unsigned subChannel) { retries |= uint16_t(getSubChannelMask(subChannel)); }
     unsigned thisChannelRetries(unsigned subChannel) const { return retries >> (2 * subChannel) & 3; }
     bool hasFailed(unsigned subChannel) const { return thisChannelRetries(subChannel) == 3; }
     uint16_t triedAgents() const { return retries & allAgents; } // the retry word without its flags
     bool isContinuation() const { return continueSequence & uint16_t(~CONTINUE_SEQUENCE_SKIPTO); }
-    /// Takes over which agents have failed since this request was received.
+    /// Marks agents that have failed since this request was received.
     void noteFailures(const QuirnPacketHeader &repeated);
-    /// This agent's place among those of the channel. An error when it is none of them.
+    /// Returns this agent's place among the agents of the channel. Throws if it is not one of them.
     unsigned findMySubChannel() const;
     StringBuffer toString() const;
 
-    unsigned packetlength = sizeof(QuirnPacketHeader); // with this header
+    unsigned packetlength = sizeof(QuirnPacketHeader); // includes this header
     uint16_t retries = 0;
-    uint16_t overflowSequence = 0; // of the packets that one request needed on a channel
+    uint16_t overflowSequence = 0; // counts the packets that one request needed on a channel
     uint16_t continueSequence = 0; // 0: the first request; CONTINUE_SEQUENCE_SKIPTO
-    uint16_t channel = 0;          // 0: all
+    uint16_t channel = 0;          // 0: all channels
     unsigned activityId = 0;
     hash64_t queryHash = 0;
     uint32_t uid = 0;
-    ServerIdentifier serverId;                         // who sent the request
-    ServerIdentifier subChannels[maxAgentsPerChannel]; // who serves the channel, by preference; ends at the first null
-    uint32_t layout = 0;                               // getClusterLayout() of the server; 0: its build does not tell
+    ServerIdentifier serverId;                         // the server that sent the request
+    ServerIdentifier subChannels[maxAgentsPerChannel]; // the agents of the channel, by preference; ends at the first
+                                                       // null
+    uint32_t layout = 0;                               // getClusterLayout() of the server; 0: its build does not send
+                                                       // it
 
 private:
     void storeUid(uint32_t value) { std::atomic_ref<uint32_t>(uid).store(value); }
@@ -109,19 +114,19 @@ private:
 };
 static_assert(sizeof(QuirnPacketHeader) == 64);
 
-/// What the nodes of a cluster have to agree on beside the version of a query: how many channels the data is spread
-/// over, and what packets look like.
+/// A hash of what the nodes of a cluster have to agree on, besides the version of a query: the number of channels, and
+/// the form of packets.
 uint32_t getClusterLayout();
-/// Throws when the server that has sent the request has another layout: its agents would read other parts of the data
-/// than it expects.
+/// Throws if the server that sent the request has another layout. Its agents would otherwise read other parts of the
+/// data than it expects.
 void checkLayout(const QuirnPacketHeader &request);
-/// Says what differs, and what to do about it.
+/// Returns a text that says what differs, and what to do about it.
 std::string describeOtherLayout(uint32_t other);
 
-/// For how many ms the agents of a request with these priority bits may say nothing.
+/// Returns for how many ms the agents of a request with these priority bits may be silent.
 unsigned getSilenceLimit(uint32_t activityId);
 
-/// For tables of requests by what names them.
+/// Hashes requests by their identity, for tables.
 struct RequestHash
 {
     size_t operator()(const QuirnPacketHeader *header) const { return header->identityHash(); }

@@ -14,29 +14,31 @@ class ISyncedPropertyTree;
 class IZorvProtocolListener;
 class SocketEndpoint;
 
-// What start-up owns for the whole process. Everything here is written before the first listener starts, unless it is
-// a Setting.
+// What start-up sets for the whole process. Everything here is written before the first listener starts, unless it is a
+// Setting.
 
 extern Owned<IPropertyTree> topology; // the configuration; control commands write changed attributes into it
-inline Mutex topologyCrit;            // for those, and for whoever reads all of it while the node serves
-extern StringBuffer topologyFile;     // the legacy configuration file
-extern bool useOldTopology;           // that file exists and is the source
+inline Mutex topologyCrit;            // held to change attributes, or to read the whole configuration, while the node
+                                      // serves
+extern StringBuffer topologyFile;     // path of the legacy configuration file
+extern bool useOldTopology;           // the legacy file exists and is used
 extern StringBuffer codeDirectory;    // working directory at start; ends in a separator
 extern hash64_t originalTopologyHash;
 extern Setting<hash64_t> currentTopologyHash; // differs from the original once a control command changed a setting
 
 extern bool oneShotQuirn; // a query library or workunit was named: the node runs that one query
-extern bool runOnce;      // ... once, and ends
+extern bool runOnce;      // the node runs that query only once, and ends
 
 extern IArrayOf<IZorvProtocolListener> socketListeners; // one for each farm, in farm order
 extern Setting<time_t> startupTime;                     // when the latest listener was started
 extern unsigned quirnPort;                              // port of the first farm that takes commands; 0: none yet
 extern Owned<IPropertyTree> quirnPortTlsClientConfig;   // null: the first farm does not use TLS
 extern SocketEndpoint debugEndpoint;                    // this node with `quirnPort`
-inline Setting<bool> isHealthWatched;                   // somebody has asked for the health check
-inline Setting<bool> isLeaving;                         // the node was told to end, and serves what still arrives
+inline Setting<bool> isHealthWatched;                   // the health check has been used
+inline Setting<bool> isLeaving;                         // the node was told to stop, and serves only requests that
+                                                        // still arrive
 extern Setting<bool> shuttingDown;
-extern Setting<bool> isEndDue; // the node's end waits no longer: requests that still run fail
+extern Setting<bool> isEndDue; // the node no longer waits before it stops: requests that still run fail
 
 extern Owned<ClientCertificate> clientCert; // for outgoing calls; never null after the options have been read
 extern Owned<IPerfMonHook> perfMonHook;

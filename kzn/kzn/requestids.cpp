@@ -17,7 +17,7 @@ uint32_t getNextRuid()
     uint32_t id;
     do
         id = ++nextRuid;
-    while (id <= 2); // after 2^32 requests they come round again
+    while (id <= 2); // after 2^32 requests, the numbers start over
     return id;
 }
 
@@ -36,8 +36,8 @@ void moveRuidToRandomPlace()
     nextRuid = random;
 }
 
-/// "<Exception><Code>1301</Code><Message>...</Message></Exception>", behind its length. A reply that is no such text is
-/// shown whole.
+/// The reply is "<Exception><Code>1301</Code><Message>...</Message></Exception>" after its length. If it has another
+/// form, the whole text is shown.
 void throwRemoteException(IMessageUnpackCursor &reply)
 {
     const RecordLengthType *prefix = reply.getNextLength();
@@ -53,6 +53,6 @@ void throwRemoteException(IMessageUnpackCursor &reply)
     Owned<IPropertyTree> failure(tryPTreeFromXMLString(size32_t(text.size()), text.c_str()));
     const char *message = failure ? failure->queryText("Message") : nullptr;
     const int code = failure ? failure->readInt("Code") : 0;
-    // The client named a query that there is, and agents lack it: that is the operator's matter
+    // The query that the client named exists, but agents lack it. This is for the operator to solve.
     throwError(code == errorUnknownQuery ? MSGAUD_operator : MSGAUD_none, code, message ? message : text.c_str());
 }

@@ -1,8 +1,8 @@
 #pragma once
 #include <atomic>
 
-/// One process-wide value that start-up fills and a control command may change while requests read it.
-/// A reader sees the old value or the new one; nothing else is ordered by it, so a read costs a plain load.
+/// A process-wide value that start-up sets, and that a control command may change while requests read it. A reader gets
+/// either the old value or the new one. The access orders no other memory accesses, so a read is a plain load.
 template <class T> class Setting
 {
 public:

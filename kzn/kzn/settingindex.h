@@ -1,6 +1,6 @@
 #pragma once
 
-// What the settings that are arrays are indexed by.
+// The indexes of settings that are arrays.
 
 enum SettingPriority
 {

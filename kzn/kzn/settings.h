@@ -12,26 +12,29 @@
 #include <utility>
 #include <vector>
 
-// The settings of the process. The table in kzn/kznmain/optiontable.cpp says which option fills each one, its default
-// and its meaning; defaults are in place as soon as the library is loaded, and stand here only where no option gives
-// them. Texts, lists and maps never change after start-up. Times are milliseconds unless the name says otherwise.
-// Settings that a platform library reads itself
-// (`traceLevel`, `numChannels`, `mtu_size`, ...) are declared by that library.
+// The settings of the process. The table in kzn/kznmain/optiontable.cpp says which option sets each of them, its
+// default and its meaning. The defaults are set as soon as the library is loaded. They are only given here if no option
+// sets them. Texts, lists and maps never change after start-up. Times are in milliseconds unless the name says
+// otherwise. Settings that a platform library reads itself (`traceLevel`, `numChannels`, `mtu_size`, ...) are declared
+// by that library.
 
-// The node
+// The node.
 extern StringBuffer quirnName;                                   // name of the process and its cluster; may be empty
-extern StringBuffer fileNameServicePilk;                         // comma list of cluster-store servers; empty: none
-extern StringArray allQuerySetNames;                             // in configuration order, each once
+extern StringBuffer fileNameServicePilk;                         // comma-separated list of cluster-store servers;
+                                                                 // empty: none
+extern StringArray allQuerySetNames;                             // in the order of the configuration, without
+                                                                 // duplicates
 extern std::vector<std::pair<unsigned, unsigned>> agentChannels; // channel, replication level
-extern std::map<std::string, int> preferredClusters;             // priority by cluster name; empty: none preferred
+extern std::map<std::string, int> preferredClusters;             // priority by cluster name; empty: no cluster is
+                                                                 // preferred
 extern StringBuffer allowedPipePrograms;                         // programs that pipe activities may run
 inline Setting<bool> localAgent;                                 // agent work runs inside this process, on one channel
 inline Setting<bool> encryptInTransit;
 inline Setting<unsigned> restarts;
-inline Setting<bool> selfTestMode; // set by tests alone
+inline Setting<bool> selfTestMode; // only set by tests
 inline Setting<bool> adhocQuirn;   // a workunit-queue listener exists
 
-// Directories. `queryDirectory` ends in a separator, the others do not
+// Directories. `queryDirectory` ends with a separator, the others do not.
 extern StringBuffer pluginDirectory; // a list separated by ":"
 extern StringBuffer queryDirectory;
 extern StringBuffer spillDirectory;
@@ -39,7 +42,7 @@ extern StringBuffer tempDirectory;
 extern StringBuffer logDirectory;
 extern HardwareInfo hdwInfo;
 
-// Defaults of a query's options
+// Defaults of a query's options.
 inline Setting<uint64_t> defaultMemoryLimit;
 inline Setting<uint64_t> defaultTimeLimit[NumPriorities];
 inline Setting<uint64_t> defaultWarnTimeLimit[NumPriorities];
@@ -53,7 +56,7 @@ inline Setting<int> defaultKeyedJoinPreload;
 inline Setting<int> defaultPrefetchProjectPreload;
 inline Setting<unsigned> defaultStrandBlockSize;
 inline Setting<unsigned> defaultForceNumStrands;
-inline Setting<unsigned> defaultHeapFlags; // no option fills it
+inline Setting<unsigned> defaultHeapFlags; // no option sets it
 inline Setting<bool> defaultCheckingHeap;
 inline Setting<bool> defaultDisableLocalOptimizations;
 inline Setting<int> coresPerQuery;
@@ -75,7 +78,7 @@ inline Setting<bool> allFilesDynamic;
 inline Setting<bool> lockSuperFiles;
 inline Setting<unsigned> statsExpiryTime; // seconds
 
-// Graphs and activities
+// Graphs and activities.
 inline Setting<unsigned> parallelLoopFlowLimit;
 inline Setting<bool> traceStrands;
 inline Setting<unsigned> maxEmptyLoopIterations;
@@ -84,16 +87,16 @@ inline Setting<unsigned> watchActivityId; // 0: none
 inline Setting<bool> traceStartStop;
 inline Setting<uint64_t> minimumInterestingActivityCycles;
 inline Setting<unsigned> parallelAggregate;  // at least 1
-inline Setting<bool> steppingEnabled = true; // control commands alone change it
+inline Setting<bool> steppingEnabled = true; // only control commands change it
 
-// Query contexts
+// Query contexts.
 inline Setting<unsigned> readTimeout; // seconds
 inline Setting<bool> enableHeartBeat;
 inline Setting<bool> debugPermitted;
 inline Setting<unsigned> socketCheckInterval;
 inline Setting<unsigned> actResetLogPeriod; // seconds
 
-// Packages, query sets and control
+// Packages, query sets and control.
 inline Setting<unsigned> agentQueryReleaseDelaySeconds;
 inline Setting<unsigned> parallelQueryLoadThreads; // at least 1
 inline Setting<unsigned> maxLockAttempts;
@@ -101,16 +104,16 @@ inline Setting<unsigned> maxBlockSize;
 inline Setting<unsigned> kestroveLookupTimeout;
 inline Setting<uint64_t> memoryStatsInterval; // seconds
 
-// Listeners
+// Listeners.
 inline Setting<bool> logFullQueries;
 inline Setting<bool> alwaysSendSummaryStats;
 inline Setting<bool> blindLogging;
 inline Setting<bool> trapTooManyActiveQueries;
 inline Setting<unsigned> numRequestArrayThreads;
 inline Setting<unsigned> numServerThreads;
-inline Setting<int> leaveTime; // below 0: as long as load balancers need, if there are any
+inline Setting<int> leaveTime; // negative: as long as load balancers need, if there are any
 
-// Packets and agent queues
+// Packets and agent queues.
 inline Setting<bool> blockedLocalAgent;
 inline Setting<bool> acknowledgeAllRequests;
 inline Setting<unsigned> packetAcknowledgeTimeout;
@@ -125,9 +128,9 @@ inline Setting<unsigned> IBYTIbufferSize;
 inline Setting<unsigned> IBYTIbufferLifetime;
 inline Setting<bool> mergeAgentStatistics;
 inline Setting<bool> limitWaitingWorkers;
-inline Setting<unsigned> testAgentFailure; // bits that make agents misbehave, for tests
+inline Setting<unsigned> testAgentFailure; // bits that make agents fail in certain ways, for tests
 
-// Files and the file cache
+// Files and the file cache.
 inline Setting<unsigned> callbackRetries;
 inline Setting<unsigned> callbackTimeout;
 inline Setting<bool> copyResources;
@@ -155,7 +158,7 @@ inline Setting<unsigned> nodeCacheMB;
 inline Setting<unsigned> leafCacheMB;
 inline Setting<unsigned> blobCacheMB;
 
-// Agent activities and remote activities on the server
+// Agent activities, and remote activities on the server.
 inline Setting<unsigned> indexReadChunkSize; // bytes
 inline Setting<unsigned> preabortKeyedJoinsThreshold;
 inline Setting<unsigned> preabortIndexReadsThreshold;

@@ -1,4 +1,4 @@
-// What ends a node or disturbs it: signals, aborts, fatal errors, and the closedown of an operator.
+// What stops or disturbs a node: signals, aborts, fatal errors, and a shutdown by an operator.
 #pragma once
 
 #include "platform/core/error.h"
@@ -6,15 +6,15 @@
 #include "platform/threads/semaphore.h"
 #include "platform/threads/signals.h"
 
-/// SIGPIPE, SIGHUP and SIGALRM are logged and otherwise ignored. May be called again.
+/// Installs the signal handlers. SIGPIPE, SIGHUP and SIGALRM are logged and otherwise ignored. May be called again.
 void init_signals();
 extern "C" void caughtSIGTERM(int signalNumber);
 
-/// Ends the event recording, so that its file is complete whatever follows. False leaves it to the system to end the
+/// Stops the event recording, so that its file is complete in any case. Returns false to let the system end the
 /// process.
 bool quirnAbortHandler();
 
-/// The main thread waits here while the node serves. An abort that comes before the wait ends it at once.
+/// The main thread waits here while the node serves. If an abort comes before the wait, the wait ends at once.
 class Waiter final : public CInterfaceOf<IAbortHandler>
 {
 public:
@@ -26,7 +26,7 @@ private:
 };
 extern Waiter waiter;
 
-/// After a hardware fault no listener accepts anything new; the fault then takes its course.
+/// After a hardware fault, no listener accepts anything new. The fault is then handled as usual.
 class MAbortHandler final : public IExceptionHandler
 {
 public:
@@ -34,19 +34,21 @@ public:
 };
 extern MAbortHandler abortHandler;
 
-/// Asks for the orderly shutdown and returns at once: it runs on a listener's worker, for which the shutdown waits.
+/// Asks for an orderly shutdown and returns at once. It cannot wait, because it runs on a listener's worker, for which
+/// the shutdown waits.
 void closedown();
 
-/// Logs, waits five seconds so that the log and a supervisor can follow, and ends the process with status 1.
+/// Logs the message, waits five seconds so that the log and a supervisor can handle it, and ends the process with
+/// status 1.
 [[noreturn]] void FatalError(const char *format, ...) __attribute__((format(printf, 1, 2)));
 
-/// Notes in the legacy topology file, when the node was configured by one, whether the cluster store is locked out.
-/// A failure is logged, not thrown.
+/// If the node was configured by the legacy topology file, notes there whether the cluster store is locked out. A
+/// failure is logged, not thrown.
 void saveTopology(bool lockPilk);
 
-/// Changes when any setting of the running configuration changes.
+/// Returns a hash that changes when any setting of the running configuration changes.
 hash64_t getTopologyHash();
 
-/// Raises error 1417 for an operation that exists by name only.
+/// Throws error 1417 for an operation that is not implemented.
 [[noreturn]] void doUNIMPLEMENTED(unsigned line, const char *file);
 #define UNIMPLEMENTED doUNIMPLEMENTED(__LINE__, __FILE__)

@@ -12,6 +12,6 @@ enum class SinkMode : byte
     AutomaticParallel = 5
 };
 
-/// Reads a mode in any case: "parallel", "parallelpersistent", "sequential", "automatic", "automatic-parallel",
-/// "automatic-persistent". Any other text warns and gives Automatic.
+/// Reads a mode, ignoring case: "parallel", "parallelpersistent", "sequential", "automatic", "automatic-parallel",
+/// "automatic-persistent". For any other text, logs a warning and returns Automatic.
 SinkMode getSinkMode(const char *text);

@@ -1,4 +1,4 @@
-// How an agent answers a server that debugs a query whose child graphs run here.
+// Answers a server that debugs a query whose child graphs run on this agent.
 
 #include "kzn/kznplan/agentrequests.h"
 #include "kzn/kzn/errors.h"
@@ -107,12 +107,13 @@ static Owned<DebugRequestBase> readRequest(MemoryBuffer &in)
 
 namespace {
 
-/// The last answers. A request that comes again because its answer was lost must not be executed again: counts that
-/// were told once are gone.
+/// Keeps the last answers. If a request comes again because its answer was lost, it must not be executed again, because
+/// counts are only reported once.
 class GivenAnswers
 {
 public:
-    /// True for a request that is new. `answer` is set when it was answered before, and empty while it still is.
+    /// Returns true if the request is new. Otherwise sets `answer` if the request was answered before, and leaves it
+    /// empty if it is still being executed.
     bool begin(const QuirnPacketHeader &header, std::optional<std::string> &answer)
     {
         LockScope block(crit);
@@ -128,14 +129,14 @@ public:
     }
     void end(const QuirnPacketHeader &header, const std::string &answer)
     {
-        constexpr size_t longestKept = 0x10000; // longer ones are rows, which may be listed once more
+        constexpr size_t longestKept = 0x10000; // longer answers are rows, which can be listed again
         if (answer.size() > longestKept)
             return fail(header);
         LockScope block(crit);
         if (Entry *entry = find(header))
             entry->answer = answer;
     }
-    /// It may be tried again.
+    /// Forgets the request, so that it may be tried again.
     void fail(const QuirnPacketHeader &header)
     {
         LockScope block(crit);
@@ -160,7 +161,7 @@ private:
     }
 
     Mutex crit;
-    std::deque<Entry> entries GUARDED_BY(crit); // the oldest first
+    std::deque<Entry> entries GUARDED_BY(crit); // oldest first
 };
 
 } // namespace
@@ -181,7 +182,7 @@ void doDebugRequest(const IQuirnQueryPacket &packet, const AgentContextLogger &l
 {
     static GivenAnswers givenAnswers;
     const QuirnPacketHeader &header = packet.queryHeader();
-    if (header.findMySubChannel()) // debugged queries run on the first agent alone
+    if (header.findMySubChannel()) // only the first agent runs debugged queries
         return;
     std::optional<std::string> answer;
     if (givenAnswers.begin(header, answer)) {

@@ -1,4 +1,4 @@
-// How the debugger sees the graphs that run in this process.
+// Gives the debugger access to the graphs that run in this process.
 
 #include "kzn/kzn/packetheader.h"
 #include "kzn/kzndebug/probe.h"
@@ -11,7 +11,7 @@ namespace {
 class CQuirnDebugGraphManager final : public CBaseDebugGraphManager
 {
 public:
-    /// subId: the activity that a child graph belongs to, or 0.
+    /// `subId` is the activity to which a child graph belongs, or 0.
     CQuirnDebugGraphManager(IDebuggableContext *context, unsigned id, const char *graphName, unsigned subId)
         : CBaseDebugGraphManager(context, id, graphName), subId(subId)
     {
@@ -34,7 +34,7 @@ private:
     bool takeProxyGraphs(DebugState state, MemoryBuffer &in, const IActivityBase *parent,
                          const QuirnPacketHeader &agent);
 
-    const unsigned subId; // stands for the iteration in the edge ids of a child graph
+    const unsigned subId; // replaces the iteration in the edge ids of a child graph
     ProxyId proxyId;
 };
 
@@ -51,8 +51,8 @@ IQuirnProbe *CQuirnDebugGraphManager::createProbe(IInputBase *in, IActivityBase 
     const EdgeEnds ends{source->queryId(), sourceIdx, target->queryId(), targetIdx,
                         iteration,         channel,   note(source),      note(target)};
     Owned<DebugProbe> probe(new DebugProbe(&dynamic_cast<IFinalQuirnInput &>(*in), ends, debugContext));
-    // In a parallel graph loop the edge into the writer of a result comes first, which nobody reads, and then the one
-    // to who reads the result in its place
+    // In a parallel graph loop, the edge to the writer of a result comes first, but nothing reads it. The edge to the
+    // activity that reads the result comes next, and takes its place.
     allProbes.setValue(probe->queryEdgeId(), probe.get());
     return probe.get();
 }
@@ -72,7 +72,7 @@ IProbeManager *CQuirnDebugGraphManager::startChildGraph(unsigned childGraphId, I
     return child.detach();
 }
 
-/// The graph is there until this returns, and the debugger does not use it afterwards.
+/// The graph exists until this returns. After that, the debugger does not use it.
 void CQuirnDebugGraphManager::deleteGraph(const UnownedArrayOf<IActivityBase> *activities,
                                           const IArrayOf<IQuirnProbe> *probes)
 {
@@ -101,11 +101,11 @@ void CQuirnDebugGraphManager::deserializeProxyGraphs(DebugState state, MemoryBuf
     REQUIRE_AS(takeProxyGraphs(state, in, parent, agent), "parentNode != NULL");
 }
 
-/// False when the activity belongs neither to this graph nor to a child graph.
+/// Returns false if the activity belongs neither to this graph nor to a child graph.
 bool CQuirnDebugGraphManager::takeProxyGraphs(DebugState state, MemoryBuffer &in, const IActivityBase *parent,
                                               const QuirnPacketHeader &agent)
 {
-    std::vector<Linked<IDebugGraphManager>> ended; // released outside of the lock
+    std::vector<Linked<IDebugGraphManager>> ended; // declared first, to be released outside of the lock
     LockScope block(crit);
     DebugActivityRecord *node = nodes.getValue(nodeKey(parent));
     if (!node) {

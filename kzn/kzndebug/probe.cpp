@@ -64,7 +64,7 @@ void InputProbe::reset()
 
 // ---- The probe -------------------------------------------------------------------------------------------------
 
-/// Of the edge in all its instances.
+/// Appends the name of the edge, which is the same in all of its instances.
 static void appendEdge(const EdgeEnds &ends, StringBuffer &out)
 {
     out.appendFormat("%u_%u", ends.sourceId, ends.sourceIdx);
@@ -118,7 +118,7 @@ const void *DebugProbe::nextRow()
 const void *DebugProbe::nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
                                   const SmartStepExtra &stepExtra)
 {
-    const bool expected = wasCompleteMatch; // an input clears it, and another row may have to be read
+    const bool expected = wasCompleteMatch; // an input clears the flag, and another row may have to be read
     return readRow([&, this](bool &isCounted) {
         wasCompleteMatch = expected;
         const void *row = inStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra);
@@ -143,7 +143,7 @@ template <class Read> const void *DebugProbe::readRow(Read read)
     }
 }
 
-/// `read` answers the next value, and whether it counts as a row.
+/// `read` returns the next value, and whether it counts as a row.
 template <class Read> const void *DebugProbe::passRow(Read read)
 {
     for (;;) {
@@ -263,7 +263,7 @@ IBreakpointInfo *DebugProbe::debuggerCallback(unsigned sequence, const void *row
     return nullptr;
 }
 
-/// The newest is 0.
+/// Returns a row of the history. The newest row is 0.
 IHistoryRow *DebugProbe::queryHistoryRow(unsigned idx) const
 {
     REQUIRE_AS(idx < historySize, "idx < historySize");
@@ -271,7 +271,7 @@ IHistoryRow *DebugProbe::queryHistoryRow(unsigned idx) const
     return &history[(nextHistorySlot + capacity - 1 - idx) % capacity];
 }
 
-/// The newest rows that there is room for stay.
+/// Keeps as many of the newest rows as fit.
 void DebugProbe::setHistoryCapacity(unsigned capacity)
 {
     LockScope block(crit);
@@ -307,7 +307,7 @@ unsigned DebugProbe::queryLastSequence()
     return lastSequence;
 }
 
-/// The probe on the way into the source.
+/// Returns the probe on the edge into the source.
 IActivityDebugContext *DebugProbe::queryInputActivity() const
 {
     for (IFinalQuirnInput *input = in; input;) {
@@ -351,7 +351,7 @@ void DebugProbe::writeRow(IXmlWriter &out, const IHistoryRow &entry) const
     out.outputEndNested("Row");
 }
 
-/// The oldest of the wanted rows comes first.
+/// Prints the wanted rows, beginning with the oldest.
 void DebugProbe::printEdge(IXmlWriter *out, unsigned startRow, unsigned numRows)
 {
     LockScope block(crit);

@@ -5,22 +5,22 @@
 #include "kzn/kznplan/probe.h"
 #include "platform/debugger/debuggerbases.h"
 
-/// Where an edge leads.
+/// The two ends of an edge.
 struct EdgeEnds
 {
     unsigned sourceId, sourceIdx, targetId, targetIdx;
-    unsigned iteration; // or the activity that the graph belongs to; 0: neither
-    unsigned channel;   // 0 on the server
+    unsigned iteration; // or the activity to which the graph belongs; 0: neither
+    unsigned channel;   // 0: the server
     Linked<DebugActivityRecord> sourceAct, targetAct;
 };
 
-/// Stands between two activities: the target sees it as its input. Its rows are one stream.
+/// Is between two activities: the target uses it as its input. Its rows are a single stream.
 class InputProbe : public CInterface, public IEngineRowStream, public IFinalQuirnInput, public IQuirnProbe
 {
 public:
     InputProbe(IFinalQuirnInput *in, const EdgeEnds &ends, IDebuggableContext *debugContext);
 
-    // As the source answers
+    // These return the answers of the source.
     IOutputMetaData *queryOutputMeta() const override { return in->queryOutputMeta(); }
     IInputSteppingMeta *querySteppingMeta() override { return in->querySteppingMeta(); }
     QuirnSourceCharacteristics getSourceCharacteristics() const override { return in->getSourceCharacteristics(); }
@@ -33,7 +33,7 @@ public:
     IQuirnServerActivity *queryActivity() override { return in->queryActivity(); }
     IIndexReadActivityInfo *queryIndexReadActivity() override { return in->queryIndexReadActivity(); }
 
-    // What only selects among its inputs offers theirs, which have probes of their own
+    // An activity that only selects among its inputs offers those inputs, which have their own probes.
     IFinalQuirnInput *queryConcreteInput(unsigned idx) override
     {
         return isConcrete(idx) ? this : in->queryConcreteInput(idx);
@@ -57,26 +57,26 @@ public:
     void resetEOF() override { inStream->resetEOF(); }
 
 protected:
-    IFinalQuirnInput *const in;           // the source's output; borrowed, as all that follows
-    IEngineRowStream *inStream = nullptr; // since the streams were asked for
+    IFinalQuirnInput *const in;           // the source's output; borrowed, like all members below
+    IEngineRowStream *inStream = nullptr; // null until the streams are asked for
     const EdgeEnds ends;
     IDebuggableContext *const debugContext;
 
-    mutable CriticalSection crit;             // the debugger reads while rows pass
-    unsigned rowCount GUARDED_BY(crit) = 0;   // of the run
-    unsigned maxRowSize GUARDED_BY(crit) = 0; // of all runs
+    mutable CriticalSection crit;             // needed because the debugger reads while rows pass
+    unsigned rowCount GUARDED_BY(crit) = 0;   // in this run
+    unsigned maxRowSize GUARDED_BY(crit) = 0; // in all runs
     bool everStarted GUARDED_BY(crit) = false, hasStarted GUARDED_BY(crit) = false, hasStopped GUARDED_BY(crit) = false;
 
 private:
     bool isConcrete(unsigned idx) const;
 
-    Owned<IStrandJunction> junction; // what brings the source's strands together
+    Owned<IStrandJunction> junction; // joins the strands of the source
 };
 
 /// Counts the rows of an edge, keeps the last ones, and lets the debugger hold, skip or end them.
 ///
-/// The run's thread reads; the debugger looks on from others, also while rows pass. Once the graph is being deleted the
-/// probe is retired: it has no rows any more and touches nothing of the graph.
+/// The thread of the run reads the rows. The debugger uses other threads, even while rows pass. When the graph is being
+/// deleted, the probe is retired: it then has no rows, and uses nothing of the graph.
 class DebugProbe final : public InputProbe, public IActivityDebugContext
 {
 public:
@@ -85,9 +85,9 @@ public:
     DebugProbe(IFinalQuirnInput *in, const EdgeEnds &ends, IDebuggableContext *debugContext);
     ~DebugProbe() override;
     void beforeDispose() override { retire(); }
-    void retire(); // returns when no debugger uses it
+    void retire(); // returns when no debugger uses the probe
 
-    // Rows
+    // Functions for rows.
     const void *nextRow() override;
     const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
                           const SmartStepExtra &stepExtra) override;
@@ -96,7 +96,7 @@ public:
     void reset() override;
     void resetEOF() override;
 
-    // The debugger's side
+    // Functions for the debugger.
     unsigned queryLastSequence() override;
     IActivityDebugContext *queryInputActivity() const override;
     void getXGMML(IXmlWriter *out) override;
@@ -123,19 +123,19 @@ private:
     void beginEdge(IXmlWriter &out) const;
 
     const StringAttr edgeId;
-    const Owned<IGlobalEdgeRecord> edgeRecord; // of all probes of the edge
+    const Owned<IGlobalEdgeRecord> edgeRecord; // shared by all probes of the edge
 
-    // By the reading thread alone
+    // Only the reading thread uses these.
     bool EOGseen = false; // the last value read was a null
-    bool EOGsent = true;  // and so was the last one returned: an empty group is never passed on
+    bool EOGsent = true;  // the last value returned was a null, too: an empty group is never passed on
 
-    // Under `crit`
+    // These are guarded by `crit`.
     bool forceEOF = false; // the stream has ended
     bool isRetired = false;
     unsigned lastSequence = 0;
     std::vector<Linked<IBreakpointInfo>> breakpoints; // in the order in which they were set
-    mutable std::vector<HistoryRow> history;          // a ring
+    mutable std::vector<HistoryRow> history;          // a ring buffer
     unsigned historySize = 0, nextHistorySlot = 0;
 
-    ProxyId proxyId; // ended first
+    ProxyId proxyId; // destroyed first
 };

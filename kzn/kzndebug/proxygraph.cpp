@@ -1,4 +1,4 @@
-// How a server debugs graphs that run on agents: each operation is a request to the agent, which answers with XML.
+// Debugs graphs that run on agents. Each operation is a request to the agent, which answers with XML.
 
 #include "kzn/kzndebug/proxygraph.h"
 #include "kzn/kzn/errors.h"
@@ -42,13 +42,13 @@ protected:
         : proxyId(proxyId), channel(channel), agent(agent)
     {
     }
-    /// `output` null: the answer is not wanted.
+    /// If `output` is null, the answer is not wanted.
     void sendProxyRequest(IXmlWriter *output, const DebugRequestBase &request) const;
     Owned<IPropertyTree> askForTree(const DebugRequestBase &request) const;
 
     const uint64_t proxyId;
     const unsigned channel;
-    const ServerIdentifier agent; // the first of those that the debugged request chose; null in the process
+    const ServerIdentifier agent; // the first of the agents that the debugged request chose; null within the process
 
 private:
     Owned<IQuirnQueryPacket> createPacket(const DebugRequestBase &request) const;
@@ -114,7 +114,7 @@ void CProxyDebugContext::sendProxyRequest(IXmlWriter *output, const DebugRequest
     output->outputQuoted(text);
 }
 
-/// Null when the agent had nothing to tell.
+/// Returns null if the answer was empty.
 Owned<IPropertyTree> CProxyDebugContext::askForTree(const DebugRequestBase &request) const
 {
     CommonXmlWriter answer(0);
@@ -146,7 +146,8 @@ public:
                     edgeId.get());
     }
     const char *queryEdgeId() const override { return edgeId.get(); }
-    IBreakpointInfo *debuggerCallback(unsigned, const void *) override { return nullptr; } // the agent has asked them
+    // the agent has already checked the breakpoints
+    IBreakpointInfo *debuggerCallback(unsigned, const void *) override { return nullptr; }
 
 private:
     const StringAttr edgeId;
@@ -198,7 +199,7 @@ public:
     void setNodeProperty(IActivityBase *, const char *, const char *) override {}
     DebugActivityRecord *getNodeByActivityBase(const IActivityBase *) const override { return nullptr; }
 
-    // The agent's own
+    // Only the agent's own graph has these.
     const char *queryGraphName() const override { throwInternalError(); }
     void getXGMML(IXmlWriter *, unsigned) override { throwInternalError(); }
     IDebuggableContext *queryContext() const override { throwInternalError(); }

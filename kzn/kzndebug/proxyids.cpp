@@ -2,14 +2,15 @@
 
 #include <unordered_map>
 
-/// What a request has in hand. Its lock is held while the object is used, so that whoever withdraws the object waits.
+/// The object of an id. Its lock is held while a request uses the object, so a thread that withdraws the object has to
+/// wait.
 class ProxyTarget final : public CInterface
 {
 public:
     ProxyTarget(IDebugGraphManager *graph, IActivityDebugContext *edge) : graph(graph), edge(edge) {}
 
     Mutex crit;
-    // Borrowed; one of the two, and neither when it was withdrawn
+    // Borrowed. Only one of the two is set, and none after the object was withdrawn.
     IDebugGraphManager *graph GUARDED_BY(crit);
     IActivityDebugContext *edge GUARDED_BY(crit);
     uint64_t id = 0;

@@ -9,7 +9,7 @@ class IActivityDebugContext;
 class IDebugGraphManager;
 class ProxyTarget;
 
-/// The id under which a server addresses a graph or an edge of this agent. A member of either.
+/// The id that a server uses for a graph or an edge of this agent. It is a member of the graph or the edge.
 class ProxyId
 {
 public:
@@ -18,11 +18,11 @@ public:
     ProxyId(const ProxyId &) = delete;
     ProxyId &operator=(const ProxyId &) = delete;
 
-    // Registers the object at the first call. 0 once it was withdrawn
+    // Registers the object at the first call. Returns 0 once the object was withdrawn.
     uint64_t get(IDebugGraphManager *borrowed) { return get(borrowed, nullptr); }
     uint64_t get(IActivityDebugContext *borrowed) { return get(nullptr, borrowed); }
-    /// From now on no request finds the object, and none uses it any more. Its owner calls this while all that the
-    /// object refers to is still there, with no lock that a request might want.
+    /// After this, no request finds the object, and none uses it any more. The owner has to call this while everything
+    /// to which the object refers still exists, without holding a lock that a request might need.
     void withdraw();
 
 private:
@@ -33,7 +33,8 @@ private:
     bool isWithdrawn GUARDED_BY(crit) = false;
 };
 
-/// Around each use of what an id stands for. Both are null when it is gone, or of the other kind.
+/// Has to exist while the object of an id is used. Both pointers are null if the object is gone, and one is null if the
+/// object is of the other kind.
 class ProxyUse
 {
 public:
@@ -41,7 +42,7 @@ public:
     ~ProxyUse();
     ProxyUse(const ProxyUse &) = delete;
     ProxyUse &operator=(const ProxyUse &) = delete;
-    // The constructor has taken the lock
+    // The constructor has taken the lock.
     IDebugGraphManager *queryGraph() const UNCHECKED_LOCKS;
     IActivityDebugContext *queryEdge() const UNCHECKED_LOCKS;
 

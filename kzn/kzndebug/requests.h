@@ -1,8 +1,8 @@
 #pragma once
 
-// What a server may ask of graphs and edges on an agent. The server fills a request and sends it, the agent reads it
-// from the packet and executes it. Packet: header, flags, "PROXY", then what `serialize` writes: u8 type, u64 proxy id
-// and the fields of the type.
+// What a server may ask graphs and edges on an agent. The server fills a request and sends it. The agent reads it from
+// the packet and executes it. The packet has the header, the flags, "PROXY", and what `serialize` writes: u8 type, u64
+// proxy id, and the fields of the type.
 
 #include "platform/core/buffer.h"
 #include "platform/debugger/breakpoint.h"
@@ -22,7 +22,7 @@ class DebugRequestBase : public CInterfaceOf<IInterface>
 {
 public:
     virtual void serialize(MemoryBuffer &out) const { out.append(byte(function)).append(proxyId); }
-    /// Writes nothing when the object is gone.
+    /// Writes nothing if the object is gone.
     virtual void executeRequest(IXmlWriter &out) const = 0;
 
 protected:

@@ -14,7 +14,7 @@ class CQuirnDebugSessionManager final : public CInterfaceOf<IQuirnDebugSessionMa
 public:
     void registerDebugId(const char *id, IDebuggerContext *context) override
     {
-        Linked<IDebuggerContext> entry(context); // the one before is released outside of the lock
+        Linked<IDebuggerContext> entry(context); // the previous entry is released outside of the lock
         WriteLockScope block(debugLock);
         std::swap(debuggerContexts[id], entry);
     }

@@ -20,7 +20,7 @@ void CatalogueChanges::update()
         latest = {session, change};
         for (const StoreChangeRow &change : changes)
             entries.insert(change.path.get());
-    } catch (IPilkClient_Exception *e) { // whoever asks for the files finds out
+    } catch (IPilkClient_Exception *e) { // the code that asks for the files will notice the failure
         e->Release();
     }
 }

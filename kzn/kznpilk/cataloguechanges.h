@@ -5,24 +5,25 @@
 #include <set>
 #include <string>
 
-/// Of the files in the cluster store's catalogue, from one look to the next: most of them need not be asked for then.
+/// Follows the changes of files in the catalogue of the cluster store, from one look to the next. Files that have not
+/// changed need not be asked for again.
 class CatalogueChanges
 {
 public:
-    void update(); // to those since the last look that was noted
+    void update(); // updates to the changes since the last look that was noted
     void noteLook() { seen = latest; }
-    /// Else nothing is known of the changes up to now.
+    /// Returns false if the changes up to now are not known.
     bool isFollowing() const { return seen.session && seen.session == querySessionManager().queryOwnSession(); }
-    /// False: the catalogue says of that file what it said at that look.
+    /// Returns false if the catalogue's entry for that file has not changed since that look.
     bool mayConcern(const char *file) const;
 
 private:
     struct Moment
     {
-        SessionId session = 0; // another one may be with another store
+        SessionId session = 0; // another session may be with another store
         StoreMoment change;
     };
     Moment seen, latest;
     bool areAllKnown = false;
-    std::set<std::string> entries; // as the store names them
+    std::set<std::string> entries; // in the form in which the store names them
 };

@@ -16,7 +16,7 @@ public:
 
     const char *queryName() const override { return name.get(); }
 
-    /// True when it has been made in this session, which it had not been before.
+    /// Returns true if it was subscribed by this call, and had not been in this session.
     bool subscribe()
     {
         LockScope block(crit);
@@ -27,7 +27,7 @@ public:
         try {
             change = querySDS().subscribe(xpath.get(), this, below, false);
             session = present;
-        } catch (IException *e) { // tried again with the next look at the connection
+        } catch (IException *e) { // it is tried again when the connection is checked next
             Owned<IException> failure(e);
             logException(e, "While subscribing to %s", xpath.get());
             return false;
@@ -39,7 +39,7 @@ public:
         LockScope block(crit);
         subscriber = nullptr;
         trace("unsubscribing from");
-        querySDS().unsubscribe(change); // one of an earlier session is unknown by now
+        querySDS().unsubscribe(change); // a subscription of an earlier session is no longer known
     }
 
     void notify(SubscriptionId id, const char *path, int flags, unsigned valueLen, const void *valueData) override
@@ -69,7 +69,7 @@ private:
     Mutex crit; // never held while the subscriber is called
     ISafeSDSSubscription *subscriber GUARDED_BY(crit);
     SubscriptionId change GUARDED_BY(crit) = 0;
-    SessionId session GUARDED_BY(crit) = 0; // in which `change` was made
+    SessionId session GUARDED_BY(crit) = 0; // the session in which `change` was made
 };
 
 struct Watchers
@@ -77,7 +77,7 @@ struct Watchers
     Mutex crit; // never held while a watcher is called
     IArrayOf<CPilkPackageWatcher> all GUARDED_BY(crit);
 };
-Watchers &watchers = *new Watchers; // files are released until the very end
+Watchers &watchers = *new Watchers; // never destroyed, because files are released until the process ends
 
 } // namespace
 

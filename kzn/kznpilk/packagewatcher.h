@@ -1,10 +1,11 @@
-// Subscriptions to what the engine reads from the cluster store. They outlast the connection: a lost one is made again,
-// and then the subscriber is told to read everything anew, because changes may have been missed.
+// Subscriptions to what the engine reads from the cluster store. They outlast the connection: if it is lost, each
+// subscription is made again, and the subscriber is told to read everything again, because changes may have been
+// missed.
 #pragma once
 
 #include "platform/store/store.h"
 
-/// A subscriber that may be on its way out when a change is reported.
+/// A subscriber that may be about to be destroyed when a change is reported.
 class ISafeSDSSubscription : public ISDSSubscription
 {
 public:
@@ -14,15 +15,15 @@ public:
 class IPilkPackageWatcher : public IInterface
 {
 public:
-    virtual const char *queryName() const = 0; ///< of what is watched
+    virtual const char *queryName() const = 0; ///< /< the name of what is watched
 };
 
-/// The subscriber is borrowed until the watcher is dropped, which it does before it is gone. `below`: changes of what
-/// is below the path count, too.
+/// Returns a new watcher. It borrows the subscriber, which has to drop the watcher before it is destroyed. With
+/// `below`, changes below the path count, too.
 IPilkPackageWatcher *createPilkPackageWatcher(const char *name, const char *xpath, bool below,
                                               ISafeSDSSubscription *subscriber);
-/// A call to the subscriber that has begun may end later. Null: nothing.
+/// A call to the subscriber that has already begun may end later. Null is allowed, and does nothing.
 void dropPilkPackageWatcher(IPilkPackageWatcher *watcher);
 
-/// Subscribes whoever is not subscribed in the present session.
+/// Subscribes all watchers again that are not subscribed in the present session.
 void renewPilkPackageWatchers();

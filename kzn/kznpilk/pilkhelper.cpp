@@ -117,12 +117,12 @@ private:
     void takeUserOfWorkUnit(const char *wuid);
 
     Owned<IUserDescriptor> userdesc;
-    Owned<CQuirnPilkConnectWatcher> connectWatcher; // null without servers
+    Owned<CQuirnPilkConnectWatcher> connectWatcher; // null if there are no servers
     std::atomic<bool> usesSavedStateAlone{false};
 };
 
 Mutex pilkHelperCrit;
-CQuirnPilkHelper *pilkHelper GUARDED_BY(pilkHelperCrit) = nullptr; // not counted
+CQuirnPilkHelper *pilkHelper GUARDED_BY(pilkHelperCrit) = nullptr; // not reference-counted
 
 CQuirnPilkHelper::CQuirnPilkHelper()
 {
@@ -145,7 +145,7 @@ CQuirnPilkHelper::CQuirnPilkHelper()
     }
 }
 
-/// A process that runs one workunit does so in the name of that workunit's user.
+/// A process that runs one workunit acts for the user of that workunit.
 void CQuirnPilkHelper::takeUserOfWorkUnit(const char *wuid)
 {
     if (!connect(connectTimeoutMs))
@@ -170,7 +170,7 @@ void CQuirnPilkHelper::beforeDispose()
     if (connectWatcher)
         connectWatcher->stop();
     LockScope block(pilkHelperCrit);
-    if (!pilkHelper) // else the next one has the session by now
+    if (!pilkHelper) // otherwise the next helper already has the session
         disconnect();
 }
 
@@ -233,7 +233,7 @@ StoreAnswer CQuirnPilkHelper::findLFN(const char *logicalName, bool cacheIt, Acc
 {
     CDfsLogicalFileName name;
     name.set(logicalName);
-    if (name.namesOtherStore() || name.namesRemoteStorage()) // this store cannot ask those
+    if (name.namesOtherStore() || name.namesRemoteStorage()) // this store cannot ask other stores
         return StoreAnswer::unknown;
     if (!queryPilkLink().awaitReturn()) {
         queryPilkLink().noteUnanswered(0);
@@ -255,7 +255,7 @@ StoreAnswer CQuirnPilkHelper::findLFN(const char *logicalName, bool cacheIt, Acc
         if (runOnce && !connected() && queryPilkLink().awaitReturn())
             return findLFN(logicalName, cacheIt, accessMode, isPrivilegedUser, file);
         return StoreAnswer::unknown;
-    } catch (IException *e) { // such as a file that this query may not read
+    } catch (IException *e) { // for example if this query may not read the file
         Owned<IException> failure(e);
         file.clear();
         logException(e, "While looking up %s", logicalName);

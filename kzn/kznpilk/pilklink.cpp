@@ -24,7 +24,8 @@ std::atomic<unsigned> pilkCheckInterval{30000};
 
 PilkLink &queryPilkLink()
 {
-    static PilkLink &link = *new PilkLink; // the last helper may go with the process's last objects
+    static PilkLink &link = *new PilkLink; // never destroyed, because the last helper may only be released with the
+                                           // process's last objects
     return link;
 }
 
@@ -38,13 +39,14 @@ bool PilkLink::connect(unsigned timeoutMs)
         LockScope block(crit);
         if (isConnected())
             return true;
-        if (isPilkLocked()) // by an operator, while we waited for `crit`
+        if (isPilkLocked()) // an operator may have locked it while this thread waited for `crit`
             return false;
         try {
             Owned<IGroup> servers(createIGroup(fileNameServicePilk.text(), defaultPilkPort));
             if (!servers)
                 throwError(errorPilk, "Could not instantiate pilk IGroup");
-            // A node that has known a store takes its absence for a failure, and not for a cluster without queries.
+            // If a node has used a store before, the absence of the store is a failure, and not a cluster without
+            // queries.
             bool mustExist = hasSavedStateCache() || (runOnce && wasConnected);
             if (!initClientProcess(servers.get(), StoreRoleQuirn, 0, nullptr, nullptr, timeoutMs, mustExist))
                 throwError(errorPilk, "Could not initialize pilk client");
@@ -68,7 +70,7 @@ bool PilkLink::connect(unsigned timeoutMs)
 
 void PilkLink::disconnect()
 {
-    LockScope block(crit); // first: a connection may be on its way
+    LockScope block(crit); // has to come first, because a connection may be in progress
     if (!isConnected())
         return;
     disableStoragePlanesPilkUpdates();
@@ -77,13 +79,13 @@ void PilkLink::disconnect()
     closeEnvironment();
     clientShutdownWorkUnit();
     disconnectQuirnQueues();
-    closedownClientProcess(); // takes the entry of this process with it
+    closedownClientProcess(); // also removes the entry of this process
     status.reset();
 }
 
 void PilkLink::dropIfLost()
 {
-    if (!isConnected()) // a connection that is on its way is no old one
+    if (!isConnected()) // a connection in progress is not an old one
         return;
     LockScope block(crit);
     if (!isConnected())
@@ -105,7 +107,7 @@ bool PilkLink::reconnectIfLost()
     dropIfLost();
     if (!isConnected())
         return connect(0);
-    renewPilkPackageWatchers(); // those that failed
+    renewPilkPackageWatchers(); // tries again those that failed
     return true;
 }
 
@@ -127,7 +129,7 @@ bool PilkLink::awaitReturn()
 void PilkLink::noteUnanswered(SessionId asked)
 {
     if (fileNameServicePilk.isEmpty() || isPilkLocked())
-        return; // nobody expects an answer
+        return; // no thread expects an answer
     ++unanswered;
     LockScope block(crit);
     if (asked && asked == querySessionManager().queryOwnSession())
@@ -188,8 +190,8 @@ static bool isStoreThere()
     }
 }
 
-/// A connection that is lost is renewed soon. A store that stays away is asked less often, but soon enough that no node
-/// stays behind the others for long once it is back.
+/// A lost connection is soon renewed. If a store stays away, the attempts become less frequent, but not so rare that a
+/// node falls far behind the others once the store is back.
 void CQuirnPilkConnectWatcher::waitForNextLook()
 {
     constexpr unsigned shortestPause = 1000, longestPause = 3000;

@@ -1,5 +1,5 @@
-// This process's session with the cluster store. It belongs to the process and not to a helper: one may be made while
-// the one before it goes.
+// This process's session with the cluster store. It belongs to the process, and not to a helper, because a new helper
+// may be created while the previous one is being destroyed.
 #pragma once
 
 #include "platform/core/clock.h"
@@ -15,21 +15,21 @@ class PilkLink
 {
 public:
     bool isConnected() const { return connected.load(std::memory_order_acquire); }
-    /// Waits for a store that others keep locked; one that is not there is not waited for. Logs why there is no
-    /// connection.
+    /// Waits for a store that others keep locked, but not for one that does not exist. Logs why there is no connection.
     bool connect(unsigned timeoutMs);
     void disconnect();
-    /// A store that was moved away, replaced or has dropped the session counts as lost. False while there is none.
+    /// A store that was moved, replaced or has dropped the session counts as lost. Returns false while there is no
+    /// connection.
     bool reconnectIfLost();
-    /// For a run that nobody repeats: when the store was there before, waits until it is there again, for minutes. True
-    /// while there is a connection.
+    /// For a run that nothing repeats. If the store was there before, waits up to some minutes for its return. Returns
+    /// whether there is a connection.
     bool awaitReturn();
-    /// Somebody who asked in that session (0: there was none) got no answer. The session ends, unless another one has
-    /// begun: with the next one, all who watch the store look again.
+    /// Notes that a question in that session got no answer (0: there was no session). The session ends, unless another
+    /// one has begun. With the next session, everything that watches the store reads it again.
     void noteUnanswered(SessionId asked);
-    /// Grows by them. What was loaded meanwhile may lack something.
+    /// Returns the number of questions without an answer. If it grows while something is loaded, parts may be missing.
     unsigned countUnanswered() const { return unanswered; }
-    /// Of the entry that tells others about this process. Nothing while there is no connection.
+    /// Changes the entry with which other processes see this one. Does nothing while there is no connection.
     template <class F> void changeStatus(F change)
     {
         LockScope block(crit);
@@ -45,16 +45,16 @@ private:
     CriticalSection crit;
     std::atomic<bool> connected{false}, wasConnected{false}, isWaitTold{false};
     std::atomic<unsigned> unanswered{0};
-    std::unique_ptr<CSDSServerStatus> status GUARDED_BY(crit); // there while connected
+    std::unique_ptr<CSDSServerStatus> status GUARDED_BY(crit); // set while connected
 };
 PilkLink &queryPilkLink();
 
-bool isPilkLocked(); ///< an operator keeps the node from connecting
+bool isPilkLocked(); ///< /< an operator prevents the node from connecting
 
-/// How often the connection is looked at, and the longest pause between tries to connect, in ms. Only tests change it.
+/// How often the connection is checked, and the longest pause between attempts to connect, in ms. Only tests change it.
 extern std::atomic<unsigned> pilkCheckInterval;
 
-/// Looks after the connection until it is stopped.
+/// Monitors the connection until it is stopped.
 class CQuirnPilkConnectWatcher final : public Thread
 {
 public:
@@ -67,8 +67,9 @@ private:
     void removeOldStatistics();
 
     std::atomic<bool> aborted{false};
-    std::atomic<std::thread::id> runner; // a subscriber that it tells may let go of the last helper, which stops it
+    std::atomic<std::thread::id> runner; // a subscriber that this thread calls may release the last helper, which stops
+                                         // this thread
     Semaphore abortSem;
     ElapsedTimer sinceRemoval;
-    unsigned pause = 0; // ms before the next try to connect
+    unsigned pause = 0; // ms before the next attempt to connect
 };

@@ -10,8 +10,8 @@
 #include <map>
 #include <string>
 
-// The file: <Quirn> with one element for each section; in it the trees as the store has them, but that files are named
-// by their key.
+// The file has the element <Quirn>, with one element for each section. These contain the trees as they are in the
+// store, but files are named by their key.
 
 namespace {
 
@@ -26,8 +26,8 @@ bool isOneTree(StateSection section)
 
 std::string stateFile(const char *suffix = "") { return queryDirectory.text() + std::string(stateFileName) + suffix; }
 
-/// As an element's name: "F." and the logical name, in which a point is two points and any other byte that a name
-/// cannot have is a point and its decimal value.
+/// Returns the key in the form of an element's name: "F." and the logical name. A point in the name becomes two points.
+/// Any other byte that an element's name cannot have becomes a point and its decimal value.
 std::string fileKey(const char *name)
 {
     std::string key("F.");
@@ -65,7 +65,7 @@ public:
     void set(StateSection section, const char *key, IPropertyTree *taken)
     {
         std::string place = keyIn(section, key);
-        Owned<IPropertyTree> tree(taken); // and then the old one, released without the lock
+        Owned<IPropertyTree> tree(taken); // holds the old tree afterwards, and releases it without the lock
         LockScope block(crit);
         if (tree || !fileRead)
             std::swap(sections[size_t(section)][place], tree);
@@ -82,7 +82,7 @@ public:
     }
 
 private:
-    using Section = std::map<std::string, Owned<IPropertyTree>>; // null: what the file says of it is out of date
+    using Section = std::map<std::string, Owned<IPropertyTree>>; // null: the file's entry is out of date
 
     void readFile() NEEDS_LOCK(crit);
     void addSaved(StateSection section, std::string key, IPropertyTree &tree) NEEDS_LOCK(crit)
@@ -91,9 +91,9 @@ private:
     }
     IPropertyTree *build();
 
-    Mutex crit; // is not held while a file is written
+    Mutex crit; // not held while a file is written
     Section sections[numSections] GUARDED_BY(crit);
-    bool fileRead GUARDED_BY(crit) = false; // all that the file holds stands in `sections`, unless it is out of date
+    bool fileRead GUARDED_BY(crit) = false; // `sections` has everything that is in the file, unless it is out of date
     Mutex saving;
 };
 
@@ -138,7 +138,7 @@ IPropertyTree *StateCache::build()
 {
     Owned<IPropertyTree> root(createPTree("Quirn"));
     LockScope block(crit);
-    fileRead = true; // the new one will hold nothing else
+    fileRead = true; // the new file will contain exactly these entries
     for (Section &section : sections)
         std::erase_if(section, [](const auto &entry) { return !entry.second; });
     for (size_t i = 0; i < numSections; ++i) {
@@ -166,13 +166,14 @@ void StateCache::save()
     savePTreeAsXML(next.c_str(), tree.get());
     Owned<IFile> presentFile(createFileObject(present.c_str()));
     if (presentFile->exists())
-        presentFile->moveTo(before.c_str()); // a process that dies here finds it there
+        presentFile->moveTo(before.c_str()); // if the process dies here, the next one finds the file under this name
     Owned<IFile>(createFileObject(next.c_str()))->moveTo(present.c_str());
 }
 
 StateCache &stateCache()
 {
-    static StateCache &cache = *new StateCache; // asked until the process's last objects are gone
+    static StateCache &cache = *new StateCache; // never destroyed, because it is used until the process's last objects
+                                                // are gone
     return cache;
 }
 
@@ -195,7 +196,7 @@ bool hasSavedStateCache()
 {
     if (queryDirectory.isEmpty())
         return false;
-    for (const char *suffix : {"", ".bak"}) // the second alone is left by a process that died while it saved
+    for (const char *suffix : {"", ".bak"}) // if only the second one exists, a process died while it saved
         if (Owned<IFile>(createFileObject(stateFile(suffix).c_str()))->exists())
             return true;
     return false;

@@ -1,5 +1,5 @@
-// What was last read from the cluster store, for the time when it cannot be reached. It is kept in memory and, after
-// each reload of the queries, in one file of the query directory. Any thread.
+// What was last read from the cluster store, for times when the store cannot be reached. It is kept in memory and,
+// after each reload of the queries, in one file of the query directory. Any thread.
 #pragma once
 
 #include "platform/tree/tree.h"
@@ -10,19 +10,19 @@ enum class StateSection
     PackageSets, ///< one tree without a key
     PackageMaps, ///< by id
     Files,       ///< descriptors, by logical name
-    Versions,    ///< of queries beside the latest: one tree without a key
+    Versions,    ///< /< of queries, besides the latest ones: one tree without a key
     count
 };
 
-/// New reference to a tree that nobody changes any more, or null.
+/// Returns a new reference to a tree that must not be changed, or null.
 [[nodiscard]] IPropertyTree *getStateCacheEntry(StateSection section, const char *key);
-/// Takes the tree over; null: the store has none.
+/// Takes over the tree. Null: the store has no such tree.
 void setStateCacheEntry(StateSection section, const char *key, IPropertyTree *taken);
 
-/// As the file has it: new, or null.
+/// Returns the package map that is in the file: new, or null.
 [[nodiscard]] IPropertyTree *readSavedPackageMap(const char *id);
 
-/// Writes the file; the one before it stays as its ".bak".
+/// Writes the file. The previous one stays as its ".bak".
 void saveQuirnStateCache();
-void releaseQuirnStateCache(); ///< from memory only: the next use reads the file again
+void releaseQuirnStateCache(); ///< /< only from memory: the next use reads the file again
 bool hasSavedStateCache();     ///< this node has been connected to a cluster store before

@@ -18,7 +18,7 @@ void noteStatsWorkUnit(const char *wuid)
         removeStatsWorkUnits();
 }
 
-/// What a workunit made at that moment could be called at the earliest.
+/// Returns the lowest id that a workunit made at that moment could have.
 static std::string firstIdOf(time_t moment)
 {
     tm utc;
@@ -29,7 +29,7 @@ static std::string firstIdOf(time_t moment)
 
 void removeStatsWorkUnits(unsigned olderThanSeconds, unsigned mostKept)
 {
-    constexpr unsigned mostAtOnce = 1000; // others want to write, too
+    constexpr unsigned mostAtOnce = 1000; // other processes want to write, too
     Owned<IStoreBackend> store = getStoreBackend();
     StringArray entries;
     store->list("StatsWorkUnits", entries);

@@ -1,10 +1,10 @@
-// Workunits that hold the statistics of single runs. Any client may ask for one, and nobody takes it away: they go when
-// they are old, or many. The store lists them by their ids, which begin with the time.
+// Workunits that hold the statistics of single runs. Any client may ask for one, and no client removes it. So they are
+// removed when they are old, or when there are too many. The store lists them by their ids, which begin with the time.
 #pragma once
 
 #include "platform/core/types.h"
 
 void noteStatsWorkUnit(const char *wuid);
 
-/// One process of the cluster at a time; the others do nothing. Throws what the store throws.
+/// Only one process of the cluster does this at a time, and the others do nothing. Passes on errors of the store.
 void removeStatsWorkUnits(unsigned olderThanSeconds = 24 * 3600, unsigned mostKept = 2000);

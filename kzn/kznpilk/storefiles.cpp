@@ -9,7 +9,7 @@
 
 void keepDescriptor(const char *logicalName, IFileDescriptor *fdesc)
 {
-    // A copy: whoever uses the file adds to its properties.
+    // Keeps a copy, because users of the file add to its properties.
     Owned<IPropertyTree> tree(fdesc ? fdesc->getTree() : nullptr);
     setStateCacheEntry(StateSection::Files, logicalName, tree ? copyPTree(tree.get()) : nullptr);
 }
@@ -99,7 +99,8 @@ IFileDescriptor *CloneSource::findInOtherStore(const char *store)
     return source.detach();
 }
 
-/// The source has the copy's parts, on the groups that the copy remembers. Null when one of them has no place.
+/// Makes a descriptor of the source. It has the same parts as the copy, on the groups that the copy remembers. Returns
+/// null if the place of a part is not known.
 IFileDescriptor *CloneSource::rebuild(const char *store) const
 {
     try {
@@ -107,7 +108,7 @@ IFileDescriptor *CloneSource::rebuild(const char *store) const
         if (!name.setChecked(lfn))
             throwErrorf(errorNone, "Logical name %s invalid", lfn);
         Owned<IPropertyTree> tree(copyPTree(&properties));
-        for (const char *place : {"@group", "Cluster", "Part", "cloneFromGroup"}) // of the copy
+        for (const char *place : {"@group", "Cluster", "Part", "cloneFromGroup"}) // these describe the copy
             while (tree->remove(place)) {
             }
         Owned<IFileDescriptor> source(createFileDescriptor(tree.detach()));
@@ -146,7 +147,7 @@ void CloneSource::addCluster(IFileDescriptor &source, const char *store, const I
     source.addCluster(nodes.get(), map);
 }
 
-/// "@cloneFromDir" without the end that the file's name gives it.
+/// Returns "@cloneFromDir" without the part at its end that comes from the file's name.
 StringBuffer &CloneSource::findBaseDirectory(StringBuffer &out) const
 {
     const char *directory = properties.queryAttribute("@cloneFromDir");

@@ -8,7 +8,7 @@
 
 #include <cstring>
 
-/// What is opened as code is for whoever starts the process to say, not for the store.
+/// Only the user who starts the process may choose what is opened as code, not the store.
 static bool choosesCode(const char *option)
 {
     return equalNoCase(option, "loadWorkunit") || equalNoCase(option, "workunit");

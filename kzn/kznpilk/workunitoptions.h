@@ -3,5 +3,5 @@
 
 #include "platform/tree/tree.h"
 
-/// Each debug value "quirn:NAME" of the workunit becomes the attribute "@NAME" of `config`. Needs the cluster store.
+/// Sets the attribute "@NAME" of `config` for each debug value "quirn:NAME" of the workunit. Needs the cluster store.
 void applyWorkunitOptions(const char *wuid, IPropertyTree *config);
