@@ -43,7 +43,7 @@ void readRuns(const char *&cursor, const char *name, ICacheWarmer &warmer)
 
 bool readLine(const char *&cursor, ICacheWarmer &warmer)
 {
-    while (isdigit(byte(*cursor))) // the channel is the reader's own
+    while (isdigit(byte(*cursor))) // skips the channel, because the reader has its own
         ++cursor;
     const char *name = cursor + 1, *nameEnd = *cursor == '|' ? strchr(name, '|') : nullptr;
     if (!nameEnd)
@@ -62,7 +62,7 @@ bool readLine(const char *&cursor, ICacheWarmer &warmer)
 bool warmOsCache(const char *text, ICacheWarmer &warmer)
 {
     for (const char *cursor = text ? text : "";;) {
-        while (isspace(byte(*cursor))) // reports put line ends around it
+        while (isspace(byte(*cursor))) // reports add line ends before and after the text
             ++cursor;
         if (!*cursor)
             return true;

@@ -1,19 +1,20 @@
-// The text in which a node keeps what it had in its page cache: a line for each file, "CHANNEL|NAME|", then the runs of
-// pages " FIRST-LAST" or " FIRST" in hexadecimal. A "*" and a letter before a run tell the kind of its index nodes.
+// The text in which a node saves what it had in its page cache. Each file has a line, "CHANNEL|NAME|", followed by runs
+// of pages, " FIRST-LAST" or " FIRST" in hexadecimal. A "*" and a letter before a run give the kind of its index nodes.
 #pragma once
 
 #include "platform/index/keyindex.h"
 
-constexpr unsigned cachePageBits = 13; // pages of 8 KiB, whatever the system's
+constexpr unsigned cachePageBits = 13; // pages of 8 KiB, whatever the system's page size
 
-constexpr char cacheNodeLetters[] = "RLB"; // of NodeBranch, NodeLeaf and NodeBlob
+constexpr char cacheNodeLetters[] = "RLB"; // for NodeBranch, NodeLeaf and NodeBlob
 
-/// Not counted.
+/// Not reference-counted.
 class ICacheWarmer
 {
 public:
     virtual void startFile(const char *name) = 0;
-    /// One run: bytes from `startOffset` up to `endOffset`. NodeNone: data. False: the rest of the line is skipped.
+    /// Reads one run: the bytes from `startOffset` up to `endOffset`. NodeNone stands for data. Returns false to skip
+    /// the rest of the line.
     virtual bool warmBlock(const char *name, NodeType nodeType, offset_t startOffset, offset_t endOffset) = 0;
     virtual void endFile() = 0;
     virtual void report() = 0; ///< writes a summary
@@ -22,5 +23,6 @@ protected:
     ~ICacheWarmer() = default;
 };
 
-/// False: the text ends, or is left, where it can no longer be read. An unknown kind of node is an exception.
+/// Passes the text's runs to the warmer. Returns false if it stopped at a place that it could not read. Throws for an
+/// unknown kind of node.
 bool warmOsCache(const char *text, ICacheWarmer &warmer);

@@ -1,8 +1,9 @@
 #pragma once
 
-// Whether the conditions of reads and keyed joins name fields that exist. Only the query's own code knows them, so it
-// is called as for a request without parameters and a row without values. That happens in a process of its own, because
-// the code may need what it only has in a real run: if it fails in another way, nothing is known.
+// Checks whether the conditions of reads and keyed joins name fields that exist. Only the query's own code knows the
+// names, so it is called as for a request without parameters and a row without values. This happens in a separate
+// process, because the code may need things that only exist in a real run. If it fails in another way, the result is
+// unknown.
 
 #include "platform/core/error.h"
 #include "platform/runtime/activities.h"
@@ -20,7 +21,7 @@
 class ConditionCheck
 {
 public:
-    /// What is wrong; empty: nothing, as far as can be told.
+    /// Returns what is wrong. Empty: no mistake was found.
     static std::string findMistake(HelperFactory create)
     {
         int ends[2];
@@ -60,7 +61,7 @@ private:
         void append(const RtlRecord &, const FieldRanges &) override {}
     };
 
-    /// A crash or an endless loop of the query's code ends this process, and says nothing.
+    /// If the query's code crashes or never returns, this process ends silently.
     static void becomeHarmless()
     {
         constexpr unsigned patienceSeconds = 5;

@@ -1,8 +1,8 @@
 #pragma once
 
-// Whether a finished query library keeps the contract with the engine: the version of the helper interface, a helper of
-// the right kind for every activity, rows of one format along each edge, and whether a node could load it. Throws what
-// is wrong.
+// Checks whether a finished query library keeps the contract with the engine: the version of the helper interface, a
+// helper of the right kind for every activity, rows of one format along each edge, and whether a node could load it.
+// Throws if something is wrong.
 
 #include "kzn/kznplan/querydll.h"
 #include "kzn/kznplan/queryfactory.h"
@@ -65,7 +65,8 @@ private:
                 throwErrorf(MSGAUD_user, errorInternal, "Activity %u: %s", id, mistake.c_str());
         activities[id] = {kind, std::move(helper)};
     }
-    /// Asks for child queries as the activity does when it first runs. What else it asks for has to wait for a run.
+    /// Asks for child queries in the way in which the activity does when it first runs. Everything else can only be
+    /// checked during a run.
     void checkChildQueries(const IPropertyTree &graph, unsigned id, IHVundArg &helper)
     {
         ChildQueryAsker asker;
@@ -100,7 +101,7 @@ private:
         int64_t unknown = 0;
     };
 
-    /// Rows whose fields stand in another order can be read, but not as what they are.
+    /// Rows whose fields have another order can be read, but the values would be in the wrong fields.
     void checkNames(const IPropertyTree &edge)
     {
         const auto from = unsigned(edge.readInt("@source")), to = unsigned(edge.readInt("@target"));
@@ -117,11 +118,11 @@ private:
     }
 
     const IQueryDll &dll;
-    // Of one graph
+    // The activities of one graph.
     std::map<unsigned, Activity> activities;
 };
 
-/// Loads it as a node does, but for its files, which each run would look for.
+/// Loads the library as a node does, but without its files, which each run would look for.
 inline void checkLoading(const IQueryDll *taken)
 {
     constexpr bool isDynamic = true, retryFailed = false;

@@ -1,6 +1,6 @@
 #pragma once
 
-// Whether engines can load a package map, found out before any of them tries.
+// Checks whether engines can load a package map, before any of them tries.
 
 #include "platform/packagemap/packagemap.h"
 #include "platform/store/catalogue.h"
@@ -13,10 +13,10 @@ class CheckedPackage : public CPackageNodeOf<IZorvPackage>
 public:
     using CPackageNodeOf::CPackageNodeOf;
     RecordTranslationMode getSysFieldTranslationEnabled() const override { return RecordTranslationMode::None; }
-    void checkPreload() override {} // its files need not be on this machine
+    void checkPreload() override {} // the files need not be on this machine
 };
 
-/// Nodes leave out sub files that they do not find.
+/// Returns whether the package knows the file. Nodes ignore sub files that they do not find.
 inline bool isKnownFile(const CheckedPackage &package, const char *name)
 {
     if (!*name || package.resolveLocally() || package.defines("File", name) ||
@@ -49,7 +49,7 @@ inline void checkSubFiles(const CheckedPackage &package, StringArray &errors)
     }
 }
 
-/// It may be meant for queries that are published later.
+/// Notes a package that no query uses. It may be meant for queries that are published later.
 inline void noteUnusedPackage(const IPropertyTree &map, const char *id)
 {
     const IPropertyTree *package = map.findChild("Package", "@id", id);
@@ -64,7 +64,7 @@ inline void noteUnusedPackage(const IPropertyTree &map, const char *id)
         fprintf(stderr, "Note: no query uses the package %s\n", id);
 }
 
-/// Throws what is wrong; says on the standard error what may be.
+/// Throws if something is wrong. Writes possible mistakes to standard error.
 inline void checkPackageMap(const IPropertyTree &tree, const char *file, const char *querySet, const char *id)
 {
     Owned<CPackageMapOf<CheckedPackage, CheckedPackage>> map(

@@ -1,7 +1,8 @@
 #pragma once
 
-// A query library that writes the data of others. Each file that it has written says what it was made from: the program
-// and the files that it reads. While that is the same and the files are there, the program need not run again.
+// A query library that writes the data of other queries. Each file that it has written has a note of what it was made
+// from: the program and the files that it reads. If these have not changed and the written files exist, the program
+// need not run again.
 
 #include "kzn/kznplan/querydll.h"
 #include "platform/core/hash.h"
@@ -41,7 +42,7 @@ public:
                 noteWritten(*dll, node.readInt("@id"));
             }
         }
-        for (const std::string &name : written) // it may read what it has written the last time
+        for (const std::string &name : written) // it may read what it has written earlier
             read.erase(name);
         program = hashProgram(*dll->queryDll());
     }
@@ -49,9 +50,10 @@ public:
     std::string getName() const { return std::filesystem::path(library).stem().string().substr(3); }
     const std::string &queryLibrary() const { return library; }
     const Names &queryWritten() const { return written; }
-    /// The files of the other that it reads itself, or as parts of a superfile.
+    /// Returns whether it reads files of the other program, directly or as parts of a superfile.
     bool readsFrom(const DataProgram &other) const { return readsAny(other.written); }
-    /// It may have noted where rows are in files of the other: then both have to be replaced together.
+    /// Returns whether it may have noted where rows are in files of the other program. Both programs' files then have
+    /// to be replaced together.
     bool mayReferTo(const DataProgram &other) const { return readsAny(other.flat); }
     const std::string *findWrittenByBoth(const DataProgram &other) const
     {
@@ -60,8 +62,9 @@ public:
         return found == written.end() ? nullptr : &*found;
     }
 
-    /// Whether its files are there, and made from what it reads now. If not, it also forgets what a broken-off call has
-    /// made from something else. A program that says only while it runs which files it writes is never done.
+    /// Returns whether its files exist, and were made from what it reads now. If not, also forgets files that an
+    /// interrupted call has made from something else. If a program only says during its run which files it writes, it
+    /// is never done.
     bool isDone()
     {
         madeFrom = describeSources();
@@ -70,9 +73,9 @@ public:
         removeNewFiles({written.begin(), written.end()});
         return hasWrittenAll();
     }
-    /// As it was when the program was last asked whether it is done.
+    /// Returns the value from the last call of `isDone`.
     const std::string &queryMadeFrom() const { return madeFrom; }
-    /// After it has run.
+    /// Call this after the program has run.
     void noteDone()
     {
         for (const std::string &name : listNewFiles())
@@ -82,18 +85,18 @@ public:
             if (!isLogical(name))
                 notePath(name);
     }
-    /// Whether there is data of an earlier run.
+    /// Returns whether there is data of an earlier run.
     bool hasWrittenAny() const
     {
         return std::any_of(written.begin(), written.end(), [](const std::string &name) { return exists(name); });
     }
-    /// That are not in the catalogue yet.
+    /// Returns whether it has files that are not in the catalogue yet.
     bool hasNewFiles() const
     {
         const std::vector<std::string> names = listNewFiles();
         return std::any_of(names.begin(), names.end(), [this](const std::string &name) { return written.count(name); });
     }
-    /// Empty: all is there.
+    /// Returns a file of `writer` that this program reads and that is missing. Empty: all of them exist.
     std::string findMissingSource(const DataProgram &writer) const
     {
         for (const std::string &name : read)
@@ -171,7 +174,7 @@ private:
         const char *known = file ? file->queryProperties().queryAttribute(attribute) : nullptr;
         return known && known == madeFrom;
     }
-    /// In this folder: a copy of the folder makes its own data if it has none.
+    /// Returns whether all parts are in this folder. A copy of the folder makes its own data if it has none.
     static bool hasAllParts(const std::string &name)
     {
         Owned<IFileDescriptor> parts(find(name)->getDescriptor());
@@ -184,7 +187,7 @@ private:
         return true;
     }
 
-    // Files that are no part of the catalogue, such as "people.csv", have an entry that says which version was written.
+    // Files that are not in the catalogue, such as "people.csv", have an entry with the version that was written.
     static std::string entryOf(const std::string &path) { return "MadeFiles/File[@name='" + path + "']"; }
     static std::string getVersion(const std::string &path)
     {
@@ -215,8 +218,8 @@ private:
         StringBuffer text;
         return text.appendFormat("%016llx", (unsigned long long)all).text();
     }
-    /// By its own sources: the library changes with the engine, too. That matters when it could not read the old
-    /// indexes.
+    /// Hashes the program's own sources instead of the library, which also changes with the engine. A change of the
+    /// engine only matters if it could not read older indexes, so their format version is a part of the hash.
     hash64_t hashProgram(const ILoadedDllEntry &dll) const
     {
         size_t length;
@@ -224,7 +227,8 @@ private:
         return dll.getResource(length, sources, "MADEFROM", 1) ? hashBytes64(length, sources, keyfile::formatVersion)
                                                                : hashFile(library, 0);
     }
-    /// By content if it is a file of this machine. Each version of a published file has parts with names of their own.
+    /// Hashes the content of a file on this machine. For a published file, the names of the parts are enough, because
+    /// they differ for each version.
     static hash64_t hashSource(const std::string &name, hash64_t seed)
     {
         if (std::filesystem::is_regular_file(name))
@@ -248,7 +252,7 @@ private:
     }
 
     const std::string library;
-    Names read, written, flat; // flat: written ones whose rows others can name by their places
+    Names read, written, flat; // flat: the written files whose rows other files can refer to by their position
     hash64_t program;
     std::string madeFrom;
 };

@@ -1,7 +1,7 @@
 #pragma once
 
-// The nodes of a cluster see different disks, and replace their files at different moments. What they have in common is
-// the package map: with the size and time of each part in it, all of them read the same files, or none.
+// The nodes of a cluster use different disks, and replace their files at different moments. They all have the same
+// package map. If it has the size and time of each part, all nodes read the same files, or none.
 
 #include "platform/core/clock.h"
 #include "platform/core/error.h"
@@ -9,7 +9,7 @@
 #include "platform/store/filedesc.h"
 #include "platform/tree/tree.h"
 
-/// Whether the configuration has agents that answer for other nodes.
+/// Returns whether the configuration has agents that answer other nodes.
 inline bool sharesAgents(const IPropertyTree &options)
 {
     unsigned nodes = 0;
@@ -18,7 +18,7 @@ inline bool sharesAgents(const IPropertyTree &options)
     return nodes > 1 && !options.readBool("@localAgent");
 }
 
-/// What the map does not say of a part is looked up on this machine.
+/// Looks up on this machine what the map does not say about a part.
 inline void describePart(IPartDescriptor &part, const char *fileId)
 {
     IPropertyTree &known = part.queryProperties();
@@ -40,7 +40,7 @@ inline void describePart(IPartDescriptor &part, const char *fileId)
         known.setAttribute("@modified", modified.getText(time).text());
 }
 
-/// Completes the map, or throws what has to be written into it.
+/// Completes the map. If it cannot, throws what the user has to write into the map.
 inline void describeFiles(IPropertyTree &packageMap)
 {
     for (IPropertyTree &file : eachMatch(packageMap, "//File")) {

@@ -1,8 +1,9 @@
 #pragma once
 
-// Data programs make data from each other's files. Each runs after the programs whose files it reads, if its own data
-// is out of date. They run one at a time, because each may take all the memory that data may take. The new files enter
-// the catalogue together, so that readers never find an index beside a newer file that it was not made from.
+// Data programs can make data from each other's files. A program runs if its own data is out of date, after the
+// programs whose files it reads. Only one runs at a time, because each may use all the memory that is there for data.
+// The new files enter the catalogue together, so that readers never find an index next to a newer file from which it
+// was not made.
 
 #include "launcher/dataprogram.h"
 #include "platform/core/error.h"
@@ -16,7 +17,7 @@
 class NewData
 {
 public:
-    /// What goes wrong with one program is added to `mistakes`, and the others go on.
+    /// If a program fails, the error is added to `mistakes`, and the others continue.
     NewData(const std::vector<std::string> &libraries, std::vector<std::string> &mistakes) : mistakes(mistakes)
     {
         for (const std::string &library : libraries)
@@ -34,7 +35,7 @@ public:
         refuseCommonFiles();
     }
 
-    /// `run(program)` returns the reason if the program has failed.
+    /// Calls run(program) for each program. It returns the reason if the program has failed.
     template <class Run> void make(Run run)
     {
         do
@@ -55,7 +56,7 @@ public:
                 names.insert(names.end(), written.begin(), written.end());
         }
         publishNewFiles(names);
-        std::vector<std::string> others = listNewFiles(); // of programs that are gone
+        std::vector<std::string> others = listNewFiles(); // files of programs that no longer exist
         std::erase_if(others, [&](const std::string &name) { return kept.count(name); });
         removeNewFiles(others);
     }
@@ -73,9 +74,10 @@ private:
 
         DataProgram program;
         State state = State::Waiting;
-        std::set<Step *> sources;        // whose files it reads
-        std::set<const Step *> together; // whose data refers to its rows by their places, or the other way round
-        bool isHeldBack = false;         // its data of an earlier run stays
+        std::set<Step *> sources;        // the programs whose files it reads
+        std::set<const Step *> together; // programs whose data refers to rows of this one by their position, or the
+                                         // other way round
+        bool isHeldBack = false;         // its data from an earlier run is kept
     };
 
     void load(const std::string &library)
@@ -103,7 +105,7 @@ private:
                                              ", too. Give the file another name in one of them");
     }
 
-    /// None: the rest wait for each other.
+    /// Returns null if all remaining programs wait for each other.
     Step *findNext()
     {
         for (Step &step : steps)
@@ -130,7 +132,7 @@ private:
             fail(step, reason);
         return reason.empty();
     }
-    /// When each program that is left waits for another one. False: none is left.
+    /// Reports programs that wait for each other in a circle. Returns false if no program is left.
     bool refuseCircle()
     {
         const auto isWaiting = [](const Step *step) { return step->state == State::Waiting; };
@@ -140,7 +142,7 @@ private:
                 circle.push_back(&step);
         if (circle.empty())
             return false;
-        for (;;) { // from each to one that it waits for, until the way meets itself
+        for (;;) { // follows the programs that wait for each other until one comes up again
             const std::set<Step *> &sources = circle.back()->sources;
             Step *next = *std::find_if(sources.begin(), sources.end(), isWaiting);
             const auto seen = std::find(circle.begin(), circle.end(), next);
@@ -159,7 +161,7 @@ private:
         return true;
     }
 
-    /// If a program has failed, its data of an earlier run stays, and so does the data that this refers to.
+    /// If a program has failed, its data from an earlier run is kept, and so is the data to which that refers.
     void holdBack()
     {
         for (Step &step : steps)

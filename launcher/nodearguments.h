@@ -1,14 +1,14 @@
 #pragma once
 
-// The options of a node as its command line has them, and as the engine reads them.
+// Converts the options of a node's command line into the form that the engine reads.
 
 #include <cstring>
 #include <filesystem>
 #include <string>
 #include <vector>
 
-/// Without "--config=FILE" a node is configured by etc/quirn.yaml, looked for in the directories above this program:
-/// beside its bin directory once installed, at the project's root when run from a build folder.
+/// Without "--config=FILE", a node uses etc/quirn.yaml. This file is searched for in the directories above the program:
+/// next to the bin directory if the program is installed, or at the project's root if it runs from a build folder.
 inline std::string findDefaultConfiguration()
 {
     namespace fs = std::filesystem;
@@ -16,7 +16,7 @@ inline std::string findDefaultConfiguration()
     for (fs::path at = fs::read_symlink("/proc/self/exe", none); at.has_relative_path(); at = at.parent_path())
         if (fs::path file = at.parent_path() / "etc" / "quirn.yaml"; fs::exists(file, none))
             return file;
-    return "etc/quirn.yaml"; // the engine then says that it is missing
+    return "etc/quirn.yaml"; // the engine then reports that the file is missing
 }
 
 inline bool namesConfiguration(const std::vector<std::string> &arguments)
@@ -24,7 +24,8 @@ inline bool namesConfiguration(const std::vector<std::string> &arguments)
     for (const std::string &argument : arguments)
         if (argument.starts_with("--config="))
             return true;
-    return std::filesystem::exists("QuirnTopology.xml"); // the older form, which the engine finds itself
+    return std::filesystem::exists("QuirnTopology.xml"); // the older form of the configuration, which the engine finds
+                                                         // itself
 }
 
 /// "--port=N" is the port of the first listener, where clients connect.
@@ -34,14 +35,14 @@ inline std::vector<std::string> readNodeArguments(std::vector<std::string> argum
     for (std::string &argument : arguments)
         if (argument.starts_with(port))
             argument = "--QuirnFarmProcess.port=" + argument.substr(port.size());
-        else if (argument == "--daemon") // else a single query that gets the same options would go to the background
+        else if (argument == "--daemon") // otherwise a single query with the same options would run in the background
             argument = "--daemon=true";
     if (!namesConfiguration(arguments))
         arguments.push_back("--config=" + findDefaultConfiguration());
     return arguments;
 }
 
-/// As main has them; valid as long as the arguments.
+/// Returns the arguments in the form that `main` gets. They are valid as long as `arguments`.
 inline std::vector<char *> pointersTo(std::vector<std::string> &arguments)
 {
     std::vector<char *> pointers;

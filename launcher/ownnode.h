@@ -1,6 +1,6 @@
 #pragma once
 
-// The node of a configuration as it runs on this machine: who listens on its port, and what he says to commands.
+// The node of a configuration on this machine: checks which program listens on its port, and sends commands to it.
 
 #include "kzn/kznmain/options.h"
 #include "platform/core/buildhash.h"
@@ -19,7 +19,7 @@ public:
     explicit OwnNode(const IPropertyTree &options)
     {
         for (const FarmOptions &farm : readFarms(options))
-            if (farm.port) { // others take workunits
+            if (farm.port) { // other listeners take workunits
                 if (!clients.port && farm.role != ListenerRole::operators)
                     clients = farm;
                 if (!operators.port && farm.role != ListenerRole::clients)
@@ -30,11 +30,12 @@ public:
     }
 
     unsigned queryPort() const { return clients.port; }
-    /// How curl asks for a query, and how it sends a command: its options and the beginning of the address.
+    /// Returns the options and the beginning of the URL with which curl requests a query or sends a command.
     std::string getAddress() const { return getAddress(clients); }
     std::string getCurlOptions() const { return getCurlOptions(clients); }
     std::string getCommandCall() const { return "curl " + getCurlOptions(operators) + getAddress(operators); }
-    /// Throws if another program listens there, or a node of another folder.
+    /// Returns whether the node is running. Throws if another program, or a node of another folder, listens on its
+    /// port.
     bool isRunning() const
     {
         constexpr unsigned patienceMs = 10000;
@@ -44,7 +45,8 @@ public:
         const unsigned taken = areClientsServed ? clients.port : operators.port;
         Owned<IPropertyTree> answer = ask("state", patienceMs);
         StringBuffer own;
-        const char *store = answer ? answer->queryText("Endpoint/State/@store") : nullptr; // null: from an older build
+        // null: the node is from an older build
+        const char *store = answer ? answer->queryText("Endpoint/State/@store") : nullptr;
         if (store && strcmp(store, getStorePlace(own).text()) != 0)
             throwErrorf(MSGAUD_user, -1,
                         "Port %u is in use by the node of another folder, whose store is \"%s\". The store of this "
@@ -64,7 +66,7 @@ public:
         const char *build = answer ? answer->queryText("Endpoint/version/@build") : nullptr;
         return build && build == getBuildHash();
     }
-    /// The answer to a command; null: there was none that a node gives. A node that was started with an older
+    /// Returns the answer to a command, or null if no node has answered. A node that was started with an older
     /// configuration accepts commands on the port of its clients.
     Owned<IPropertyTree> ask(const char *command, unsigned ms) const
     {
@@ -84,7 +86,7 @@ private:
             farm.only.getText(host);
         return (farm.tls ? "https://" : "http://") + std::string(host.text()) + ":" + std::to_string(farm.port);
     }
-    /// What curl needs to believe a certificate that no authority has signed.
+    /// Returns the options that curl needs to trust a certificate that no authority has signed.
     static std::string getCurlOptions(const FarmOptions &farm)
     {
         const char *secrets = getenv("QUIRN_SECRETS");
@@ -106,7 +108,7 @@ private:
             char bytes[4096];
             for (;;)
                 reply.append(bytes, socket->read(1, sizeof(bytes), bytes, ms));
-        } catch (IException *e) { // the end of the reply, too
+        } catch (IException *e) { // the end of the reply is also reported in this way
             Owned<IException> closed(e);
         }
         const size_t body = reply.find("\r\n\r\n");
@@ -128,7 +130,8 @@ private:
             return {};
         }
     }
-    /// The certificate is for the node's clients, who know it by another name. Nobody else can listen here.
+    /// The certificate is not checked, because it has the name that the node's clients use. On this machine, no other
+    /// program can listen on the port.
     static Owned<ISocket> secure(const FarmOptions &farm, Owned<ISocket> socket)
     {
         Owned<IPropertyTree> config;
@@ -145,5 +148,5 @@ private:
         return Owned<ISocket>(secured.detach());
     }
 
-    FarmOptions clients{}, operators{}; // the same if there is one port for all
+    FarmOptions clients{}, operators{}; // equal if there is one port for everything
 };

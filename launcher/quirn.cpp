@@ -1,4 +1,4 @@
-// Runs a node. Without "--config=FILE" it is configured by the etc/quirn.yaml that stands above this program.
+// Runs a node. Without "--config=FILE", its configuration is the file etc/quirn.yaml in a directory above this program.
 #include "kzn/kznmain/entry.h"
 #include "launcher/nodearguments.h"
 

@@ -1,5 +1,5 @@
 // quirncheck libNAME.so ...
-// Loads finished query libraries and looks whether they keep the contract with the engine.
+// Loads finished query libraries and checks whether they keep the contract with the engine.
 #include "launcher/checklibrary.h"
 
 #include "platform/observe/log.h"
@@ -16,7 +16,7 @@ int main(int argc, char **argv)
               asksForHelp ? stdout : stderr);
         return failures;
     }
-    removeLog(); // it says on standard error what is wrong, and nothing else
+    removeLog(); // the program only writes to standard error what is wrong
     for (int i = 1; i < argc; i++) {
         try {
             checkLibrary(argv[i]);

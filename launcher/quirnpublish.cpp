@@ -1,6 +1,6 @@
-// Publishes query libraries, or a package map that tells which files they see, in the cluster store, for all engines
-// that serve the query set; or removes a query, or a file of data. Returns when they serve that, or says which ones
-// don't, and why. With --createStore a store that is missing is made.
+// Publishes query libraries in the cluster store, or a package map that says which files the queries see, for all
+// engines that serve the query set. Can also remove a query or a data file. Returns when the engines serve the change,
+// or says which ones do not, and why. With --createStore, a missing store is created.
 #include "launcher/checklibrary.h"
 #include "launcher/checkpackages.h"
 #include "launcher/fileversions.h"
@@ -33,7 +33,8 @@ static std::string queryIdOf(const char *library)
     return name.text() + (strncmp(name.text(), "lib", 3) == 0 ? 3 : 0);
 }
 
-/// What earlier calls have installed beside libraries is no query of its own, as long as these are there, too.
+/// Leaves out the copies that earlier calls have installed next to libraries. They are not separate queries if the
+/// libraries are also there.
 static void leaveOutCopies(std::vector<const char *> &libraries)
 {
     const std::set<std::filesystem::path> all(libraries.begin(), libraries.end());
@@ -43,7 +44,7 @@ static void leaveOutCopies(std::vector<const char *> &libraries)
     });
 }
 
-/// Empty: none is named anywhere.
+/// Returns an empty text if no query set is named anywhere.
 static std::string chooseQuerySet(const IPropertyTree &options)
 {
     StringArray served;
@@ -56,7 +57,7 @@ static std::string chooseQuerySet(const IPropertyTree &options)
     return chosen;
 }
 
-/// A name with such an ending is what a request calls the query before it.
+/// Refuses a name with such an ending, because in a request it refers to the query without the ending.
 static void checkQueryId(const std::string &id)
 {
     for (const char *ending : {"Request", "RequestArray"})
@@ -65,7 +66,7 @@ static void checkQueryId(const std::string &id)
                         ending);
 }
 
-/// A name that ends in _data is that of a program which makes the data of others.
+/// Refuses names that end in _data, because they belong to programs that make the data of other queries.
 static void checkIsNoProgram(const std::string &id, const char *library)
 {
     if (!endsWith(id.c_str(), "_data"))
@@ -88,7 +89,7 @@ static uint64_t publishPackages(const char *file, const char *querySet, const ch
     return publishPackageMap(*map, querySet, id);
 }
 
-/// What it leaves goes with a later publication.
+/// Files that remain are removed by a later publication.
 static void tidyUp()
 {
     try {
@@ -98,7 +99,7 @@ static void tidyUp()
     }
 }
 
-/// Names those that nodes could not run, and leaves them out. True: there were none.
+/// Reports libraries that nodes could not run, and leaves them out. Returns true if there were none.
 static bool leaveOutFaulty(std::vector<const char *> &libraries, const char *id)
 {
     return !std::erase_if(libraries, [id](const char *library) {
@@ -123,7 +124,7 @@ enum class Outcome
 {
     Done,
     Partly, // some libraries are faulty
-    Unclear // the arguments ask for nothing, or for too much
+    Unclear // the arguments ask for nothing, or for too many things
 };
 
 static Outcome work(const IPropertyTree &options, std::vector<const char *> libraries)
@@ -152,7 +153,7 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
         return Outcome::Partly;
     connectToStore(options, true);
     const ServingNodes nodes(querySet.c_str());
-    uint64_t change = 0; // the last that nodes have to serve
+    uint64_t change = 0; // the last change that nodes have to serve
     std::vector<std::string> changed;
     if (packages)
         change = publishPackages(packages, querySet.c_str(), id ? id : querySet.c_str(),

@@ -1,6 +1,7 @@
-// Has a node serve finished query libraries: runs those that write data (their names end in _data) if their data is
-// missing or made from something else, publishes the others, and has the node on the configured port load all that.
-// When none runs there, this process becomes it. A mistake in one library does not keep the others from being served.
+// Makes a node serve finished query libraries. Runs the libraries that write data (their names end in _data) if their
+// data is missing or out of date, and publishes the others. Then the node on the configured port loads everything. If
+// no node is running there, this process becomes the node. A mistake in one library does not prevent the others from
+// being served.
 #include "kzn/kzn/errors.h"
 #include "kzn/kznmain/entry.h"
 #include "launcher/newdata.h"
@@ -47,8 +48,8 @@ struct Arguments
 
     std::vector<std::string> options, libraries;
     std::string examples;
-    int greeted = 0;      // the process of a node that another one of this program starts; 0: this is no such call
-    std::string mistakes; // for the greeting, a line each
+    int greeted = 0;      // for a call that only greets: the process of the node that is starting; otherwise 0
+    std::string mistakes; // for the greeting, one on each line
     bool asksForHelp = false;
 };
 
@@ -60,7 +61,7 @@ std::string programPath(const char *name)
 std::string nameOf(const std::string &library) { return std::filesystem::path(library).stem(); }
 bool writesData(const std::string &library) { return nameOf(library).ends_with("_data"); }
 
-/// The status with which it ended, 0 if all went well.
+/// Returns the exit status of the program. It is 0 if all went well.
 int run(const char *program, std::vector<std::string> arguments, int output = STDERR_FILENO, int errors = STDERR_FILENO)
 {
     const std::string path = programPath(program);
@@ -80,7 +81,7 @@ int run(const char *program, std::vector<std::string> arguments, int output = ST
     return status;
 }
 
-/// What a program has said, as lines; none: it ended well.
+/// The output of a program that has failed, as lines. Empty if the program succeeded.
 using Mistakes = std::vector<std::string>;
 
 void print(const Mistakes &mistakes)
@@ -89,7 +90,7 @@ void print(const Mistakes &mistakes)
         fprintf(stderr, "%s\n", mistake.c_str());
 }
 
-/// `isQuiet`: only what went wrong matters. Else the user sees what the program says.
+/// With `isQuiet`, only errors matter. Otherwise the user sees the program's output.
 Mistakes runOrExplain(const char *program, const std::vector<std::string> &arguments, bool isQuiet)
 {
     FILE *said = tmpfile(), *nowhere = fopen("/dev/null", "w");
@@ -130,7 +131,7 @@ bool lacksStore(const IPropertyTree &answer)
     return false;
 }
 
-/// What the node does not serve, a line each.
+/// Adds a line for everything that the node does not serve.
 void noteFailures(const IPropertyTree &answer, const std::vector<std::string> &libraries, Mistakes &mistakes)
 {
     for (const IPropertyTree &exception : eachMatch(answer, "//Exception"))
@@ -157,11 +158,12 @@ public:
         : options(options), arguments(arguments), node(options)
     {
     }
-    /// False: the node does not run yet. `mistakes`: what is not served as it is in the libraries.
+    /// Returns false if the node is not running yet. `mistakes` gets what the node does not serve in the libraries'
+    /// present version.
     bool renew(Mistakes &mistakes)
     {
         const bool isRunning = node.isRunning();
-        if (isRunning) // a new node says so itself
+        if (isRunning) // a new node reports this itself
             for (const std::string &name : findUnknownOptions(options))
                 fprintf(stderr, "There is no option %s\n", name.c_str());
         connect();
@@ -180,7 +182,7 @@ public:
         removeUnusedLibraries();
         return isRunning;
     }
-    /// Waits for the node that this process has become, and says what can be asked.
+    /// Waits for the node that this process has become, and prints which requests are possible.
     void greet() const;
 
 private:
@@ -215,7 +217,7 @@ private:
     {
         std::vector<std::string> call(arguments.options.begin() + 1, arguments.options.end());
         std::erase_if(call, [](const std::string &option) { return !describeUnknownOption(option).empty(); });
-        call.push_back("--wait=false"); // `reload` does
+        call.push_back("--wait=false"); // `reload` waits
         const size_t numOptions = call.size();
         for (const std::string &library : arguments.libraries)
             if (!writesData(library))
@@ -229,7 +231,7 @@ private:
     {
         constexpr unsigned patienceMs = 600000;
         Owned<IPropertyTree> answer = node.ask("reload", patienceMs);
-        // A store that was deleted, and made anew above, is found by the node when it looks again.
+        // If the store was deleted, and has been created again above, the node finds it when it checks its connection.
         constexpr unsigned pauseMs = 1000, longestLookMs = 40000;
         for (ElapsedTimer timer; answer && lacksStore(*answer) && timer.elapsedMs() < longestLookMs;) {
             sleepMs(pauseMs);
@@ -254,8 +256,9 @@ void Service::greet() const
     constexpr unsigned pauseMs = 100, patienceMs = 600000;
     Owned<IPropertyTree> state;
     for (;; sleepMs(pauseMs)) {
-        const bool isStarting = kill(arguments.greeted, 0) == 0; // who starts a daemon ends when that serves
-        state = node.ask("reload", patienceMs);                  // which names what cannot be served
+        const bool isStarting = kill(arguments.greeted, 0) == 0; // the program that starts a daemon ends when the
+                                                                 // daemon serves
+        state = node.ask("reload", patienceMs);                  // its answer names what cannot be served
         if (state)
             break;
         if (!isStarting)
@@ -277,7 +280,7 @@ void Service::greet() const
     print(mistakes);
 }
 
-/// Takes the place of this process. What its caller holds open, such as a lock, stays with the one that greets.
+/// Replaces this process with the node. What its caller holds open, such as a lock, stays with the process that greets.
 int becomeNode(Arguments &arguments, const Mistakes &mistakes)
 {
     std::vector<std::string> greeting(arguments.options.begin() + 1, arguments.options.end());
@@ -305,7 +308,7 @@ unsigned countNodes(const IPropertyTree &options)
 
 } // namespace
 
-/// A data program runs in a process of this one's, which keeps its files apart until the others have run.
+/// Runs a data program in a child process, which keeps the new files apart until the other programs have run.
 static int makeData(int argc, const char **argv)
 {
     keepNewFilesApart(argv[1] + strlen(makeOption));
@@ -323,17 +326,17 @@ int main(int argc, const char **argv)
         fputs(usage, arguments.asksForHelp ? stdout : stderr);
         return arguments.asksForHelp ? 0 : 1;
     }
-    if (arguments.greeted && fork() != 0) // the node waits for none of its children
+    if (arguments.greeted && fork() != 0) // the node waits for none of its child processes
         return 0;
     bool isServed = false;
     Mistakes mistakes;
     const int result =
         withOptions(pointersTo(arguments.options).data(), [&](const IPropertyTree &options, const auto &) {
-            keepNewFilesApart(""); // to see them here
+            keepNewFilesApart(""); // so that they are visible here
             Service service(options, arguments);
             if (arguments.greeted)
                 service.greet();
-            else if (countNodes(options) < 2) // what a cluster serves is published once, from any of its machines
+            else if (countNodes(options) < 2) // for a cluster, queries are published once, from any of its machines
                 isServed = service.renew(mistakes);
             if (isServed)
                 print(mistakes);

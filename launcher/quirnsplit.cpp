@@ -1,4 +1,4 @@
-// Writes a published flat file or index anew in N parts, for a cluster with so many channels.
+// Writes a published flat file or index again in N parts, for a cluster with N channels.
 #include "kzn/kzn/errors.h"
 #include "kzn/kznfile/splitfile.h"
 #include "launcher/storeclient.h"

@@ -1,6 +1,7 @@
 #pragma once
 
-// Nodes tell in the cluster store up to which of its changes they serve what is published.
+// Checks what the nodes serve. Each node notes in the cluster store up to which change of the store it serves what is
+// published.
 
 #include "platform/core/clock.h"
 #include "platform/loader/dllserver.h"
@@ -16,14 +17,14 @@ class ServingNodes
 public:
     explicit ServingNodes(const char *querySet) : querySet(querySet) {}
 
-    /// Whether the agents of one node answer others.
+    /// Returns whether the agents of one node answer other nodes.
     bool shareAgents() const
     {
         bool any = false;
         forEachNode([&](const std::string &, const NodeRecord &node) { any |= node.isShared; });
         return any;
     }
-    /// Libraries that no node could load would only take the place of those that work.
+    /// Refuses libraries that no node could load, because they would only replace working ones.
     void checkHeaders() const
     {
         unsigned numFitting = 0, numOthers = 0;
@@ -36,8 +37,8 @@ public:
                         "Nothing is published: what serves %s runs another version of Quirn. Start it again first",
                         querySet);
     }
-    /// Until all nodes serve what the store had with that change; throws which ones do not, and why. 0: nothing has
-    /// changed. `queries`: those that were published; none: any may have changed.
+    /// Waits until all nodes serve the store's content as of that change. Throws which nodes do not, and why. 0:
+    /// nothing has changed. `queries` has those that were published; if it is empty, any may have changed.
     void waitUntilServed(uint64_t published, const std::vector<std::string> &queries) const
     {
         constexpr unsigned patienceMs = 60000, withFailuresMs = 15000, pauseMs = 50;
@@ -55,11 +56,11 @@ public:
 private:
     struct Missing
     {
-        std::string text;       // empty: nothing
-        bool mayFollow = false; // else they have tried
+        std::string text;       // empty: nothing is missing
+        bool mayFollow = false; // false: the nodes have tried and failed
     };
 
-    /// All is in the store by now: when that goes away, it is only waited for.
+    /// Everything is in the store by now. If the store goes away, it is enough to wait for it.
     Missing tryFindMissing(uint64_t published, const std::vector<std::string> &queries) const
     {
         try {
@@ -97,8 +98,9 @@ private:
                    return equalNoCase(one.c_str(), query.c_str());
                });
     }
-    /// That serves the query set. A node whose agents others ask counts also while it is away: it may come back and
-    /// serve what was published before. But a cluster without any node that is there does not hold up another one.
+    /// Visits each node that serves the query set. A node whose agents answer others counts even while it is away,
+    /// because it may come back and serve what was published before. But if no node of a cluster is there, another
+    /// cluster does not wait for it.
     template <class F> void forEachNode(F visit) const
     {
         const std::vector<NodeRecords> clusters = readAllNodeRecords();

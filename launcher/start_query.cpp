@@ -1,4 +1,4 @@
-// Runs one query, named on the command line, and ends.
+// Runs one query that the command line names, and ends.
 #include "kzn/kznmain/entry.h"
 
 int main(int argc, const char **argv)

@@ -1,6 +1,6 @@
 #pragma once
 
-// What the programs that work on the cluster store share.
+// Functions for all programs that work on the cluster store.
 
 #include "kzn/kznmain/options.h"
 #include "platform/core/error.h"
@@ -22,7 +22,7 @@
 #include <unistd.h>
 #include <vector>
 
-/// `mayCreate`: an option allows to make a new store.
+/// `mayCreate` means that an option may allow the creation of a new store.
 inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
 {
     constexpr unsigned short storePort = 7070;
@@ -31,18 +31,18 @@ inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
     if (!servers)
         servers = options.queryAttribute("@pilkServers");
     Owned<IGroup> group(createIGroup(servers ? servers : ".", storePort));
-    // In place of one that is only away, a new store would take all other queries from the nodes.
+    // If the store is only away, a new one in its place would remove all other queries from the nodes.
     const bool mustExist = !mayCreate || !options.readBool("@createStore");
     if (initClientProcess(group.get(), StoreRoleTool, 0, nullptr, nullptr, connectTimeoutMs, mustExist))
         return;
     StringBuffer place;
     const bool isMissing = access(getStorePlace(place).append("/store.db").text(), F_OK) != 0 && errno == ENOENT;
-    throwErrorf(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached%s", // the log has told why
+    throwErrorf(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached%s", // the log has the reason
                 mayCreate && mustExist && isMissing ? " (if there is none yet, --createStore makes one)" : "");
 }
 
-/// The name of an option that is neither one of the program's `own` nor one of the node, with what was probably meant;
-/// empty: the argument is none.
+/// Returns the name of an option that belongs neither to the program (`own`) nor to the node, with the one that was
+/// probably meant. Empty: the option is known.
 inline std::string describeUnknownOption(std::string_view argument, std::initializer_list<std::string_view> own = {})
 {
     if (!argument.starts_with("--"))
@@ -56,7 +56,8 @@ inline std::string describeUnknownOption(std::string_view argument, std::initial
     return unknown.empty() ? "" : unknown.front();
 }
 
-/// Ends the program if an option is unknown: with a mistyped name, it would do something else than it was told.
+/// Ends the program if an option is unknown. If the name is mistyped, the program would do something else than it was
+/// asked to.
 inline void checkOptions(char **argv, const char *usage, std::initializer_list<std::string_view> own)
 {
     for (char **argument = argv + 1; *argument; ++argument) {
@@ -71,11 +72,12 @@ inline void checkOptions(char **argv, const char *usage, std::initializer_list<s
     }
 }
 
-/// Calls `work` with the options and the other arguments. The program's exit code: 1 when it throws or answers false.
+/// Calls `work` with the options and the other arguments. Returns the program's exit status, which is 1 if `work`
+/// throws or returns false.
 template <class Work> int withOptions(char **argv, Work work)
 {
     int result = 1;
-    traceLevel = 0; // nobody wants the log of a tool
+    traceLevel = 0; // a tool needs no log
     try {
         std::vector<const char *> others;
         for (char **argument = argv + 1; *argument; ++argument)
@@ -87,7 +89,7 @@ template <class Work> int withOptions(char **argv, Work work)
         Owned<IException> failure(e);
         StringBuffer message;
         fprintf(stderr, "%s\n", e->errorMessage(message).text());
-    } catch (const std::exception &e) { // such as a folder that may not be read
+    } catch (const std::exception &e) { // for example a folder that may not be read
         fprintf(stderr, "%s\n", e.what());
     }
     clientShutdownWorkUnit();

@@ -1,5 +1,5 @@
-// kzncache FILE [-t LEVEL]: has the system read the pages that a cache information file lists into its page cache.
-// Trace level 1 tells of each file, 2 of each run of pages.
+// kzncache FILE [-t LEVEL]: makes the system read the pages that a cache information file lists into its page cache.
+// Trace level 1 reports each file, and level 2 each run of pages.
 #include "kzncache/cacheinfo.h"
 #include "platform/core/error.h"
 #include "platform/core/text.h"
@@ -38,7 +38,7 @@ public:
             return descriptor >= 0;
         if (traceLevel > 1)
             printf("%s %llx-%llx\n", name, (unsigned long long)startOffset, (unsigned long long)endOffset);
-        constexpr offset_t piece = 0x20000; // the system reads no more than that for one request
+        constexpr offset_t piece = 0x20000; // the system reads at most this much for one request
         bytes += endOffset - startOffset;
         for (; startOffset < endOffset; startOffset += piece)
             posix_fadvise(descriptor, off_t(startOffset), off_t(std::min(piece, endOffset - startOffset)),

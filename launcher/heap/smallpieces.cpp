@@ -1,8 +1,9 @@
-// Small pieces of memory for C++ objects. A small request takes and gives back a hundred of them, always of the same
-// few sizes. So each thread keeps some that it was given back, and hands them out in ten instructions; the heap behind
-// it needs 30 to give a piece and 35 to take it. All programs of the engine have this in front of their heap.
+// Small pieces of memory for C++ objects. A small request allocates and frees a hundred of them, always of the same few
+// sizes. So each thread keeps some of the pieces that it frees, and reuses them within ten instructions. The heap
+// itself needs 30 to allocate a piece and 35 to free it. All programs of the engine have this layer above their heap.
 //
-// A kept piece may have come from any thread: it is an ordinary one of the heap, as large as its kind.
+// A kept piece may have been allocated by any thread: it is an ordinary piece of the heap, of the full size of its
+// kind.
 
 #include <algorithm>
 #include <cstdlib>
@@ -11,19 +12,19 @@
 namespace {
 
 constexpr size_t step = 16, numKinds = 256;                        // up to 4 KiB
-constexpr size_t kindOf(size_t size) { return (size - 1) / step; } // none for 0
-constexpr size_t mostKept = 0x20000 / step;                        // by a thread
+constexpr size_t kindOf(size_t size) { return (size - 1) / step; } // not for size 0
+constexpr size_t mostKept = 0x20000 / step;                        // by one thread
 
 struct Piece
 {
     Piece *next;
 };
 
-/// A thread's.
+/// The pieces that one thread keeps.
 struct KeptPieces
 {
     Piece *latest[numKinds];
-    size_t room; // for so many steps; 0 before the first use, and after the thread's end
+    size_t room; // in steps; 0 before the first use, and after the thread's end
     bool hasEnded;
 
     void giveAll()
@@ -39,7 +40,7 @@ constinit thread_local KeptPieces kept{};
 
 struct ThreadEnd
 {
-    void watch() {} // its first use on a thread
+    void watch() {} // its first call on a thread creates the thread's object
     ~ThreadEnd()
     {
         kept.hasEnded = true;
@@ -49,7 +50,7 @@ struct ThreadEnd
 };
 thread_local ThreadEnd threadEnd;
 
-/// Gives back all that the thread has: what it needs is there again after one request.
+/// Frees all pieces that the thread keeps. After one request, the thread has the pieces that it needs again.
 bool makeRoom()
 {
     if (kept.hasEnded)
@@ -107,7 +108,7 @@ void operator delete(void *piece, size_t size) noexcept
 
 void operator delete(void *piece) noexcept { free(piece); }
 
-// Its pieces come back to the same function.
+// Pieces from this function are freed in the same way as others.
 void *operator new(size_t size, const std::nothrow_t &) noexcept
 {
     try {

@@ -111,7 +111,7 @@ LocalAgents::LocalAgents(TestActivity::Body activity, unsigned channels, unsigne
 LocalAgents::LocalAgents(const std::vector<EngineActivity> &activities, const IQuirnPackage &package, bool isDynamic,
                          unsigned channels, unsigned numWorkers)
 {
-    numChannels = channels; // files are shared out among them
+    numChannels = channels; // files are distributed over these
     for (unsigned channel = 1; channel <= channels; ++channel) {
         Owned<CQueryFactory> query(CQueryFactory::obtain(TestAgentQuery::hash, channel, false, [&] {
             return new EngineAgentQuery(channel, activities, package, isDynamic);

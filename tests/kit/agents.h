@@ -1,6 +1,6 @@
 #pragma once
 
-// Agents in the process whose activities are functions of the test.
+// Agents in the process, whose activities are functions of the test.
 
 #include "kzn/kzn/requestids.h"
 #include "kzn/kzn/settings.h"
@@ -16,7 +16,7 @@
 #include <string>
 #include <vector>
 
-/// What an activity does for one request.
+/// Calls a function of the test for one request.
 class TestActivity final : public CInterfaceOf<IQuirnAgentActivity>
 {
 public:
@@ -42,7 +42,7 @@ public:
     {
         return {static_cast<const char *>(packet->queryContextData()), packet->getContextLength()};
     }
-    /// An open reply with one row.
+    /// Returns an open reply with one row.
     IMessagePacker *answer(const std::string &row) const
     {
         Owned<IMessagePacker> reply(QOQ->createOutputStream(header(), false, logctx));
@@ -81,7 +81,7 @@ private:
     const Owned<Factory> factory;
 };
 
-/// One of the engine's own, on agents.
+/// An activity of the engine on agents.
 struct EngineActivity
 {
     unsigned id;
@@ -89,7 +89,7 @@ struct EngineActivity
     HelperFactory helper;
 };
 
-/// Whether the present transport's agents let a workunit's query go when its server tells them.
+/// Returns whether the agents of the present transport release a workunit's query when its server tells them to.
 bool isUnloadedOnAgents(unsigned channel);
 
 /// The transport of a node whose agent is in the process, with one query.
@@ -97,7 +97,8 @@ class LocalAgents
 {
 public:
     explicit LocalAgents(TestActivity::Body activity, unsigned channels = 1, unsigned numWorkers = 4);
-    /// The engine's own activity of that kind, whose id is 7. It finds its files there; dynamic: as requests say.
+    /// Serves the engine's own activity of that kind, whose id is 7. `package` has its files. With `isDynamic`, each
+    /// request says which ones.
     LocalAgents(VundActivityKind kind, HelperFactory helper, const IQuirnPackage &package, bool isDynamic,
                 unsigned channels)
         : LocalAgents({{7, kind, helper}}, package, isDynamic, channels)
@@ -118,11 +119,11 @@ private:
 struct Reply
 {
     unsigned activityId, retries, channel;
-    std::string rows; // one after another, each in front of a blank
+    std::string rows; // one after another, each followed by a blank
     std::string meta;
 };
 
-/// One request of a server: sends packets and waits for replies.
+/// A request from a server: sends packets and waits for replies.
 class Request
 {
 public:
@@ -133,12 +134,12 @@ public:
     /// Fails after 10 s.
     Reply receive();
     Owned<IMessageResult> receiveResult(unsigned timeoutMs = 10000);
-    /// What an agent asks, as the header that an answer begins with. Fails after 10 s.
+    /// Returns the agent's question as the header with which an answer has to begin. Fails after 10 s.
     QuirnPacketHeader receiveQuestion();
 
     const Linked<quirnmem::IRowManager> rowManager;
     const Owned<IMessageCollator> replies;
-    QuirnPacketHeader header; // of the last one sent
+    QuirnPacketHeader header; // of the last packet that was sent
     unsigned sent = 0;
 
 private:

@@ -1,6 +1,6 @@
 #pragma once
 
-// The least that activities need around them: the memory and the log of a run, and the query that they belong to.
+// The minimum that activities need: the memory and the log of a run, and the query to which they belong.
 
 #include "kzn/kzncontext/agentcontext.h"
 #include "kzn/kznplan/graph.h"
@@ -16,7 +16,7 @@
 
 #include <string>
 
-/// One run. What a test has no use for raises an error.
+/// One run. Functions that tests do not need throw an error.
 class TestContext : public CInterfaceOf<IQuirnAgentContext>, private IRowAllocatorMetaActIdCacheCallback
 {
 public:
@@ -24,11 +24,11 @@ public:
 
     mutable std::string log;         // one line each
     Linked<IConstWorkUnit> workUnit; // may be null
-    Linked<IException> reasonToEnd;  // null: the run goes on
+    Linked<IException> reasonToEnd;  // null: the run continues
     bool hasLiveRows() const { return rowManager->hasLiveRows(); }
     void setGraph(IActivityGraph *borrowed) { graph = borrowed; }
-    void setDebugger(IDebuggableContext *borrowed);                        // of the graph that comes next
-    void setPackage(const IQuirnPackage *borrowed) { package = borrowed; } // where files are found
+    void setDebugger(IDebuggableContext *borrowed);                        // for the next graph
+    void setPackage(const IQuirnPackage *borrowed) { package = borrowed; } // has the files
     void forgetGraphs() { childGraphs.clear(); }
     void clearFailure() { pending.clear(); }
 
@@ -54,7 +54,7 @@ public:
     }
     void onFileCallback(const QuirnPacketHeader &header, const char *name, bool isOpt, bool isLocal,
                         bool isPrivilegedUser) override;
-    /// The call's own child query stands for the library.
+    /// Returns the call's own child query instead of a library.
     IActivityGraph *getLibraryGraph(const LibraryCallFactoryExtra &extra, IQuirnServerActivity *call) override;
     IProbeManager *queryProbeManager() const override { return probeManager.get(); }
     IDebuggableContext *queryDebugContext() const override { return debugger; }
@@ -101,7 +101,7 @@ public:
     void CTXLOGl(LogItem *) const override { throwUnexpectedCall("CTXLOGl"); }
     bool isBlind() const override { return false; }
     StringBuffer &getStats(StringBuffer &out) const override { return stats.getText(out); }
-    bool collectingDetailedStatistics() const override { return true; } // TestGraph::statistics
+    bool collectingDetailedStatistics() const override { return true; } // for TestGraph::statistics
 
 private:
     class CodeContext : public CRefusingCodeContext
@@ -150,7 +150,7 @@ private:
     const QueryOptions &options;
     Owned<IRowAllocatorMetaActIdCache> allocators;
     Owned<quirnmem::IRowManager> rowManager;
-    IDebuggableContext *debugger = nullptr; // null unless debugged, as the next
+    IDebuggableContext *debugger = nullptr; // null unless the graph is debugged, like the next member
     Owned<IProbeManager> probeManager;
     CodeContext codeContext{*this};
     IActivityGraph *graph = nullptr;
@@ -158,11 +158,11 @@ private:
     MapToMyClass<unsigned, IActivityGraph> childGraphs;
     mutable CRuntimeStatisticCollection stats{allStatistics};
     const Owned<ISpan> span{getNullSpan()};
-    mutable CriticalSection crit; // log, pending
+    mutable CriticalSection crit; // guards log and pending
     Linked<IException> pending;
 };
 
-/// A query that has nothing but its options, and maybe files.
+/// A query that has only its options, and possibly files.
 class TestQueryFactory : public CInterfaceOf<IQueryFactory>
 {
 public:
@@ -195,7 +195,7 @@ public:
     unsigned getTimeActResetLastLogged() const override { return 0; }
     void setTimeActResetLastLogged(unsigned) const override {}
 
-    // Nothing of these
+    // Tests do not use these.
 #define REFUSED(declaration)                                                                                           \
     declaration override { throwUnexpectedCall(#declaration); }
     REFUSED(IQuirnAgentContext *createAgentContext(const AgentContextLogger &, IQuirnQueryPacket *, bool) const)

@@ -9,7 +9,7 @@
 #include <string>
 #include <system_error>
 
-/// With all that it contains. Other threads may still remove some of that.
+/// Removes the directory with everything in it. Other threads may remove some of it at the same time.
 inline void removeDirectory(const std::filesystem::path &path)
 {
     std::error_code error;
@@ -20,7 +20,8 @@ inline void removeDirectory(const std::filesystem::path &path)
         throw std::filesystem::filesystem_error("cannot remove", path, error);
 }
 
-/// A directory of its own. It is removed with this object, unless the test has failed: then it may tell why.
+/// A new temporary directory. It is removed with this object, unless the test has failed: its files may then show the
+/// reason.
 class TestDirectory
 {
 public:
@@ -43,7 +44,7 @@ public:
     std::string path;
 };
 
-/// The project's own folder, above that of the tests' programs.
+/// Returns the project's folder, which is above that of the test programs.
 inline std::filesystem::path projectRoot()
 {
     std::filesystem::path root = std::filesystem::read_symlink("/proc/self/exe");
@@ -52,7 +53,7 @@ inline std::filesystem::path projectRoot()
     return root;
 }
 
-/// Empty when there is none.
+/// Returns an empty text if the file does not exist.
 inline std::string readFile(const std::filesystem::path &path)
 {
     std::ifstream file(path, std::ios::binary);

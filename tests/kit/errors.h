@@ -7,7 +7,7 @@
 #include <functional>
 #include <string>
 
-/// "CODE: text" of the error that a call raises, or "" when it raises none.
+/// Returns "CODE: text" for the error that a call throws, or "" if it throws none.
 inline std::string errorOf(const std::function<void()> &call)
 {
     try {
@@ -20,7 +20,7 @@ inline std::string errorOf(const std::function<void()> &call)
     }
 }
 
-/// Its code alone, or 0.
+/// Returns only the code of the error, or 0.
 inline int codeOf(const std::function<void()> &call)
 {
     try {

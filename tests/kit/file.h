@@ -6,7 +6,7 @@
 
 #include <string>
 
-/// A resolved file that has only its name and a number for its contents.
+/// A resolved file that only has a name, and a number that stands for its contents.
 class TestFile : public CInterfaceOf<IResolvedFile, FindableRefCount>
 {
 public:
@@ -15,7 +15,7 @@ public:
     hash64_t addHash64(hash64_t hash) const override { return rtlHash64Data(sizeof(contents), &contents, hash); }
     bool isSuperFile() const override { return false; }
 
-    // Nothing of these
+    // Tests do not use these.
     unsigned numSubFiles() const override { return 0; }
     bool getSubFileName(unsigned, StringBuffer &) const override { return false; }
     unsigned findSubName(const char *) const override { return NotFound; }

@@ -1,6 +1,6 @@
 #pragma once
 
-// Activities of agents over one file, asked as a server asks them.
+// Activities of agents that read one file, and get their requests as from a server.
 
 #include "kzn/kzncontext/agentcontext.h"
 #include "kzn/kznfile/fileioarray.h"
@@ -14,7 +14,7 @@
 struct StoredFile
 {
     Owned<IOutputMetaData> layout;
-    std::vector<std::function<IFileIO *()>> parts; // each opens it
+    std::vector<std::function<IFileIO *()>> parts; // each function opens a part
     Owned<IPropertyTree> properties;
 };
 
@@ -37,7 +37,7 @@ public:
         Owned<CFileIOArray> files(new CFileIOArray);
         offset_t base = 0;
         for (unsigned i = 0; i < stored.parts.size(); ++i) {
-            const bool isHere = !channel || i % numChannels == channel - 1; // 0: a server reads
+            const bool isHere = !channel || i % numChannels == channel - 1; // channel 0: a server reads
             Owned<IFileIO> part(stored.parts[i]());
             files->addFile(isHere ? part.getLink() : nullptr, base, 0, "a::file", 0);
             base += part->size();
@@ -72,7 +72,7 @@ private:
     ActivityArray *loadGraph(const IPropertyTree &) override { return nullptr; }
 };
 
-/// An agent in the process that has the file, "a::file".
+/// An agent in the process that has the file "a::file".
 class FileAgent
 {
 public:
@@ -81,10 +81,10 @@ public:
         package->files["a::file"].set(Owned<DataFile>(new DataFile(stored)).get());
         package->translation = RecordTranslationMode::Payload;
     }
-    /// Of the activity 7. `more`: elements of its node.
+    /// Makes the factory of activity 7. `more` has further elements of its node.
     Owned<IAgentActivityFactory> createFactory(VundActivityKind kind, HelperFactory helper,
                                                const std::string &more = "", unsigned channel = 1);
-    /// The reply to one packet, or null. `before` sees the activity before it runs.
+    /// Returns the reply to one packet, or null. `before` gets the activity before it runs.
     Owned<IMessageResult> serve(const IAgentActivityFactory &factory, const std::string &continuation = "",
                                 unsigned channel = 1, const std::function<void(IQuirnAgentActivity &)> &before = {});
 

@@ -2,7 +2,7 @@
 
 #include "platform/runtime/codecontext.h"
 
-/// What generated code gets from a test that does not ask what it does there.
+/// The context of generated code in a test that does not check what the code does with it.
 struct PlainGlobalContext : IGlobalCodeContext
 {
     ICodeContext *queryCodeContext() override { return nullptr; }

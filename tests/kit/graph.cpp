@@ -25,7 +25,7 @@ namespace {
 
 // ---- Helpers with state ------------------------------------------------------------------------------------------
 
-/// A query's helpers come from plain functions. This lends one to each maker.
+/// The helpers of a query come from plain functions. A slot provides such a function for each maker.
 class HelperSlot
 {
 public:
@@ -70,7 +70,7 @@ struct SourceRows
 {
     Owned<IOutputMetaData> meta;
     std::string text;
-    int failureCode = 0; // 0: none
+    int failureCode = 0; // 0: the source does not fail
     std::string failureText;
 };
 
@@ -99,7 +99,7 @@ public:
     }
 
 protected:
-    /// Every other source has only single ones.
+    /// Every other source only returns single rows.
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override
     {
         batch.addFrom(activityId % 2 ? wanted.most : 1, [this] { return nextRow(); });
@@ -158,7 +158,7 @@ public:
     const void *nextRow() override { throwInternalError(); }
 
 private:
-    /// As results are written, but the first row of each group is taken by itself.
+    /// Collects rows in the way in which results are written, but reads the first row of each group separately.
     void collect()
     {
         const char *separator = "";
@@ -262,7 +262,7 @@ std::string describeFailure(IException *taken)
     return std::string("ERROR ") + describeError(e.get(), text).text();
 }
 
-/// The graph as the engine loads it.
+/// Returns the graph in the form in which the engine loads it.
 IPropertyTree *compileGraph(const std::string &activities, const std::string &flags)
 {
     std::string file = std::filesystem::temp_directory_path() / "testgraph-XXXXXX";
@@ -299,7 +299,7 @@ struct TestGraph::Parts
     std::map<unsigned, std::unique_ptr<HelperSlot>> helpers;
     std::map<unsigned, OwnActivity> activityMakers;
     std::map<unsigned, std::string> collected;
-    Owned<ActivityArray> loaded; // its factories use all of the above
+    Owned<ActivityArray> loaded; // its factories use all members above
     Linked<IConstWorkUnit> workUnit;
     Linked<IException> reasonToEnd;
     IDebuggableContext *debugger = nullptr;
@@ -314,10 +314,10 @@ struct TestGraph::Parts
             loadNodes(*subgraph.queryChild("att/graph"), unsigned(subgraph.readInt("@id")), *made);
         for (const IPropertyTree &edge : eachMatch(graph, "edge"))
             REQUIRE(addDependency(edge, *made));
-        if (activityMakers.empty()) // else the test knows what it does
+        if (activityMakers.empty()) // otherwise the test is responsible
             checkGraph(*made);
         settleFormats(*made);
-        loaded = std::move(made); // one that is refused never runs
+        loaded = std::move(made); // a graph that is refused never runs
     }
 
     void loadNodes(const IPropertyTree &graph, unsigned subgraphId, ActivityArray &into)
@@ -392,7 +392,7 @@ struct TestGraph::Parts
         return false;
     }
 
-    /// The query's graph, ready to run.
+    /// Returns the query's graph, ready to run.
     Owned<IActivityGraph> create(TestContext &context)
     {
         if (!loaded)
@@ -437,7 +437,7 @@ struct TestGraph::Parts
         return outcome;
     }
 
-    /// What went wrong, on a line of its own.
+    /// Returns what went wrong, each on its own line.
     std::string runWithFailures(const std::string &expected, long times)
     {
         std::string wrong;
@@ -449,7 +449,7 @@ struct TestGraph::Parts
         }
         return wrong;
     }
-    /// Returns what is left of `n`.
+    /// Returns the rest of `n`.
     long runAndFail(long (*fail)(long), long n, const std::string &expected, std::string &wrong)
     {
         TestContext context(query.options);
@@ -467,9 +467,9 @@ struct TestGraph::Parts
             failure.take(takeCaught());
         }
         context.forgetGraphs();
-        graph.clear(); // which must not fail
+        graph.clear(); // this must not fail
         const long left = fail(0);
-        auto sorted = [](std::string rows) { // those of several threads come in any order
+        auto sorted = [](std::string rows) { // the rows of several threads may come in any order
             std::sort(rows.begin(), rows.end());
             return rows;
         };

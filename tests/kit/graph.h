@@ -49,38 +49,40 @@ using ActivityMaker =
 class TestGraph
 {
 public:
-    /// `flags`: attributes of the graph, such as "sequential='1'".
+    /// `flags` has attributes of the graph, such as "sequential='1'".
     explicit TestGraph(const char *activities, const char *flags = "");
     ~TestGraph();
 
     TestGraph &rows(unsigned id, const char *layout, const char *text);
-    /// Reading the source fails with this after its rows.
+    /// Makes the source fail with this error after its rows.
     TestGraph &failure(unsigned id, int code, const char *text);
-    /// Called for each instance and for throw-away ones.
+    /// The function is called for each instance, and for temporary helpers.
     TestGraph &helper(unsigned id, HelperMaker make);
-    /// An activity of the test's own. The kind in the description does not matter then.
+    /// Uses an activity of the test. The kind in the description does not matter in this case.
     TestGraph &activity(unsigned id, ActivityMaker make, bool isSink = false);
-    /// Where the activities find their files, borrowed. Dynamic: by each run. On an agent: that of the channel.
+    /// Sets the package, borrowed, in which the activities find their files. With `isDynamic`, each run looks for them.
+    /// On an agent, `channel` is its channel.
     TestGraph &files(const IQuirnPackage &package, bool isDynamic = false, unsigned channel = 0);
-    TestGraph &workunit(IConstWorkUnit *wu);          // that the runs belong to; none without
-    TestGraph &ending(int code, const char *text);    // why the runs are to end, whatever else fails
-    TestGraph &debugger(IDebuggableContext &context); // of the runs, borrowed
-    QueryOptions &options(); // of the query and its runs; before the first run. failOnLeaks is on
+    TestGraph &workunit(IConstWorkUnit *wu);          // the workunit to which the runs belong; by default there is none
+    TestGraph &ending(int code, const char *text);    // the reason why the runs have to end, whatever else fails
+    TestGraph &debugger(IDebuggableContext &context); // for the runs, borrowed
+    QueryOptions &options(); // for the query and its runs; change them before the first run. failOnLeaks is on
 
-    /// The rows of the collecting activities, in the order of their ids, with " / " between them; or
-    /// "ERROR code: text". The graph is run twice and has to do the same again. It also fails when an activity was
-    /// started and not stopped, and when rows are left at the end.
+    /// Returns the rows of the collecting activities, in the order of their ids, separated by " / ", or "ERROR code:
+    /// text". The graph runs twice, and both runs must have the same result. It also fails if an activity was started
+    /// and not stopped, or if rows are left at the end.
     ///
-    /// With QUIRN_TEST_SCARCITY=N in the environment it is run some N times more, each time with another allocation and
-    /// then with another start of a thread that fails. Then it has to fail or to give the same rows, and to leave none.
+    /// With QUIRN_TEST_SCARCITY=N in the environment, the graph runs about N more times. In each of these runs another
+    /// allocation fails, and after that another start of a thread. The run then has to fail or return the same rows,
+    /// and must not leave any rows.
     std::string run();
 
-    /// For benchmarks: that many graphs, each created, run once and released, within one run of the query.
+    /// For benchmarks: creates, runs and releases that many graphs within one run of the query.
     void repeat(unsigned times);
 
-    /// What the run logged, line by line.
+    /// Returns what the run has logged, line by line.
     const std::string &log() const;
-    /// The statistics of the last run by scope and name, as "sg1:a2:NumRowsProcessed=3\n".
+    /// Returns the statistics of the last run by scope and name, such as "sg1:a2:NumRowsProcessed=3\n".
     const std::string &statistics() const;
 
 private:
@@ -94,6 +96,7 @@ struct TestRows
     const char *text;
 };
 
-/// One activity between sources and a collector. `attributes`: more of the Activity element, as "_fileName='x'".
+/// Runs one activity between sources and a collector. `attributes` has further ones of the Activity element, such as
+/// "_fileName='x'".
 std::string runActivity(VundActivityKind kind, HelperMaker helper, const std::vector<TestRows> &inputs,
                         const char *attributes = "");

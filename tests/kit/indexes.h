@@ -1,6 +1,6 @@
 #pragma once
 
-// Index files of made-up rows, and the same rows for a plain loop.
+// Index files with generated rows, and the same rows for a plain loop.
 
 #include "kzn/kznfile/resolvedfile.h"
 #include "platform/runtime/meta.h"
@@ -11,10 +11,10 @@
 class TestIndex
 {
 public:
-    /// `rows`: whole key rows of that layout, file position included, in the order of their keys.
+    /// `rows` has whole key rows of that layout, including the file position, in the order of their keys.
     TestIndex(const char *layout, std::vector<std::string> rows);
 
-    /// In several parts with a top-level key behind them, unless it is one.
+    /// Writes the index. If there are several parts, a top-level key follows them.
     Owned<IResolvedFile> write(const std::string &directory, unsigned numParts = 1) const;
 
     const Owned<IOutputMetaData> meta;

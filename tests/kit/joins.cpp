@@ -172,7 +172,7 @@ private:
             emit(isDenormalize() || isCopied ? row : joined(row, missingRight, 0, 1));
         return true;
     }
-    /// Right rows that no left row from this one on can match.
+    /// Adds the right rows that no left row from `next` on can match.
     void rightOnly(const Row *next)
     {
         if (!has(JFrightouter))

@@ -1,7 +1,7 @@
 #pragma once
 
-// What joins are to do, as one nested loop over small made-up rows. Rows have the same key when their tens are the
-// same.
+// What joins have to return, computed by one nested loop over small generated rows. Rows have the same key if their
+// tens are equal.
 
 #include "platform/runtime/activities/flags.h"
 #include "platform/runtime/kinds.h"
@@ -14,7 +14,7 @@
 struct __attribute__((packed)) Row
 {
     unsigned id;
-    uint64_t trace = 0; // what it was joined with, four digits each: id, counter, flags
+    uint64_t trace = 0; // the rows with which it was joined, four digits each: id, counter, flags
 };
 constexpr const char *joinLayout = "unsigned4 id; unsigned8 trace";
 constexpr Row missingLeft{98}, missingRight{99};
@@ -46,7 +46,7 @@ struct JoinCase
 
 using Rows = std::vector<Row>;
 using Groups = std::vector<Rows>;
-std::string textOf(const Groups &groups); // as tests/kit/rows.h reads it
+std::string textOf(const Groups &groups); // in the form that tests/kit/rows.h reads
 void sortByKey(Rows &rows);
 
 enum Family
@@ -55,12 +55,12 @@ enum Family
     lookup,
     all,
     self,
-    keyed // to an index
+    keyed // joined to an index
 };
 
 Family familyOf(VundActivityKind kind);
 
-/// The rows of the output as text, or "ERROR 1408" when there are too many candidates.
+/// Returns the rows of the output as text, or "ERROR 1408" if there are too many candidates.
 std::string joinNested(const JoinCase &join, const Groups &left, const Rows &right);
 
 class Random

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <string>
 
-/// An open file of these bytes. `size`: what it says of itself.
+/// An open file with these bytes. `size` is the size that it reports.
 class MemoryFile : public CInterfaceOf<IFileIO>
 {
 public:

@@ -7,7 +7,7 @@
 #include <map>
 #include <string>
 
-/// Knows these files and nothing else.
+/// A package with only these files.
 class TestPackage final : public CInterfaceOf<IQuirnPackage>
 {
 public:

@@ -6,7 +6,7 @@
 
 #include <sys/stat.h>
 
-/// The packet key of this process, once there is one.
+/// Gives this process a packet key.
 struct PacketKey
 {
     PacketKey()

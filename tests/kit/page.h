@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-/// For a page that is made from tables, named from the project's folder.
+/// Compares a page that is made from tables with its present content. `name` is relative to the project's folder.
 inline void expectPage(const char *name, const std::string &current)
 {
     const std::filesystem::path path = projectRoot() / name;

@@ -3,7 +3,7 @@
 #include "platform/observe/log.h"
 #include "platform/observe/statistics.h"
 
-/// What a logger of tests answers when nobody asks it anything special: no ids, no span, trace level 0.
+/// The default answers of loggers in tests: no ids, no span, trace level 0.
 template <class I> class PlainLogger : public CInterfaceOf<I>
 {
 public:
@@ -20,7 +20,7 @@ public:
     void recordStatistics(IStatisticGatherer &) const override {}
 };
 
-/// Counts, and says nothing.
+/// Collects statistics, but writes no messages.
 class SilentLogger : public PlainLogger<IContextLogger>
 {
 public:

@@ -7,15 +7,15 @@
 #include <sys/un.h>
 #include <unistd.h>
 
-/// A TCP port for a program that the test starts. It lies below those that the system gives to clients, which could
-/// take it before the program listens; and no other test gets it while this process lives.
+/// Returns a TCP port for a program that the test starts. The port is below those that the system gives to clients,
+/// which could take it before the program listens. No other test gets it while this process lives.
 inline uint16_t reservePort()
 {
     constexpr unsigned first = 10000, count = 20000;
     for (unsigned i = 0; i < count; i++) {
         const auto port = uint16_t(first + (unsigned(getpid()) * 31 + i) % count);
 
-        // A name that one process at a time can hold, and that it cannot leave behind.
+        // Only one process at a time can hold this name, and the name disappears with the process.
         sockaddr_un name{};
         name.sun_family = AF_UNIX;
         const std::string text = "quirn-test-port-" + std::to_string(port);
@@ -36,7 +36,7 @@ inline uint16_t reservePort()
         const bool isFree = !bind(probe, reinterpret_cast<sockaddr *>(&address), sizeof(address)) && !listen(probe, 1);
         close(probe);
         if (isFree)
-            return port; // the mark stays open
+            return port; // the socket stays open, to hold the name
         close(mark);
     }
     throw std::runtime_error("No TCP port is free");

@@ -1,7 +1,7 @@
 #pragma once
 
-// A database server of one's own, in a directory of its own, for as long as the object lives. It listens on a socket in
-// that directory alone, unless it is given a port of this machine.
+// A separate database server, with its own directory, that runs as long as the object exists. It only listens on a
+// socket in that directory, unless it is given a port of this machine.
 
 #include <csignal>
 #include <cstdio>
@@ -51,12 +51,12 @@ public:
             if (usleep(20000) != 0 || ::kill(server, 0) != 0)
                 break;
     }
-    void listenOn(uint16_t newPort) // from the next start on
+    void listenOn(uint16_t newPort) // applies from the next start on
     {
         address = "127.0.0.1";
         port = std::to_string(newPort);
     }
-    /// At once: connections end without a word.
+    /// Stops at once: connections end without a message.
     void stop()
     {
         if (server > 0) {
@@ -80,7 +80,7 @@ private:
             if (access(path.c_str(), X_OK) == 0)
                 return path;
         }
-        return program; // from the PATH
+        return program; // found in the PATH
     }
     pid_t run(std::vector<std::string> words) const
     {
@@ -90,7 +90,7 @@ private:
             return process;
         if (user && (setgroups(0, nullptr) != 0 || setgid(user->pw_gid) != 0 || setuid(user->pw_uid) != 0))
             _exit(1);
-        prctl(PR_SET_PDEATHSIG, SIGQUIT); // not left behind by a test that is killed
+        prctl(PR_SET_PDEATHSIG, SIGQUIT); // so that it ends if the test is killed
         if (chdir(directory.c_str()) != 0)
             _exit(1);
         int output = open(log.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600);

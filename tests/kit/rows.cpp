@@ -11,7 +11,7 @@ class RowParser
 public:
     explicit RowParser(std::string_view text) : rest(text) {}
 
-    /// Calls take(row) for each row, endGroup() at each "|", up to the end or a "}".
+    /// Calls take(row) for each row and endGroup() for each "|", until the end or a "}".
     template <class Take, class EndGroup> void parse(IEngineRowAllocator &allocator, Take take, EndGroup endGroup)
     {
         while (!isAtEnd()) {

@@ -1,7 +1,7 @@
 #pragma once
 
 // Rows as text: "1,a; 2,b | 3,c" are three rows in two groups. Fields that are left out get their default. A child
-// dataset is "{1; 2}", so texts hold none of these signs; blanks around values do not count.
+// dataset is "{1; 2}", so texts cannot contain any of these characters. Blanks around values are ignored.
 
 #include "platform/rowmem/row.h"
 #include "platform/runtime/allocator.h"
@@ -10,7 +10,7 @@
 #include <string>
 #include <string_view>
 
-/// A format for that text: grouped when it has a "|".
+/// Returns a new format for that text. It is grouped if the text has a "|".
 IOutputMetaData *createTestMeta(const char *layout, std::string_view text); // new
 
 /// Appends the rows, with null between groups.
@@ -18,5 +18,5 @@ void parseRows(quirnmem::RowArray &out, IEngineRowAllocator &allocator, std::str
 
 void appendRow(std::string &out, IOutputMetaData &meta, const void *row);
 
-/// For where their order does not matter.
+/// For comparisons in which the order of rows does not matter.
 std::multiset<std::string> rowsOf(const std::string &text);

@@ -1,6 +1,6 @@
 #pragma once
 
-// Makes `new` of a program or library, in one source of which this is included, ask `failsNow` each time.
+// Makes `new` call `failsNow` each time. Include this in one source of a program or library.
 
 #include <cstddef>
 #include <cstdlib>

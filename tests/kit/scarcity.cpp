@@ -14,7 +14,7 @@ long failThreadStart(long) { return 0; }
 
 namespace {
 
-/// Counts down to the step that fails.
+/// Counts down to the call that fails.
 class Fuse
 {
 public:
@@ -36,7 +36,7 @@ long failThreadStart(long n) { return threadStarts.light(n); }
 
 static bool failsNow() { return allocations.burns(); }
 
-// Stands in for the system's, as `new` does, for the libraries, too.
+// Replaces the system's function, as `new` is replaced, for libraries, too.
 extern "C" int pthread_create(pthread_t *thread, const pthread_attr_t *attributes, void *(*run)(void *), void *argument)
 {
     static const auto systems = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));

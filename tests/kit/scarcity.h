@@ -1,7 +1,7 @@
 #pragma once
 
-/// A program with this runs out of memory or threads at a moment of the test's choice: the n-th allocation by `new`, or
-/// start of a thread, from now on fails, whichever thread it is on. 0: none does. They return what was left of the
-/// number before, and 0 with the sanitizers, whose allocators and threads are their own.
+/// A program with this runs out of memory or threads when the test wants it: the n-th allocation by `new`, or the n-th
+/// start of a thread, fails, on whichever thread it happens. With 0, none fails. These return what was left of the
+/// previous number. With the sanitizers they return 0, because those have their own allocators and threads.
 long failAllocation(long n);
 long failThreadStart(long n);

@@ -3,7 +3,7 @@
 #include <chrono>
 #include <thread>
 
-/// Whether a condition comes true within some twenty seconds.
+/// Returns whether a condition becomes true within some twenty seconds.
 template <class Condition> bool soon(Condition condition)
 {
     using namespace std::chrono_literals;

@@ -6,7 +6,7 @@
 
 #include <string>
 
-/// A row as files and other nodes have it.
+/// Returns a row in the form in which files and other nodes have it.
 inline std::string storedBytes(IOutputMetaData *meta, const void *row)
 {
     MemoryBuffer out;

@@ -2,7 +2,7 @@
 
 #include "platform/udp/transport.h"
 
-/// The way to agents that a test puts in place of the process's, as long as it lives. Nothing arrives.
+/// Replaces the process's transport to agents while it exists. Nothing arrives.
 class PlainTransport : public CInterfaceOf<IQuirnOutputQueueManager>
 {
 public:

@@ -1,6 +1,6 @@
 #pragma once
 
-// A web server for the tests of calls.
+// A web server for tests of outgoing calls.
 
 #include "platform/web/safesocket.h"
 
@@ -9,7 +9,7 @@
 #include <string>
 #include <thread>
 
-/// Answers each request with what `answer` makes of it.
+/// Answers each request with the result of `answer`.
 class WebServer
 {
 public:
