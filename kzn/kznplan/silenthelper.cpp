@@ -11,6 +11,7 @@
 #include <cxxabi.h>
 #include <execinfo.h>
 #include <iterator>
+#include <new>
 #include <typeinfo>
 #include <utility>
 #include <vector>
@@ -65,13 +66,15 @@ SilentTable &silentTableOf(void *object)
 
 void silence(IHVundArg &helper);
 
-void wake(IHVundArg &helper)
+void restore(SilentTable *table)
 {
-    for (SilentTable *table = &silentTableOf(&helper); table;) {
+    while (table) {
         tableOf(table->place) = table->original;
         delete std::exchange(table, table->next);
     }
 }
+
+void wake(IHVundArg &helper) { restore(&silentTableOf(&helper)); }
 
 bool releaseSilent(IHVundArg *helper)
 {
@@ -116,19 +119,24 @@ SilentTable *replaceTable(void *place, SilentTable *next)
     return table;
 }
 
+/// If there is no memory for the tables, the helper stays as it is.
 void silence(IHVundArg &helper)
 {
-    std::vector<void *> interfaces;
-    findInterfaces(typeid(helper), static_cast<char *>(dynamic_cast<void *>(&helper)), interfaces);
-    SilentTable *others = nullptr;
-    for (void *place : interfaces)
-        if (place != &helper)
-            others = replaceTable(place, others);
-    SilentTable &table = *replaceTable(&helper, others);
-    std::copy_n(table.original, int(numCommonSlots), table.slots);
-    table.slots[releaseSlot] = reinterpret_cast<Function>(releaseSilent);
-    table.slots[createSlot] = reinterpret_cast<Function>(createSilent);
-    table.slots[startSlot] = reinterpret_cast<Function>(startSilent);
+    SilentTable *table = nullptr;
+    try {
+        std::vector<void *> interfaces;
+        findInterfaces(typeid(helper), static_cast<char *>(dynamic_cast<void *>(&helper)), interfaces);
+        for (void *place : interfaces)
+            if (place != &helper)
+                table = replaceTable(place, table);
+        table = replaceTable(&helper, table);
+    } catch (const std::bad_alloc &) {
+        return restore(table);
+    }
+    std::copy_n(table->original, int(numCommonSlots), table->slots);
+    table->slots[releaseSlot] = reinterpret_cast<Function>(releaseSilent);
+    table->slots[createSlot] = reinterpret_cast<Function>(createSilent);
+    table->slots[startSlot] = reinterpret_cast<Function>(startSilent);
 }
 
 bool isSilent(IHVundArg &helper) { return tableOf(&helper)[startSlot] == reinterpret_cast<Function>(startSilent); }
