@@ -29,7 +29,7 @@ bool readAddress(const sockaddr *from, IpAddress &out)
     return true;
 }
 
-// The addresses of this machine, in the system's order, until `visit` answers true; whether it did.
+// Visits the addresses of this machine in the system's order until `visit` returns true. Returns whether it did.
 bool anyOwnAddress(const std::function<bool(const IpAddress &)> &visit)
 {
     ifaddrs *list = nullptr;
@@ -60,13 +60,13 @@ IpAddress findHostAddress(const IpSubnet *preferred)
         return found;
     if (take([](const IpAddress &address) { return address.isIPv4(); }))
         return found;
-    // IPv6 addresses that hold only on one cable are of no use to others.
+    // Link-local IPv6 addresses are valid only on one network link, so other hosts cannot use them.
     if (take([](const IpAddress &address) { return address.queryBytes()[0] != 0xFE; }))
         return found;
     return IpAddress(INADDR_LOOPBACK);
 }
 
-std::atomic<const IpAddress *> hostAddress{nullptr}; // found by the first who asks
+std::atomic<const IpAddress *> hostAddress{nullptr}; // set by the first thread that needs it
 
 } // namespace
 
@@ -116,7 +116,7 @@ bool IpAddress::set(const char *text)
         return true;
     }
     addrinfo hints{};
-    hints.ai_socktype = SOCK_STREAM; // else every address comes once for each kind of socket
+    hints.ai_socktype = SOCK_STREAM; // otherwise every address would be returned once for each type of socket
     for (int family : {AF_INET, AF_INET6}) {
         hints.ai_family = family;
         addrinfo *results = nullptr;
@@ -177,7 +177,7 @@ StringBuffer &IpAddress::getText(StringBuffer &out) const
 {
     if (!known)
         return out;
-    if (isIPv4()) { // each request writes some
+    if (isIPv4()) { // this case is fast, because each request writes some addresses
         char text[16], *end = text;
         for (int i = 12; i < 16; i++) {
             end = std::to_chars(end, std::end(text), bytes[i]).ptr;
@@ -214,7 +214,8 @@ bool setPreferredSubnet(const char *subnet, const char *mask)
     IpSubnet preferred;
     if (!preferred.set(subnet, mask))
         return false;
-    static std::vector<std::unique_ptr<const IpAddress>> earlier; // someone may still hold a reference
+    // Other threads may still have references to earlier addresses.
+    static std::vector<std::unique_ptr<const IpAddress>> earlier;
     earlier.emplace_back(hostAddress.exchange(new IpAddress(findHostAddress(&preferred))));
     return true;
 }
@@ -262,7 +263,8 @@ bool SocketEndpoint::set(const char *text, uint16_t defaultPort)
         text++;
         hostEnd = bracket;
         portText = bracket[1] ? bracket + 2 : nullptr;
-    } else if (const char *colon = strchr(text, ':'); colon && !strchr(colon + 1, ':')) { // more than one: IPv6
+        // A text with several colons is an IPv6 address.
+    } else if (const char *colon = strchr(text, ':'); colon && !strchr(colon + 1, ':')) {
         hostEnd = colon;
         portText = colon + 1;
     }

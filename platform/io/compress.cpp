@@ -53,7 +53,8 @@ void packBytes(MemoryBuffer &out, size32_t len, const void *data)
 {
     const unsigned before = out.length();
     if (len > 1 && len <= LZ4_MAX_INPUT_SIZE) {
-        // Room for one byte less than the data: what does not get smaller fails, and is stored as it is.
+        // There is room for one byte less than the data has. So packing fails if it does not make the data smaller, and
+        // the data is stored unpacked.
         auto *to = static_cast<char *>(out.reserve(len - 1));
         int packed = LZ4_compress_default(static_cast<const char *>(data), to, int(len), int(len - 1));
         out.setLength(before + unsigned(packed));
@@ -79,7 +80,8 @@ void unpackBytes(MemoryBuffer &out, size32_t plainLen, size32_t len, const void 
     }
 }
 
-// A block: method (1 byte, none = stored as it is), plain length and stored length (4 bytes each), the bytes.
+// The format of a block: the method (1 byte; none: not packed), the unpacked length and the stored length (4 bytes
+// each), and the bytes.
 void compressToBuffer(MemoryBuffer &out, unsigned length, const void *data, unsigned method)
 {
     REQUIRE(method == COMPRESS_METHOD_NONE || method == COMPRESS_METHOD_LZ4 ||

@@ -1,4 +1,4 @@
-// Compression of blocks and of files.
+// Compresses blocks and files.
 #pragma once
 #include "platform/core/buffer.h"
 #include "platform/io/file.h"
@@ -7,15 +7,15 @@ enum : unsigned
 {
     COMPRESS_METHOD_NONE = 0,
     COMPRESS_METHOD_LZ4 = 5,
-    COMPRESS_METHOD_LZW_LITTLE_ENDIAN = 8 // the number that callers give; the bytes inside are LZ4
+    COMPRESS_METHOD_LZW_LITTLE_ENDIAN = 8 // callers use this number, but the bytes are packed with LZ4
 };
 
-// Appends one block that tells its own length.
+// Appends a block, which contains its own length.
 void compressToBuffer(MemoryBuffer &out, unsigned length, const void *data, unsigned method);
-// Appends the plain bytes of exactly one block.
+// Appends the unpacked bytes of exactly one block.
 void decompressToBuffer(MemoryBuffer &out, MemoryBuffer &in);
 
-// A compression of a file's blocks. `bound` names the block's place: it does not expand anywhere else.
+// Packs the blocks of a file. `bound` identifies the place of the block, which cannot be unpacked anywhere else.
 class ICompressor : public IInterface
 {
 public:
@@ -28,15 +28,17 @@ public:
     virtual void expand(MemoryBuffer &out, size32_t plainLen, size32_t len, const void *data, size32_t boundLen,
                         const void *bound) const = 0;
 };
-// LZ4, then AES-256-GCM.
+// Packs with LZ4 and then encrypts with AES-256-GCM.
 ICompressor *createAESCompressor256(size32_t keyLen, const void *key);
 IExpander *createAESExpander256(size32_t keyLen, const void *key);
 
-// Writes front to back; the file is valid after close. Null when it cannot be opened (errno says why).
-// `recordSize` 0 = variable. `extend` goes on behind an existing file, which stays whole until close.
+// Creates a writer for a compressed file, which is written from front to back and becomes valid when it is closed.
+// Returns null if the file cannot be opened, and errno tells why. A `recordSize` of 0 means variable sizes. `extend`
+// appends to an existing file, whose old version stays valid until the file is closed.
 IFileIO *createCompressedFileWriter(IFile *file, size32_t recordSize, bool extend, bool keepCRC,
                                     ICompressor *compressor /* or null */, unsigned method = COMPRESS_METHOD_LZ4,
                                     size32_t blockSize = 0, size32_t bufferSize = (unsigned)-1,
                                     IFEflags flags = IFEnone);
-// The plain data, for any number of threads. Null when it cannot be opened; 3020 when it is not such a file.
+// Returns a reader for the unpacked data, which any number of threads may use. Returns null if the file cannot be
+// opened, and throws error 3020 if it is not a compressed file.
 IFileIO *createCompressedFileReader(IFile *file, IExpander *expander = nullptr, IFEflags flags = IFEnone);

@@ -1,12 +1,12 @@
-// Compressed files.
+// Compressed files have these parts:
 //
-//   head    64 bytes; its last field is `end`, where the last complete version of the file ends (0 = never completed)
-//   blocks  each packed by itself
-//   index   for each block: place, stored length, plain length, CRC-32 of the plain bytes (0 when not kept)
-//   tail    place of the index, plain size, number of blocks, CRC-32 of index and tail; ends at `end`
+//   head    64 bytes; its last field is `end`, where the last complete version of the file ends (0: there is none)
+//   blocks  each is packed separately
+//   index   for each block: offset, stored length, unpacked length, CRC-32 of the unpacked bytes (0: not stored)
+//   tail    offset of the index, unpacked size, number of blocks, CRC-32 of index and tail; it ends at `end`
 //
-// `end` is written last, when all before it is on the disk. Going on with a file writes behind `end`, so that readers
-// have the earlier version until the new one is complete, whatever happens on the way.
+// `end` is written last, after everything before it is on the disk. When a file is extended, the new data is written
+// after `end`. So readers have the earlier version until the new one is complete, even after a crash.
 #include "platform/core/hash.h"
 #include "platform/io/compress.h"
 #include "platform/io/localfile.h"
@@ -52,7 +52,7 @@ struct BlockEntry
     uint32_t crc;
 };
 
-// What a block of an encrypted file is bound to: it opens at its own place in its own file alone.
+// Identifies the place of an encrypted block. A block can be decrypted only at its own place in its own file.
 struct BlockPlace
 {
     byte fileId[16];
@@ -66,7 +66,7 @@ uint32_t crcOf(size_t length, const void *data)
     return crc.value();
 }
 
-// Head and index of a complete file.
+// The head and the index of a complete file.
 struct Contents
 {
     Head head;
@@ -156,7 +156,8 @@ public:
         head.method = uint16_t(method);
         head.recordSize = recordSize;
         head.blockSize = blockSize;
-        // The tag of an encrypted block proves more than a CRC, which would tell something of its content.
+        // An encrypted block has an authentication tag, which proves more than a CRC. A CRC would also reveal something
+        // about the content.
         head.flags = compressor ? uint32_t(FFownCompressor) : keepCRC ? uint32_t(FFkeepsCRC) : 0;
         secureRandom(sizeof(head.fileId), head.fileId);
         file->write(0, sizeof(head), &head);
@@ -221,7 +222,7 @@ private:
     {
         if (!block.length())
             return;
-        failed = true; // unless it gets to the end
+        failed = true; // reset at the end if everything succeeds
         const unsigned before = pending.length(), plain = block.length();
         if (compressor) {
             BlockPlace place = contents.placeOf(contents.blocks.size());
@@ -260,8 +261,8 @@ private:
     StringAttr name;
     Linked<ICompressor> compressor;
     Contents contents;
-    MemoryBuffer block;   // plain bytes of the block that is being filled
-    MemoryBuffer pending; // packed blocks that go to the file at `filePos`
+    MemoryBuffer block;   // the unpacked bytes of the current block
+    MemoryBuffer pending; // packed blocks that will be written at `filePos`
     size32_t bufferSize = 0;
     offset_t filePos = 0;
     bool failed = false, finished = false;
@@ -303,7 +304,8 @@ public:
     uint64_t getStatistic(StatisticKind kind) override { return file->getStatistic(kind); }
 
 private:
-    // The blocks read last: readers that go forward, one a thread, expand each block once.
+    // A block that was read recently. With these, each of several threads that read forward unpacks each block only
+    // once.
     struct Recent
     {
         unsigned number = NotFound;

@@ -1,8 +1,9 @@
-// Output: 16 bytes salt of this process, 12 bytes message counter, ciphertext, 16 bytes tag.
+// The format of encrypted data: 16 bytes salt of the process, 12 bytes message counter, the encrypted bytes, and a tag
+// of 16 bytes.
 //
-// Each process encrypts under a key of its own, made from the shared key and its salt, and counts its messages. So a
-// counter never comes twice under one key. Random numbers in its place, under one key for the whole cluster, would soon
-// come to repeat: packets number in the billions.
+// Each process encrypts with its own key, which is derived from the shared key and the salt, and counts its messages.
+// So a counter is never used twice with the same key. If the cluster used random numbers with a single key instead,
+// these would soon repeat, because there are billions of packets.
 #include "platform/io/crypt.h"
 #include "platform/core/hash.h"
 #include "platform/observe/log.h"
@@ -41,8 +42,8 @@ struct Key
     ~Key() { OPENSSL_cleanse(bytes, keySize); }
 };
 
-// The salts met last by this thread, with the keys made from them. A thread hears from a few dozen processes at most;
-// making a key again costs a microsecond.
+// Keeps the salts that this thread has seen recently, with the keys derived from them. A thread gets messages from a
+// few dozen processes at most. Deriving a key again costs a microsecond.
 class MessageKeys
 {
 public:
@@ -68,7 +69,7 @@ public:
 private:
     struct Entry
     {
-        uint64_t lastUse = 0; // 0 = empty
+        uint64_t lastUse = 0; // 0: the entry is empty
         byte salt[saltSize];
         Key shared, made;
     };
@@ -79,7 +80,7 @@ private:
 class Cipher
 {
 public:
-    // A context of the calling thread, ready for one message.
+    // Returns the context of the calling thread, prepared for one message.
     static EVP_CIPHER_CTX *start(bool encrypt, const void *key, size_t keyLen, const byte *salt, const byte *counter,
                                  const void *bound, size_t boundLen)
     {
@@ -89,7 +90,7 @@ public:
         update(own.context.get(), nullptr, bound, boundLen);
         return own.context.get();
     }
-    // In pieces: the library counts in int.
+    // Works in pieces, because OpenSSL uses int for lengths.
     static void update(EVP_CIPHER_CTX *context, byte *out, const void *in, size_t len)
     {
         auto *from = static_cast<const byte *>(in);
@@ -103,7 +104,7 @@ public:
     }
 
 private:
-    // The cipher is chosen once: that costs as much as a short message.
+    // Selects the cipher only once, because that costs as much as a short message.
     Cipher()
     {
         static const EVP_CIPHER *const aes = EVP_CIPHER_fetch(nullptr, "AES-256-GCM", nullptr);
@@ -173,7 +174,7 @@ void aesDecrypt(const void *key, size_t keyLen, const void *in, size_t len, Memo
             failDecryption();
     } catch (IException *) {
         if (plainLen)
-            OPENSSL_cleanse(to, plainLen); // nobody may come to use what was not proven
+            OPENSSL_cleanse(to, plainLen); // nobody must be able to use data that was not authenticated
         out.setLength(before);
         throw;
     }

@@ -1,15 +1,16 @@
-// Authenticated encryption (AES-256-GCM) under shared keys.
+// Authenticated encryption (AES-256-GCM) with shared keys.
 #pragma once
 #include "platform/core/buffer.h"
 
-constexpr size_t aesOverhead = 44; // ciphertext = plain length + this
+constexpr size_t aesOverhead = 44; // how much longer the encrypted data is than the plain data
 
-// Both append to `out`, which must not hold the input. `bound` is authenticated but not sent. A key of another length
-// than 32 is hashed first. Input that was altered, cut or made under another key: 3022, and nothing is appended.
+// Both functions append to `out`, which must not contain the input. `bound` is authenticated but not part of the
+// output. A key that does not have 32 bytes is hashed first. If the input was altered, cut off or encrypted with
+// another key, aesDecrypt throws error 3022 and appends nothing.
 void aesEncrypt(const void *key, size_t keyLen, const void *in, size_t len, MemoryBuffer &out,
                 const void *bound = nullptr, size_t boundLen = 0);
 void aesDecrypt(const void *key, size_t keyLen, const void *in, size_t len, MemoryBuffer &out,
                 const void *bound = nullptr, size_t boundLen = 0);
 
-// There is no older form: true only warns.
+// Only logs a warning if `on` is set, because there is no older form of encryption.
 void setLegacyAES(bool on);

@@ -1,18 +1,18 @@
-// What files and sockets share inside this library.
+// Declarations that the files and sockets of this library share.
 #pragma once
 #include "platform/core/error.h"
 #include <atomic>
 #include <cstring>
 #include <unistd.h>
 
-// The error number as code and "what failed: name (reason)" as text.
+// Throws an exception whose code is the error number and whose text is "what failed: name (reason)".
 [[noreturn]] inline void throwSystemError(int error, const char *what, const char *name)
 {
     throwErrorf(error, "%s: %s (%s)", what, name, strerrordesc_np(error));
 }
 
-// A system descriptor that any thread may close while others use it. Its number is given back only when no call is
-// inside, so a call can never reach a file that was opened under the same number meanwhile.
+// A file descriptor that any thread may close while others use it. The system gets its number back only after all calls
+// have finished. So a call can never use another file that was opened with the same number in the meantime.
 class Descriptor
 {
 public:
@@ -21,7 +21,7 @@ public:
     Descriptor &operator=(const Descriptor &) = delete;
     ~Descriptor() { close(); }
 
-    // -1 once it is closed.
+    // Converts to the descriptor's number, or to -1 if it is closed.
     class Use
     {
     public:
@@ -44,15 +44,16 @@ public:
         int fd = -1;
     };
 
-    // For a maker that hands the number on; nobody else may use it yet.
+    // Returns the number to code that takes over the descriptor. No other thread may use the object yet.
     int detach() { return fd.exchange(-1); }
     bool isClosed() const { return state.load(std::memory_order_acquire) & closing; }
     int query() const { return isClosed() ? -1 : fd.load(std::memory_order_relaxed); }
-    // The error number that the system reports, 0 when there is none or when a call still inside closes it later.
+    // Returns the error number of the system. Returns 0 if there was no error, or if another call is still using the
+    // descriptor and will close it later.
     int close() noexcept { return state.fetch_or(closing, std::memory_order_acq_rel) == 0 ? giveBack() : 0; }
 
 private:
-    static constexpr unsigned closing = 0x80000000; // the other bits count the calls inside
+    static constexpr unsigned closing = 0x80000000; // the other bits count the calls that are using the descriptor
 
     int giveBack() const noexcept
     {

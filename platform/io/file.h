@@ -1,5 +1,5 @@
-// Files and directories: names (IFile), open files (IFileIO), and the whole-file operations built on them.
-// A failed system call is an exception with the error number as code and "what failed: name" as text.
+// Files and directories: names (IFile), open files (IFileIO), and operations on whole files. A failed system call
+// throws an exception whose code is the error number and whose text is "what failed: name".
 #pragma once
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
@@ -14,17 +14,18 @@ enum StatisticKind : uint16_t;
 
 constexpr offset_t unknownFileSize = ~(offset_t)0;
 
-// The file that a path of this machine leads to: one that takes its name has another stamp, and so has the same one
-// once it was changed.
+// Identifies the file that a path on this machine leads to. The stamp changes if another file gets this name, or if the
+// file is changed.
 struct FileStamp
 {
-    uint64_t device = 0, inode = 0; // 0: there is none
+    uint64_t device = 0, inode = 0; // 0: there is no file
     int64_t modifiedNs = 0;
     offset_t size = 0;
 
     bool exists() const { return inode != 0; }
     bool isOf(const FileStamp &other) const { return inode == other.inode && device == other.device; }
-    // A copy has the size of its source, and its time as finely as both disks keep it.
+    // Returns whether this can be a copy of the other file. A copy has the same size and the same time, compared as
+    // precisely as both disks store it.
     bool isVersionOf(const FileStamp &other) const;
     bool operator==(const FileStamp &) const = default;
 };
@@ -32,9 +33,9 @@ FileStamp getFileStamp(const char *path);
 
 enum IFOmode
 {
-    IFOcreate, // create or truncate
+    IFOcreate, // creates the file, or empties an existing one
     IFOread,
-    IFOwrite // content kept; made when missing
+    IFOwrite // keeps the content, and creates the file if it does not exist
 };
 enum IFEflags : unsigned
 {
@@ -44,24 +45,26 @@ enum IFEflags : unsigned
 class IFileIO : public IInterface
 {
 public:
-    // Bytes read; fewer than asked only at the end. Any number of threads at once.
+    // Returns how many bytes were read, which are fewer than `len` only at the end of the file. Any number of threads
+    // may read at the same time.
     virtual size32_t read(offset_t pos, size32_t len, void *data) = 0;
     virtual offset_t size() = 0;
-    // All of it, or an exception.
+    // Writes all bytes, or throws.
     virtual size32_t write(offset_t pos, size32_t len, const void *data) = 0;
-    // Copies a part of `from` behind the end of this file; the bytes added.
+    // Appends a part of `from` to this file, and returns how many bytes were added.
     virtual offset_t appendFile(IFile *from, offset_t pos = 0, offset_t len = unknownFileSize) = 0;
     virtual void setSize(offset_t size) = 0;
-    // To the disk, not only to the system.
+    // Writes the data to the disk, and not only to the system's cache.
     virtual void flush() = 0;
-    // Reports late write errors. Later calls fail; closing again does nothing.
+    // Reports write errors that the system found late. Later calls fail, but closing again does nothing.
     virtual void close() = 0;
-    // Reads, writes, their bytes and times; 0 for any other kind.
+    // Returns how many reads and writes there were, their bytes and their times. Returns 0 for any other kind.
     virtual uint64_t getStatistic(StatisticKind kind) = 0;
 };
 
-// A page that cannot be read any more, for the file was cut off or the disk failed, holds zeros from then on, and so do
-// the last `mark` bytes: whoever keeps an eye on them knows whether to believe what he read.
+// A file that is mapped into memory. If a page cannot be read, because the file was truncated or the disk failed, the
+// page contains zeros from then on. The last `mark` bytes then contain zeros, too. So a reader that checks these bytes
+// can tell whether the data is valid.
 class IMappedFile : public IInterface
 {
 public:
@@ -69,13 +72,14 @@ public:
 
     virtual const byte *queryData() const = 0;
     virtual size_t querySize() const = 0;
-    // Some of it could not be read, and stays lost here whatever becomes of the file.
+    // Returns whether a part could not be read. That part stays lost in this mapping, even if the file is repaired.
     virtual bool isDamaged() const = 0;
-    // That very file was changed since it was mapped, or since the last call. One caller at a time.
+    // Returns whether this file has changed since it was mapped or since the last call. Only one thread at a time may
+    // call it.
     virtual bool wasChanged() = 0;
 };
 
-// A name: opens nothing by itself, and may be used from any thread.
+// The name of a file. It does not open the file, and any thread may use it.
 class IFile : public IInterface
 {
 public:
@@ -83,35 +87,36 @@ public:
     virtual bool exists() = 0;
     virtual bool isDirectory() = 0;
     virtual bool isURL() const = 0;
-    // None when it cannot be read. A network file system may know size and time from before; this asks it anew.
+    // Returns an empty stamp if the file cannot be read. It gets current values even from a network file system, which
+    // may have cached old ones.
     virtual FileStamp getStamp() = 0;
-    // unknownFileSize when it does not exist.
+    // Returns unknownFileSize if the file does not exist.
     virtual offset_t size() = 0;
-    // False: unknown.
+    // Returns false if the time is not known.
     virtual bool getModified(CDateTime &out) = 0;
     virtual void setModified(const CDateTime &time) = 0;
-    // A new reference; null when it cannot be opened, and errno says why.
+    // Returns a new reference. Returns null if the file cannot be opened, and errno tells why.
     [[nodiscard]] virtual IFileIO *open(IFOmode mode) = 0;
-    // The whole file, read only; null as for open, and for remote files.
+    // Maps the whole file, read-only. Returns null if `open` would, and for remote files.
     virtual IMappedFile *openMapped() = 0;
-    // File, link or empty directory. False when it did not exist or is not empty.
+    // Removes a file, a link or an empty directory. Returns false if it did not exist or is not empty.
     virtual bool remove() = 0;
-    // Within one file system; replaces what has the new name.
+    // Renames the file within one file system, and replaces an existing file with the new name.
     virtual void moveTo(const char *newName) = 0;
-    // With all parents. True when it exists afterwards.
+    // Creates the directory and all its parents. Returns true if the directory exists afterwards.
     virtual bool makeDirectory() = 0;
-    // Full names, sorted. Nothing when there is no such directory.
+    // Appends the full names, sorted. Appends nothing if the directory does not exist.
     virtual void getEntries(StringArray &fullNames) = 0;
 };
 
-// A file of this or another machine: "//host/path", or a plain path of this one.
+// The name of a file on this or another machine: "//host/path", or a plain path on this machine.
 class RemoteFilename
 {
 public:
     void set(const char *name);
-    // Points the same path at another node.
+    // Uses the same path on another node.
     void setEndpoint(const SocketEndpoint &endpoint);
-    // Null for a plain path, and for a host that could not be resolved.
+    // Returns a null endpoint for a plain path, and for a host that could not be resolved.
     const SocketEndpoint &queryEndpoint() const { return endpoint; }
     bool isLocal() const;
     bool isNull() const { return path.isEmpty(); }
@@ -120,20 +125,22 @@ public:
 
 private:
     SocketEndpoint endpoint;
-    StringAttr host; // as given, kept only while it is not resolved
+    StringAttr host; // as it was given; kept only until it is resolved
     StringAttr path;
 };
 
-// Appends the path of a name below a directory, with its links resolved. False when it, or a link, leads out of that.
+// Appends the path of a name below a directory, with all links resolved. Returns false if the name or a link leads
+// outside of the directory.
 bool findBelow(const char *directory, const char *name, StringBuffer &path);
 
-// A local path, "//host/path" or a URL.
+// `name` is a local path, "//host/path" or a URL.
 IFile *createFileObject(const char *name);
 IFile *createFileObject(const RemoteFilename &name);
-// Makes the files of other hosts and URLs. Without one, or when it answers null, such a file does not exist.
+// Sets the function that creates the files of other hosts and of URLs. If there is none, or if it returns null, such
+// files do not exist.
 void setRemoteFileProvider(IFile *(*provider)(const char *name));
 
-// After copying, drop the pages of the source (read) or of the target (write) from the page cache again.
+// Tells copyFile to remove the pages of the source (read) or of the target (write) from the system's cache.
 enum CFflags : unsigned
 {
     CFnone = 0,
@@ -150,38 +157,42 @@ class ICopyFileProgress
 {
 public:
     virtual CFPmode onProgress(offset_t copied, offset_t total) = 0;
-    // The copy is whole, and is about to get its name.
+    // Called when the copy is complete and is about to get its final name.
     virtual CFPmode onWhole(const FileStamp &) { return CFPcontinue; }
 };
-// The system's cache keeps what is written in such pieces, from the start of a file on, in pages of that size. Who reads
-// here and there in a mapped file then waits less often for memory.
+// If a file is written in pieces of this size from its start on, the system's cache keeps it in pages of this size.
+// Random reads in a mapped file then wait less often for memory.
 constexpr size32_t largePageSize = 0x200000;
-// The target has its name only when it is whole, with the source's modification time. False: cancelled.
+// Copies a file with its modification time. The target gets its name only when it is complete. Returns false if the
+// copy was cancelled.
 bool copyFile(IFile *target, IFile *source, size32_t bufferSize = largePageSize, ICopyFileProgress *progress = nullptr,
               unsigned flags = CFnone);
-// Throws when it cannot, also when the target exists.
+// Throws if it fails, for example because the target exists.
 void createHardLink(const char *target, const char *source);
 bool makeDirectoryPath(const char *path);
-// A new or changed name outlasts a loss of power only then.
+// Makes sure that a new or changed name survives a power failure.
 void syncDirectoryOf(const char *path);
-// Of the directory's file system, for this user.
+// Returns how much space this user can still use in the file system of the directory.
 uint64_t freeBytesAt(const char *directory);
 
-// Readers see the old content or the new one, also after a crash. Makes the directory when it is missing.
+// Replaces a file so that readers see either the old content or the new one, even after a crash. Creates the directory
+// if it does not exist.
 void atomicWriteFile(const char *path, const char *text);
 void atomicWriteFile(const char *path, size_t len, const void *data);
-// Appends the content; false when the file cannot be opened. Also for files that report no size (/proc, /sys).
+// Appends the content. Returns false if the file cannot be opened. It also works for files that report no size (/proc,
+// /sys).
 bool readWholeFile(const char *path, StringBuffer &out, size32_t limit = 0x40000000);
 void savePTreeAsXML(const char *path, const IPropertyTree *tree, unsigned flags = 1 /* ptw_format */);
 
-// Runs a command without a shell and waits for it. `input` may be null. Output and errors are appended to `output`, at
-// most 1 MiB. The exit code; 127 when it was not started.
+// Runs a command without a shell and waits for it. `input` may be null. Up to 1 MiB of its output and its errors are
+// appended to `output`. Returns the exit code, or 127 if the command was not started.
 unsigned runExternalCommand(const char *commandLine, const char *directory, const char *input, StringBuffer &output);
 
-// The sentinel tells the outside that this process is serving. All take null, and then do nothing.
+// The sentinel is a file that tells other programs that this process is serving requests. The functions accept null,
+// and then do nothing.
 IFile *createSentinelTarget();
 void removeSentinelFile(IFile *sentinel);
 void writeSentinelFile(IFile *sentinel);
 
-// A file without a name, gone with its last reference: for what does not fit in memory.
+// Creates a file without a name, for data that does not fit in memory. The file is deleted with its last reference.
 IFileIO *createUnlinkedFile(const char *directory);

@@ -16,11 +16,11 @@
 
 namespace {
 
-constexpr size_t maxPiece = 0x40000000; // the system moves at most 2 GiB in one call
+constexpr size_t maxPiece = 0x40000000; // the system transfers at most 2 GiB in one call
 constexpr unsigned newFileMode = 0640;
 constexpr unsigned newDirectoryMode = 0750;
 
-// Counts and times the transfers of one direction.
+// Counts and measures the reads or the writes of a file.
 class TransferCounts
 {
 public:
@@ -110,7 +110,8 @@ public:
     void flush() override
     {
         Descriptor::Use fd(descriptor);
-        // Never tried again: after a failure the system may have dropped the very pages that it could not write.
+        // This is never repeated, because after a failure the system may have dropped the pages that it could not
+        // write.
         if (fdatasync(checkOpen(fd)) != 0)
             fail("sync");
     }
@@ -209,7 +210,7 @@ public:
         struct stat info;
         return file.query() >= 0 && fstat(file.query(), &info) == 0 ? stampOf(info) : FileStamp();
     }
-    offset_t size() override // who opened a pipe for its data would wait for a writer
+    offset_t size() override // does not open the file, because opening a pipe would wait for a writer
     {
         struct stat info;
         return stat(name.get(), &info) == 0 && !S_ISFIFO(info.st_mode) ? offset_t(info.st_size) : unknownFileSize;
@@ -274,7 +275,7 @@ public:
             throwSystemError(errno, "Could not read directory", name.get());
         }
         std::vector<std::string> entries;
-        errno = 0; // tells the end from a failure
+        errno = 0; // distinguishes the end from a failure
         while (dirent *entry = readdir(directory.get()))
             if (strcmp(entry->d_name, ".") != 0 && strcmp(entry->d_name, "..") != 0)
                 entries.push_back(entry->d_name);
@@ -295,7 +296,7 @@ private:
     StringAttr name;
 };
 
-// On another machine that nothing here can reach.
+// A file on another machine that this process cannot reach.
 class UnreachableFile final : public CInterfaceOf<IFile>
 {
 public:
@@ -438,7 +439,7 @@ StringBuffer &RemoteFilename::getRemotePath(StringBuffer &out) const
         endpoint.getEndpointText(out);
     else
         queryHostAddress().getText(out);
-    if (*path.get() != '/') { // another machine does not know this process's working directory
+    if (*path.get() != '/') { // other machines do not know the working directory of this process
         std::unique_ptr<char, void (*)(void *)> directory(get_current_dir_name(), free);
         out.append(directory.get());
         addPathSeparator(out);
@@ -494,7 +495,7 @@ bool makeDirectoryPath(const char *path)
             return true;
     }
     const int error = errno;
-    struct stat info; // another process may have made it meanwhile
+    struct stat info; // another process may have created it in the meantime
     const bool isThere = stat(path, &info) == 0 && S_ISDIR(info.st_mode);
     errno = error;
     return isThere;
@@ -508,7 +509,7 @@ IFileIO *createUnlinkedFile(const char *directory)
     if (errno != EOPNOTSUPP && errno != EISDIR)
         throwSystemError(errno, "Could not create a temporary file in", directory);
 
-    // A file system that cannot make files without a name.
+    // The file system does not support files without a name.
     StringBuffer name(directory);
     addPathSeparator(name);
     StringBuffer path;

@@ -1,7 +1,7 @@
-// Files mapped into memory.
+// Maps files into memory.
 //
-// A page that cannot be read is a bus error on the thread that reads it. Its handler puts zeros there, and at the end
-// of the mapping, by which readers know.
+// If a page cannot be read, the thread that reads it gets a bus error. The signal handler then fills the page, and the
+// end of the mapping, with zeros. Readers check the end to find out.
 
 #include "platform/io/descriptor.h"
 #include "platform/io/localfile.h"
@@ -15,32 +15,34 @@
 
 namespace {
 
-// Of each mapping. The handler reads them at any moment: entries are used again, and never go.
+// The addresses of a mapping. The signal handler may read them at any moment. So entries are reused and never deleted.
 struct Range
 {
-    std::atomic<uintptr_t> start{0}, end{0}; // 0: free
+    std::atomic<uintptr_t> start{0}, end{0}; // 0: the entry is free
     std::atomic<bool> isDamaged{false};
     Range *next = nullptr;
 };
 std::atomic<Range *> ranges{nullptr};
-Mutex rangesLock; // of whoever takes one
+Mutex rangesLock; // held while an entry is taken
 
-uintptr_t pageSize; // before the first of them
+uintptr_t pageSize; // set before the first entry is created
 
 bool fillWithZeros(uintptr_t from, uintptr_t end)
 {
     from &= ~(pageSize - 1);
-    // The bare call: a sanitizer's mmap does more than a signal handler may, and takes it for a write.
+    // This uses the system call directly. A sanitizer's mmap does things that a signal handler must not do, and treats
+    // the call as a write.
     return syscall(SYS_mmap, from, end - from, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0L) != -1;
 }
 
-// In a signal handler.
+// Runs in a signal handler.
 bool mendMapping(const void *address)
 {
     const auto at = uintptr_t(address);
     for (Range *range = ranges.load(std::memory_order_acquire); range; range = range->next) {
         const uintptr_t end = range->end.load(), start = range->start.load();
-        if (at < start || at >= end || range->end.load() != end) // the last: it was another's start
+        // The last check makes sure that `start` belongs to the same mapping as `end`.
+        if (at < start || at >= end || range->end.load() != end)
             continue;
         range->isDamaged = true;
         return fillWithZeros(end - std::min(end - start, IMappedFile::mark), end) && fillWithZeros(at, at + 1);
@@ -88,7 +90,7 @@ public:
     bool wasChanged() override
     {
         const FileStamp now = getFileStamp(name.get());
-        if (!now.isOf(stamp) || now == stamp) // another one has taken its name, or nothing has happened
+        if (!now.isOf(stamp) || now == stamp) // another file has this name now, or nothing has changed
             return false;
         stamp = now;
         return true;

@@ -1,4 +1,5 @@
 #pragma once
 
-// Others can connect to this process by IPv6, which many machines in one network can without being set up for it.
+// Returns whether others can connect to this process by IPv6. Many machines in the same network can do this without
+// being configured for it.
 bool canOthersUseIPv6();

@@ -6,18 +6,18 @@
 
 namespace {
 
-constexpr uint64_t longNs = 3000000; // threads that wait for each other come back sooner, however many there are
+constexpr uint64_t longNs = 3000000; // threads that wait for each other return sooner, however many there are
 constexpr int shortPerLong = 32, tooMany = 3 * shortPerLong;
 constexpr uint64_t shortestPauseNs = 1000000000, longestPauseNs = 16 * shortestPauseNs;
 
-std::atomic<int> longTurns{0};        // times shortPerLong; each short one takes 1 off
-std::atomic<uint64_t> lastLongEnd{0}; // of those that count
+std::atomic<int> longTurns{0};        // the number of long turns times shortPerLong; each short turn subtracts 1
+std::atomic<uint64_t> lastLongEnd{0}; // the end of the last long turn that was counted
 std::atomic<uint64_t> pausedUntil{0}, pauseNs{shortestPauseNs};
 
 void noteLong(uint64_t began, uint64_t ended)
 {
     uint64_t lastEnd = lastLongEnd;
-    // Of several at the same time one counts: the whole machine may have stood still
+    // Only one of several simultaneous long turns counts, because the whole machine may have been stopped.
     if (began < lastEnd || !lastLongEnd.compare_exchange_strong(lastEnd, ended))
         return;
     if (longTurns.fetch_add(shortPerLong) + shortPerLong < tooMany)

@@ -2,13 +2,13 @@
 #include <cerrno>
 #include <sys/socket.h>
 
-/// Lets other threads run. False, and at once, while some of them compute for long: each would go first for
-/// milliseconds, where a thread that sleeps is woken in time.
+/// Lets other threads run. Returns false immediately if threads are computing for a long time, because each of them
+/// could then run first for milliseconds. A thread that sleeps is woken earlier in that case.
 bool letOthersRun();
 
-/// Receives what is likely to come soon: lets other threads run before the calling one sleeps. On a busy machine it has
-/// often come by then, and nobody has to wake the thread, which costs as much as all else that a datagram does.
-/// `receive` gets the flags.
+/// Receives data that will probably arrive soon. Before the calling thread sleeps, it lets other threads run. On a busy
+/// machine the data has often arrived after that, so the thread does not have to be woken. Waking a thread costs as
+/// much as everything else that a datagram needs. `receive` gets the flags.
 template <class Receive> ssize_t receiveSoon(Receive receive)
 {
     for (int turn = 0; turn < 2; ++turn) {

@@ -31,7 +31,7 @@ std::string storeDirectory()
     return given && *given ? given : "/run/secrets/quirn";
 }
 
-// Bytes that are wiped when they go.
+// Bytes that are overwritten before their memory is freed.
 class SecretValue
 {
 public:
@@ -63,7 +63,7 @@ SecretValue readSecretFile(const std::string &path)
         throwErrorf(MSGAUD_operator, errorSecret, "Secret is not a file of at most 1 MiB: %s", path.c_str());
     if (info.st_mode & (S_IROTH | S_IWOTH))
         throwErrorf(MSGAUD_operator, errorSecret, "Secret can be read or written by others: %s", path.c_str());
-    SecretValue value(size_t(info.st_size) + 1); // one more shows a file that grows meanwhile
+    SecretValue value(size_t(info.st_size) + 1); // the additional byte reveals a file that grows while it is read
     while (value.length < value.room) {
         ssize_t got = ::read(file.query(), value.bytes.get() + value.length, value.room - value.length);
         if (got == 0)
@@ -76,7 +76,7 @@ SecretValue readSecretFile(const std::string &path)
     throwErrorf(MSGAUD_operator, errorSecret, "Secret changed while it was read: %s", path.c_str());
 }
 
-// One directory of the store. A file that was refused has no value, only the reason.
+// One directory of the store. A file that was refused has no value, but only the reason.
 struct Secret
 {
     struct Entry
@@ -86,7 +86,7 @@ struct Secret
     };
     std::map<std::string, Entry> entries;
     unsigned version = 1;
-    bool hasRefused = false; // somebody may be mending that
+    bool hasRefused = false; // such a secret is read again soon, because somebody may be repairing it
     mutable std::atomic<uint64_t> readAt{nsTick()};
 };
 
@@ -117,7 +117,8 @@ std::shared_ptr<Secret> readSecret(const std::string &directory)
     return secret->entries.empty() ? nullptr : secret;
 }
 
-// The secrets that were asked for. Files are read outside the lock; readers keep the values they found.
+// The secrets that were requested so far. Files are read without holding the lock. Readers keep the values that they
+// got.
 class SecretStore
 {
 public:
@@ -161,7 +162,7 @@ public:
             throwError(MSGAUD_operator, errorSecret, "Not a name of a secret");
     }
 
-    std::atomic<bool> refreshed{false}; // a thread does it
+    std::atomic<bool> refreshed{false}; // whether a thread reads the secrets again regularly
 
 private:
     bool isFresh(const Secret &known) const
@@ -169,7 +170,7 @@ private:
         const uint64_t seconds = known.hasRefused ? 1 : defaultRefreshSeconds;
         return (refreshed && !known.hasRefused) || nsTick() - known.readAt < seconds * 1000000000;
     }
-    // What cannot be read any more keeps its last value.
+    // Reads a secret again. If it cannot be read any more, its last values stay in use.
     std::shared_ptr<const Secret> refresh(const std::string &key, const std::shared_ptr<const Secret> &known)
     {
         std::string directory = storeDirectory() + '/' + key;
@@ -188,7 +189,7 @@ private:
         }
         if (!present && !known)
             return nullptr;
-        if (!present) { // not asked again before the next time is due
+        if (!present) { // it is not read again until the next time is due
             known->readAt = nsTick();
             return known;
         }
@@ -244,7 +245,7 @@ private:
 Mutex updaterCrit;
 Owned<SecretUpdater> updater GUARDED_BY(updaterCrit);
 
-// 64 hexadecimal digits, with or without a line end; false: something else.
+// Reads 64 hexadecimal digits, which may be followed by a line end. Returns false for any other text.
 bool readHexKey(const MemoryBuffer &text, byte key[32])
 {
     size_t length = text.length();
@@ -270,7 +271,7 @@ void wipe(MemoryBuffer &buffer)
 
 constexpr size_t packetKeySize = 32;
 
-/// False: it is not there. An error when it is no key.
+/// Returns false if the key does not exist. Throws an error if the value is not a valid key.
 bool readPacketKey(const char *name, byte key[packetKeySize])
 {
     MemoryBuffer stored;
@@ -287,7 +288,7 @@ bool readPacketKey(const char *name, byte key[packetKeySize])
     return true;
 }
 
-/// Bytes that another node has sealed.
+/// Bytes that another node has encrypted.
 struct Sealed
 {
     const void *bytes;
@@ -320,7 +321,8 @@ struct Sealed
     }
 };
 
-/// What nobody could open may have a key that is new in the store. A stranger may send any number of such packets.
+/// Returns whether the store has new packet keys, for packets that no known key can open. It reads the store at most
+/// once per second, because a stranger may send any number of such packets.
 bool hasNewPacketKeys()
 {
     constexpr uint64_t everyNs = 1000000000;
@@ -451,7 +453,7 @@ bool decryptText(StringBuffer &out, const char *encrypted)
     if (decoded <= 0)
         return false;
     for (size_t end = length; end && encrypted[end - 1] == '=' && decoded; end--)
-        decoded--; // the padding counts as bytes here
+        decoded--; // the padding is included in the length here
     MemoryBuffer plain;
     try {
         aesDecrypt(processKey(), 32, bytes.data(), size_t(decoded), plain);

@@ -55,12 +55,12 @@ SocketError socketErrorOf(int reason)
     }
 }
 
-// False: timed out.
+// Returns false if it timed out.
 bool waitFor(int fd, short events, const Deadline &deadline)
 {
     for (;;) {
         pollfd entry{fd, events, 0};
-        int ready = poll(&entry, 1, int(deadline.left())); // below 0: for ever
+        int ready = poll(&entry, 1, int(deadline.left())); // a negative number means to wait for ever
         if (ready > 0)
             return true;
         if (ready == 0)
@@ -99,8 +99,8 @@ void bindSocket(int fd, int family, const SocketEndpoint &to)
                          errno);
 }
 
-// The descriptor blocks: a read without a time-out is then a single call, and so is one that repeats the time-out of
-// the read before. Other timed calls ask not to wait, and poll.
+// The descriptor is in blocking mode. So a read without a time-out is a single system call, and so is a read with the
+// same time-out as the read before. Other calls with a time-out use non-blocking calls and poll.
 class TcpSocket final : public CInterfaceOf<ISocket>
 {
 public:
@@ -133,7 +133,7 @@ public:
     void write(size32_t len, const void *data, unsigned ms) override
     {
         Descriptor::Use fd(descriptor);
-        std::optional<Deadline> deadline; // from the first wait on: most writes need none
+        std::optional<Deadline> deadline; // created by the first wait, because most writes do not need it
         for (size32_t done = 0; done < len;) {
             ssize_t put = send(checkOpen(fd), static_cast<const byte *>(data) + done, len - done,
                                MSG_NOSIGNAL | (ms == WAIT_FOREVER ? 0 : MSG_DONTWAIT));
@@ -246,9 +246,9 @@ private:
     Descriptor descriptor;
     const SocketEndpoint peer;
     std::atomic<bool> stopped{false};
-    // The reader's
-    unsigned lastReadMs = WAIT_FOREVER; // time-out of the read before
-    unsigned ownReadMs = WAIT_FOREVER;  // after which the descriptor itself ends a read
+    // Only the reading thread uses these.
+    unsigned lastReadMs = WAIT_FOREVER; // the time-out of the previous read
+    unsigned ownReadMs = WAIT_FOREVER;  // the time-out that is set for the descriptor itself
 };
 
 class ListenSocket final : public CInterfaceOf<IListenSocket>
@@ -279,11 +279,11 @@ public:
     {
         uint64_t one = 1;
         if (::write(wake.query(), &one, sizeof(one)) < 0) {
-            // Full: plenty of cancellations are waiting already.
+            // The counter is full, so many cancellations are waiting already.
         }
     }
-    // The system goes on to connect clients until the very moment of the close, which then resets them. So their first
-    // packets are dropped; they come again after a second, when the port is closed.
+    // Until the socket is closed, the system accepts connections, and then resets them. So this drops the first packets
+    // of new connections. Clients send them again after a second, when the port is closed.
     void refuseNew() noexcept override
     {
         constexpr unsigned flagsOfTcp = 13, syn = 2, all = UINT32_MAX;
@@ -305,13 +305,13 @@ public:
     void close() noexcept override
     {
         descriptor.close();
-        cancelAccept(); // stays readable: every accept inside sees it
+        cancelAccept(); // stays readable, so that every running accept sees it
     }
     uint16_t queryPort() const override { return port; }
     int queryHandle() const override { return descriptor.query(); }
 
 private:
-    // Null when the caller who was waiting has gone again, or another thread took it.
+    // Returns null if the waiting client has disconnected, or if another thread has accepted it.
     ISocket *acceptOne(int fd)
     {
         sockaddr_storage address{};
@@ -330,7 +330,7 @@ private:
     }
 
     Descriptor descriptor;
-    Descriptor wake; // counts cancellations; each is taken by one accept
+    Descriptor wake; // counts cancellations, and each accept takes one
     const uint16_t port;
 };
 
@@ -346,7 +346,7 @@ public:
         for (;;) {
             sockaddr_storage address{};
             socklen_t length = sizeof(address);
-            // With MSG_TRUNC the true length comes back, also of what did not fit.
+            // MSG_TRUNC returns the true length even if the datagram did not fit.
             auto receive = [&](int flags) {
                 return recvfrom(checkOpen(fd), data, most, MSG_TRUNC | flags, reinterpret_cast<sockaddr *>(&address),
                                 &length);
@@ -363,7 +363,7 @@ public:
             if (errno == EAGAIN) {
                 if (!waitFor(fd, POLLIN, deadline))
                     throwSocketError(SocketTimeout, "No datagram came in time", SocketEndpoint(bound, port));
-            } else if (errno != EINTR && errno != ECONNREFUSED) { // refused: an earlier datagram had no receiver
+            } else if (errno != EINTR && errno != ECONNREFUSED) { // ECONNREFUSED: an earlier datagram had no receiver
                 throwSocketError(socketErrorOf(errno), "Could not receive datagrams", SocketEndpoint(bound, port),
                                  errno);
             }
@@ -395,7 +395,7 @@ public:
             case EAGAIN:
             case ENOBUFS:
             case ENOMEM:
-            case EPERM: // the packet filter
+            case EPERM: // the packet filter has refused it
             case ECONNREFUSED:
             case EHOSTUNREACH:
             case ENETUNREACH:
@@ -424,7 +424,7 @@ public:
         stopped = true;
         Descriptor::Use fd(descriptor);
         if (fd >= 0)
-            ::shutdown(fd, SHUT_RDWR); // fails without a peer, but wakes the reader all the same
+            ::shutdown(fd, SHUT_RDWR); // this fails because there is no peer, but it wakes the reader
     }
     void close() noexcept override
     {
@@ -481,10 +481,11 @@ ISocket *connectSocket(const SocketEndpoint &to, unsigned ms)
     Descriptor opened(openSocket(family, SOCK_STREAM | SOCK_NONBLOCK));
     int fd = opened.query();
 
-    // A loopback address reaches only others of its kind.
+    // A loopback address can only reach other loopback addresses.
     IpAddress own = queryGivenHostAddress();
     if (!own.isNull() && own.isIPv4() == to.address.isIPv4() && (!own.isLoopback() || to.address.isLoopback())) {
-        setOption(fd, IPPROTO_IP, IP_BIND_ADDRESS_NO_PORT, 1); // the port is chosen for the pair of addresses
+        // The port is chosen for this pair of addresses when connecting.
+        setOption(fd, IPPROTO_IP, IP_BIND_ADDRESS_NO_PORT, 1);
         bindSocket(fd, family, SocketEndpoint(own, 0));
     }
 
@@ -506,7 +507,7 @@ ISocket *connectSocket(const SocketEndpoint &to, unsigned ms)
 IListenSocket *createListenSocket(uint16_t port, unsigned backlog, const IpAddress *bind)
 {
     IpAddress address = bind ? *bind : queryGivenHostAddress();
-    // One IPv6 socket serves both kinds, unless this machine has no IPv6.
+    // One IPv6 socket serves both IPv6 and IPv4, unless this machine has no IPv6.
     int family = address.isNull() || !address.isIPv4() ? AF_INET6 : AF_INET;
     int fd = ::socket(family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     if (fd < 0 && errno == EAFNOSUPPORT && address.isNull()) {

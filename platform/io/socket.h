@@ -1,7 +1,8 @@
 // Addresses and sockets.
 //
-// $QUIRN_HOST (an address) makes this process take itself for that host alone: it knows no other own address, listens
-// there and connects from there. So several nodes of a cluster can share a machine on 127.0.0.2, 127.0.0.3, ...
+// If $QUIRN_HOST is set to an address, this process acts as if it were the only process on a host with that address. It
+// knows no other address of its own, listens only there, and connects from there. So several nodes of a cluster can
+// share a machine as 127.0.0.2, 127.0.0.3 and so on.
 #pragma once
 #include "platform/core/error.h"
 #include "platform/core/refcount.h"
@@ -10,7 +11,7 @@
 #include "platform/threads/semaphore.h" // WAIT_FOREVER
 #include <vector>
 
-// IPv4 or IPv6; null when made. An IPv4-mapped IPv6 address is its IPv4 address.
+// An IPv4 or IPv6 address. A new object is null. An IPv4-mapped IPv6 address is treated as the IPv4 address.
 class IpAddress
 {
 public:
@@ -18,24 +19,26 @@ public:
     explicit IpAddress(const char *text) { set(text); }
     explicit IpAddress(uint32_t ipv4);
 
-    // An address or host name (IPv4 preferred); "." is this host. False, and null, when it resolves to nothing.
-    // Names are looked up and may block: never under a lock, nor with text from a packet.
+    // Accepts an address or a host name, for which IPv4 is preferred. "." means this host. If the name cannot be
+    // resolved, the address becomes null and the function returns false. Looking up a name can block, so never call
+    // this while holding a lock, or with text from a packet.
     bool set(const char *text);
-    // The same without look-ups: a numeric address only.
+    // Does the same without look-ups, and accepts only a numeric address.
     bool setNumeric(const char *text);
     void setBytes(const byte ipv6[16]);
 
     bool isNull() const { return !known; }
-    // One of this host's own addresses, loopback included.
+    // Returns whether this is one of this host's own addresses, including loopback addresses.
     bool isLocal() const;
-    // The same, whatever $QUIRN_HOST says.
+    // Does the same, but ignores $QUIRN_HOST.
     bool isOnThisMachine() const;
     bool isLoopback() const;
     bool isIPv4() const;
-    // First byte highest: 239.1.1.1 is 0xEF010101. 0 when there is no IPv4 form.
+    // Returns the first byte as the highest one: 239.1.1.1 is 0xEF010101. Returns 0 if the address has no IPv4 form.
     uint32_t queryIPv4() const;
-    const byte *queryBytes() const { return bytes; } // 16, IPv4 in mapped form
-    // Counts on with each byte from 1 to 254 (IPv4 only). False, and unchanged, past the last.
+    const byte *queryBytes() const { return bytes; } // 16 bytes; IPv4 addresses are in mapped form
+    // Moves to a following address, where each byte counts from 1 to 254. Works only for IPv4. Returns false beyond the
+    // last address, and then does not change the address.
     bool advance(unsigned steps);
     StringBuffer &getText(StringBuffer &out) const;
     bool operator==(const IpAddress &) const = default;
@@ -45,19 +48,20 @@ private:
     bool known = false;
 };
 
-// This host as others see it: in the preferred subnet, else the first that is not loopback, else 127.0.0.1.
+// Returns the address at which other hosts see this one: an address in the preferred subnet, or the first address that
+// is not a loopback address, or 127.0.0.1.
 const IpAddress &queryHostAddress();
-// For start-up. False: unreadable.
+// Call this at start-up. Returns false if the texts are not valid.
 bool setPreferredSubnet(const char *subnet, const char *mask);
 
 class IpSubnet
 {
 public:
-    // Numeric, both of one family. False: unreadable.
+    // Accepts numeric addresses, both of the same family. Returns false if they are not valid.
     bool set(const char *base, const char *mask);
-    // Base and mask 0.0.0.0 hold every client, those with IPv6 too.
+    // The base and mask 0.0.0.0 contain every client, including clients with IPv6.
     bool contains(const IpAddress &address) const;
-    // As given.
+    // These return the texts as they were given.
     StringBuffer &getBaseText(StringBuffer &out) const { return out.append(baseText.get()); }
     StringBuffer &getMaskText(StringBuffer &out) const { return out.append(maskText.get()); }
 
@@ -72,10 +76,11 @@ public:
     SocketEndpoint() = default;
     SocketEndpoint(const IpAddress &_address, uint16_t _port) : address(_address), port(_port) {}
 
-    // "host:port", "host", "[ipv6]:port" or a bare IPv6 address. False, and null, when unreadable or unresolved.
+    // Accepts "host:port", "host", "[ipv6]:port" or an IPv6 address without a port. If the text is not valid or the
+    // host cannot be resolved, the endpoint becomes null and the function returns false.
     bool set(const char *text, uint16_t defaultPort = 0);
     bool isNull() const { return address.isNull(); }
-    // "192.0.2.1:9876", "[2001:db8::1]:9876"; without a port the address alone.
+    // Appends "192.0.2.1:9876" or "[2001:db8::1]:9876". Without a port it appends only the address.
     StringBuffer &getEndpointText(StringBuffer &out) const;
     bool operator==(const SocketEndpoint &) const = default;
 
@@ -86,7 +91,7 @@ using SocketEndpointArray = std::vector<SocketEndpoint>;
 
 enum SocketError
 {
-    SocketNotOpened = -1, // also: shut down or closed by this side
+    SocketNotOpened = -1, // also: this side has shut down or closed the connection
     SocketBadAddress = -2,
     SocketConnectFailed = -3,
     SocketBrokenPipe = -4,
@@ -95,36 +100,37 @@ enum SocketError
     SocketNoResources = -7,
     SocketClosedByPeer = -10
 };
-// Its code is a SocketError, its text names the peer.
+// Its code is a SocketError, and its text names the peer.
 class ISocketException : public IException
 {
 };
 ISocketException *makeSocketError(SocketError code, const char *text);
 
-// One TCP connection. One thread may read while another writes; shutdown and close come from any.
+// A TCP connection. One thread may read while another one writes. Any thread may call shutdown and close.
 class ISocket : public IInterface
 {
 public:
-    // Returns once `least` bytes (1 or more) are there. After a time-out with `least` above 1 bytes may be lost.
+    // Returns after at least `least` bytes have arrived, which must be 1 or more. If `least` is above 1, bytes may be
+    // lost after a time-out.
     virtual size32_t read(size32_t least, size32_t most, void *data, unsigned ms = WAIT_FOREVER) = 0;
-    // All of it.
+    // Writes all bytes.
     virtual void write(size32_t len, const void *data, unsigned ms = WAIT_FOREVER) = 0;
-    // Waits for nobody, and returns how many bytes have gone. The others have to be given again, before anything else.
+    // Never waits, and returns how many bytes were written. The remaining bytes have to be written before any others.
     virtual size32_t writeSome(size32_t len, const void *data) = 0;
-    // Data, or the end; false: timed out.
+    // Waits for data or for the end of the connection. Returns false if it timed out.
     virtual bool waitReadable(unsigned ms) = 0;
-    // Consumes nothing. False once the peer has closed.
+    // Reads nothing. Returns false after the peer has closed the connection.
     virtual bool isConnected() = 0;
     virtual void getPeer(SocketEndpoint &out) const = 0;
     virtual void getLocal(SocketEndpoint &out) const = 0;
-    // Negative: off.
+    // A negative number turns it off.
     virtual void setLinger(int seconds) = 0;
-    // Probes after 60 s of silence; lost after 3 more of 10 s each.
+    // Sends probes after 60 s of silence. After 3 more probes at intervals of 10 s, the connection is lost.
     virtual void setKeepAlive(bool on) = 0;
-    // Both ways; wakes every blocked call with SocketNotOpened.
+    // Shuts down both directions. Every blocked call ends with SocketNotOpened.
     virtual void shutdown() noexcept = 0;
     virtual void close() noexcept = 0;
-    // For logs and for TLS; -1 when closed.
+    // For logs and for TLS. Returns -1 if the socket is closed.
     virtual int queryHandle() const = 0;
 };
 ISocket *connectSocket(const SocketEndpoint &to, unsigned ms);
@@ -132,32 +138,35 @@ ISocket *connectSocket(const SocketEndpoint &to, unsigned ms);
 class IListenSocket : public IInterface
 {
 public:
-    // Null: cancelled, closed or timed out. SocketNoResources leaves the listener open: pause and go on.
+    // Returns null if it was cancelled or timed out, or if the socket was closed. After SocketNoResources the socket is
+    // still open: wait a moment and call it again.
     virtual ISocket *accept(unsigned ms = WAIT_FOREVER) = 0;
-    // A waiting accept, or else the next one, returns null.
+    // Ends a waiting accept, which then returns null. If none is waiting, the next one returns null.
     virtual void cancelAccept() noexcept = 0;
-    // Whoever is not connected by now finds nobody, and tries again or elsewhere. Accept goes on for the others.
+    // Refuses new connections, so that clients try again or go elsewhere. Connections that exist already can still be
+    // accepted.
     virtual void refuseNew() noexcept = 0;
-    virtual bool hasCaller() noexcept = 0; // who is connected, and waits for accept
-    // The port is free once no accept is inside. Resets connections that nobody has accepted.
+    virtual bool hasCaller() noexcept = 0; // returns whether a connection is waiting to be accepted
+    // Resets the connections that were not accepted. The port becomes free when no accept is running.
     virtual void close() noexcept = 0;
     virtual uint16_t queryPort() const = 0;
     virtual int queryHandle() const = 0;
 };
-// On all addresses unless one is given. Port 0: any free one.
+// Listens on all addresses, unless one is given. Port 0 selects any free port.
 IListenSocket *createListenSocket(uint16_t port, unsigned backlog, const IpAddress *bind = nullptr);
 
-// Any number of senders beside one reader. A sender's address can be forged: it proves nothing.
+// A datagram socket for one reader and any number of senders. The address of a sender can be forged, so it proves
+// nothing.
 class IUdpSocket : public IInterface
 {
 public:
-    // One datagram. Those shorter than `least` or longer than `most` are dropped, and the wait goes on.
+    // Reads one datagram. Datagrams shorter than `least` or longer than `most` are dropped, and the wait continues.
     virtual size32_t read(size32_t least, size32_t most, void *data, unsigned ms, SocketEndpoint *from = nullptr) = 0;
-    // Bytes sent; 0 when the system refuses this datagram for now. `own`: which of this machine's addresses it comes
-    // from, when the socket is bound to none.
+    // Returns how many bytes were sent, or 0 if the system does not accept this datagram at present. If the socket is
+    // not bound to an address, `own` tells from which address of this machine to send.
     virtual size32_t write(const SocketEndpoint &to, size32_t len, const void *data,
                            const IpAddress *own = nullptr) = 0;
-    // Return the size in force as the system reports it, which is twice what it grants.
+    // These return the size that the system reports, which is twice the size that it grants.
     virtual size32_t setReceiveBufferSize(size32_t size) = 0;
     virtual size32_t setSendBufferSize(size32_t size) = 0;
     virtual size32_t getMaxSendSize() const = 0;
@@ -167,5 +176,5 @@ public:
     virtual uint16_t queryPort() const = 0;
     virtual int queryHandle() const = 0;
 };
-// IPv4. Port 0: any free one.
+// Creates an IPv4 socket. Port 0 selects any free port.
 IUdpSocket *createUdpSocket(uint16_t port, const IpAddress *bind = nullptr);

@@ -1,14 +1,14 @@
-// Between our addresses and the system's, for the sockets of this library.
+// Converts between our addresses and those of the system, for the sockets of this library.
 #pragma once
 #include "platform/io/socket.h"
 #include <netinet/in.h>
 #include <sys/socket.h>
 
-// $QUIRN_HOST; null when it is not set.
+// Returns the address in $QUIRN_HOST, or a null address if it is not set.
 const IpAddress &queryGivenHostAddress();
 
-// In the form of the socket's family; an IPv4 address becomes a mapped one for an IPv6 socket. The length, or 0 when
-// the address cannot be reached by such a socket.
+// Converts an address to the form of the socket's family. For an IPv6 socket, an IPv4 address becomes a mapped one.
+// Returns the length, or 0 if such a socket cannot reach the address.
 inline socklen_t toSockaddr(const SocketEndpoint &endpoint, int family, sockaddr_storage &out)
 {
     out = {};

@@ -10,7 +10,7 @@ namespace {
     throwErrorf(-1, "Tried to %s %u bytes past the end of the data", operation, len);
 }
 
-// The bytes held are [start, end) of the buffer; `filePos` is the place of the first of them in the file.
+// The buffer holds the bytes from `start` to `end`. `filePos` is the offset of the first of them in the file.
 class FileSerialStream final : public CInterfaceOf<ISerialInputStream>
 {
 public:
@@ -23,7 +23,7 @@ public:
     size_t read(size_t len, void *data) override
     {
         size_t held = end - start;
-        if (held == 0 && len >= pieceSize) { // not worth a second copy
+        if (held == 0 && len >= pieceSize) { // copying the data twice would not be worth it
             size32_t got = readFile(filePos, size32_t(std::min<size_t>(len, 0x40000000)), data);
             filePos += got;
             return got;
@@ -80,8 +80,8 @@ private:
     {
         return pos >= limit ? 0 : file->read(pos, size32_t(std::min<offset_t>(len, limit - pos)), data);
     }
-    // Until `wanted` bytes are held, or the end comes; true when any are. Room is made as bytes arrive: `wanted` may be
-    // far more than there is.
+    // Reads until there are `wanted` bytes or the file ends. Returns whether there are any bytes. The buffer grows only
+    // as bytes arrive, because `wanted` may be far more than there are.
     bool fill(size_t wanted)
     {
         while (end - start < wanted) {
@@ -114,7 +114,7 @@ private:
     Linked<IFileIO> file;
     const size32_t pieceSize;
     offset_t filePos;
-    offset_t limit; // of the file: nothing is read from here on
+    offset_t limit; // nothing is read from this offset of the file on
     std::unique_ptr<byte[]> buffer;
     size_t room = 0, start = 0, end = 0;
 };
@@ -155,8 +155,9 @@ private:
     MemoryBuffer &buffer;
 };
 
-// One buffer for both directions. It holds the file's bytes from `bufferPos` on: read ahead, or (while `dirty`) written
-// and not yet in the file. `pos` is always inside it or at its end, else the buffer is empty.
+// Uses one buffer for both directions. It holds the bytes of the file from `bufferPos` on. They were read ahead, or, if
+// `dirty` is set, they still have to be written. `pos` is always in the buffer or at its end. Otherwise the buffer is
+// empty.
 class BufferedIOStream final : public CInterfaceOf<IFileIOStream>
 {
 public:
@@ -193,7 +194,7 @@ public:
     size_t write(size_t len, const void *data) override
     {
         if (!dirty)
-            place(pos); // what was read ahead is of no use any more
+            place(pos); // drops what was read ahead
         auto *from = static_cast<const byte *>(data);
         for (size_t left = len; left;) {
             if (!held && left >= room) {
@@ -236,7 +237,7 @@ public:
     {
         if (!dirty)
             return;
-        dirty = false; // a failed write is reported once, not again by the destructor
+        dirty = false; // reset first, so that the destructor does not report a failed write again
         offset_t at = bufferPos;
         size32_t len = held;
         place(pos);

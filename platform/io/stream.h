@@ -1,4 +1,4 @@
-// Byte streams over files and buffers. A stream belongs to one thread.
+// Byte streams that read and write files and buffers. Only one thread may use a stream.
 #pragma once
 #include "platform/core/buffer.h"
 #include "platform/io/file.h"
@@ -6,25 +6,25 @@
 class ISerialInputStream : public ISimpleReadStream
 {
 public:
-    // Past the end: error -1.
+    // Throws error -1 if it would go beyond the end.
     virtual void skip(size32_t len) = 0;
-    // Exactly len bytes, else error -1.
+    // Reads exactly `len` bytes, or throws error -1.
     virtual void get(size32_t len, void *data) = 0;
     virtual bool eos() = 0;
-    // Goes on at `pos`, up to `fileLength`, both counted from the start of the file.
+    // Continues at `pos`, and reads up to `fileLength`. Both are offsets from the start of the file.
     virtual void reset(offset_t pos, offset_t fileLength = unknownFileSize) = 0;
-    // From the start of the file, not of the stream.
+    // Returns the offset from the start of the file, not of the stream.
     virtual offset_t tell() const = 0;
-    // The next bytes in place, valid until the next call: at least `wanted` unless the end is near; null and 0 at the
-    // end.
+    // Returns the next bytes without copying them. They are valid until the next call. There are at least `wanted`
+    // bytes, unless the stream ends before. At the end it returns null and sets `got` to 0.
     virtual const void *peek(size32_t wanted, size32_t &got) = 0;
 };
 
-// Reads `length` bytes from `start` on.
+// Reads `length` bytes from offset `start` on.
 ISerialInputStream *createFileSerialStream(IFileIO *file, offset_t start = 0, offset_t length = unknownFileSize,
                                            size32_t bufferSize = 0x10000);
-// Reads what the buffer holds at the moment of each call, from its read position, and moves that. The buffer is
-// borrowed, and may be refilled or pointed elsewhere between calls.
+// Reads from the buffer, and moves the buffer's read position. The buffer is borrowed. Between calls it may be filled
+// again or point to other data.
 ISerialInputStream *createBufferSerialStream(MemoryBuffer &buffer);
 
 enum IFSmode
@@ -34,23 +34,23 @@ enum IFSmode
     IFSend = 2
 };
 
-// What is still buffered when the last reference goes is written, but an error is only logged then: whoever needs to
-// know closes first.
+// Buffers reads and writes. When the last reference is released, buffered data is written, but an error is then only
+// logged. To be told about errors, call `close` first.
 class IFileIOStream : public ISimpleReadStream
 {
 public:
-    // All of it, or an exception.
+    // Writes all bytes, or throws.
     virtual size_t write(size_t len, const void *data) = 0;
     virtual void seek(int64_t pos, IFSmode origin) = 0;
     virtual offset_t tell() = 0;
-    // Counts what is still buffered.
+    // Includes data that is still in the buffer.
     virtual offset_t size() = 0;
-    // The buffer to the file.
+    // Writes the buffer to the file.
     virtual void flush() = 0;
-    // Flushes, then closes the file.
+    // Writes the buffer and then closes the file.
     virtual void close() = 0;
     virtual uint64_t getStatistic(StatisticKind kind) = 0;
 };
 IFileIOStream *createBufferedIOStream(IFileIO *file, size32_t bufferSize = 0x10000);
-// For targets that take bytes in order only: a seek that would move throws.
+// For targets that only accept bytes in order. A seek that would change the position throws.
 IFileIOStream *createNoSeekIOStream(IFileIOStream *stream);

@@ -1,4 +1,4 @@
-// Operations on whole files: copies, replacements, external commands and the sentinel.
+// Operations on whole files: copying, replacing, running commands, and the sentinel.
 #include "platform/core/clock.h"
 #include "platform/core/containers.h"
 #include "platform/io/descriptor.h"
@@ -17,7 +17,7 @@
 
 namespace {
 
-// A file that goes again unless it gets its final name.
+// A file that is deleted at the end unless it gets its final name.
 class TemporaryFile
 {
 public:
@@ -64,20 +64,20 @@ void syncDirectoryOf(const char *path)
     const char *name = strrchr(path, '/');
     StringBuffer directory(name ? size_t(name + 1 - path) : 0, path);
     Descriptor opened(::open(name ? directory.text() : ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    // Some file systems cannot sync a directory, and say so with EINVAL.
+    // Some file systems cannot sync a directory, and report EINVAL.
     if (opened.query() < 0 || (fsync(opened.query()) != 0 && errno != EINVAL))
         throwSystemError(errno, "Could not sync the directory of", path);
 }
 
 bool copyFile(IFile *target, IFile *source, size32_t bufferSize, ICopyFileProgress *progress, unsigned flags)
 {
-    // Pages are dropped as the copy goes on: a large file would else push out everything before its end.
+    // Pages are dropped during the copy. Otherwise a large file would push everything else out of the cache.
     constexpr offset_t dropInterval = 0x4000000;
 
     Owned<IFileIO> in;
     CDateTime modified, now;
     bool timeKnown;
-    do { // until the time is that of the file that was opened
+    do { // repeats until the time belongs to the file that was opened
         timeKnown = source->getModified(modified);
         in.take(openOrThrow(source, IFOread));
     } while (timeKnown && source->getModified(now) && !(now == modified));
@@ -91,7 +91,7 @@ bool copyFile(IFile *target, IFile *source, size32_t bufferSize, ICopyFileProgre
         if (flags & CFflush_read)
             dropCachedPages(in.get());
         if (flags & CFflush_write) {
-            out->flush(); // only what is on the disk can be dropped
+            out->flush(); // only pages that are on the disk can be dropped
             dropCachedPages(out.get());
         }
     };
@@ -213,7 +213,8 @@ unsigned runExternalCommand(const char *commandLine, const char *directory, cons
     if (!process->run(nullptr, commandLine, directory, input != nullptr, true, true, maxKept))
         return 127;
 
-    // Input and output at the same time: a command that answers while it reads would else wait for us, and we for it.
+    // Input and output run in parallel. If a command writes output while it reads, both sides would otherwise wait for
+    // each other.
     size_t room = maxKept;
     inParallel(input ? 2 : 1, 2, [&](unsigned index) {
         if (index) {
@@ -244,7 +245,7 @@ unsigned runExternalCommand(const char *commandLine, const char *directory, cons
 
 IFile *createSentinelTarget()
 {
-    // Fixed by the first call: the working directory may change later.
+    // The path is determined by the first call, because the working directory may change later.
     static const std::string path = [] {
         if (const char *given = getenv("QUIRN_SENTINEL"); given && *given)
             return std::string(given);
@@ -261,8 +262,8 @@ static std::string getProgramName(int process)
     return name.text();
 }
 
-/// Of a process that still serves, which keeps it: two nodes may share a directory. After a crash its number may belong
-/// to another program.
+/// Returns whether the sentinel belongs to another process that is still serving, because two nodes may share a
+/// directory. That process keeps it. After a crash its process id may belong to a different program.
 static bool isOfAnotherNode(IFile &sentinel)
 {
     StringBuffer text;
