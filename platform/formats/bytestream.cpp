@@ -51,7 +51,7 @@ private:
         if (held() < length && !fill(length))
             throwErrorf(errorBadData, "The stream ended %u bytes too early", unsigned(length - held()));
     }
-    /// False: the stream ends before that many bytes are here.
+    /// Reads until there are `wanted` bytes. Returns false if the stream ends before that.
     bool fill(size_t wanted)
     {
         if (held())
@@ -70,8 +70,8 @@ private:
 
     Linked<ISimpleReadStream> source;
     std::vector<byte> bytes;
-    size_t start = 0, end = 0; // of what is held
-    offset_t before = 0;       // place of the first byte in the stream
+    size_t start = 0, end = 0; // the part of `bytes` that was read but not yet used
+    offset_t before = 0;       // the offset of the first byte in the stream
     bool ended = false;
 };
 

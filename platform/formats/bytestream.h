@@ -2,5 +2,5 @@
 
 #include "platform/io/stream.h"
 
-/// Lets a plain stream, such as a program's output, be peeked into. Links it.
+/// Makes it possible to peek into a plain stream, such as the output of a program. Links the stream.
 ISerialInputStream *createPeekingStream(ISimpleReadStream *source);

@@ -2,7 +2,7 @@
 
 #include "platform/runtime/codecontext.h"
 
-/// Passes every operation on, except that rows are turned into text right here.
+/// Passes every call on, except those that turn rows into text, which it handles itself.
 class IndirectCodeContextEx : public IndirectCodeContext
 {
 public:

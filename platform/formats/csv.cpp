@@ -80,8 +80,8 @@ void CSVSplitter::addColumn(const char *from, const char *to)
     lengths[column++] = unsigned(to - from);
 }
 
-/// The way through one line. A field is taken from the line as it stands, until something in it reads differently: then
-/// it goes on in a text of its own.
+/// Splits one line. A field is a view into the line as long as its text is the same as in the line. After that, the
+/// field is built in a text of its own.
 class CSVSplitter::Line
 {
 public:
@@ -165,7 +165,7 @@ private:
     void takeText(Found found)
     {
         if (wasQuoted && !openQuote)
-            keepUpTo(quotedEnd); // text behind the closing quote belongs to the field
+            keepUpTo(quotedEnd); // text after the closing quote belongs to the field
         if (found.kind == escape && size_t(end - at) > found.length) {
             keepUpTo(at);
             at += found.length;
@@ -189,11 +189,11 @@ private:
     CSVSplitter &owner;
     const char *const text, *const end;
     const char *at, *fieldStart;
-    const char *quotedEnd = nullptr; // where the text inside the quotes ends
+    const char *quotedEnd = nullptr; // the end of the text between the quotes
     const char *openQuote = nullptr;
     size32_t quoteLength = 0;
     bool wasQuoted = false;
-    std::string *own = nullptr; // the field, when it is not as it stands in the line
+    std::string *own = nullptr; // the text of the field if it differs from the line
 };
 
 CSVSplitter::End CSVSplitter::split(const char *text, size32_t available)
@@ -208,12 +208,12 @@ size32_t CSVSplitter::splitLine(size32_t available, const byte *line)
     return lineLength;
 }
 
-/// Some programs begin a file with it.
+/// Some programs write this at the start of a file.
 static constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
 
 size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
 {
-    // A terminator at the end of what is seen may be the beginning of a longer one.
+    // If a terminator is at the end of the visible text, it may be the beginning of a longer terminator.
     uint64_t most = uint64_t(maxRowSize) + longestToken;
     checkStep();
     for (uint64_t wanted = 4096;; wanted *= 4, checkRun()) {
@@ -229,7 +229,7 @@ size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
         auto seen = size32_t(std::min<uint64_t>(got, most));
         End end = split(text + before, seen - before);
         lineLength += before;
-        if (end == End::openQuote && got < asked) // all that follows would be taken for one field
+        if (end == End::openQuote && got < asked) // otherwise the whole rest of the file would be one field
             throwError(MSGAUD_user, errorBadText, "A field begins with a quote, and no quote ends it");
         bool isWhole = got < asked || (end == End::terminated && lineLength + longestToken <= seen);
         if (isWhole && lineLength <= maxRowSize)

@@ -9,24 +9,26 @@
 
 class ISerialInputStream;
 
-/// Splits lines of CSV into columns, in place where it can.
+/// Splits lines of CSV into columns. It copies a field only if necessary.
 ///
-/// A field that begins with a quote ends at the next single one; a doubled quote is one of them, and separators and
-/// line ends inside belong to the field.
+/// A field that begins with a quote ends at the next single quote. A doubled quote stands for one quote. Separators and
+/// line ends between the quotes belong to the field.
 class CSVSplitter
 {
 public:
-    /// The texts are lists of alternatives joined by ",", with \, \t \r \n \\ in them. Null: those of the parameters.
+    /// The texts are lists of alternatives, separated by ",". They may contain the escapes \, \t \r \n and \\. Null
+    /// uses the lists of the parameters.
     void init(unsigned maxColumns, ICsvParameters *parameters, const char *quotes, const char *separators,
               const char *terminators, const char *escapes);
 
-    /// Splits the next line without consuming it. Its length with the terminator; 0 at the end.
+    /// Splits the next line without consuming it. Returns the length of the line with its terminator, or 0 at the end.
     size32_t splitLine(ISerialInputStream *in, size32_t maxRowSize);
-    /// The length that was used: all of it when no terminator was found.
+    /// Returns the length of the line with its terminator, or `available` if there is no terminator.
     size32_t splitLine(size32_t available, const byte *line);
-    size32_t lineSize() const { return lineLength; } // what the last split answered
+    size32_t lineSize() const { return lineLength; } // returns the result of the last split
 
-    // maxColumns entries, valid until the next split. Columns that the line lacks have length 0.
+    // These return arrays with maxColumns entries, which are valid until the next split. Columns that the line does not
+    // have are empty.
     const unsigned *queryLengths() const { return lengths.data(); }
     const char *const *queryData() const { return data.data(); }
     void reset();
@@ -53,8 +55,8 @@ private:
     enum class End : uint8_t
     {
         terminated,
-        unterminated, // the text ended first
-        openQuote     // the same inside quotes
+        unterminated, // the text ended before a terminator
+        openQuote     // the text ended between quotes
     };
 
     void addTokens(const char *list, Kind kind, const char *(ICsvParameters::*at)(unsigned),
@@ -64,22 +66,22 @@ private:
     End split(const char *text, size32_t available);
     void addColumn(const char *from, const char *to);
 
-    std::vector<Token> tokens; // longest first
+    std::vector<Token> tokens; // the longest come first
     bool startsToken[256];
     size_t longestToken = 1;
     std::vector<unsigned> lengths;
     std::vector<const char *> data;
     unsigned column = 0;
-    std::deque<std::string> unescaped; // fields that differ from what the line holds
+    std::deque<std::string> unescaped; // fields whose text differs from the line
     size_t usedUnescaped = 0;
     size32_t lineLength = 0;
 };
 
-/// One line of CSV.
+/// Writes one line of CSV.
 class CSVOutputStream : public StringBuffer, public ICsvFieldWriter
 {
 public:
-    void init(ICsvParameters *parameters, bool second); // the flag is without effect
+    void init(ICsvParameters *parameters, bool second); // `second` has no effect
     void beginLine();                                   // clears the text
     void writeHeaderLn(size32_t length, const char *text);
     void endLine();

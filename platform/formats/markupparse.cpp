@@ -17,7 +17,7 @@ enum class Markup
     json
 };
 
-/// The inside of an element, without its tags or brackets.
+/// Returns the inside of an element, without its tags or brackets.
 std::string_view insideOf(std::string_view element, Markup markup)
 {
     if (markup == Markup::json) {
@@ -38,7 +38,7 @@ std::string_view insideOf(std::string_view element, Markup markup)
     return element.substr(at + 1, close - at - 1);
 }
 
-/// Passes a stream's bytes on and keeps those that a selected element may still need.
+/// Passes on the bytes of a stream, and keeps the bytes that a selected element may still need.
 class Recorder : public CInterfaceOf<ISimpleReadStream>
 {
 public:
@@ -55,7 +55,7 @@ public:
             return {};
         return std::string_view(kept).substr(size_t(from - start), size_t(to - from));
     }
-    /// Bytes before this place are not asked for any more.
+    /// Drops earlier bytes, which are no longer needed.
     void forget(offset_t upTo)
     {
         static constexpr size_t worthMoving = 0x10000;
@@ -77,7 +77,7 @@ private:
     offset_t start = 0;
 };
 
-/// A text that is read in place.
+/// A stream that reads a text without copying it first.
 class TextStream : public CInterfaceOf<ISimpleReadStream>
 {
 public:
@@ -93,7 +93,7 @@ private:
     std::string_view text;
 };
 
-/// The fields of a selected element, with its markup.
+/// Provides the fields of a selected element, and its markup.
 class SelectedColumns : public CInterfaceOf<IColumnProvider>
 {
 public:
@@ -156,7 +156,7 @@ public:
     }
 
 private:
-    /// Builds the selected element; of all others it only knows how far they match the path.
+    /// Builds the selected element. For all other elements it only stores how many steps of the path they match.
     class Events : public CInterfaceOf<IPTreeNotifyEvent>
     {
     public:
@@ -198,17 +198,18 @@ private:
 
     private:
         MarkupParse &owner;
-        std::vector<size_t> open; // how many steps match down to each open element, the selected one included
+        std::vector<size_t> open; // how many steps match, for each open element down to the selected one
         std::unique_ptr<TreeBuilder> builder;
-        unsigned depth = 0; // inside the selected element
+        unsigned depth = 0; // how many elements are open, from the selected one on
         offset_t started = 0;
     };
 
-    static constexpr size_t dead = SIZE_MAX; // nothing below can match
+    static constexpr size_t dead = SIZE_MAX; // marks an element below which nothing can match
 
     size_t matchStep(std::string_view tag, size_t matched, bool &isSelected) const
     {
-        // Values without a name stand between those that have one and are no step. An array is passed through.
+        // Values without a name do not count as a step of the path. Arrays are never selected themselves, but their
+        // items can be.
         bool isArray = markup == Markup::json && tag == "__array__";
         bool isUnnamed = isArray || (markup == Markup::json && (tag == "__object__" || tag == "__item__"));
         if (isUnnamed) {
@@ -235,7 +236,7 @@ private:
     Linked<ISimpleReadStream> in;
     IXMLSelect &select;
     const PTreeReaderOptions options;
-    Owned<Recorder> recorder; // null: contents are not kept
+    Owned<Recorder> recorder; // null: the contents are not kept
     std::vector<std::string> steps;
     Owned<Events> events;
     Owned<IPTreePullReader> reader;

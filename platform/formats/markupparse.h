@@ -1,6 +1,6 @@
 #pragma once
 
-// Rows out of XML and JSON, an element at a time.
+// Finds the elements for rows in XML and JSON, one at a time.
 
 #include "platform/core/buffer.h"
 #include "platform/runtime/transform.h"
@@ -9,7 +9,8 @@
 class IXMLSelect
 {
 public:
-    /// One call for each selected element, which stays valid while it is linked. Offsets are in bytes of the stream.
+    /// Called once for each selected element. Link the element to keep it. The offsets are in bytes from the start of
+    /// the stream.
     virtual void match(IColumnProvider &entry, offset_t startOffset, offset_t endOffset) = 0;
 
 protected:
@@ -19,17 +20,18 @@ protected:
 class IXMLParse : public IInterface
 {
 public:
-    virtual bool next() = 0;  // on to the next selected element; false at the end
-    virtual void reset() = 0; // after the stream was moved
+    virtual bool next() = 0;  // moves to the next selected element; returns false at the end
+    virtual void reset() = 0; // call this after the stream was moved
 };
 
-// Paths are names joined by "/" from the document's root, "*" for any; "/" alone is the element or value at the
-// stream's position. Of nested selected elements only the outer one counts; items of JSON arrays count one by one.
-// keepContents: fields may ask for an element's inside as it was written. The select object is borrowed.
+// A path consists of names separated by "/", from the root of the document. "*" matches any name. "/" alone is the
+// element or value at the current position of the stream. If selected elements are nested, only the outer one counts.
+// Each item of a JSON array counts separately. With `keepContents`, fields can request the inside of an element as it
+// was written. `select` is borrowed.
 IXMLParse *createXMLParse(ISimpleReadStream *in, const char *path, IXMLSelect &select,
                           PTreeReaderOptions options = ptr_none, bool keepContents = false);
 IXMLParse *createXMLParse(const char *text, unsigned length, const char *path, IXMLSelect &select,
-                          PTreeReaderOptions options, bool keepContents); // text borrowed
+                          PTreeReaderOptions options, bool keepContents); // borrows the text
 IXMLParse *createJSONParse(ISimpleReadStream *in, const char *path, IXMLSelect &select,
                            PTreeReaderOptions options = ptr_none, bool keepContents = false);
 IXMLParse *createJSONParse(const char *text, unsigned length, const char *path, IXMLSelect &select,

@@ -42,9 +42,9 @@ public:
 
 protected:
     virtual void begin() = 0;
-    virtual const void *readRow() = 0; // null at the end
+    virtual const void *readRow() = 0; // returns null at the end
 
-    /// Null when the transform dropped the row.
+    /// Returns null if the transform skipped the row.
     template <class Transform> const void *make(Transform transform)
     {
         RtlDynamicRowBuilder builder(allocator);
@@ -130,7 +130,7 @@ public:
     {
         bool hasRoot = !(pipeFlags & VPFreadnoroot);
         path = iteratorPath ? iteratorPath : hasRoot ? "/Dataset/Row" : "Row";
-        options = hasRoot ? ptr_none : ptr_noRoot; // as of files: blanks around a text are part of it
+        options = hasRoot ? ptr_none : ptr_noRoot; // as in files, blanks around a text are part of it
     }
 
 private:
@@ -179,7 +179,7 @@ IReadRowStream *createReadRowStream(IEngineRowAllocator *allocator, IOutputRowDe
 
 namespace {
 
-/// Gathers what is written, so that a program is not woken for each row.
+/// Collects the rows, so that the program does not have to be woken for each row.
 class RowSender : public CInterfaceOf<IPipeWriteXformHelper>
 {
 public:

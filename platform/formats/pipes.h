@@ -1,6 +1,6 @@
 #pragma once
 
-// Rows to and from programs: CSV, XML or rows in their disk form, as the pipe flags say.
+// Sends rows to programs and reads rows from them. The pipe flags select CSV, XML or the disk form of rows.
 
 #include "platform/core/buffer.h"
 
@@ -16,11 +16,11 @@ struct IXmlToRowTransformer;
 class IReadRowStream : public IInterface
 {
 public:
-    virtual void attach(ISimpleReadStream *in) = 0; // linked; null detaches
-    virtual bool eos() = 0;                         // reads ahead: rows that the transform drops do not count
-    virtual const void *nextRow() = 0;              // never null before the end
+    virtual void attach(ISimpleReadStream *in) = 0; // links the stream; null detaches the current one
+    virtual bool eos() = 0;                         // reads ahead, because rows that the transform skips do not count
+    virtual const void *nextRow() = 0;              // returns null only at the end
 };
-/// All borrowed but the path, which is copied; null: "/Dataset/Row", or "Row" when there is no root.
+/// Borrows everything except the path, which it copies. A null path means "/Dataset/Row", or "Row" if there is no root.
 IReadRowStream *createReadRowStream(IEngineRowAllocator *allocator, IOutputRowDeserializer *deserializer,
                                     IXmlToRowTransformer *xml, ICsvToRowTransformer *csv, const char *xmlIteratorPath,
                                     unsigned pipeFlags);
@@ -28,7 +28,7 @@ IReadRowStream *createReadRowStream(IEngineRowAllocator *allocator, IOutputRowDe
 class IPipeWriteXformHelper : public IInterface
 {
 public:
-    virtual void ready() = 0; // before each run
+    virtual void ready() = 0; // call it before each run
     virtual void writeHeader(IPipeProcess *to) = 0;
     virtual void writeRow(const void *row, IPipeProcess *to) = 0; // borrows the row
     virtual void writeFooter(IPipeProcess *to) = 0;

@@ -7,7 +7,8 @@
 #include "platform/tree/xml.h"
 
 namespace {
-/// An item has no fields: whatever its transformer asks for is its own text.
+/// Provides an item of a set, which has no fields. So every field that the transformer requests is the text of the
+/// item.
 class ItemColumns : public CInterfaceOf<IColumnProvider>
 {
 public:

@@ -1,6 +1,6 @@
 #pragma once
 
-// Stored values as rows back to back, the form in which query code reads them.
+// Converts stored values to successive rows in a buffer, which is the form that query code reads.
 
 #include "platform/core/refcount.h"
 
@@ -9,11 +9,12 @@ class IPropertyTree;
 struct ICsvToRowTransformer;
 struct IXmlToRowTransformer;
 
-/// Rows are the elements "Row", the items of a set its elements "Item".
+/// Reads rows from elements with the name "Row", and the items of a set from elements with the name "Item".
 class CXmlToRawTransformer : public CInterface
 {
 public:
-    CXmlToRawTransformer(IXmlToRowTransformer &transformer, unsigned readerOptions); // linked; PTreeReaderOptions
+    /// Links the transformer; the options are PTreeReaderOptions.
+    CXmlToRawTransformer(IXmlToRowTransformer &transformer, unsigned readerOptions);
 
     void transform(IDataVal &out, unsigned length, const void *text, bool isDataset);
     void transformTree(IDataVal &out, const IPropertyTree &tree, bool isDataset);
@@ -23,11 +24,11 @@ private:
     const unsigned readerOptions;
 };
 
-/// A line is a row. The lines of a set hold one item each.
+/// Reads one row from each line. For a set, each line has one item.
 class CCsvToRawTransformer : public CInterface
 {
 public:
-    explicit CCsvToRawTransformer(ICsvToRowTransformer &transformer); // linked
+    explicit CCsvToRawTransformer(ICsvToRowTransformer &transformer); // links the transformer
 
     void transform(IDataVal &out, unsigned length, const void *text, bool isDataset);
 

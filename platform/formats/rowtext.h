@@ -1,6 +1,6 @@
 #pragma once
 
-// Single rows as XML and JSON, and back.
+// Converts single rows to XML and JSON, and back.
 
 #include "platform/core/types.h"
 
@@ -8,12 +8,12 @@ struct IEngineRowAllocator;
 struct IOutputMetaData;
 struct IXmlToRowTransformer;
 
-/// "<Row>...</Row>"; the text is freed with rtlFree.
+/// Returns "<Row>...</Row>". Free the text with rtlFree.
 void convertRowToXML(unsigned &length, char *&text, IOutputMetaData &meta, const void *row, unsigned flags);
-/// "{...}"
+/// Returns "{...}". Free the text with rtlFree.
 void convertRowToJSON(unsigned &length, char *&text, IOutputMetaData &meta, const void *row, unsigned flags);
 
-// The fields are the root's children. A new row, or null when the transformer dropped it.
+// These read the fields from the children of the root. They return a new row, or null if the transformer skipped it.
 const void *createRowFromXml(IEngineRowAllocator *allocator, unsigned length, const char *utf8,
                              IXmlToRowTransformer *transformer, bool stripWhitespace);
 const void *createRowFromJson(IEngineRowAllocator *allocator, unsigned length, const char *utf8,

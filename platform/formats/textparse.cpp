@@ -10,7 +10,7 @@
 
 namespace {
 
-/// The names of an expression's groups, in order.
+/// Returns the names of the groups of an expression, in order.
 std::vector<std::string> groupNames(const char *expression)
 {
     std::vector<std::string> names;
@@ -23,7 +23,7 @@ std::vector<std::string> groupNames(const char *expression)
         } else if (*at == '[') {
             inClass = true;
             at += at[1] == '^';
-            at += at[1] == ']'; // the first one is a member
+            at += at[1] == ']'; // a bracket at the start belongs to the class and does not end it
         } else if (strncmp(at, "(?P<", 4) == 0) {
             const char *name = at + 4, *end = strchr(name, '>');
             if (end)
@@ -42,7 +42,7 @@ struct Pattern : public CInterface
     }
     TextPattern expression;
     const std::vector<std::string> names;
-    unsigned numGroups = 1; // that can be asked for, the whole match included
+    unsigned numGroups = 1; // how many groups can be requested, including the whole match
 };
 
 class Parser : public CInterfaceOf<INlpParser>, public INlpResultIterator, IMatchedResults, IMatchWalker
@@ -74,7 +74,7 @@ public:
                 (void)made.detach();
             }
             from = groups[0].start + groups[0].length;
-            if (!groups[0].length) // on by one character
+            if (!groups[0].length) // moves on by one character
                 do
                     ++from;
                 while (from < length && (byte(text[from]) & 0xC0) == 0x80);
@@ -111,8 +111,8 @@ private:
 
     Linked<Pattern> pattern;
     Owned<IEngineRowAllocator> allocator;
-    std::vector<TextSpan> groups; // of the current match
-    const char *text = nullptr;   // the caller's, while it is searched
+    std::vector<TextSpan> groups; // the groups of the current match
+    const char *text = nullptr;   // borrowed from the caller during the search
     quirnmem::RowArray rows;
     size_t at = 0;
 };

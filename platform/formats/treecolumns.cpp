@@ -72,7 +72,7 @@ public:
     }
 
 private:
-    /// Visits what matches, in order, until a visit gives true; so does the result then.
+    /// Visits all matches in order. If `visit` returns true, the walk stops and returns true.
     template <class F> static bool walk(PTree &from, std::string_view path, const F &visit)
     {
         if (path.empty())
@@ -83,7 +83,8 @@ private:
         auto follow = [&](PTree &child) { return walk(child, rest, visit); };
         return name == "*" ? from.forEachChild(follow) : from.forEachNamed(name, follow);
     }
-    /// Children are asked for one after another, so the matches of the last path are kept.
+    /// Returns the elements that match the path. Children are requested one after another, so the matches of the last
+    /// path are kept.
     const std::vector<PTree *> &match(const char *path)
     {
         if (matches.empty() || matchedPath != path) {
@@ -99,11 +100,11 @@ private:
 
     Owned<PTree> row;
     std::string matchedPath;
-    std::vector<PTree *> matches;     // elements of the row
-    std::deque<std::string> contents; // handed out: they stay where they are
+    std::vector<PTree *> matches;     // borrowed from the row
+    std::deque<std::string> contents; // a deque, because callers have views of these texts, which must not move
 };
 
-/// A row that never was an element: each field has a text alone.
+/// Provides a row that was never an element, because each of its fields has only a text.
 class RecordColumns : public CInterfaceOf<IColumnProvider>
 {
 public:
@@ -120,7 +121,7 @@ public:
 
     bool queryText(const char *path, std::string_view &text) override
     {
-        // Rows are asked for the same paths in the same order.
+        // The same paths are usually requested in the same order for each row.
         if (next == asked.size() || asked[next].path != path) {
             asked.resize(next);
             asked.push_back({path, find(path)});
@@ -176,9 +177,9 @@ private:
 
     const bool ignoreCase;
     const std::vector<NamedText> *fields = nullptr;
-    std::vector<Asked> asked;   // of rows with the names of this one
-    size_t next = 0;            // of these
-    Owned<TreeColumns> element; // once something else than a text was asked for
+    std::vector<Asked> asked;   // the paths that were requested for rows with these names
+    size_t next = 0;            // the index of the next entry in `asked`
+    Owned<TreeColumns> element; // created when something other than a text is requested
 };
 
 class TreeRows : public CInterfaceOf<ITreeRows>
@@ -206,7 +207,8 @@ public:
     }
 
 private:
-    /// Throws for a single value or an array: it would become a row of defaults.
+    /// Returns the element as a row. Throws if it is a single value or an array, because that would become a row of
+    /// default values.
     IColumnProvider *give(PTree &element)
     {
         const bool hasText = element.contentView().find_first_not_of(" \t\r\n") != std::string_view::npos;
@@ -225,8 +227,8 @@ private:
     const std::string rowName;
     const unsigned flags;
     std::vector<Linked<PTree>> made;
-    size_t next = 0;     // of these
-    size_t packedAt = 0; // before this one
+    size_t next = 0;     // the index of the next entry in `made`
+    size_t packedAt = 0; // the packed rows come before this index
     const Linked<const PackedElements> packed;
     std::optional<PackedElements::Reader> rest;
     TreeBuilder builder;

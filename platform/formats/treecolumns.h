@@ -4,18 +4,18 @@
 
 class IPropertyTree;
 
-/// The fields of one row element.
+/// Provides the fields of one row element.
 class ITreeColumnProvider : public IColumnProvider
 {
 public:
-    virtual void setRow(const IPropertyTree *row) = 0; // linked until the next
+    virtual void setRow(const IPropertyTree *row) = 0; // links the row until the next call
 };
 ITreeColumnProvider *createTreeColumnProvider();
 
-/// The children of one name, one after another.
+/// Returns the children with a certain name, one after another.
 class ITreeRows : public IInterface
 {
 public:
-    virtual IColumnProvider *queryNext() = 0; // valid until the next; null at the end
+    virtual IColumnProvider *queryNext() = 0; // returns the next row, valid until the next call, or null at the end
 };
 ITreeRows *createTreeRows(const IPropertyTree &dataset, const char *rowName = "Row");

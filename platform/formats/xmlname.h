@@ -2,7 +2,7 @@
 
 #include "platform/core/text.h"
 
-/// May stand as an element's name, without a prefix.
+/// Returns whether the text can be the name of an element without a prefix.
 bool isXmlName(const char *name);
-/// With "_" in the place of what a name cannot hold.
+/// Appends the name, with "_" instead of characters that a name cannot contain.
 StringBuffer &appendAsXmlName(StringBuffer &out, const char *name);
