@@ -6,7 +6,7 @@
 #include <map>
 #include <string>
 
-/// Hosts that could not be reached are left out for a while, at most so many times in a row.
+/// Skips hosts that could not be reached for a while, at most `maxTimes` times in a row.
 class HostBlacklist
 {
 public:
@@ -18,9 +18,9 @@ private:
     struct Entry
     {
         unsigned times = 0;
-        uint64_t until = 0; // ns tick
+        uint64_t until = 0; // as nsTick
     };
     Mutex lock;
     std::map<std::string, Entry> hosts GUARDED_BY(lock);
 };
-HostBlacklist &hostBlacklist(); // the process's
+HostBlacklist &hostBlacklist(); // returns the process's only list

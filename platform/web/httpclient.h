@@ -17,23 +17,23 @@ struct WebRequest
     bool isGet = false;
     std::string body;
     std::vector<std::string> headers;    // "Name: value"
-    unsigned connectMs = 0, totalMs = 0; // 0 = no limit of its own
+    unsigned connectMs = 0, totalMs = 0; // 0: no separate limit
     ClientCertificate *certificate = nullptr;
 };
 
 struct WebResponse
 {
-    unsigned status = 0; // 0: none came
+    unsigned status = 0; // 0: there was no response
     std::string contentType;
-    std::string failure; // why none came
+    std::string failure; // why there was no response
     bool couldConnect = true;
     uint64_t lookupNs = 0, connectNs = 0;
 };
 
-/// Where a response goes as it comes.
+/// Receives a response while it arrives.
 using BodySink = std::function<void(size_t length, const char *bytes)>;
 
-/// One thread's connections, kept open between calls. Only wakeUp comes from others.
+/// The connections of one thread, which stay open between calls. Other threads may only call wakeUp.
 class HttpClient
 {
 public:
@@ -42,15 +42,15 @@ public:
     HttpClient(const HttpClient &) = delete;
     HttpClient &operator=(const HttpClient &) = delete;
 
-    /// `check` is asked at least every 500 ms and ends the call by throwing; so does the sink.
+    /// Calls `check` at least every 500 ms. `check` and `sink` can end the call by throwing.
     WebResponse call(const WebRequest &request, const BodySink &sink, const std::function<void()> &check);
-    void wakeUp(); // the next check comes at once
+    void wakeUp(); // makes the next check happen immediately
 
 private:
     CURLM *const connections;
 };
 
-/// What of a URL may be shown: no user, password or parameters.
+/// Returns the parts of a URL that may be shown: no user, password or parameters.
 std::string shownUrl(const std::string &url);
-/// "host:port"; "" for what is no http or https URL.
+/// Returns "host:port", or "" if the text is not an http or https URL.
 std::string hostOfUrl(const std::string &url, bool &isSecure);

@@ -18,12 +18,12 @@ enum TextMarkupFormat
     MarkupFmt_Unknown = 0,
     MarkupFmt_XML = 1,
     MarkupFmt_JSON = 2,
-    MarkupFmt_URL = 3, // parameters of a GET or a form; requests alone
-    MarkupFmt_CSV = 4  // replies alone
+    MarkupFmt_URL = 3, // parameters of a GET or a form; only for requests
+    MarkupFmt_CSV = 4  // only for replies
 };
 
-/// One HTTP request. Whoever reads it from the connection fills it, and changes of the worker come before members of
-/// the request run; after that many threads read. Of a native request everything is empty.
+/// One HTTP request. The thread that reads it from the connection fills it. The worker makes its changes before members
+/// of the request run, because many threads read it after that. For a native request everything is empty.
 class HttpHelper
 {
 public:
@@ -31,26 +31,27 @@ public:
 
     HttpMethod queryMethod() const { return method; }
     bool isHttp() const { return method != HttpMethod::NONE; }
-    bool wantsHeadAlone() const { return headAlone; }            // of the reply; else as a GET
-    const char *queryVersion() const { return version; }         // "1.0", "1.1"
-    const NameValueSet &queryHeaders() const { return headers; } // without regard to case; repeats joined by ", "
+    bool wantsHeadAlone() const { return headAlone; }    // a HEAD request, which is otherwise treated like a GET
+    const char *queryVersion() const { return version; } // "1.0", "1.1"
+    /// Names ignore the case; repeated fields are joined by ", ".
+    const NameValueSet &queryHeaders() const { return headers; }
     const std::vector<const char *> &queryPathNodes() const { return pathNodes; }
-    const NameValueSet &queryParameters() const { return parameters; } // decoded, repeats kept in order
+    const NameValueSet &queryParameters() const { return parameters; } // decoded; repeated parameters are kept in order
     const NameValueSet &queryFormFields() const { return formFields; }
     bool readParameter(const char *name, bool dft) const;
 
-    const char *queryTarget() const;    // node 0; "" when absent or "any"
-    const char *queryQueryName() const; // node 1; "" when absent
+    const char *queryTarget() const;    // returns node 0, or "" if it is missing or "any"
+    const char *queryQueryName() const; // returns node 1, or "" if it is missing
     const char *queryContentType() const { return contentType.get() ? contentType.get() : ""; }
     bool isForm() const;
     TextMarkupFormat requestMarkup() const { return markupOfRequest; }
     TextMarkupFormat responseMarkup() const { return markupOfResponse; }
-    /// True if a browser may have sent this by itself, for anybody's page or link. What it says of where the address
-    /// came from does not help: after a redirection it says that its user has typed it.
+    /// Returns true if a browser may have sent this request by itself, because of any page or link. The browser's
+    /// information about the origin of the URL does not help: after a redirect it says that the user has typed the URL.
     bool isFromBrowser() const;
     void setUseEnvelope(bool on) { envelope = on; }
     bool usesEnvelope() const { return envelope; } // the request was SOAP
-    RequestRoom &memory() { return room; }         // of a native request, too
+    RequestRoom &memory() { return room; }         // also used by native requests
 
     HttpHelper(const HttpHelper &) = delete;
     HttpHelper &operator=(const HttpHelper &) = delete;
@@ -58,13 +59,13 @@ public:
 private:
     friend class HttpRequestReader;
     bool pathAsksForJson() const;
-    void findMarkup(bool hasBody); ///< else the URL has all the parameters
+    void findMarkup(bool hasBody); ///< without a body, the URL has all parameters
 
     HttpMethod method = HttpMethod::NONE;
     const char *version = "";
     StringAttr contentType;
     NameValueSet headers{true}, parameters, formFields;
-    StringBuffer path; // its nodes, each decoded on its own, with their zeros
+    StringBuffer path; // the nodes of the path, each decoded separately and followed by a zero byte
     std::vector<const char *> pathNodes;
     bool envelope = false, headAlone = false;
     RequestRoom room;

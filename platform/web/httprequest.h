@@ -7,18 +7,19 @@
 
 class SocketInput;
 
-/// A request that is answered with this status and no more: whoever sent it may mean something else than we read.
+/// Refuses a request with only a status, because its sender may have meant something different from what this node
+/// reads.
 struct HttpRefusal
 {
     const char *status;
-    const char *field = ""; // of the head, with its line end
+    const char *field = ""; // a field for the head, with its line end
 };
 
-/// Begins a body of so many bytes, or goes on with one that was begun elsewhere.
+/// Reads a body of `length` bytes, or continues a body that another object has begun.
 void readRequestBody(SocketInput &input, RequestRoom &room, uint64_t length, UnfinishedRequest::Body &body);
 
-/// Reads one HTTP request into its helper, and its body, of a GET the target as sent, into `text`, which is empty. Used
-/// by the safe socket alone.
+/// Reads an HTTP request into its helper. `text` must be empty, and gets the body, or the unchanged target of a GET.
+/// Only the safe socket uses this.
 class HttpRequestReader
 {
 public:
@@ -43,12 +44,12 @@ private:
     uint64_t readChunkSize();
 
     SocketInput &input;
-    StringBuffer gathered; // a line of which more than one piece came
+    StringBuffer gathered; // a line that arrived in several pieces
     HttpHelper &request;
     StringBuffer &text;
     UnfinishedRequest::Body &body;
     const uint64_t maxBody;
-    unsigned headLeft = 65536; // bytes that the head may still have
+    unsigned headLeft = 65536; // how many more bytes the head may have
     uint64_t contentLength = 0;
     bool isChunked = false, isContinueExpected = false;
 };

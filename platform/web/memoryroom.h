@@ -4,18 +4,18 @@
 
 #include <atomic>
 
-/// What all replies, or all requests, of a node may hold in memory together.
+/// Limits the memory that all replies, or all requests, of a node use together.
 class MemoryLimit
 {
 public:
-    /// Takes memory from others, for somebody who then holds `size` bytes. False if there is still too little.
+    /// Takes memory from others for an object that then holds `size` bytes. Returns false if there is still too little.
     using MakeRoom = bool (*)(uint64_t size);
 
     MemoryLimit(int code, const char *refusal, MakeRoom makeRoom = nullptr)
         : code(code), refusal(refusal), makeRoom(makeRoom)
     {
     }
-    void set(uint64_t bytes) { limit = bytes; } // 1 GiB at first
+    void set(uint64_t bytes) { limit = bytes; } // the default is 1 GiB
     bool isExceeded() const { return inUse > limit; }
 
 private:
@@ -25,10 +25,11 @@ private:
     const MakeRoom makeRoom; // may be null
     std::atomic<uint64_t> limit{1 << 30}, inUse{0};
 };
-extern MemoryLimit replyMemory;   // 3212
-extern MemoryLimit requestMemory; // 3213
+extern MemoryLimit replyMemory;   // throws error 3212
+extern MemoryLimit requestMemory; // throws error 3213
 
-/// What one of them holds until its end. Small ones are not counted: all threads share the sum.
+/// The memory that one reply or request holds until it ends. Small amounts are not counted, because all threads share
+/// the sum.
 class MemoryRoom
 {
 public:
@@ -47,14 +48,14 @@ public:
         if (size - counted >= step)
             count();
     }
-    /// So many in all, more or fewer than before.
+    /// Sets the total, which may be more or less than before.
     void hold(uint64_t bytes)
     {
         size = bytes;
         if (size >= counted + step || size + step <= counted)
             count();
     }
-    /// So many in all. Throws beyond the limit.
+    /// Sets the total. Throws if all of them together exceed the limit.
     void holdWithinLimit(uint64_t bytes)
     {
         size = bytes;
@@ -73,15 +74,15 @@ private:
     uint64_t size = 0, counted = 0;
 };
 
-/// Of an HTTP reply, which stays until all of it has been sent. What moves from a result into its reply counts twice
-/// meanwhile.
+/// The memory of an HTTP reply, which is held until the reply was sent completely. Data that moves from a result to its
+/// reply counts twice for that time.
 class ReplyRoom : public MemoryRoom
 {
 public:
     ReplyRoom() : MemoryRoom(replyMemory) {}
 };
 
-/// Of a request: its text, and its tree where that is large.
+/// The memory of a request: its text, and its tree if that is large.
 class RequestRoom : public MemoryRoom
 {
 public:

@@ -1,6 +1,6 @@
 #pragma once
 
-// The connection to a client: native blocks or HTTP, told by the first bytes of each request.
+// The connection to a client. The first bytes of each request tell whether it uses native blocks or HTTP.
 //
 // Native blocks begin with 4 bytes, the highest first. 0 ends a reply; from a client it is a status probe, or as an
 // answer "no more data". With the top bit clear that many bytes of text follow. With the top bit set the other bits
@@ -33,13 +33,13 @@ enum StatisticKind : uint16_t;
 
 enum SafeSocketError : int
 {
-    errorBadRequest = 3210, // raised as an ISocketException
-    errorClientData = 3211  // the client refused or broke a request for data
+    errorBadRequest = 3210, // thrown as an ISocketException
+    errorClientData = 3211  // the client refused a request for data, or answered it wrongly
 };
 
 struct NativeReplyBlock
 {
-    char kind = 0; // 'R' a result, 'E' an exception; 'T': text, whose blocks name no kind
+    char kind = 0; // 'R': a result; 'E': an exception; 'T': text, whose blocks contain no kind
     unsigned sequence = 0;
     StringAttr name;
     MemoryBuffer data;
@@ -49,74 +49,80 @@ class SafeSocket : public IInterface
 {
 public:
     virtual ISocket *querySocket() = 0;
-    virtual CriticalSection &queryCrit() = 0; // orders everything that is sent
+    virtual CriticalSection &queryCrit() = 0; // the lock for everything that is sent
 
     // ---- Requests
 
-    /// Reads the next request: `text` gets its body, of a GET the target as sent. False: the client closed before its
-    /// first byte. A reply that was not flushed goes out first. Null `http` refuses HTTP. waitMs is for the first
-    /// byte; the rest has a time of its own.
+    /// Reads the next request. `text` gets its body, or the unchanged target of a GET. Returns false if the client
+    /// closed the connection before the first byte. If a reply was not flushed, it is sent first. If `http` is null,
+    /// HTTP is refused. `waitMs` is the limit for the first byte; the rest has its own limit.
     virtual bool readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *http, bool &continuationNeeded,
                               bool &isStatus, unsigned maxBlockSize) = 0;
-    /// For a server that does not wait for the rest of a request, either: after so many ms readBlocktms throws
-    /// SocketTimeout, and if this returns true another socket on the same connection can go on.
+    /// For a server that does not wait for the rest of a request: after `ms`, readBlocktms throws SocketTimeout. If
+    /// takeUnfinished then returns true, another object for the same connection can continue the request.
     virtual void setRestWait(unsigned ms) = 0;
     virtual bool takeUnfinished(UnfinishedRequest &out) = 0;
-    virtual void goOnWith(UnfinishedRequest &&begun) = 0; // before the first read
-    /// Asks a native client for the bytes of a stored value. False: there are no more. Else `block` is malloc memory of
-    /// the caller: 'D', the offset, the id with its zero byte, the data.
+    virtual void goOnWith(UnfinishedRequest &&begun) = 0; // call it before the first read
+    /// Asks a native client for the bytes of a stored value. Returns false if there are no more. Otherwise `block` is
+    /// malloc memory that the caller owns. It contains 'D', the offset, the id with its zero byte, and the data.
     virtual bool askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block) = 0;
 
     // ---- Replies
 
-    // The reader's, while no run of the request writes.
+    // The reading thread calls these, while no run of the request writes.
     virtual void setHttpMode(const char *queryName, bool isArray, const HttpHelper &http) = 0;
     virtual void setHttpKeepAlive(bool on) = 0;
 
-    virtual void setHttpMode(bool on) = 0; // false: what follows goes out as it is, and flush adds nothing
+    virtual void setHttpMode(bool on) = 0; // false: everything that follows is sent unchanged, and flush adds nothing
     virtual void setAdaptiveRoot(bool on) = 0;
-    virtual HttpReply &queryReply() = 0; // for whoever holds queryCrit()
+    virtual HttpReply &queryReply() = 0; // call it only while you hold queryCrit()
     virtual void write(const void *data, unsigned length) = 0;
     virtual void write(MemoryBuffer &&taken) = 0;
-    /// Text results of native replies. The first source that sends keeps the stream of text until it sends with `last`.
-    /// False: another one has it, go on gathering; with `last` the text is kept here and follows.
+    /// Sends text results of native replies. The first source that sends text keeps the stream until it sends with
+    /// `last`. Returns false if another source has the stream; then keep collecting. With `last`, the text is kept here
+    /// and sent later.
     virtual bool sendText(const void *source, unsigned length, const void *text, bool last) = 0;
     virtual void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) = 0;
     virtual void flush() = 0; // sends the HTTP reply, once
-    /// For a server: writing no longer waits for a client that is slow to read. What it has not taken stays here, for
-    /// sendRest. Only a native run whose client is far behind waits, as long as nobody else needs what the run holds.
+    /// For a server: from now on, writing does not wait for a client that reads slowly. Data that the client has not
+    /// taken is kept for sendRest. Only a native run waits if its client is far behind, as long as nobody else needs
+    /// the run's resources.
     virtual void keepUnsent(std::function<bool()> isRunNeeded) = 0;
-    /// Returns false if the client takes nothing for `ms` and some is left.
+    /// Returns false if the client takes nothing for `ms` and there is data left.
     virtual bool sendRest(unsigned ms) = 0;
-    /// Null: all has gone. Else `next` gets what has come already after the present request, for goOnWith.
+    /// Returns null if everything was sent. Otherwise `next` gets the data that has already arrived after the current
+    /// request, for goOnWith.
     virtual std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &next) = 0;
-    // Neither throws for a broken connection. isClientsFault: whatever the code, the request itself was at fault.
-    // member: the number of the request in its array that failed; the others are answered all the same.
+    // These do not throw if the connection is broken. `isClientsFault` means that the request itself was wrong,
+    // whatever the error code is. `member` is the number of the failed request in its array. The other requests are
+    // still answered.
     virtual void sendHttpException(const HttpHelper &http, IException *e, const char *queryName,
                                    bool isClientsFault = false, int member = -1) = 0;
     virtual void sendException(const char *source, int code, const char *message, bool isBlocked,
                                const IContextLogger &logger) = 0;
     virtual void sendHeartBeat(const IContextLogger &logger) = 0;
-    virtual bool checkConnection() = 0; // false when the client has gone
-    /// Nobody waits for the present reply, as seen by whoever watches the connection for the run.
+    virtual bool checkConnection() = 0; // returns false if the client has disconnected
+    /// Tells that nobody waits for the current reply any more. The thread that watches the connection for the run calls
+    /// it.
     virtual void setAbandoned(bool on) = 0;
     virtual bool isAbandoned() const = 0;
-    // Now, on some thread; to be asked from any
+    // Any thread may call these.
     virtual bool isReceiving() const = 0; ///< the rest of something that has begun to come
-    /// How long the present request has waited for the peer, less 10 ms for each KB that has come.
+    /// Returns how long the current request has waited for the peer, minus 10 ms for each KB that has arrived.
     virtual uint64_t waitedForPeerNs() const = 0;
-    /// For the reader: more has come, or the end.
+    /// Returns whether more data or the end has arrived. Only the reading thread may call it.
     virtual bool hasInput() = 0;
-    /// Before the last release, for a server: a connection that is closed with unread input loses what the client has
-    /// not read yet. So this ends the output, and for a short time drops what still comes.
+    /// Servers call this before they release the socket. If a connection is closed while there is unread input, the
+    /// client loses the data that it has not read yet. So this ends the output, and drops further input for a short
+    /// time.
     virtual void dropRest() = 0;
     virtual uint64_t bytesOut() const = 0;
     virtual uint64_t getStatistic(StatisticKind kind) const = 0;
 
     // ---- The client's side of a native connection
 
-    /// Appends the next text block; false at the end of the reply. An error reply is thrown. Reads no byte more than
-    /// the block.
+    /// Appends the next text block. Returns false at the end of the reply. An error reply is thrown. It reads no bytes
+    /// beyond the block.
     virtual bool readBlocktms(StringBuffer &text, unsigned waitMs, unsigned maxBlockSize) = 0;
     virtual bool readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsigned maxBlockSize) = 0;
 };
@@ -124,7 +130,7 @@ public:
 class CSafeSocket : public CInterfaceOf<SafeSocket>
 {
 public:
-    explicit CSafeSocket(ISocket *taken); // the last release closes it
+    explicit CSafeSocket(ISocket *taken); // the last release closes the socket
     ~CSafeSocket() override;
 
     ISocket *querySocket() override { return socket.get(); }
@@ -148,13 +154,15 @@ public:
     void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) override;
     void flush() override;
     void keepUnsent(std::function<bool()> isNeeded) override { isRunNeeded = std::move(isNeeded); }
-    bool sendRest(unsigned ms) override UNCHECKED_LOCKS; // which tries, and leaves it at its end
+    /// Takes the lock only if it is free, and releases it at the end.
+    bool sendRest(unsigned ms) override UNCHECKED_LOCKS;
     std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &next) override;
     void sendHttpException(const HttpHelper &http, IException *e, const char *queryName, bool isClientsFault,
                            int member) override;
     void sendException(const char *source, int code, const char *message, bool isBlocked,
                        const IContextLogger &logger) override;
-    void sendHeartBeat(const IContextLogger &logger) override UNCHECKED_LOCKS; // which tries, and leaves it at its end
+    /// Takes the lock only if it is free, and releases it at the end.
+    void sendHeartBeat(const IContextLogger &logger) override UNCHECKED_LOCKS;
     bool checkConnection() override { return !broken && socket->isConnected(); }
     void setAbandoned(bool on) override { abandoned.store(on, std::memory_order_relaxed); }
     bool isAbandoned() const override { return abandoned.load(std::memory_order_relaxed); }
@@ -185,25 +193,25 @@ private:
     void sendKeptText() NEEDS_LOCK(crit);
 
     const Owned<ISocket> socket;
-    const std::unique_ptr<SocketInput> input; // the reader's: the worker, or whoever asks the client
-    Mutex askCrit;                            // one question at a time; taken before `crit`
+    const std::unique_ptr<SocketInput> input; // used by the reading thread, or by a thread that asks the client
+    Mutex askCrit;                            // held while the client is asked; taken before `crit`
 
-    CriticalSection crit; // one sender at a time
+    CriticalSection crit; // held while something is sent
     const std::unique_ptr<HttpReply> reply;
-    const void *textSource GUARDED_BY(crit) = nullptr; // who has the stream of text
-    MemoryBuffer keptText GUARDED_BY(crit);            // of sources that ended while another had it
+    const void *textSource GUARDED_BY(crit) = nullptr; // the source that has the stream of text
+    MemoryBuffer keptText GUARDED_BY(crit); // the text of sources that ended while another one had the stream
     std::unique_ptr<UnsentReply> unsent GUARDED_BY(crit);
     std::function<bool()> isRunNeeded; // empty: writing waits for the peer
-    SharedState<bool> isBehind{false}; // there is something unsent
+    SharedState<bool> isBehind{false}; // there is data that was not sent
     std::atomic<bool> broken{false}, abandoned{false};
-    // The reader's
-    bool hasUnreadRequest = false;       // one that was refused
-    bool isContinued = false;            // the present one was, and is not complete
-    UnfinishedRequest::Body body;        // of the present one
-    OwnCount sentBytes, writes, writeNs; // the sender's
+    // Only the reading thread uses these.
+    bool hasUnreadRequest = false;       // a request was refused without reading all of it
+    bool isContinued = false;            // the client was told to send the body, which is not complete yet
+    UnfinishedRequest::Body body;        // the body of the current request
+    OwnCount sentBytes, writes, writeNs; // used by the sending thread
 };
 
-/// Holds the socket for one member of an HTTP reply: what one response contributes. Left by an exception, the member is
+/// Holds the socket while one member of an HTTP reply is written. If an exception ends the block, the member is
 /// dropped.
 class ReplyMemberScope
 {
@@ -216,8 +224,8 @@ public:
 private:
     LockScope<CriticalSection> block;
     HttpReply &reply;
-    const int exceptions; // in flight at the start
+    const int exceptions; // how many exceptions were in flight at the start
 
 public:
-    StringBuffer &text; // where it may be written, as with the socket's write
+    StringBuffer &text; // you may write here, or with the socket's `write`
 };

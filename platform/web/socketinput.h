@@ -14,24 +14,26 @@
 class ISocket;
 struct UnfinishedRequest;
 
-/// What a peer sends, with a time limit for each message.
+/// Reads what a peer sends, with a time limit for each message.
 ///
-/// A server reads ahead: what came together with a request stays here for the next one. A client must not, because
-/// another object may read on.
+/// A server reads ahead, and keeps data that arrived together with a request for the next one. A client must not do
+/// this, because another object may continue reading.
 class SocketInput
 {
 public:
-    static constexpr uint64_t nsPerByte = 100 * 1000000 / 1024; // that a slow peer may take
-    static constexpr uint64_t graceNsPerByte = 10000;           // and one that others wait for
+    static constexpr uint64_t nsPerByte = 100 * 1000000 / 1024; // the time that a slow peer may take
+    static constexpr uint64_t graceNsPerByte = 10000;           // the same if others are waiting for it
 
     explicit SocketInput(ISocket &socket, bool readsAhead = true);
 
     void setReadsAhead(bool on) { readsAhead = on; }
-    /// From the next message on: its reader waits for at most so many ms, then SocketTimeout. Another object can go on
-    /// with what has come, and read it from the start, but for what was passed.
+    /// From the next message on, the reader waits at most `ms`, and then gets SocketTimeout. Another object can
+    /// continue with the data that has arrived. It reads the message from the start, without the parts that were
+    /// passed.
     void keepBeginning(unsigned ms) { patienceMs = ms; }
-    /// What was read up to the first call, the head, will be read again by whoever goes on. What comes between two
-    /// calls will not: its reader has it, and hands it over. So has each piece of readPieces.
+    /// Marks what was read so far. The data before the first call is the head, which the next object reads again. Data
+    /// between two calls is not read again, because the reader has it and hands it over. The same applies to each piece
+    /// of readPieces.
     void pass()
     {
         if (!headLength)
@@ -39,14 +41,15 @@ public:
         kept = used;
     }
     bool takeUnfinished(UnfinishedRequest &out) const; ///< after that time-out; false: there is none
-    void goOnWith(const UnfinishedRequest &begun);     // first of all
-    /// False: closed before the first byte. Afterwards the rest of the message has to come in `restMs`, and 100 ms more
-    /// for each KiB that has come. A peer that falls silent has `restMs` at the most, whatever it announced.
+    void goOnWith(const UnfinishedRequest &begun);     // call it first
+    /// Returns false if the connection was closed before the first byte. The rest of the message has to arrive within
+    /// `restMs`, plus 100 ms for each KiB that has arrived. A silent peer never gets more than `restMs`, whatever
+    /// length it announced.
     bool waitForMessage(unsigned waitMs, unsigned restMs);
 
-    /// Exactly that many.
+    /// Reads exactly `length` bytes.
     void read(size_t length, void *to);
-    /// The next bytes, which stay there. Valid until the next call.
+    /// Returns the next bytes without consuming them. They are valid until the next call.
     const char *peek(size_t length)
     {
         while (filled - used < length)
@@ -60,7 +63,8 @@ public:
             fill(1);
         return buffer[used++];
     }
-    /// The next bytes, at most `limit`, as far as they have come or until this one. Valid until the next call.
+    /// Returns the bytes that have arrived, up to and including `last`, and at most `limit`. They are valid until the
+    /// next call.
     std::string_view readUntil(char last, size_t limit)
     {
         if (used == filled)
@@ -72,7 +76,8 @@ public:
         used += length;
         return {from, length};
     }
-    /// Gives the next bytes to `take(length, bytes)`, piece by piece as they come: memory grows with what has arrived.
+    /// Passes the next bytes to `take(length, bytes)` in pieces, as they arrive. So memory grows only with data that
+    /// has arrived.
     template <class F> void readPieces(uint64_t length, F take)
     {
         while (length) {
@@ -86,13 +91,13 @@ public:
         }
     }
 
-    bool hasRest() const { return used != filled; } // bytes that nobody has read
+    bool hasRest() const { return used != filled; } // returns whether there are bytes that nobody has read
     std::string takeRest()
     {
         const size_t from = std::exchange(used, filled);
         return {reinterpret_cast<const char *>(buffer.get()) + from, filled - from};
     }
-    /// Tells other threads that the peer is waited for, and since when (ns tick).
+    /// Tells other threads that this thread waits for the peer, and since when (as nsTick).
     class Waiting
     {
     public:
@@ -105,7 +110,7 @@ public:
         SocketInput &input;
     };
     bool isWaiting() const { return waitingSince != 0; }
-    uint64_t waitedNs(uint64_t now) const // less the grace for what has come
+    uint64_t waitedNs(uint64_t now) const // subtracts the time allowed for the data that has arrived
     {
         const uint64_t since = waitingSince, grace = bytes * graceNsPerByte;
         return since && now > since + grace ? now - since - grace : 0;
@@ -117,9 +122,9 @@ public:
 
 private:
     static constexpr size_t room = 0x14000; // for the longest head, and the lines between two chunks
-    static constexpr size_t headSize = 4;   // what every message of a native server has at least
+    static constexpr size_t headSize = 4;   // the minimum size of every message to a native server
 
-    /// Receives more, behind what nobody has read yet. `wanted`: of all.
+    /// Receives more data after the unread bytes. `wanted` is the total that is needed.
     void fill(uint64_t wanted);
 
     ISocket &socket;

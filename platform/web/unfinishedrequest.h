@@ -5,20 +5,20 @@
 #include <cstdint>
 #include <string>
 
-/// What has come of a request whose client lets others wait for the rest.
+/// What has arrived of a request whose client is slow to send the rest.
 struct UnfinishedRequest
 {
-    /// What has been read of it, and will not be again.
+    /// The part of the body that was read and will not be read again.
     struct Body
     {
         StringBuffer text;
-        uint64_t left = 0; // of all, or of the present chunk
+        uint64_t left = 0; // how much is missing of the body or of the current chunk
         bool hasBegun = false, isInChunk = false;
     };
     size_t size() const { return bytes.size() + body.text.length(); }
 
     std::string bytes;
     Body body;
-    uint64_t firstWait = 0, deadline = 0; // ns ticks
-    bool isContinued = false;             // the client knows that the body is wanted
+    uint64_t firstWait = 0, deadline = 0; // as nsTick
+    bool isContinued = false;             // the client was told to send the body
 };

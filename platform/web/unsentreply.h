@@ -11,29 +11,29 @@
 
 class ISocket;
 
-/// What a client has not taken yet of its replies, in their order. No thread has to wait for the client: whoever sees
-/// that the socket takes more calls `send`.
+/// The parts of replies that a client has not taken yet, in order. No thread has to wait for the client. Whoever sees
+/// that the socket accepts more data calls `send`.
 ///
-/// The process knows all of them. If replies need more memory than there is, clients lose theirs: first the one that
-/// has taken nothing for the longest time. Counted is what the client's side has confirmed, not what the system has
-/// buffered.
+/// The process knows all unsent replies. If replies need more memory than there is, clients lose their replies,
+/// starting with the client that has taken nothing for the longest time. Data counts as taken when the client's side
+/// has confirmed it, not when the system has buffered it.
 class UnsentReply
 {
 public:
-    explicit UnsentReply(ISocket &socket); // linked
+    explicit UnsentReply(ISocket &socket); // links the socket
     ~UnsentReply();
     UnsentReply(const UnsentReply &) = delete;
     UnsentReply &operator=(const UnsentReply &) = delete;
 
     void add(MemoryBuffer &&part);
     uint64_t size() const { return left.load(std::memory_order_relaxed); }
-    /// Returns true if all has gone, and false if the client takes nothing for `ms`, or if about `most` bytes have
-    /// gone. Throws if the connection is over.
+    /// Returns true if everything was sent. Returns false if the client takes nothing for `ms`, or after about `most`
+    /// bytes. Throws if the connection has ended.
     bool send(unsigned ms, uint64_t most = UINT64_MAX);
-    uint64_t silentNs() const; // since the client has taken something
+    uint64_t silentNs() const; // how long the client has taken nothing
 
-    /// Several times a second while there are any. Ends the connections of clients that have been silent for so long,
-    /// and of those that take less than `leastPerSecond` bytes.
+    /// Call this several times a second while there are unsent replies. It ends the connections of clients that have
+    /// taken nothing for `longestSilenceNs`, or that take less than `leastPerSecond` bytes per second.
     static void lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSecond = 0);
     static bool makeRoom(uint64_t size); // see MemoryLimit
 
@@ -43,11 +43,11 @@ private:
     bool end(const char *reason);
 
     const Linked<ISocket> socket;
-    const uint64_t since; // ns tick
+    const uint64_t since; // as nsTick
     std::atomic<uint64_t> left{0}, taken{0}, lastTaken;
-    int queued = 0; // in the system's buffer at the latest look
+    int queued = 0; // how much was in the system's buffer at the last check
 
-    Mutex lock; // taken after that of all replies
+    Mutex lock; // taken after the lock of all replies
     std::deque<MemoryBuffer> parts GUARDED_BY(lock);
     size32_t sentOfFirst GUARDED_BY(lock) = 0;
     ReplyRoom room GUARDED_BY(lock);

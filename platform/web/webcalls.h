@@ -1,6 +1,6 @@
 #pragma once
 
-// Calls of web services, one or one for each row, with retries over several hosts.
+// Calls web services, once or for each row, and retries on several hosts.
 
 #include "platform/core/error.h"
 #include "platform/web/websettings.h"
@@ -13,15 +13,15 @@ struct IHVundSoapCallArg;
 enum WSCMode
 {
     SCrow = 0,    // one call, without a row
-    SCdataset = 1 // one for each row
+    SCdataset = 1 // one call for each row
 };
 
-/// Where calls take their rows and settings from; called from the calls' threads. Times are in ms.
+/// Provides the rows and the settings of calls. The threads of the calls use it. Times are in ms.
 class IWSCRowProvider : public IInterface
 {
 public:
     virtual IHVundSoapActionArg *queryActionHelper() = 0;
-    virtual IHVundSoapCallArg *queryCallHelper() = 0; // null for actions
+    virtual IHVundSoapCallArg *queryCallHelper() = 0; // returns null for actions
     virtual const void *getNextRow() = 0;
     virtual void releaseRow(const void *row) = 0;
     virtual bool useBlacklister() = 0;
@@ -35,7 +35,7 @@ public:
 class IQuirnAbortMonitor
 {
 public:
-    virtual void checkForAbort() = 0; // throws when the query was aborted
+    virtual void checkForAbort() = 0; // throws if the query was aborted
 
 protected:
     ~IQuirnAbortMonitor() = default;
@@ -45,14 +45,14 @@ class IWSCHelper : public IInterface
 {
 public:
     virtual void start() = 0;
-    virtual void abort() = 0; // returns when no call uses the provider any more; so does the last release
+    virtual void abort() = 0; // waits until no call uses the provider any more, as the last release does
     virtual void waitUntilDone() = 0;
-    [[nodiscard]] virtual IException *getError() = 0; // new reference or null
-    virtual const void *nextRow() = 0;                // waits; null at the end; throws the calls' error
+    [[nodiscard]] virtual IException *getError() = 0; // returns a new reference, or null
+    virtual const void *nextRow() = 0; // waits for a row; returns null at the end; throws the error of the calls
 };
 
-// Response paths start at the response's own root: of SOAP at what stands in the body. All is borrowed; allocator,
-// token and certificate may be null.
+// Response paths start at the root of the response, which for SOAP is the content of the body. Everything is borrowed.
+// The allocator, the token and the certificate may be null.
 IWSCHelper *createSoapCallHelper(IWSCRowProvider *provider, IEngineRowAllocator *allocator, const char *authToken,
                                  WSCMode mode, ClientCertificate *certificate, const IContextLogger &logger,
                                  IQuirnAbortMonitor *monitor);

@@ -3,20 +3,20 @@
 #include "platform/core/text.h"
 #include <atomic>
 
-/// How much outgoing web calls log. 0: nothing; 1: failed calls; 5 and above: requests and responses as well, never
+/// How much outgoing web calls log. 0: nothing. 1: failed calls. 5 and above: also requests and responses, but never
 /// those of blind requests.
 extern std::atomic<unsigned> soapTraceLevel;
 
-/// Text that stands for line ends in logged requests and responses. Null or empty: line ends stay. To be set once,
-/// before the first call.
+/// Sets the text that replaces line ends in logged requests and responses. Null or an empty text keeps the line ends.
+/// Call it once, before the first call.
 void setSoapSepString(const char *separator);
 const char *querySoapSepString();
 
-/// What this process shows to servers that ask for a client certificate.
+/// The certificate that this process shows to servers that request one.
 class ClientCertificate : public CInterface
 {
 public:
-    StringAttr certificate; // file name
-    StringAttr privateKey;  // file name
+    StringAttr certificate; // the name of a file
+    StringAttr privateKey;  // the name of a file
     StringAttr passphrase;
 };
