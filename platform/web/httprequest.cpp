@@ -41,7 +41,7 @@ template <char... special> static bool isPrintable(std::string_view text, bool m
 
 // ---- The head --------------------------------------------------------------------------------------------------
 
-/// The next line as far as it has come.
+/// Returns the next line, or the part of it that has arrived.
 std::string_view HttpRequestReader::readPiece()
 {
     if (!headLeft)
@@ -51,7 +51,7 @@ std::string_view HttpRequestReader::readPiece()
     return piece;
 }
 
-/// The next line without its end. Valid until the next read.
+/// Returns the next line without its end. It is valid until the next read.
 std::string_view HttpRequestReader::readLine()
 {
     std::string_view line = readPiece();
@@ -143,7 +143,7 @@ static std::string_view decodeText(std::string_view text, StringBuffer &room)
     return {room.text(), room.length()};
 }
 
-/// Takes the text up to the next separator away.
+/// Removes and returns the text up to the next separator.
 static std::string_view cut(std::string_view &text, char separator)
 {
     const std::string_view before = text.substr(0, text.find(separator));
@@ -164,7 +164,8 @@ static void readParameters(std::string_view text, NameValueSet &out)
     }
 }
 
-/// A proxy tidies such a path before it looks at it, and passes it on as it came: we would read another address.
+/// Refuses paths that a proxy would normalise before it checks them, because it passes them on unchanged. This node
+/// would then read a different path.
 static void refuseUntidy(std::string_view node)
 {
     for (;;) {
@@ -307,7 +308,7 @@ void HttpRequestReader::readBody()
     }
 }
 
-/// 0: that was the last one.
+/// Returns 0 for the last chunk.
 uint64_t HttpRequestReader::readChunkSize()
 {
     headLeft = 4096;

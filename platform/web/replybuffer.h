@@ -1,6 +1,6 @@
 #pragma once
 
-// Where one result, section or control reply gathers its text on the way to the client.
+// Collects the text of one result, section or control reply on its way to the client.
 
 #include "platform/core/buffer.h"
 #include "platform/runtime/xmlwriter.h"
@@ -14,9 +14,9 @@
 class IContextLogger;
 class SafeSocket;
 
-/// The ways out: native results stream as text (one at a time, the others gather) or, when blocked, as blocks of their
-/// own. Over HTTP a response (isSoap) takes the payload, anything else becomes a member of the reply when closed.
-/// Without a client all goes to standard output.
+/// Native results are sent as a stream of text (one at a time, while the others collect) or, if blocked, as blocks of
+/// their own. Over HTTP, a response (isSoap) takes the payload, and anything else becomes a member of the reply when it
+/// is closed. Without a client, everything is written to standard output.
 ///
 /// It holds one dataset or scalar, or plain text. One thread at a time writes it. The last release closes it.
 class FlushingStringBuffer : public CInterface, public IXmlStreamFlusher
@@ -38,35 +38,35 @@ public:
 
     void startDataset(const char *elementName, const char *resultName, unsigned sequence, const char *xmlns = nullptr,
                       bool adaptive = false);
-    /// Of a dataset that has just begun.
+    /// Puts text around the rows of a dataset that has just been started.
     void encloseRows(const char *start, const char *end);
     void startScalar(const char *resultName, unsigned sequence, bool simpleTag = false, const char *tag = nullptr);
 
-    /// Both hold datasets, and nobody writes into `before` any more: its rows come in front of these, in one dataset.
-    /// `before` is left empty, and has to stay as long as this one. With `onlyFirstRow` a row of `before` is the only
-    /// one.
+    /// Joins two datasets: the rows of `before` come first. Nobody may write to `before` any more. It is empty
+    /// afterwards, and has to exist as long as this object. If `onlyFirstRow` is set and `before` has a row, that row
+    /// is the only one.
     void goOnAfter(FlushingStringBuffer &before, bool onlyFirstRow);
     bool hasOpenDataset() const { return isOpen; }
     bool hasSent() const { return sentAny; }
-    void discard(); // what has not been sent
+    void discard(); // drops what was not sent
     void dropUnfinishedRow() { text.setLength(std::max(wholeRows, opening)); }
 
-    // As they are
+    // These append the bytes unchanged.
     void append(unsigned length, const void *bytes);
     void append(const char *text);
     void appendFormat(const char *format, ...) __attribute__((format(printf, 2, 3)));
-    // In the buffer's markup
+    // These append values in the buffer's markup.
     void appendReal(double value);
     void encodeString(unsigned length, const char *text, bool utf8);
     void encodeData(unsigned length, const void *data);
 
-    void incrementRowCount() // the bytes so far end a row
+    void incrementRowCount() // call it after each complete row
     {
         hasRows = true;
         wholeRows = text.length();
     }
     bool isPieceDue() const { return wholeRows >= pieceSize; }
-    /// Not closing: sends whole rows once enough have gathered. Closing ends the dataset and sends the rest.
+    /// Sends complete rows if there are enough. If `closing` is set, ends the dataset and sends the rest.
     void flush(bool closing)
     {
         if (closing)
@@ -74,9 +74,9 @@ public:
         else if (isPieceDue())
             send(wholeRows, false);
     }
-    /// In place of sending, when it is not its turn yet.
+    /// Call this instead of sending if it is not this buffer's turn yet.
     void hold() { room.holdWithinLimit(text.length()); }
-    /// HTTP, after closing: moves the next piece out. False at the end.
+    /// For HTTP, after closing: moves the next piece to `piece`. Returns false at the end.
     bool takePayload(MemoryBuffer &piece);
 
     void takeText(StringBuffer &more, bool closing) override;

@@ -87,8 +87,8 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
     input->resetStatistics();
     maxBlockSize = std::min(maxBlockSize, largestBlock);
 
-    // Some clients send an empty line behind the body of a POST. Where blocks may be as long as it would say, it is
-    // none.
+    // Some clients send an empty line after the body of a POST. It is not skipped if its bytes could be the length of a
+    // valid block.
     constexpr unsigned emptyLine = 0x0D0A0000, mostEmptyLines = 2;
     for (unsigned skipped = 0;; ++skipped) {
         if (!input->waitForMessage(waitMs, restOfRequestMs))
@@ -189,7 +189,7 @@ void CSafeSocket::refuse(const char *reason)
     throw refusal.detach();
 }
 
-/// Before the connection ends for another reason: whether this arrives does not matter any more.
+/// Sends a last message. The connection ends anyway, so it does not matter whether the message arrives.
 void CSafeSocket::sendLast(size_t length, const void *data)
 {
     hasUnreadRequest = true;
@@ -296,8 +296,8 @@ void CSafeSocket::keep(size_t length, const void *data)
     waitForReader();
 }
 
-/// Of a run that has more to say. It holds a thread, row memory and files, so when others need these, its reply gathers
-/// in memory and lets it end.
+/// Waits for the client of a run that has more to send. The run holds a thread, row memory and files. If others need
+/// these, the reply is collected in memory, so that the run can end.
 void CSafeSocket::waitForReader(bool hasToArrive)
 {
     constexpr uint64_t usual = 0x40000, most = 64 << 20;
@@ -350,7 +350,7 @@ std::unique_ptr<UnsentReply> CSafeSocket::takeUnsent(UnfinishedRequest &next)
     return std::move(unsent);
 }
 
-/// The head and the first data leave together.
+/// Sends the head together with the first data.
 void CSafeSocket::sendBlock(const MemoryBuffer &head, unsigned length, const void *data)
 {
     LockScope block(crit);
@@ -505,7 +505,7 @@ void CSafeSocket::flush()
     send(first.length(), first.text());
 }
 
-/// Its parts are not copied, whoever sends them in the end.
+/// Sends a long reply without copying its parts.
 void CSafeSocket::sendLong(StringBuffer &first)
 {
     std::vector<MemoryBuffer> parts = reply->takeParts();

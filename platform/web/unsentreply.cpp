@@ -100,7 +100,8 @@ bool UnsentReply::send(unsigned ms, uint64_t most)
 
 // ---- Clients that do not read ----------------------------------------------------------------------------------
 
-/// The system may take more for a client that reads nothing, and a client may read for long what the system has taken.
+/// Checks whether the client has taken data. The system may accept data for a client that reads nothing, and a client
+/// may be reading data that the system accepted long ago.
 void UnsentReply::look(uint64_t now)
 {
     constexpr int leastProgress = 4096; // bytes between two looks; who takes less may do so for hours
@@ -112,7 +113,7 @@ void UnsentReply::look(uint64_t now)
     queued = present;
 }
 
-/// Under the lock of all replies. Returns false if somebody is just sending.
+/// Call this while holding the lock of all replies. Returns false if another thread is sending.
 bool UnsentReply::end(const char *reason)
 {
     std::deque<MemoryBuffer> dropped;
@@ -152,8 +153,8 @@ void UnsentReply::lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSeco
     }
 }
 
-/// Clients that read lose a reply only to those who hold less than they do: otherwise a reply that is too large would
-/// end all others before it fails.
+/// A client that is reading can only lose its reply to a smaller one. Otherwise a reply that is too large would end all
+/// others before it fails.
 bool UnsentReply::makeRoom(uint64_t size)
 {
     struct Candidate
