@@ -148,7 +148,7 @@ public:
 
 private:
     StringBuffer findFile(const char *name);
-    // With the lock, so that two threads do not write the same file.
+    // Needs the lock, so that two threads do not write the same file.
     void fetch(const char *name, const char *path) NEEDS_LOCK(lock);
     bool findLocal(const char *name, StringBuffer &path) const NEEDS_LOCK(lock)
     {

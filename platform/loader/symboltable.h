@@ -13,7 +13,7 @@ public:
 
     /// Returns false if the object was linked without the table that this class reads ("--hash-style=sysv").
     bool isThere() const { return buckets != nullptr; }
-    void *find(const char *name) const; ///< null when there is none
+    void *find(const char *name) const; ///< null: there is none
 
 private:
     uintptr_t base;

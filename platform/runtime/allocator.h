@@ -33,7 +33,7 @@ struct IEngineRowAllocator : IInterface // makes rows of one format; thread-safe
     virtual IOutputRowSerializer *createDiskSerializer(ICodeContext *) = 0;
     virtual IOutputRowDeserializer *createDiskDeserializer(ICodeContext *) = 0;
     virtual void gatherStats(CRuntimeStatisticCollection &) = 0; // adds the statistics of this allocator
-    // For an allocator with its own heap: frees all rows at once, and calls `destruct` for those in use.
+    // Frees all rows of an allocator that has its own heap, and calls `destruct` for those in use.
     virtual void releaseAllRows() = 0;
     virtual void trim() = 0; // returns unused rows to the heap
     // Returns a new reference to an allocator for the child rows of this allocator's rows. They have another format,

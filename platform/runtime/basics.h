@@ -6,7 +6,7 @@
 // - A `char *` or `void *` that an operation returns was allocated with malloc, and the caller has to free it with
 //   rtlFree. It is best taken into an RtlText at once. Null means that there is no value.
 // - A `const char *`, and what `query...` functions return, is borrowed.
-// - A row (`const void *`, `const byte *`) has a reference count, and whoever gets it owns one reference.
+// - A row (`const void *`, `const byte *`) that is returned or taken over comes with one counted reference.
 
 #include "platform/core/types.h"
 #include <memory>

@@ -1,6 +1,6 @@
-// The operations of ICodeContext once more, for classes that do the same with each: define
-// CODE_CONTEXT_OPERATION(result, name, parameters, arguments, const) and include this file. It has no include guard on
-// purpose.
+// Lists the operations of ICodeContext, for classes that do the same in all of them. To use the list, define
+// CODE_CONTEXT_OPERATION(result, name, parameters, arguments, const) and include this file. It has no include guard, so
+// that it can be included several times.
 // clang-format off
 CODE_CONTEXT_OPERATION(const char *, loadResource, (unsigned id), (id), )
 CODE_CONTEXT_OPERATION(bool, getResultBool, (const char *name, unsigned sequence), (name, sequence), )

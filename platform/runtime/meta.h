@@ -28,7 +28,7 @@ enum : unsigned
 
 struct IRecordSize : IInterface
 {
-    // For a null row, the initial size of a new row, which is enough for a default row.
+    // Returns the size of a row. For null, this is the initial size of a new row, which is enough for a default row.
     virtual size32_t getRecordSize(const void *row) = 0;
     virtual size32_t getMinRecordSize() const = 0;
     virtual size32_t getFixedSize() const = 0; // 0: the size varies

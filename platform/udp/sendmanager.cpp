@@ -296,7 +296,7 @@ private:
     std::atomic<uint32_t> messages{0};
 
     ReadWriteLock lock;
-    // By address; links are never removed.
+    // The links, by address. They are never removed.
     std::unordered_map<uint32_t, std::shared_ptr<SendLink>> links GUARDED_BY(lock);
 
     // Only the thread uses these.
