@@ -23,7 +23,8 @@ SymbolTable::SymbolTable(const link_map &object) : base(object.l_addr)
     if (!table || !symbols || !names)
         return;
     constexpr unsigned headerLength = 4;
-    // The length counts words of the size of an address. The filter only speeds up searches for symbols that are elsewhere.
+    // The length counts words of the size of an address. The filter only speeds up searches for symbols that are
+    // elsewhere.
     uint32_t filterLength = table[2];
     numBuckets = table[0];
     firstHashed = table[1];

@@ -36,7 +36,7 @@ struct IXmlWriter : IInterface // texts are UTF-8; "_" replaces characters that 
     virtual void outputDecimal(const void *, unsigned len, unsigned precision, bool isSigned, const char *name) = 0;
     virtual void outputData(unsigned len, const void *, const char *name) = 0; // in upper-case hex
     virtual void outputQuoted(const char *text) = 0;                           // writes the text unchanged
-    // False: write the row field by field.
+    // Returns false if the row has to be written field by field.
     virtual bool outputRecord(const JsonRecord &, const byte *row) { return false; }
 };
 

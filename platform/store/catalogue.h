@@ -141,7 +141,7 @@ public:
     virtual IDistributedFile *createFile(IFileDescriptor *desc) = 0;
     /// `mask` can have "*" and "?". There is one element for each file, with "@name" and the attributes of the file.
     virtual IPTreeIterator *findEntries(const char *mask, IUserDescriptor *user) = 0;
-    // False: there is no such file.
+    // Returns false if there is no such file.
     virtual bool removeFile(const char *name, IUserDescriptor *user, unsigned timeoutMs) = 0;
 
 protected:

@@ -79,7 +79,7 @@ private:
 
     Mutex lock;
     Owned<IPropertyTree> planes GUARDED_BY(lock); // null: there are none
-    // Whether the planes were read in this session; the first caller that needs a plane does it.
+    // True if the planes were read in this session. The first caller that needs a plane reads them.
     std::atomic<bool> isRead{false};
     std::atomic<SessionId> followed{0};
     std::atomic<SubscriptionId> subscription{0};

@@ -77,11 +77,11 @@ public:
     /// wait for room, and are not found by isQueued.
     virtual IMessagePacker *openPacker(ruid_t ruid, uint64_t request, const void *header, unsigned headerLength,
                                        ServerIdentifier destination, unsigned queue) = 0;
-    // Whether a reply has not arrived completely.
+    // Returns true if a reply has not arrived completely.
     virtual bool isQueued(uint64_t request, ServerIdentifier destination) = 0;
     virtual bool dropQueued(uint64_t request, ServerIdentifier destination) = 0; // true: there was a reply
     virtual void dropAll(ServerIdentifier destination) = 0;
-    // Whether the node did not answer when something was last sent to it.
+    // Returns true if the node did not answer when something was last sent to it.
     virtual bool isLost(ServerIdentifier destination) = 0;
 };
 

@@ -124,7 +124,7 @@ public:
     virtual const char *queryJobName() const = 0;
     virtual StringBuffer &getClusterName(StringBuffer &out) const = 0; // copied, because it can change during a run
     virtual WUState getState() const = 0;
-    // True if any process has asked for it; checks the store at most once per second.
+    // Returns true if any process has asked for it. Checks the store at most once per second.
     virtual bool isAborting() const = 0;
     virtual bool isScheduled() const = 0;        // whether items of its workflow wait for events
     virtual unsigned getCodeVersion() const = 0; // the version of the helper interface; 0: it was not compiled

@@ -18,7 +18,7 @@ struct IHVundFetchBaseArg : IHVundArg, IHVundFetchContext
 {
     virtual uint64_t getRowLimit() { return NoLimit64; }
     virtual void onLimitExceeded() { rtlFailLimit(); }
-    // Null: transforms do not need fields of the input.
+    // Returns null if transforms do not need fields of the input.
     virtual IOutputMetaData *queryExtractedMeta() { return nullptr; }
     virtual size32_t extractFields(ARowBuilder &, const void *inputRow) RTL_NEEDED;
     virtual uint64_t getFilePosition(const void *inputRow) RTL_NEEDED;
