@@ -48,7 +48,7 @@ public:
     const byte *high(unsigned i) const { return highest + ranges[i].at; }
 
     /// Tells which fields have conditions, and which of these want a single value. If two objects for the same record
-    /// return the same number, the same values are at their offsets in the row. 0: there are no conditions.
+    /// return the same number, isInRow is true for the same conditions of both. 0: there are no conditions.
     uint64_t queryForm() const { return numRanges ? form >> 8 * (numKnown - numRanges) : 0; }
     /// These return the start of the lowest and of the highest row. Only fields with conditions have values.
     const byte *lowestRow() const { return lowest; }

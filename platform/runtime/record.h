@@ -57,7 +57,7 @@ struct RtlFieldType // immutable; part of its record
     // NotFound: the value does not end within `available`.
     size32_t measure(const byte *value, size32_t available) const;
     int compare(const byte *left, const byte *right) const;
-    // Numbers that are equal, and texts, have equal hashes in all types.
+    // Equal numbers have equal hashes in all types, and so do equal texts.
     hash64_t hash(const byte *value, hash64_t seed) const;
     bool isByteOrdered() const; // whether memcmp orders the values
 

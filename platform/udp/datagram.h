@@ -61,7 +61,8 @@ struct DatagramHead
         session = (life & ~addressInSession) | (to.netAddress & addressInSession);
         flags = uint16_t(addressed | to.netAddress >> 22 << 6);
     }
-    /// Returns true for datagrams of earlier versions, which do not name a receiver.
+    /// Returns true if the datagram is for this node. Datagrams of earlier versions do not name a receiver, so they are
+    /// for any node.
     bool isFor(ServerIdentifier receiver) const
     {
         return !(flags & addressed) ||
