@@ -6,7 +6,8 @@
 #include "kzn/kznplan/serverfactory.h"
 
 /// Connects the result of one iteration of a parallel graph loop to the later iterations that read it. Call noteUsed
-/// for each reader first, then createSplitter if there are several, and then connectOutput for each reader.
+/// for each reader first, then createSplitter, which creates a splitter if there are several readers, and then
+/// connectOutput for each reader.
 class CGraphIterationInfo : public CInterface
 {
 public:
