@@ -149,8 +149,8 @@ private:
     IHVundTopNArg &helper = kindHelper<IHVundTopNArg>();
     const ICompare *compare = nullptr;
     quirnmem::RowArray sorted{&ctx->queryRowManager(), activityId};
-    size_t kept = 0;    // rows in order, in front of `sorted`
-    size_t numBest = 0; // of a large N: rows that are as good as the best value
+    size_t kept = 0;    // number of rows in order, at the start of `sorted`
+    size_t numBest = 0; // if N is large: number of rows that are as good as the best value
     size_t limit = 0;
     bool hasBest = false;
     bool eoi = false; // the input must not be read again
