@@ -2,7 +2,7 @@
 
 #include "platform/core/error.h"
 
-// The engine's own codes. Those of the platform's libraries stand in their headers. A code may have several texts.
+// The engine's own codes. Those of the platform's libraries are in their headers. A code may have several texts.
 // clang-format off
 #define QUIRN_ERRORS(ERROR) \
     ERROR(errorNone, -1, "This error has no code of its own. The message says what failed.") \

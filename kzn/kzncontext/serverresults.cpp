@@ -289,7 +289,7 @@ void CQuirnServerContext::appendResultDeserialized(const char *name, unsigned se
         keptExtensions.add(queryWritingItem(), name, sequence, count, count);
 }
 
-// ---- An item that runs once more -----------------------------------------------------------------------------------
+// ---- An item that runs again ---------------------------------------------------------------------------------------
 
 static void cutOut(MemoryBuffer &left, const void *data, size_t length, const ResultExtensions::Piece &piece)
 {

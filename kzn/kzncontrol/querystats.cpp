@@ -170,7 +170,7 @@ void getQueryStats(const ControlCall &call)
         [&](const CQuirnPackageSetWatcher::Binding &binding) { return !appendStats(binding, wanted, call.reply); });
 }
 
-// ---- Starting anew ---------------------------------------------------------------------------------------------
+// ---- Starting over ---------------------------------------------------------------------------------------------
 
 /// Resets the statistics of one query, or of all if `id` is null. Returns false if the binding has no such query.
 static bool resetBinding(const CQuirnPackageSetWatcher::Binding &binding, const char *id)
