@@ -491,7 +491,7 @@ void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, const Socket
     if (acknowledgeAllRequests ? !header.isSpecial() : retries && !(testAgentFailure & dontAcknowledgeRetries)) {
         if (retries) // the server has waited long enough
             tell(mayAcknowledge(header, *packet) ? QUIRN_ALIVE : QUIRN_LACKING, header, mySubChannel);
-        else if (isFromServer) // it asks for itself about a request that another agent has passed on
+        else if (isFromServer) // the server asks on its own about a request that another agent has passed on
             unacknowledged.push_back({Linked(packet.get()), header, mySubChannel, msTick() + acknowledgeAfter()});
     }
     if (header.isSpecial())
@@ -587,7 +587,7 @@ bool QuirnSocketQueueManager::isServed(const QuirnPacketHeader &header, bool isR
     });
     if (!isRunning && !(checkCompleted && replyPending(header)))
         return false;
-    // Then the others shall have it, too
+    // In that case, the other agents get the notice again, too.
     if (isRetry && !isStuck && hasQuery(header))
         sendIbyti(header, logctx, mySubChannel);
     if (doTrace(traceQuirnPackets, traceMax))
