@@ -1,6 +1,7 @@
 #include "kzn/kznqueue/longrequests.h"
 
 #include "platform/core/clock.h"
+#include "platform/core/hash.h"
 
 #include <algorithm>
 
@@ -18,44 +19,49 @@ void forEachPiece(const QuirnPacketHeader &packet, const std::function<void(cons
     constexpr unsigned sentAtOnce = 8; // the receiver's socket has room for these
     const byte *start = reinterpret_cast<const byte *>(&packet);
     const unsigned count = countPieces(packet.packetlength);
+    const hash64_t checksum = hashBytes64(packet.packetlength - headerSize, start + headerSize, 0);
     for (unsigned i = 0; i < count; ++i) {
         if (i && i % sentAtOnce == 0)
             sleepMs(1);
         const unsigned place = headerSize + i * pieceSize;
         MemoryBuffer piece(headerSize, start);
-        piece.append(i).append(std::min(pieceSize, packet.packetlength - place), start + place);
+        piece.append(i).append(checksum).append(std::min(pieceSize, packet.packetlength - place), start + place);
         send(piece);
     }
 }
 
-LongRequests::Incomplete &LongRequests::find(const QuirnPacketHeader &header)
+LongRequests::Incomplete &LongRequests::find(const QuirnPacketHeader &header, hash64_t checksum)
 {
     for (Incomplete &request : requests)
-        if (request.header.matchPacket(header) && request.header.activityId == header.activityId &&
-            request.header.packetlength == header.packetlength)
+        if (request.checksum == checksum && request.header.matchPacket(header) &&
+            request.header.activityId == header.activityId && request.header.packetlength == header.packetlength)
             return request;
     while (!requests.empty() && size + header.packetlength > mostKept)
         forget(requests.begin());
     const unsigned count = countPieces(header.packetlength);
-    Incomplete &added = requests.emplace_back();
-    added.header = header;
-    added.bytes = static_cast<byte *>(added.packet.reserve(header.packetlength));
-    added.has.resize(count);
-    added.missing = count;
+    std::list<Incomplete> added(1); // until there is memory for all of it
+    Incomplete &request = added.front();
+    request.header = header;
+    request.checksum = checksum;
+    request.bytes = static_cast<byte *>(request.packet.reserve(header.packetlength));
+    request.has.resize(count);
+    request.missing = count;
+    requests.splice(requests.end(), added);
     size += header.packetlength;
-    return added;
+    return request;
 }
 
 bool LongRequests::complete(MemoryBuffer &piece)
 {
     QuirnPacketHeader header;
     unsigned number;
-    piece.read(headerSize, &header).read(number);
+    hash64_t checksum;
+    piece.read(headerSize, &header).read(number).read(checksum);
     const unsigned length = piece.remaining();
     const uint64_t place = headerSize + uint64_t(number) * pieceSize;
     REQUIRE(place < header.packetlength && length == std::min<uint64_t>(pieceSize, header.packetlength - place));
 
-    Incomplete &request = find(header);
+    Incomplete &request = find(header, checksum);
     request.lastPiece = msTick();
     if (!request.has[number]) {
         request.has[number] = true;

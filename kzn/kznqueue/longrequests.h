@@ -1,8 +1,9 @@
 #pragma once
 
 // Requests that are too long for one datagram. They travel in pieces of a fixed size; only the last piece may be
-// shorter. Each piece has the header of the request, the u32 number of the piece, and its bytes. The header still
-// contains the length of the whole request, so nodes of earlier builds drop the pieces.
+// shorter. Each piece has the header of the request, the u32 number of the piece, a u64 checksum of everything that
+// follows the header in the request, and the bytes of the piece. The header still contains the length of the whole
+// request, so nodes of earlier builds drop the pieces.
 
 #include "kzn/kzn/packetheader.h"
 #include "kzn/kznqueue/agentsocket.h"
@@ -22,6 +23,9 @@ void forEachPiece(const QuirnPacketHeader &packet, const std::function<void(cons
 
 /// Puts pieces together. The pieces that arrived are kept when a server sends its request again, so a few lost
 /// datagrams do not matter. Requests that stay incomplete for a few seconds are dropped.
+///
+/// With encryption, a request has different bytes each time it is sent. The checksum keeps an agent from combining
+/// pieces that were encrypted at different times.
 class LongRequests
 {
 public:
@@ -40,13 +44,14 @@ private:
     struct Incomplete
     {
         QuirnPacketHeader header;
+        hash64_t checksum;
         MemoryBuffer packet;
         byte *bytes;           // of the whole request
         std::vector<bool> has; // which pieces have arrived
         size_t missing;
         unsigned lastPiece; // when the last piece came, as msTick
     };
-    Incomplete &find(const QuirnPacketHeader &header);
+    Incomplete &find(const QuirnPacketHeader &header, hash64_t checksum);
     void forget(std::list<Incomplete>::iterator request);
 
     std::list<Incomplete> requests; // the oldest first

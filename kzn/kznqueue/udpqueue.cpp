@@ -238,8 +238,9 @@ void QuirnUdpSocketQueueManager::sendPacket(IQuirnQueryPacket *packet, const IQu
                       : retries            ? "Resending"
                                            : "Sending",
                       header.packetlength, header.toString().text());
-    if (header.packetlength > longestRequest)
-        throwPacketTooLarge(*packet, longestRequest);
+    const unsigned most = longestRequest - (key ? aesOverhead : 0); // its content is encrypted
+    if (header.packetlength > most)
+        throwPacketTooLarge(*packet, most);
     if (isForMeAlone(packet->queryHeader())) {
         packet->noteTimeSent();
         packet->setAcknowledged(); // it is not lost

@@ -239,6 +239,30 @@ TEST_F(Network, PiecesOfALongRequestMayBeLostRepeatedAndOvertaken)
     EXPECT_EQ(answer(request), "rows ");
 }
 
+/// Each sending is encrypted anew, so pieces of two of them are not put together.
+TEST_F(SealedNetwork, ALongRequestMayLoseAPiece)
+{
+    Request request;
+    MemoryBuffer packet = makeRequest(request, 0);
+    const std::string text(200000, 'x');
+    packet.append(text.size(), text.data());
+    const Owned<IQuirnQueryPacket> plain(createQuirnPacket(packet));
+    auto sendWithout = [&](int lost) {
+        const Owned<ISerializedQuirnQueryPacket> encrypted(plain->serialize());
+        forEachPiece(encrypted->queryHeader(), [&](const MemoryBuffer &piece) {
+            if (!lost--)
+                return;
+            MemoryBuffer sealed;
+            sealRequest(piece.toByteArray(), piece.length(), getSecretUdpKey(), sealed);
+            send(sealed);
+        });
+    };
+    sendWithout(5);
+    EXPECT_EQ(replies(request, 1, 50), "none");
+    sendWithout(-1);
+    EXPECT_EQ(answer(request), "rows ");
+}
+
 TEST_F(Network, WhatThisNodeAloneServesStaysInIt)
 {
     const TestActivity::Body serveOwn = [](TestActivity &activity) {
