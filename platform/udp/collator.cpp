@@ -210,7 +210,6 @@ void MessageCollator::add(const DatagramHead &head, std::span<Message::Part> pie
         message.headerLength = head.headerLength;
         message.metaLength = head.metaLength;
     }
-    const size_t before = message.parts.size();
     for (Message::Part &piece : pieces)
         message.parts.push_back(std::move(piece));
     if (++message.arrived < message.expected)
@@ -219,7 +218,7 @@ void MessageCollator::add(const DatagramHead &head, std::span<Message::Part> pie
         try {
             unsignalled += deliver(std::move(message), head.flags & outOfBand);
         } catch (...) { // there is no memory; the sender will repeat the last part
-            message.parts.resize(before);
+            std::erase_if(message.parts, [&](const Message::Part &part) { return part.number == head.part; });
             message.arrived--;
             throw;
         }
