@@ -89,10 +89,29 @@ static void refuseBrowsers(const HttpHelper &http)
                                       "Use a program such as curl");
 }
 
+/// Any page can give its own name the address of this machine. The browser then takes the node for the server of that
+/// page, and sends what the page likes without a sign that it comes from a browser.
+static void refuseNamesOfPages(const HttpHelper &http)
+{
+    const char *host = http.queryHeaders().get("Host");
+    std::string name(host ? host : "");
+    name.resize(std::min(name.find(':'), name.size()));
+    if (name.find('.') != name.npos && !IpAddress().setNumeric(name.c_str()))
+        throwErrorf(errorAccessDenied, "This port can only be reached as localhost, and not as %.100s", name.c_str());
+}
+
+/// The operators' port takes nothing that a web page may have sent.
+void RequestRun::refusePages() const
+{
+    refuseBrowsers(source.http);
+    if (const IpAddress *only = connection.sink.queryOnlyAddress(); only && only->isLoopback())
+        refuseNamesOfPages(source.http);
+}
+
 void RequestRun::dispatch()
 {
     if (connection.sink.getRole() == ListenerRole::operators)
-        refuseBrowsers(source.http);
+        refusePages();
     if (source.isStatus)
         return answerStatus();
     findName();

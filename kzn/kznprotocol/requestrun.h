@@ -75,6 +75,7 @@ public:
 
 private:
     bool isHttp() const { return source.http.isHttp(); }
+    void refusePages() const;
     void dispatch();
     void answerStatus();
     void findName();

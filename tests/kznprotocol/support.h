@@ -59,6 +59,7 @@ public:
     explicit FakeSink(unsigned poolSize = 10) : poolSize(poolSize) {}
 
     ListenerRole getRole() const override { return role; }
+    const IpAddress *queryOnlyAddress() const override { return only.isNull() ? nullptr : &only; }
     CriticalSection &getActiveCrit() override { return crit; }
     bool getIsSuspended() const override { return false; }
     unsigned getActiveThreadCount() const override { return active; }
@@ -147,6 +148,7 @@ public:
     std::atomic<unsigned> active{0};
     std::atomic<bool> mayHaveStats{false}; // the latest request, in a workunit
     ListenerRole role = ListenerRole::everybody;
+    IpAddress only;
     const char *refused = "secret"; // in the name or text of a request
     Semaphore mayGoOn;              // for requests that wait
 
