@@ -192,8 +192,15 @@ void IdleClients::limitUnfinished()
         LockScope block(crit);
         if (unfinishedBytes <= mostUnfinishedBytes)
             return;
-        List &begun = lists[ClientSession::restOfRequest];
-        longest = takeOut(*(begun.empty() ? lists[ClientSession::roomForReply] : begun).front());
+        ClientSession *first = nullptr; // of those that hold some
+        for (const ClientSession::Wait wait : {ClientSession::restOfRequest, ClientSession::roomForReply}) {
+            const List &list = lists[wait];
+            const auto holder =
+                std::find_if(list.begin(), list.end(), [](auto &one) { return one->unfinished.size(); });
+            if (holder != list.end() && (!first || (*holder)->since < first->since))
+                first = holder->get();
+        }
+        longest = takeOut(*first);
     }
 }
 
