@@ -157,7 +157,8 @@ private:
     }
     static bool exists(const std::string &name)
     {
-        return std::filesystem::exists(name) || Owned<IDistributedFile>(find(name));
+        std::error_code unknown; // its folder may be closed to this user
+        return std::filesystem::exists(name, unknown) || Owned<IDistributedFile>(find(name));
     }
 
     // ---- What has been written
@@ -231,7 +232,8 @@ private:
     /// they differ for each version.
     static hash64_t hashSource(const std::string &name, hash64_t seed)
     {
-        if (std::filesystem::is_regular_file(name))
+        std::error_code unknown; // the program will say why it cannot read the file
+        if (std::filesystem::is_regular_file(name, unknown))
             return hashFile(name, seed);
         Owned<IDistributedFile> file = find(name);
         Owned<IFileDescriptor> parts(file ? file->getDescriptor() : nullptr);

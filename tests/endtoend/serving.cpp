@@ -75,8 +75,13 @@ TEST_F(ServingTest, WritesDataAgainWhenItIsGoneOrMadeFromSomethingElse)
 
 TEST_F(ServingTest, NamesWhatCannotRun)
 {
-    fs::remove(directory + "/edition.csv");
+    const std::string edition = directory + "/edition.csv";
+    fs::remove(edition);
     EXPECT_EQ(serve().status, 1);
+    fs::create_symlink(edition, edition); // cannot be examined, like a file in a folder that is closed to the user
+    const Outcome closed = serve();
+    EXPECT_NE(closed.says.find("editions_data: "), std::string::npos) << closed.says;
+    fs::remove(edition);
     writeEdition(1);
     expect(1, serve(), true);
     const Outcome mistyped = serve({"--prot=1"});
