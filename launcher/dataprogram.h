@@ -182,10 +182,19 @@ private:
         for (unsigned i = 0; i < parts->countParts(); ++i) {
             StringBuffer path;
             parts->queryPartAt(i)->getLocalPath(path, 0);
-            if (access(path.text(), R_OK) != 0 || !isInOwnFolder(path.text()))
+            if (access(path.text(), R_OK) != 0 || !isInOwnFolder(path.text()) || hasOtherTime(*parts->queryPartAt(i)))
                 return false;
         }
         return true;
+    }
+    /// Then nodes refuse to read it. This happens when files are restored by a command that does not keep their times.
+    static bool hasOtherTime(IPartDescriptor &part)
+    {
+        StringBuffer path;
+        CDateTime published, present;
+        return published.setText(part.queryProperties().queryAttribute("@modified")) &&
+               Owned<IFile>(createFileObject(part.getLocalPath(path, 0).text()))->getModified(present) &&
+               present.secondsSince(published) != 0;
     }
 
     // Files that are not in the catalogue, such as "people.csv", have an entry with the version that was written.

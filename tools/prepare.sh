@@ -51,7 +51,14 @@ build() {
   local log="build/$preset.log"
   mkdir -p build
   local cache=build/$preset/CMakeCache.txt # which names the folder that it was made for
-  [ ! -f "$cache" ] || [ "$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$cache")" -ef . ] || rm -r "build/$preset"
+  local home; home=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$cache" 2>/dev/null) || home=.
+  if ! [ "$home" -ef . ]; then
+    if [ "$home/build/$preset" -ef "build/$preset" ]; then
+      say "build/$preset belongs to the folder $home, because a link was copied. Remove the link, then start again"
+      exit 1
+    fi
+    rm -r "build/$preset"
+  fi
   say "Building ($preset)"
   if ! { cmake --preset "$preset" && cmake --build --preset "$preset" ${1:+--target "$@"}; } 2>&1 | tee "$log" | show_progress; then
     grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^(env|cd) .*/' | head -n 60 >&2

@@ -66,6 +66,9 @@ TEST_F(ServingTest, WritesDataAgainWhenItIsGoneOrMadeFromSomethingElse)
     expect(2, serve(), true);
     fs::remove_all(directory + "/data");
     expect(2, serve(), true);
+    for (const fs::directory_entry &entry : fs::recursive_directory_iterator(directory + "/data"))
+        fs::last_write_time(entry, fs::file_time_type::clock::now() + std::chrono::hours(1)); // as cp -r does
+    expect(2, serve(), true);
     fs::rename(copyLibrary("characters"), libraryPath("editions")); // whose data nobody has written
     const Outcome outcome = serve();
     EXPECT_EQ(outcome.status, 1);

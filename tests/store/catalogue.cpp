@@ -225,6 +225,7 @@ TEST_F(Catalogue, CopiedStoresLeaveTheFilesOfTheOriginal)
         desc->setPartCount(1);
         desc->setDirectory((folder + "/data/a").c_str());
         desc->setMask(folder == directory ? "b.new" : part.c_str());
+        desc->queryPartAt(0)->queryProperties().setAttribute("@modified", "2001-02-03T04:05:06");
         Owned<IDistributedFile> file(queryDistributedFileDirectory().createFile(desc.get()));
         file->publishAs("a::b", nullptr, overwrite);
     };
@@ -233,6 +234,10 @@ TEST_F(Catalogue, CopiedStoresLeaveTheFilesOfTheOriginal)
         Owned<IFileDescriptor> parts(Owned<IDistributedFile>(lookup("a::b"))->getDescriptor());
         return std::string(parts->queryPartAt(0)->getLocalPath(path, 0).text());
     };
+    auto findTime = [] {
+        Owned<IFileDescriptor> parts(Owned<IDistributedFile>(lookup("a::b"))->getDescriptor());
+        return std::string(parts->queryPartAt(0)->queryProperties().queryText("@modified"));
+    };
     for (const bool isCopied : {false, true}) {
         std::filesystem::create_directories(original / "data/a");
         atomicWriteFile(others.c_str(), "1");
@@ -240,12 +245,19 @@ TEST_F(Catalogue, CopiedStoresLeaveTheFilesOfTheOriginal)
             atomicWriteFile(own.c_str(), "1");
         publishVersion(original.path, true);
         EXPECT_EQ(find(), isCopied ? own : others);
+        EXPECT_EQ(isCopied, findTime() != "2001-02-03T04:05:06") << "nodes compare it with that of the file";
         publishVersion(directory, true);
         EXPECT_TRUE(std::filesystem::exists(others));
         EXPECT_FALSE(std::filesystem::exists(own));
     }
     publishVersion(original.path, true);
     EXPECT_TRUE(queryDistributedFileDirectory().removeFile("a::b", nullptr, 0));
+    EXPECT_TRUE(std::filesystem::exists(others));
+
+    std::filesystem::remove_all(directory + "/data"); // now it is a link, which was copied with the folder
+    std::filesystem::create_directory_symlink(original / "data", directory + "/data");
+    publishVersion(original.path, true);
+    publishVersion(directory, true);
     EXPECT_TRUE(std::filesystem::exists(others));
 }
 
