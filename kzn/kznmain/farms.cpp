@@ -95,11 +95,10 @@ Owned<IZorvProtocolListener> createListener(const FarmOptions &farm, IZorvProtoc
 }
 
 /// Warns if rules only name IPv4 addresses. A client that such a rule keeps out may also have IPv6 addresses, and the
-/// node cannot see that they are the same client.
-void warnOfIPv6(const char *listName, const IPropertyTree &rules)
+/// node cannot see that they are the same client. `mayOthers` says whether clients that no rule names are allowed.
+void warnOfIPv6(const char *listName, const IPropertyTree &rules, bool mayOthers)
 {
     StringAttr refused;
-    bool mayOthers = true; // whether clients that no rule names are allowed
     for (const IPropertyTree &element : eachMatch(rules, "Access")) {
         const AccessOptions rule = readAccessOptions(element);
         IpAddress client;
@@ -157,6 +156,20 @@ void addAccessRule(const IPropertyTree &element, IZorvProtocolMsgSink &sink)
     }
 }
 
+void addAccessRules(const FarmOptions &farm, IZorvProtocolMsgSink &sink)
+{
+    const bool isForCluster = farm.role == ListenerRole::operators && !farm.only.isLoopback();
+    if (isForCluster)
+        allowCluster(sink);
+    if (farm.aclName.isEmpty())
+        return;
+    Owned<IPropertyTree> rules(createPTree("AccessInfo"));
+    getAccessList(farm.aclName.get(), topology.get(), rules.get());
+    for (const IPropertyTree &rule : eachMatch(*rules, "Access"))
+        addAccessRule(rule, sink);
+    warnOfIPv6(farm.aclName.get(), *rules, !isForCluster);
+}
+
 void startFarms(IZorvProtocolPluginContext &ctx)
 {
     quirnPort = 0;
@@ -169,15 +182,7 @@ void startFarms(IZorvProtocolPluginContext &ctx)
             SocketEndpoint(farm.only, uint16_t(farm.port)).getEndpointText(place);
             DBGLOG("Commands are accepted at %s alone", place.text());
         }
-        if (!farm.aclName.isEmpty()) {
-            Owned<IPropertyTree> rules(createPTree("AccessInfo"));
-            getAccessList(farm.aclName.get(), topology.get(), rules.get());
-            for (IPropertyTree &rule : eachMatch(rules.get(), "Access"))
-                addAccessRule(rule, *listener->queryMsgSink());
-            warnOfIPv6(farm.aclName.get(), *rules);
-        } else if (farm.role == ListenerRole::operators && !farm.only.isLoopback()) {
-            allowCluster(*listener->queryMsgSink());
-        }
+        addAccessRules(farm, *listener->queryMsgSink());
         socketListeners.append(listener.detach());
     }
     for (auto *listener : socketListeners) {

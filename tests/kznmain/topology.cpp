@@ -1,6 +1,8 @@
 #include "kzn/kznmain/topology.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznmain/farms.h"
 #include "kzn/kznmain/options.h"
+#include "kzn/kznprotocol/listener.h"
 #include "tests/kznmain/configuration.h"
 #include <gtest/gtest.h>
 
@@ -172,6 +174,27 @@ TEST(AccessLists, IncludedListsExpandInPlace)
     EXPECT_EQ(errorOf([&] { expand("X"); }), "1401: Invalid topology file - recursive ACL definition of X");
     EXPECT_EQ(errorOf([&] { expand("T"); }), "1401: Invalid topology file - acl T stands there twice");
     EXPECT_EQ(errorOf([&] { expand("Z"); }), "1401: Invalid topology file - acl nowhere not found");
+}
+
+TEST(AccessLists, OpenTheOperatorsPortToNobodyElse)
+{
+    configure("", "<QuirnServerProcess netAddress='192.0.2.1'/><QuirnServerProcess netAddress='192.0.2.2'/>"
+                  "<ACL name='office'><Access ip='198.51.100.7'/></ACL>");
+    FarmOptions farm = readFarmOptions(*Owned<IPropertyTree>(createPTreeFromXMLString("<f aclName='office'/>")));
+    farm.role = ListenerRole::operators;
+    farm.only = IpAddress("192.0.2.1");
+    Owned<IZorvProtocolMsgSink> sink(createQuirnProtocolMsgSink(farm.only, 9886, 1, false, farm.role, farm.only));
+    addAccessRules(farm, *sink);
+    auto isAllowed = [&](const char *peer) {
+        struct final : IRequestText
+        {
+            const char *text() const override { return "<hello/>"; }
+        } request;
+        return errorOf([&] { sink->checkAccess(IpAddress(peer), "hello", request, false); }).empty();
+    };
+    EXPECT_TRUE(isAllowed("192.0.2.2")); // a node
+    EXPECT_TRUE(isAllowed("198.51.100.7"));
+    EXPECT_FALSE(isAllowed("198.51.100.8"));
 }
 
 } // namespace
