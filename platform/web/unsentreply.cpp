@@ -104,12 +104,14 @@ bool UnsentReply::send(unsigned ms, uint64_t most)
 /// may be reading data that the system accepted long ago.
 void UnsentReply::look(uint64_t now)
 {
-    constexpr int leastProgress = 4096; // bytes between two looks; who takes less may do so for hours
+    constexpr int leastProgress = 4096; // bytes that count as a sign of life, however many checks they take
     int present = 0;
     if (ioctl(socket->queryHandle(), SIOCOUTQ, &present) != 0)
         return;
     if (present + leastProgress <= queued)
         lastTaken.store(now, std::memory_order_relaxed);
+    else if (present <= queued)
+        return;
     queued = present;
 }
 
