@@ -120,6 +120,19 @@ Owned<IFileDescriptor> createDescriptor(const IStoreBackend &store, IPropertyTre
     return file;
 }
 
+/// Returns false if the part cannot be deleted, so that the caller continues with others.
+bool removePart(const char *path)
+{
+    try {
+        Owned<IFile>(createFileObject(path))->remove();
+        return true;
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(e, "While deleting %s", path);
+        return false;
+    }
+}
+
 /// Parts that are deleted as soon as the catalogue has no entry for them. If the process is killed on the way, their
 /// marks tell the next writer to delete them.
 class DyingParts
@@ -155,12 +168,7 @@ public:
     void remove()
     {
         for (const std::string &path : paths)
-            try {
-                Owned<IFile>(createFileObject(path.c_str()))->remove();
-            } catch (IException *e) { // the other parts are removed all the same
-                Owned<IException> failure(e);
-                logException(e, "While deleting %s", path.c_str());
-            }
+            removePart(path.c_str());
         spare();
     }
     void spare()
@@ -695,8 +703,8 @@ void removeOldParts()
         place.set(element->queryAttribute("@name"));
         if (!place.isLocal() || !findUniqueSuffix(place.getLocalPath(local).text()))
             continue;
-        Owned<IFile>(createFileObject(local.text()))->remove();
-        writes.push_back({entry.path.c_str(), -1, nullptr});
+        if (removePart(local.text())) // otherwise the next call tries again
+            writes.push_back({entry.path.c_str(), -1, nullptr});
     }
     if (!writes.empty())
         store->write(writes.data(), unsigned(writes.size()));

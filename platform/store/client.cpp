@@ -314,10 +314,25 @@ StringBuffer &getStorePlace(StringBuffer &out)
     return out.append(std::filesystem::absolute(getStoreDirectory(directory).text()).c_str());
 }
 
+static std::filesystem::path makeAbsolute(const std::filesystem::path &path)
+{
+    return std::filesystem::absolute(path).lexically_normal();
+}
+
 static bool isBelow(const std::filesystem::path &path, const std::filesystem::path &folder)
 {
-    const std::filesystem::path below = path.lexically_relative(std::filesystem::absolute(folder).lexically_normal());
+    const std::filesystem::path below = path.lexically_relative(makeAbsolute(folder));
     return !below.empty() && *below.begin() != "..";
+}
+
+/// Returns the folder that has the store and the data next to each other, and then also the query libraries. Returns an
+/// empty path if there is no such folder.
+static std::filesystem::path findProject()
+{
+    const auto findParent = [](const char *folder) { return (makeAbsolute(folder) / "").parent_path().parent_path(); };
+    StringBuffer store;
+    const std::filesystem::path project = findParent(getStorePlace(store).text());
+    return project == findParent(queryBaseDirectory(0)) ? project : std::filesystem::path();
 }
 
 bool isInOwnFolder(const char *path)
@@ -325,10 +340,8 @@ bool isInOwnFolder(const char *path)
     constexpr unsigned replicationLevels = 4;
     if (isInDatabase(*Owned<IPropertyTree>(getComponentConfig())))
         return true;
-    const std::filesystem::path file = std::filesystem::absolute(path).lexically_normal();
-    StringBuffer store;
-    bool isOwn = isBelow(file, std::filesystem::path(getStorePlace(store).text()).parent_path()) ||
-                 isInStoragePlane(file.c_str());
+    const std::filesystem::path file = makeAbsolute(path), project = findProject();
+    bool isOwn = (!project.empty() && isBelow(file, project)) || isInStoragePlane(file.c_str());
     for (unsigned level = 0; !isOwn && level < replicationLevels; ++level)
         isOwn = isBelow(file, queryBaseDirectory(level));
     return isOwn;

@@ -3,6 +3,7 @@
 #include "platform/store/backend.h"
 #include "platform/store/filemark.h"
 #include "platform/store/planes.h"
+#include "platform/store/storeplace.h"
 #include "platform/tree/xml.h"
 #include "support.h"
 #include <fstream>
@@ -261,12 +262,24 @@ TEST_F(Catalogue, CopiedStoresLeaveTheFilesOfTheOriginal)
     EXPECT_TRUE(std::filesystem::exists(others));
 }
 
+TEST_F(Catalogue, WhatLiesBesideTheStoreMayBelongToOthers)
+{
+    if (queryPostgres())
+        GTEST_SKIP() << "it knows all nodes that share it";
+    EXPECT_TRUE(isInOwnFolder((directory + "/build/libhello.so").c_str())); // of the project with this store and data
+    setBaseDirectory((directory + "/copy/data").c_str(), 0);
+    EXPECT_TRUE(isInOwnFolder((directory + "/copy/data/a").c_str()));
+    EXPECT_FALSE(isInOwnFolder((directory + "/original/data/a").c_str()));
+}
+
 /// The process that replaces them cannot reach them.
 TEST_F(Catalogue, PartsOnOtherMachinesAreRemovedThere)
 {
     if (!queryPostgres())
         GTEST_SKIP() << "the embedded store is of one machine";
     const std::string here = directory + "/list.1-of-1.w0123456789abcdef", named = directory + "/list";
+    const std::string circle = directory + "/a", stuck = circle + "/b.w0123456789abcdef"; // cannot be deleted
+    std::filesystem::create_symlink(circle, circle);
     const std::string elsewhere = "//192.0.2.1/data/list.1-of-1.w0123456789abcdef";
     for (const std::string &path : {here, named})
         std::ofstream(path) << "rows";
@@ -289,7 +302,7 @@ TEST_F(Catalogue, PartsOnOtherMachinesAreRemovedThere)
         return all;
     };
     EXPECT_EQ(left(), "OldParts/File[@name='" + elsewhere + "'] ");
-    for (const std::string &path : {here, named}) { // as other machines ask for it
+    for (const std::string &path : {stuck, here, named}) { // as other machines ask for it
         const std::string entry = "OldParts/File[@name='//127.0.0.1" + path + "']";
         const MemoryBuffer nothing;
         const StoreWrite write{entry.c_str(), -1, &nothing};
@@ -298,7 +311,7 @@ TEST_F(Catalogue, PartsOnOtherMachinesAreRemovedThere)
     removeOldParts();
     EXPECT_FALSE(std::filesystem::exists(here));
     EXPECT_TRUE(std::filesystem::exists(named)) << "no file of the catalogue";
-    EXPECT_THAT(left(), testing::HasSubstr(elsewhere));
+    EXPECT_THAT(left(), testing::AllOf(testing::HasSubstr(elsewhere), testing::HasSubstr(stuck)));
     EXPECT_THAT(left(), testing::Not(testing::HasSubstr(here)));
 }
 
