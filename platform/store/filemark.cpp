@@ -4,6 +4,7 @@
 #include "platform/observe/log.h"
 #include "platform/store/backend.h"
 #include "platform/store/store.h"
+#include "platform/store/storeplace.h"
 
 #include <cstring>
 #include <fcntl.h>
@@ -34,6 +35,15 @@ bool takeLock(const Descriptor &file, const char *path)
            lstat(path, &named) == 0 && locked.st_ino == named.st_ino;
 }
 
+/// Stores may share a folder for data, as with a link to it. Only the store of the writer knows whether it has the
+/// files.
+bool isOfAnotherStore(const char *mark)
+{
+    StringBuffer writers, own;
+    readWholeFile(mark, writers);
+    return strcmp(writers.text(), getStorePlace(own).text()) != 0 && access(writers.text(), F_OK) == 0;
+}
+
 std::vector<Abandoned> findAbandoned(const char *directory)
 {
     StringArray names;
@@ -49,7 +59,7 @@ std::vector<Abandoned> findAbandoned(const char *directory)
         if (!suffix)
             continue;
         auto lock = std::make_unique<Descriptor>(::open(names.item(i), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-        if (takeLock(*lock, names.item(i)))
+        if (takeLock(*lock, names.item(i)) && !(isOffered && isOfAnotherStore(names.item(i))))
             found.push_back({std::string(path), suffix, isOffered, std::move(lock)});
     }
     return found;
@@ -142,6 +152,11 @@ FileMark::FileMark(const char *directory, const char *suffix, bool isOffered)
             return;
         }
     } while (!info.st_nlink);
+    StringBuffer store;
+    getStorePlace(store);
+    if (::write(lock->query(), store.text(), store.length()) < 0) {
+        // The next writer takes the files for those of its own store.
+    }
 }
 
 void FileMark::offer()

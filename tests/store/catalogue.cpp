@@ -262,6 +262,23 @@ TEST_F(Catalogue, CopiedStoresLeaveTheFilesOfTheOriginal)
     EXPECT_TRUE(std::filesystem::exists(others));
 }
 
+TEST_F(Catalogue, StoresThatShareADataFolderKeepEachOthersFiles)
+{
+    if (queryPostgres())
+        GTEST_SKIP() << "they would be one store";
+    const std::string suffix = getUniqueSuffix().text(), data = directory + "/data", part = data + "/a" + suffix;
+    atomicWriteFile(part.c_str(), "rows");
+    FileMark(data.c_str(), suffix.c_str(), true); // of a writer that was killed
+    closedownClientProcess();
+    config->setAttribute("@storeDirectory", (directory + "/other").c_str());
+    SetUp();
+    clearAbandonedFiles(data.c_str());
+    EXPECT_TRUE(std::filesystem::exists(part));
+    std::filesystem::remove_all(directory + "/store");
+    clearAbandonedFiles(data.c_str());
+    EXPECT_FALSE(std::filesystem::exists(part)) << "no store has it";
+}
+
 TEST_F(Catalogue, WhatLiesBesideTheStoreMayBelongToOthers)
 {
     if (queryPostgres())
