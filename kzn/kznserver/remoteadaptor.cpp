@@ -274,8 +274,8 @@ void CRemoteResultAdaptor::cacheContext()
     if (values.length())
         cachedContext.append(values.length()).append(values.length(), values.toByteArray());
 
-    writeExtract(cachedContext, factory ? factory->queryExtractFormat() : nullptr, ctx->queryCodeContext(),
-                 activity.queryId(), parentExtractSize, parentExtract);
+    writeExtract(cachedContext, factory ? factory->queryExtractFormat() : nullptr, *ctx, activity.queryId(),
+                 parentExtractSize, parentExtract);
     activity.serializeCreateStartContext(cachedContext);
     serializeFamily(cachedContext);
     contextCached = true;

@@ -2,16 +2,17 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kzncontext/agentcontext.h"
 #include "kzn/kznplan/sentextract.h"
 #include "platform/core/buffer.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/serialize.h"
 
-void writeExtract(MemoryBuffer &out, IOutputMetaData *format, ICodeContext *context, unsigned activityId, size32_t size,
-                  const byte *extract)
+void writeExtract(MemoryBuffer &out, IOutputMetaData *format, IQuirnAgentContext &context, unsigned activityId,
+                  size32_t size, const byte *extract)
 {
     if (!size || !format || !(format->getMetaFlags() & MDFneedserializedisk)) {
-        if (!format && !localAgent && quirnmem::hasRowAddress(extract, size))
+        if (!format && !localAgent && quirnmem::hasRowAddress(context.queryRowManager(), extract, size))
             throwError(MSGAUD_user, errorUnimplemented,
                        "The extract of a child query has the address of a row. Agents on other nodes cannot use it: "
                        "use WithChildren, or pass on the values that the child query needs");
@@ -21,7 +22,8 @@ void writeExtract(MemoryBuffer &out, IOutputMetaData *format, ICodeContext *cont
     const unsigned lengthPlace = out.length();
     out.append(0u);
     CVundDemoRowSerializer target(out);
-    Owned<IOutputRowSerializer>(format->createDiskSerializer(context, activityId))->serialize(target, extract);
+    Owned<IOutputRowSerializer>(format->createDiskSerializer(context.queryCodeContext(), activityId))
+        ->serialize(target, extract);
     const unsigned length = out.length() - lengthPlace - unsigned(sizeof(lengthPlace));
     REQUIRE(length < isStoredRow);
     out.writeAt(lengthPlace, length | isStoredRow);

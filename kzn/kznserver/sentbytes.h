@@ -5,6 +5,7 @@
 
 #include <type_traits>
 
+class IQuirnAgentContext;
 class MemoryBuffer;
 
 /// A format whose rows can be sent as they are in memory. Rows that own other rows cannot, because addresses mean
@@ -40,5 +41,5 @@ public:
 /// Appends the part of a child query's extract that agents get: its length and its bytes. A row is written in its
 /// stored form. Other extracts are values that the query's own code has put together; it is an error if they contain
 /// addresses. `format` is the format of the row, or null if the extract is not a row.
-void writeExtract(MemoryBuffer &out, IOutputMetaData *format, ICodeContext *context, unsigned activityId, size32_t size,
-                  const byte *extract);
+void writeExtract(MemoryBuffer &out, IOutputMetaData *format, IQuirnAgentContext &context, unsigned activityId,
+                  size32_t size, const byte *extract);

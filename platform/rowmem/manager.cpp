@@ -478,14 +478,26 @@ IPerfMonHook *createQuirnMemStatsPerfMonHook()
 int lockQuirnMem(bool lock) { return pageSource().lock(lock); }
 bool getQuirnMemLocked() { return pageSource().isLocked(); }
 memsize_t getTotalMemoryLimit() { return memsize_t(pageSource().total()) << pageShift; }
-bool hasRowAddress(const void *bytes, size_t size)
+
+static bool isAlive(RunHeap &run, uintptr_t row)
+{
+    bool found = false;
+    run.forEachPage([&](const Page &page, const char *end) {
+        const uintptr_t first = reinterpret_cast<uintptr_t>(page.start) + sizeof(RowHead);
+        if (row >= first && row < reinterpret_cast<uintptr_t>(end) && (row - first) % page.placeSize == 0)
+            found = (reinterpret_cast<const RowHead *>(row) - 1)->count.load(std::memory_order_acquire) != 0;
+    });
+    return found;
+}
+
+bool hasRowAddress(IRowManager &manager, const void *bytes, size_t size)
 {
     const uintptr_t start = heap::region.start, length = heap::region.numPages << heap::pageShift;
     const char *from = static_cast<const char *>(bytes);
     for (size_t i = 0; i + sizeof(uintptr_t) <= size; ++i) {
         uintptr_t value;
         memcpy(&value, from + i, sizeof(value));
-        if (value - start < length)
+        if (value - start < length && isAlive(runOf(manager), value))
             return true;
     }
     return false;

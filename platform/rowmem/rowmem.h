@@ -155,8 +155,9 @@ unsigned getHeapPercentAllocated();
 unsigned getDataBufferPages();   // pages that hold data blocks
 unsigned getDataBuffersActive(); // data blocks in use
 
-/// Returns whether the bytes contain an address of row memory at any offset.
-bool hasRowAddress(const void *bytes, size_t size);
+/// Returns whether the bytes contain the address of a row of that run, at any offset. Numbers that only look like an
+/// address of row memory do not count.
+bool hasRowAddress(IRowManager &manager, const void *bytes, size_t size);
 
 /// Frees the row memory. Call it after the last manager has ended. If rows are still alive, it logs this and keeps the
 /// memory.

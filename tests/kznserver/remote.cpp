@@ -140,13 +140,15 @@ TEST(RemoteRows, AnExtractLeavesTheProcessWithoutAddresses)
     const size32_t size = meta->getRecordSize(row);
     auto write = [&](IOutputMetaData *format, size32_t length, const byte *extract) {
         MemoryBuffer out;
-        writeExtract(out, format, ctx->queryCodeContext(), 1, length, extract);
+        writeExtract(out, format, *ctx, 1, length, extract);
         return std::string(reinterpret_cast<const char *>(out.toByteArray()), out.length());
     };
     EXPECT_EQ(write(meta.get(), size, row), "\x0b\0\0\x80\x01\0\0\0a\x02\0\0\0\x07\x08"s);
     EXPECT_EQ(write(nullptr, 3, reinterpret_cast<const byte *>("abc")), "\x03\0\0\0abc"s);
     localAgent = false;
     EXPECT_EQ(codeOf([&] { write(nullptr, size, row); }), errorUnimplemented);
+    const uintptr_t twoNumbers = reinterpret_cast<uintptr_t>(row) + 4; // they look like an address of row memory
+    EXPECT_EQ(write(nullptr, sizeof(twoNumbers), reinterpret_cast<const byte *>(&twoNumbers)).size(), 12u);
     localAgent = true;
 }
 
