@@ -57,6 +57,9 @@ public:
     virtual int64_t evaluate() = 0;                                      // for functions
     virtual void executeChild(size32_t &retSize, void *&ret, unsigned parentExtractSize, const byte *parentExtract) = 0;
     virtual void serializeCreateStartContext(MemoryBuffer &out) = 0;
+    /// Returns whether the activity runs child queries, or uses an index read that does. They may need values of the
+    /// request, so its half on agents gets these.
+    virtual bool runsChildQueries() const = 0;
     /// For an activity that runs child queries, appends the conditions that result from them, for its half on agents.
     /// On agents, the child queries could find other rows, and would run again for each request.
     virtual void serializeConditions(MemoryBuffer &) {}

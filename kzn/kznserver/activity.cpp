@@ -563,6 +563,12 @@ void CQuirnServerActivity::serializeSkipInfo(MemoryBuffer &, unsigned, const voi
 
 void CQuirnServerActivity::noteLibrary(IQueryFactory *) { throwInternalError(); }
 
+bool CQuirnServerActivity::runsChildQueries() const
+{
+    unsigned childId;
+    return factory && factory->queryChildQuery(0, childId);
+}
+
 void CQuirnServerActivity::serializeCreateStartContext(MemoryBuffer &out)
 {
     REQUIRE(!createPending);

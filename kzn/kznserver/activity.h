@@ -73,6 +73,7 @@ public:
     int64_t evaluate() override;
     void executeChild(size32_t &retSize, void *&ret, unsigned parentExtractSize, const byte *parentExtract) override;
     void serializeCreateStartContext(MemoryBuffer &out) override;
+    bool runsChildQueries() const override;
     void serializeExtra(MemoryBuffer &) override {}
     void stopSink(unsigned idx) override;
     void connectInputStreams(bool consumerOrdered) override;

@@ -253,8 +253,7 @@ void CRemoteResultAdaptor::cacheContext()
     addFlag(debugContext, LOGGING_DEBUGGERACTIVE);
     cachedContext.clear();
     const IQuirnServerActivityFactory *factory = activity.queryFactory();
-    unsigned childId;
-    const bool hasChildren = factory && factory->queryChildQuery(0, childId);
+    const bool hasChildren = activity.runsChildQueries();
     MemoryBuffer values;
     ctx->serializeValues(values, hasChildren);
     if (hasChildren && values.length())

@@ -346,7 +346,8 @@ TEST_F(Cluster, GivesAgentsWhatTheirHelpersNeed)
           R"("AmongWanted": {"Row": [{"key": 3,"name": "n7"},{"key": 41,"name": "n7"}]})",
           R"("hits": {"Row": [{"key": 5,"name": "n6"},{"key": 6,"name": "n6"}]}})",
           R"("OnAgents": {"Row": [{"key": 7,)",
-          R"("WithNames": {"Row": [{"key": 0,"name": "n0"},{"key": 20,"name": "n1"},{"key": 40,"name": "n2"}]})"})
+          R"("WithNames": {"Row": [{"key": 0,"name": "n0"},{"key": 20,"name": "n1"},{"key": 40,"name": "n2"}]})",
+          R"("AmongNumbers": {"Row": [{"key": 3,"name": "n1"},{"key": 3,"name": "n10"})"})
         EXPECT_THAT(expected, HasSubstr(part));
     end(nodes[0], SIGTERM);
     nodes.clear();

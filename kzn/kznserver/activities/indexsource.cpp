@@ -90,7 +90,7 @@ void IndexSourceActivity::setFilter(IKeyManager &keys)
     hasChildren ? applyFilter(keys, findConditions()) : applyFilter(keys, indexHelper);
 }
 
-const KeptConditions &IndexSourceActivity::findConditions()
+const KeptConditions &IndexSourceActivity::findConditions() const
 {
     if (!conditions) {
         auto found = std::make_unique<KeptConditions>();

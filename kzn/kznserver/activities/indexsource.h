@@ -69,6 +69,11 @@ protected:
     /// Sets the helper's conditions on the keys. If the helper runs child queries to find them, it is asked only once
     /// in a run.
     void setFilter(IKeyManager &keys);
+    /// Adds the same conditions to those of a keyed join.
+    void addConditions(IIndexReadContext &out) const
+    {
+        hasChildren ? findConditions().handTo(out) : indexHelper.createSegmentMonitors(&out);
+    }
     /// Call this before a run uses the index.
     void findIndex()
     {
@@ -86,11 +91,11 @@ protected:
 
 private:
     void setVariableFileInfo();
-    const KeptConditions &findConditions();
+    const KeptConditions &findConditions() const;
 
     bool variableInfoPending = false;
     const bool hasChildren;
-    std::unique_ptr<KeptConditions> conditions; // conditions of this run, if the activity has child queries
+    mutable std::unique_ptr<KeptConditions> conditions; // conditions of this run, if the activity has child queries
 };
 
 /// An index read whose index and filter a keyed join can use.
@@ -107,7 +112,7 @@ public:
     IKeyArray *getKeySet() const override { return this->index.keySet.getLink(); }
     const IResolvedFile *getVarFileInfo() const override { return this->varFileInfo.getLink(); }
     ITranslatorSet *getTranslators() const override { return this->index.translators.getLink(); }
-    void mergeSegmentMonitors(IIndexReadContext *irc) const override { this->indexHelper.createSegmentMonitors(irc); }
+    void mergeSegmentMonitors(IIndexReadContext *irc) const override { this->addConditions(*irc); }
     IQuirnServerActivity *queryActivity() override { return this; }
     const RemoteActivityId &queryRemoteId() const override { return this->indexFactory.remoteId; }
 };

@@ -71,6 +71,11 @@ public:
 
     void onCreate(IHVundArg *colocalParent) override;
     void reset() override;
+    bool runsChildQueries() const override
+    {
+        return RemoteLookups::runsChildQueries() || (rootIndex && rootIndex->queryActivity()->runsChildQueries());
+    }
+    void serializeConditions(MemoryBuffer &out) override;
     void serializeExtra(MemoryBuffer &out) override;
     void gatherStats(CRuntimeStatisticCollection &merged) const override;
     void onLimitExceeded(bool) override { helper.onLimitExceeded(); }
@@ -147,6 +152,12 @@ void RemoteKeyedJoin::onCreate(IHVundArg *newColocalParent)
 }
 
 // ---- A run -------------------------------------------------------------------------------------------------------
+
+void RemoteKeyedJoin::serializeConditions(MemoryBuffer &out)
+{
+    if (rootIndex && rootIndex->queryActivity()->runsChildQueries())
+        rootIndex->queryActivity()->serializeConditions(out);
+}
 
 /// Writes what the agents' half of the join needs. If only the run knows the index, this includes the time and checksum
 /// of the file.

@@ -56,12 +56,12 @@ struct Numbers : CVundArgOf<IHVundProjectArg>
     }
 };
 
-struct ByNumbers : Asking<20>
+template <unsigned childQuery> struct ByNumbers : Asking<childQuery>
 {
     void choose(Conditions &conditions) override
     {
         std::string keys;
-        for (uint64_t key : findKeys())
+        for (uint64_t key : this->findKeys())
             keys += (keys.empty() ? "" : ",") + std::to_string(key);
         conditions.where("key", keys).beginsWith("name", "n1");
     }
@@ -122,7 +122,18 @@ struct WithNames : KeyedJoin
     }
 };
 
-QUIRN_HELPER(2, ByNumbers)
+/// The index read has more conditions.
+struct AmongNumbers : KeyedJoin
+{
+    AmongNumbers() : KeyedJoin(number, "census::names", indexed, hit) {}
+    unsigned getJoinFlags() override { return KeyedJoin::getJoinFlags() | JFindexfromactivity; }
+    void choose(Conditions &conditions, const void *row) override
+    {
+        conditions.equals("key", number.read(row).getUInt(0));
+    }
+};
+
+QUIRN_HELPER(2, ByNumbers<20>)
 QUIRN_HELPER(21, OfRequest)
 QUIRN_HELPER(22, Numbers)
 QUIRN_HELPER(23, GraphOutput(number, 0))
@@ -153,4 +164,13 @@ QUIRN_RESULT(64, 3, "OnAgents", hit)
 QUIRN_HELPER(72, Documents)
 QUIRN_HELPER(73, WithNames)
 QUIRN_RESULT(74, 4, "WithNames", hit)
+
+QUIRN_HELPER(82, RequestRows(number, "wanted"))
+QUIRN_HELPER(83, ByNumbers<90>)
+QUIRN_HELPER(91, OfRequest)
+QUIRN_HELPER(92, Numbers)
+QUIRN_HELPER(93, GraphOutput(number, 0))
+QUIRN_HELPER(84, AmongNumbers)
+QUIRN_HELPER(85, Sort(hit, "key, name"))
+QUIRN_RESULT(86, 5, "AmongNumbers", hit)
 QUIRN_PROCESS("graph1")
