@@ -91,15 +91,51 @@ private:
     std::set<std::pair<unsigned, unsigned>> readOutputs; // position of the activity, and number of the output
 };
 
+/// Agents know the values of a request, but not its results, and write no files.
+bool needsServer(const IQuirnServerActivityFactory &activity)
+{
+    switch (activity.getKind()) {
+    case VAKworkunitwrite:
+    case VAKdictionaryworkunitwrite:
+        return true;
+    case VAKdiskwrite:
+    case VAKcsvwrite:
+    case VAKxmlwrite:
+    case VAKjsonwrite:
+    case VAKindexwrite:
+        return activity.isSink(); // otherwise its rows stay in memory
+    default:
+        return false;
+    }
+}
+
+/// Refuses what would fail whenever the graph runs.
+void checkRemoteGraph(const ActivityArray &activities)
+{
+    for (unsigned i = 0; i < activities.ordinality(); ++i) {
+        const IActivityFactory &activity = activities.item(i);
+        if (auto *server = dynamic_cast<const IQuirnServerActivityFactory *>(&activity); server && needsServer(*server))
+            refuse(*server,
+                   "cannot be in a remote graph, which runs on agents: write the rows that this graph returns");
+        unsigned childId;
+        for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, childId); ++j)
+            checkRemoteGraph(*child);
+    }
+}
+
 } // namespace
 
 void checkGraph(const ActivityArray &activities)
 {
     GraphCheck(activities).checkAll();
     for (unsigned i = 0; i < activities.ordinality(); ++i) {
+        const IActivityFactory &activity = activities.item(i);
         unsigned childId;
-        for (unsigned j = 0; const ActivityArray *child = activities.item(i).queryChildQuery(j, childId); ++j)
+        for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, childId); ++j) {
             checkGraph(*child);
+            if (activity.getKind() == VAKremotegraph)
+                checkRemoteGraph(*child);
+        }
     }
 }
 

@@ -11,7 +11,7 @@ struct IOxtProcess;
 /// activity does.
 IHVundArg *createFirstHelper(HelperFactory, unsigned activityId, VundActivityKind);
 /// Refuses a graph that could not run: an activity that lacks an input or waits for itself, an output with two readers,
-/// or rows without a format. Child queries are checked, too.
+/// rows without a format, or a result or file that agents would have to write. Child queries are checked, too.
 void checkGraph(const ActivityArray &activities);
 /// Refuses a graph of the server in which an activity would misread its rows. Completes the formats with what follows
 /// from the graph, which is whether rows come in groups. The graph has to have passed checkGraph.

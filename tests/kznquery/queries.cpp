@@ -20,6 +20,15 @@ template <class I, bool ofNames = false> IHVundArg *makeHelper()
     return new CVundArgOf<I>(meta.get());
 }
 
+IHVundArg *makeOutput()
+{
+    struct Output : CVundArgOf<IHVundWorkUnitWriteArg>
+    {
+        int getSequence() override { return 0; }
+    };
+    return new Output;
+}
+
 class Queries : public testing::Test
 {
 protected:
@@ -129,6 +138,9 @@ TEST_F(Queries, WhatCannotBeLoadedSuspendsTheQueryAndSaysWhy)
         {R"(<Graph name="g"><Subgraph id="1"><Activity id="5" kind="null"/><Activity id="4" kind="filter" in="5"/>
             <Activity id="6" kind="filter" in="4"/></Subgraph></Graph>)",
          "Activity 6(filter) has rows of \"string name\", but gets \"unsigned4 id\" from 4(filter)"},
+        {R"(<Graph name="g"><Subgraph id="1"><Activity id="9" kind="remotegraph"/><ChildQuery id="10" of="9">
+            <Activity id="5" kind="null"/><Activity id="11" kind="workunitwrite" in="5"/></ChildQuery></Subgraph></Graph>)",
+         "Activity 11(workunitwrite) cannot be in a remote graph"},
         {withNodes({{8, "101"}}, ""), "Loop 8 does not name its body: _loopid is the id of its child query"},
         {R"(<Graph name="g"><graph><node id="1"/><edge id="9_0"><att name="_sourceActivity" value="8"/>
             <att name="_targetActivity" value="2"/></edge></graph></Graph>)",
@@ -138,7 +150,8 @@ TEST_F(Queries, WhatCannotBeLoadedSuspendsTheQueryAndSaysWhy)
         TestLibrary library("libfailing.so", test.query + withActivity("kind='nonempty'", "h"));
         library.helper(2, makePlainHelper).helper(3, makePlainHelper).helper(8, makeHelper<IHVundLoopArg>);
         library.helper(4, makeHelper<IHVundFilterArg, false>).helper(6, makeHelper<IHVundFilterArg, true>);
-        library.helper(5, makeHelper<IHVundArg, false>);
+        library.helper(5, makeHelper<IHVundArg, false>).helper(9, makeHelper<IHVundRemoteArg>);
+        library.helper(11, makeOutput);
         Owned<IQueryFactory> query = server(library);
         std::string error = errorOf([&] { query->checkSuspended(); });
         if (test.error.empty()) {
