@@ -112,12 +112,15 @@ void SendLink::append(std::deque<OutgoingPart> &queue, std::vector<OutgoingPart>
 void SendLink::waitForRoom(unsigned queue)
 {
     auto hasRoom = [&]() NEEDS_LOCK(lock) { return closed || queues[queue].size() < context->queueSize; };
-    const unsigned patience = receiverLost ? 0 : udpDataSendTimeout; // workers have to serve others, too
-    if (!room.wait(lock, patience, hasRoom) || closed) {
-        StringBuffer text;
+    if (!closed && hasRoom())
+        return;
+    StringBuffer text;
+    if (receiverLost) // workers have to serve others, too
+        throwErrorf(MSGAUD_operator, 3041, "Reply to %s could not be sent: it has been silent for more than %u ms",
+                    to.getText(text).text(), udpRequestDeadTimeout);
+    if (!room.wait(lock, udpDataSendTimeout, hasRoom) || closed)
         throwErrorf(MSGAUD_operator, 3041, "Reply to %s could not be sent within %u ms", to.getText(text).text(),
-                    patience);
-    }
+                    udpDataSendTimeout);
 }
 
 bool SendLink::isQueued(uint64_t request)
