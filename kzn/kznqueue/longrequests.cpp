@@ -30,14 +30,20 @@ void forEachPiece(const QuirnPacketHeader &packet, const std::function<void(cons
     }
 }
 
-LongRequests::Incomplete &LongRequests::find(const QuirnPacketHeader &header, hash64_t checksum)
+/// Returns null if there is no room for another request.
+LongRequests::Incomplete *LongRequests::find(const QuirnPacketHeader &header, hash64_t checksum)
 {
     for (Incomplete &request : requests)
         if (request.checksum == checksum && request.header.matchPacket(header) &&
             request.header.activityId == header.activityId && request.header.packetlength == header.packetlength)
-            return request;
-    while (!requests.empty() && size + header.packetlength > mostKept)
-        forget(requests.begin());
+            return &request;
+    // Requests that have begun to arrive come first. If they had to make room for new ones, many long requests could
+    // push each other out again and again. The server sends the new one again.
+    constexpr unsigned longSilence = 1000; // ms
+    if (size + header.packetlength > mostKept)
+        forgetSilent(longSilence);
+    if (size + header.packetlength > mostKept)
+        return nullptr;
     const unsigned count = countPieces(header.packetlength);
     std::list<Incomplete> added(1); // until there is memory for all of it
     Incomplete &request = added.front();
@@ -48,7 +54,7 @@ LongRequests::Incomplete &LongRequests::find(const QuirnPacketHeader &header, ha
     request.missing = count;
     requests.splice(requests.end(), added);
     size += header.packetlength;
-    return request;
+    return &request;
 }
 
 bool LongRequests::complete(MemoryBuffer &piece)
@@ -61,7 +67,10 @@ bool LongRequests::complete(MemoryBuffer &piece)
     const uint64_t place = headerSize + uint64_t(number) * pieceSize;
     REQUIRE(place < header.packetlength && length == std::min<uint64_t>(pieceSize, header.packetlength - place));
 
-    Incomplete &request = find(header, checksum);
+    Incomplete *const found = find(header, checksum);
+    if (!found)
+        return false;
+    Incomplete &request = *found;
     request.lastPiece = msTick();
     if (!request.has[number]) {
         request.has[number] = true;
@@ -82,12 +91,11 @@ void LongRequests::forget(std::list<Incomplete>::iterator request)
     requests.erase(request);
 }
 
-void LongRequests::forgetOld()
+void LongRequests::forgetSilent(unsigned ms)
 {
-    constexpr int longestSilence = 5000; // ms
     for (auto request = requests.begin(); request != requests.end();) {
         const auto next = std::next(request);
-        if (int(msTick() - request->lastPiece) > longestSilence)
+        if (msTick() - request->lastPiece > ms)
             forget(request);
         request = next;
     }

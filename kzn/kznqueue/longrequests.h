@@ -24,8 +24,8 @@ void forEachPiece(const QuirnPacketHeader &packet, const std::function<void(cons
 /// Puts pieces together. The pieces that arrived are kept when a server sends its request again, so a few lost
 /// datagrams do not matter. Requests that stay incomplete for a few seconds are dropped.
 ///
-/// With encryption, a request has different bytes each time it is sent. The checksum keeps an agent from combining
-/// pieces that were encrypted at different times.
+/// The checksum keeps an agent from combining pieces that were encrypted at different times, by the server and by an
+/// agent that passes the request on.
 class LongRequests
 {
 public:
@@ -38,7 +38,7 @@ public:
 
     /// Returns true if this was the last missing piece. The whole request then replaces it.
     bool complete(MemoryBuffer &piece);
-    void forgetOld();
+    void forgetOld() { forgetSilent(5000); }
 
 private:
     struct Incomplete
@@ -51,7 +51,8 @@ private:
         size_t missing;
         unsigned lastPiece; // when the last piece came, as msTick
     };
-    Incomplete &find(const QuirnPacketHeader &header, hash64_t checksum);
+    Incomplete *find(const QuirnPacketHeader &header, hash64_t checksum);
+    void forgetSilent(unsigned ms);
     void forget(std::list<Incomplete>::iterator request);
 
     std::list<Incomplete> requests; // the oldest first

@@ -8,6 +8,9 @@
 #include "platform/io/crypt.h"
 #include "platform/io/secret.h"
 
+#include <memory>
+#include <mutex>
+
 namespace {
 /// Returns the number of bytes before the log prefix. `available` counts all bytes that follow, including the prefix.
 unsigned lengthBeforePrefix(const byte *trace, unsigned available)
@@ -82,6 +85,14 @@ protected:
     uint16_t replyPort = 0;
 };
 
+/// The encrypted content of a long packet. Its copies share it: agents keep the pieces that have arrived until the
+/// packet is sent again, and can only put together pieces of the same encryption.
+struct SealedContent
+{
+    std::once_flag made;
+    MemoryBuffer bytes;
+};
+
 /// Is read in place. Without encryption it is also the form that is sent and queued.
 class CQuirnQueryPacket final : public CInterface,
                                 public IQuirnQueryPacket,
@@ -102,6 +113,8 @@ public:
                 smartStep = readSection();
         }
         context = {static_cast<const byte *>(data.current()), data.remaining()};
+        if (encryptInTransit && data.length() + aesOverhead > longestUncut)
+            sealed = std::make_shared<SealedContent>();
     }
 
     QuirnPacketHeader &queryHeader() const override { return header(); }
@@ -118,6 +131,7 @@ public:
         MemoryBuffer copy = copyFor(channel);
         Owned<CQuirnQueryPacket> cloned(new CQuirnQueryPacket(copy));
         cloned->sentInstead.set(this);
+        cloned->sealed = sealed;
         return cloned.detach();
     }
     IQuirnQueryPacket *repeat(uint16_t retries) const override
@@ -126,6 +140,7 @@ public:
         reinterpret_cast<QuirnPacketHeader *>(const_cast<byte *>(copy.toByteArray()))->retries = retries;
         auto repeated = new CQuirnQueryPacket(copy);
         repeated->resends = resends.load();
+        repeated->sealed = sealed;
         return repeated;
     }
     IQuirnQueryPacket *insertSkipData(unsigned length, const void *skipData) const override;
@@ -134,7 +149,6 @@ public:
     bool IsShared() const override { return CInterface::IsShared(); }
     void noteTimeSent() override
     {
-        acknowledged = false;
         unsigned now = msTick();
         timeFirstSent = now ? now : 1;
     }
@@ -184,6 +198,7 @@ private:
     }
 
     Section continuation, smartStep, context;
+    std::shared_ptr<SealedContent> sealed;       // null if the packet is short, or is not encrypted
     Linked<const CQuirnQueryPacket> sentInstead; // for a copy for one channel: the packet that all channels get, maybe
                                                  // later
     std::atomic<unsigned> timeFirstSent{0};      // msTick, never 0 once it was sent
@@ -239,11 +254,19 @@ ISerializedQuirnQueryPacket *CQuirnQueryPacket::serialize() const
 {
     if (!encryptInTransit)
         return linked(const_cast<CQuirnQueryPacket *>(this));
-    MemoryBuffer sealed(clearLength(), data.toByteArray());
-    const MemoryBuffer &key = getSecretUdpKey();
-    aesEncrypt(key.toByteArray(), key.length(), data.toByteArray() + clearLength(), data.length() - clearLength(),
-               sealed);
-    return createSerializedQuirnPacket(sealed);
+    auto seal = [this](MemoryBuffer &out) {
+        const MemoryBuffer &key = getSecretUdpKey();
+        aesEncrypt(key.toByteArray(), key.length(), data.toByteArray() + clearLength(), data.length() - clearLength(),
+                   out);
+    };
+    MemoryBuffer sent(clearLength(), data.toByteArray());
+    if (sealed) {
+        std::call_once(sealed->made, [&] { seal(sealed->bytes); });
+        sent.append(sealed->bytes.length(), sealed->bytes.toByteArray());
+    } else {
+        seal(sent);
+    }
+    return createSerializedQuirnPacket(sent);
 }
 } // namespace
 

@@ -55,6 +55,8 @@ public:
     // new reference to the form that is sent and queued
     [[nodiscard]] virtual ISerializedQuirnQueryPacket *serialize() const = 0;
     // The server sends a request again if no agent acknowledges it.
+    /// Call this after the packet was sent, because sending a long one takes time. Agents may have acknowledged it by
+    /// then.
     virtual void noteTimeSent() = 0;
     virtual void setAcknowledged() = 0;
     virtual void clearAcknowledged() = 0;

@@ -12,7 +12,6 @@ QuirnThrottledPacketSender::~QuirnThrottledPacketSender() = default;
 
 void QuirnThrottledPacketSender::sendPacket(IQuirnQueryPacket *packet)
 {
-    packet->setAcknowledged(); // until it is written, as nobody can answer it yet, and it must not be sent again
     {
         LockScope block(lock);
         queue.emplace_back(packet);

@@ -248,8 +248,8 @@ void QuirnUdpSocketQueueManager::sendPacket(IQuirnQueryPacket *packet, const IQu
     }
     if (throttledPacketSendManager)
         return throttledPacketSendManager->sendPacket(packet);
-    packet->noteTimeSent();
     write(*packet);
+    packet->noteTimeSent();
 }
 
 void QuirnUdpSocketQueueManager::write(IQuirnQueryPacket &packet) const

@@ -442,8 +442,14 @@ bool CRemoteResultAdaptor::append(Owned<Record> *records, size_t number)
     return !isDelayed;
 }
 
-/// Sends a request that was held back. If a position is sought, the agents begin there.
-void CRemoteResultAdaptor::sendDelayed(Record &record, const RemoteSeek *seek)
+void CRemoteResultAdaptor::send(const Packets &packets) const
+{
+    for (const Linked<IQuirnQueryPacket> &packet : packets)
+        QOQ->sendPacket(packet.get(), activity.queryLogCtx());
+}
+
+/// Holds a request back no longer. If a position is sought, the agents begin there.
+void CRemoteResultAdaptor::release(Record &record, const RemoteSeek *seek, Packets &toSend)
 {
     if (seek && !seek->isPlain()) {
         MemoryBuffer info;
@@ -452,7 +458,7 @@ void CRemoteResultAdaptor::sendDelayed(Record &record, const RemoteSeek *seek)
     }
     record.delayed = false;
     record.lastSign = msTick();
-    QOQ->sendPacket(record.packet.get(), activity.queryLogCtx());
+    toSend.emplace_back(record.packet.get());
 }
 
 /// Sends what was held back, because somebody reads now. A debugger that follows one request at a time gets only the
@@ -461,24 +467,19 @@ void CRemoteResultAdaptor::checkDelayed(const RemoteSeek *seek)
 {
     if (!deferredStart) // only the reader changes it
         return;
-    LockScope block(pendingCrit);
-    if (debugContext && debugContext->getExecuteSequentially()) {
-        Record *next = nullptr;
-        for (const Owned<Record> &record : pending) {
-            if (record->isWaiting())
-                return;
-            if (record->delayed && !next)
-                next = record.get();
-        }
-        if (next)
-            sendDelayed(*next, seek);
-        return;
-    }
-    deferredStart = false;
-    if (seek && doTrace(traceSmartStepping, traceMax))
+    const bool isSequential = debugContext && debugContext->getExecuteSequentially();
+    if (!isSequential && seek && doTrace(traceSmartStepping, traceMax))
         activity.queryLogCtx().CTXLOG("About to send deferred start from nextRowGE, setting requireExact to %d",
                                       !seek->stepExtra.returnMismatches());
-    for (const Owned<Record> &record : pending)
-        if (record->delayed)
-            sendDelayed(*record, seek);
+    Packets toSend;
+    {
+        LockScope block(pendingCrit);
+        if (isSequential && std::any_of(pending.begin(), pending.end(), [](auto &each) { return each->isWaiting(); }))
+            return;
+        deferredStart = isSequential;
+        for (const Owned<Record> &record : pending)
+            if (record->delayed && (!isSequential || toSend.empty()))
+                release(*record, seek, toSend);
+    }
+    send(toSend);
 }

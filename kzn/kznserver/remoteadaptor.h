@@ -154,7 +154,10 @@ private:
     void setPriority(QuirnPacketHeader &header) const;
     void send(Owned<IQuirnQueryPacket> packet, bool hasSlot);
     bool append(Owned<Record> *records, size_t number);
-    void sendDelayed(Record &record, const RemoteSeek *seek) NEEDS_LOCK(pendingCrit);
+    /// Packets to send when no lock is held, because sending a long one takes time.
+    using Packets = std::vector<Linked<IQuirnQueryPacket>>;
+    void release(Record &record, const RemoteSeek *seek, Packets &toSend) NEEDS_LOCK(pendingCrit);
+    void send(const Packets &packets) const;
     void checkDelayed(const RemoteSeek *seek = nullptr);
     void interrupt(IException *e);
 
@@ -189,7 +192,7 @@ private:
     void noteException(Record &record, const QuirnPacketHeader &header, IMessageUnpackCursor &rows);
     [[noreturn]] void limitExceeded(bool isKeyed);
     void retryPending(unsigned silenceLimit);
-    void resend(Record &record, unsigned silenceLimit);
+    void repeat(Record &record, unsigned silenceLimit, Packets &toSend) NEEDS_LOCK(pendingCrit);
 
     // Rows
     const void *getRow(IMessageUnpackCursor &cursor);

@@ -195,6 +195,7 @@ void CRemoteResultAdaptor::takeRows(Record &record, const QuirnPacketHeader &hea
     else if (record.hasSlot)
         buffers[header.channel]->flowController.signal();
 
+    Packets toSend;
     LockScope block(pendingCrit);
     record.result = std::move(reply);
     if (!continuation)
@@ -208,7 +209,9 @@ void CRemoteResultAdaptor::takeRows(Record &record, const QuirnPacketHeader &hea
     if (next.delayed && doTrace(traceSmartStepping, traceMax))
         activity.queryLogCtx().CTXLOG("Deferring continuation");
     if (!next.delayed)
-        sendDelayed(next, nullptr);
+        release(next, nullptr, toSend);
+    block.leave();
+    send(toSend);
 }
 
 Owned<CQuirnServerQueryPacket> CRemoteResultAdaptor::createContinuation(const Record &record,
@@ -396,6 +399,7 @@ void CRemoteResultAdaptor::retryPending(unsigned silenceLimit)
     const unsigned now = msTick();
     lastRetryCheck = now;
     const IQuirnContextLogger &logctx = activity.queryLogCtx();
+    Packets toSend;
     LockScope block(pendingCrit);
     if (acknowledgeAllRequests && doTrace(traceQuirnPackets))
         logctx.CTXLOG("Checking %u pending packets for ack status", unsigned(pending.size()));
@@ -417,11 +421,13 @@ void CRemoteResultAdaptor::retryPending(unsigned silenceLimit)
                               unsigned(packetAcknowledgeTimeout));
             activity.noteStatistic(StNumAckRetries, 1);
         }
-        resend(*record, silenceLimit);
+        repeat(*record, silenceLimit, toSend);
     }
+    block.leave();
+    send(toSend);
 }
 
-void CRemoteResultAdaptor::resend(Record &record, unsigned silenceLimit)
+void CRemoteResultAdaptor::repeat(Record &record, unsigned silenceLimit, Packets &toSend)
 {
     QuirnPacketHeader header = record.currentHeader();
     const bool isStranger = QOQ->isStranger();
@@ -434,10 +440,10 @@ void CRemoteResultAdaptor::resend(Record &record, unsigned silenceLimit)
         activity.queryLogCtx().logOperatorException(failure.get(), __FILE__, __LINE__, "CRemoteResultAdaptor::retry");
         throw failure.detach();
     }
-    const uint16_t toSend = header.retry();
+    const uint16_t retries = header.retry();
     record.retries = header.retries;
-    record.packet.take(record.packet->repeat(toSend)); // the previous packet may still be in use
-    QOQ->sendPacket(record.packet.get(), activity.queryLogCtx());
+    record.packet.take(record.packet->repeat(retries)); // the previous packet may still be in use
+    toSend.emplace_back(record.packet.get());
 }
 
 // ---- The stream --------------------------------------------------------------------------------------------------
@@ -567,12 +573,15 @@ void CRemoteResultAdaptor::loadMerger()
 /// Sends the request for a continuation that the merge needs next, unless it was sent already.
 void CRemoteResultAdaptor::requestContinuation(Record &record, const RemoteSeek &seek)
 {
+    Packets toSend;
     LockScope block(pendingCrit);
     if (!record.delayed)
         return;
     if (doTrace(traceSmartStepping, traceMax))
         activity.queryLogCtx().CTXLOG("About to send continuation, from doContinuation");
-    sendDelayed(record, &seek);
+    release(record, &seek, toSend);
+    block.leave();
+    send(toSend);
 }
 
 /// Removes a request whose reply the merge reads from now on.

@@ -14,6 +14,7 @@
 #include "tests/kit/packetkey.h"
 #include "tests/kzncontext/support.h"
 
+#include <set>
 #include <unistd.h>
 
 using testing::HasSubstr;
@@ -239,14 +240,14 @@ TEST_F(Network, PiecesOfALongRequestMayBeLostRepeatedAndOvertaken)
     EXPECT_EQ(answer(request), "rows ");
 }
 
-/// Each sending is encrypted anew, so pieces of two of them are not put together.
-TEST_F(SealedNetwork, ALongRequestMayLoseAPiece)
+/// A request that is sent again has the same encrypted content, so its pieces complete those that have arrived.
+TEST_F(SealedNetwork, ALongRequestMayLosePieces)
 {
     Request request;
     MemoryBuffer packet = makeRequest(request, 0);
     const std::string text(200000, 'x');
     packet.append(text.size(), text.data());
-    const Owned<IQuirnQueryPacket> plain(createQuirnPacket(packet));
+    Owned<IQuirnQueryPacket> plain(createQuirnPacket(packet));
     auto sendWithout = [&](int lost) {
         const Owned<ISerializedQuirnQueryPacket> encrypted(plain->serialize());
         forEachPiece(encrypted->queryHeader(), [&](const MemoryBuffer &piece) {
@@ -259,8 +260,48 @@ TEST_F(SealedNetwork, ALongRequestMayLoseAPiece)
     };
     sendWithout(5);
     EXPECT_EQ(replies(request, 1, 50), "none");
-    sendWithout(-1);
+    plain.take(plain->repeat(1));
+    sendWithout(0);
     EXPECT_EQ(answer(request), "rows ");
+}
+
+TEST_F(Network, ALongRequestIsNotRepeatedWhileItIsBeingSent)
+{
+    Request request;
+    MemoryBuffer packet = makeRequest(request, 0);
+    const std::string text(1 << 20, 'x'); // takes some ms
+    packet.append(text.size(), text.data());
+    const Owned<IQuirnQueryPacket> sent(createQuirnPacket(packet));
+    const unsigned begun = msTick();
+    QOQ->sendPacket(sent.get(), StringContextLogger("test"));
+    EXPECT_FALSE(sent->resendNeeded(begun + packetAcknowledgeTimeout + 2));
+}
+
+/// If there is not enough memory for all of them, some have to wait until they are sent again.
+TEST(LongRequests, DoNotPushEachOtherOut)
+{
+    constexpr unsigned count = 5;
+    QuirnPacketHeader header({TestAgentQuery::hash, 7}, 1, 1, 0);
+    MemoryBuffer packet(sizeof(header), &header);
+    memset(packet.reserve(longestRequest - sizeof(header)), 'x', longestRequest - sizeof(header));
+    packet.writeAt(0, packet.length());
+    std::vector<MemoryBuffer> pieces;
+    forEachPiece(*reinterpret_cast<const QuirnPacketHeader *>(packet.toByteArray()),
+                 [&](const MemoryBuffer &piece) { pieces.emplace_back(piece.length(), piece.toByteArray()); });
+
+    LongRequests received;
+    std::set<unsigned> complete;
+    for (unsigned sending = 0; sending < 2; ++sending) {
+        const std::set<unsigned> before = complete;
+        for (const MemoryBuffer &piece : pieces)
+            for (unsigned i = 0; i < count; ++i) {
+                MemoryBuffer own(piece.length(), piece.toByteArray());
+                own.writeAt(offsetof(QuirnPacketHeader, channel), uint16_t(i + 1));
+                if (!before.count(i) && received.complete(own))
+                    complete.insert(i);
+            }
+    }
+    EXPECT_EQ(complete.size(), count);
 }
 
 TEST_F(Network, WhatThisNodeAloneServesStaysInIt)
