@@ -486,6 +486,21 @@ TEST_F(Network, ADebuggedRequestRunsOnTheFirstAgentThatHasNotFailed)
     EXPECT_EQ(answer(request), "rows ");
 }
 
+/// Such a server would not notice if the request came to another agent.
+TEST_F(Network, DebuggedRequestsOfServersOfEarlierBuildsEnd)
+{
+    isDebugged = true;
+    for (const unsigned myPlace : {0, 1}) {
+        Request request;
+        MemoryBuffer packet = makeRequest(request, myPlace);
+        packet.writeAt(offsetof(QuirnPacketHeader, layout), uint32_t(0));
+        send(packet);
+        const Reply reply = request.receive();
+        EXPECT_EQ(reply.activityId, unsigned(QUIRN_EXCEPTION));
+        EXPECT_EQ(reply.retries, myPlace ? 12u : unsigned(QUERY_ABORTED));
+    }
+}
+
 TEST_F(Network, AnAgentThatDidNotAnswerIsAskedLast)
 {
     auto countFirst = [&](ServerIdentifier agent) {
