@@ -68,19 +68,20 @@ public:
     bool isDone()
     {
         madeFrom = describeSources();
-        if (hasWrittenAll())
-            return true;
-        removeNewFiles({written.begin(), written.end()});
-        return hasWrittenAll();
+        if (!hasWrittenAll()) {
+            removeNewFiles({written.begin(), written.end()});
+            if (!hasWrittenAll())
+                return false;
+        }
+        noteNewFiles(); // they were held back after an earlier run
+        return true;
     }
     /// Returns the value from the last call of `isDone`.
     const std::string &queryMadeFrom() const { return madeFrom; }
     /// Call this after the program has run.
     void noteDone()
     {
-        for (const std::string &name : listNewFiles())
-            if (isMadeFromThis(name))
-                written.insert(name);
+        noteNewFiles();
         for (const std::string &name : written)
             if (!isLogical(name))
                 notePath(name);
@@ -163,6 +164,13 @@ private:
 
     // ---- What has been written
 
+    /// Adds files whose names the program only says during its run.
+    void noteNewFiles()
+    {
+        for (const std::string &name : listNewFiles())
+            if (isMadeFromThis(name))
+                written.insert(name);
+    }
     bool hasWrittenAll() const
     {
         return !written.empty() && std::all_of(written.begin(), written.end(), [this](const std::string &name) {

@@ -207,6 +207,10 @@ TEST_F(ChainTest, DataOfYesterdayStaysWhenAProgramFails)
     EXPECT_EQ(serve(&says), 0) << says;
     EXPECT_EQ(says.find("(chain_e_data)"), says.npos) << "it was ready: " << says;
     expect(present());
+    for (const fs::directory_entry &file : fs::directory_iterator(directory + "/data/chain"))
+        if (file.path().filename().string().starts_with("named")) {
+            EXPECT_NE(readFile(file.path()).find("e2"), std::string::npos) << file;
+        }
 
     fs::copy_file(libraryPath("chain_e_data"), libraryPath("copied_data"));
     libraries.push_back(libraryPath("copied_data"));
