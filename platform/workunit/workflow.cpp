@@ -321,7 +321,7 @@ void WorkflowMachine::perform(IGlobalCodeContext *ctx, IOxtProcess *process)
                 isDone = true;
             } catch (IException *e) {
                 Owned<IException> failure(e);
-                // If an item has run on another thread in the meantime, it cannot be repeated.
+                // An item may have run on another thread in the meantime.
                 if (!givesWay(e) || !canStartOver())
                     throw failure.detach();
                 startOver();
@@ -338,27 +338,42 @@ void WorkflowMachine::perform(IGlobalCodeContext *ctx, IOxtProcess *process)
     end();
 }
 
+/// Returns whether the item is a persist, or reports the version of one.
+bool WorkflowMachine::isOfPersist(const CWorkflowItem &item) const
+{
+    bool found = item.mode == ItemMode::persist;
+    for (unsigned i = 0; i < workflow->ordinality(); i++)
+        found |= workflow->at(i).persistWfid == item.wfid;
+    return found;
+}
+
+/// Returns whether the item is complete, and stays valid if others build persists in the meantime.
+bool WorkflowMachine::isSettled(const CWorkflowItem &item) const
+{
+    return item.state == ItemState::done &&
+           (!item.onSuccess || workflow->item(item.onSuccess).state == ItemState::done) && !isOfPersist(item) &&
+           listInputPersists(item).empty();
+}
+
 bool WorkflowMachine::canStartOver() const
 {
-    std::unordered_set<unsigned> versions;
-    for (unsigned i = 0; i < workflow->ordinality(); i++)
-        versions.insert(workflow->at(i).persistWfid);
     for (unsigned i = 0; i < workflow->ordinality(); i++) {
         const CWorkflowItem &item = workflow->at(i);
-        if (item.hasRun && !item.mayRunAgain && item.mode != ItemMode::persist && !versions.count(item.wfid))
+        const bool mayRepeat = isOfPersist(item) || (item.mayRunAgain && item.state != ItemState::done);
+        if (item.hasRun && !mayRepeat && !isSettled(item))
             return false;
     }
     return true;
 }
 
-/// Keeps what earlier runs of the workunit have done.
+/// Keeps what is settled, and what earlier runs of the workunit have done.
 void WorkflowMachine::startOver()
 {
     std::vector<unsigned> repeated;
     {
         LockScope block(current->lock);
         for (auto &[wfid, run] : current->items) {
-            if (!run.ranHere)
+            if (!run.ranHere || isSettled(workflow->item(wfid)))
                 continue;
             run = {};
             workflow->item(wfid).state = ItemState::ready;
@@ -401,8 +416,9 @@ bool WorkflowMachine::runArrivedItems()
 {
     bool any = false;
     for (unsigned i = 0; i < workflow->ordinality(); i++)
-        if (workflow->at(i).takeEvent()) {
+        if (workflow->at(i).hasEvent) {
             runEventItem(workflow->at(i));
+            workflow->at(i).hasEvent = false; // if the item has given way, the event is still to come
             any = true;
         }
     return any;

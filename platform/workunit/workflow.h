@@ -78,14 +78,11 @@ public:
 
     bool waitsForEvent() const { return mode == ItemMode::event || !eventName.isEmpty(); }
     bool wantsEvent(const char *name, const char *text) const;
-    /// Marks the item to be run for this event. Only the machine's thread may use this function and the two texts.
+    /// Marks the item to be run for this event. Only the machine's thread may use this function and the members below.
     void noteEvent(const char *name, const char *text);
-    bool takeEvent() { return std::exchange(hasEvent, false); }
+    bool hasEvent = false;
     StringAttr arrivedName;
     StringAttr arrivedText;
-
-private:
-    bool hasEvent = false;
 };
 
 class CWorkflowItems : public CInterface
@@ -227,8 +224,9 @@ protected:
     void runItem(CWorkflowItem &item); // runs the item's own code
     /// Returns the persists that the item's dependencies need, directly or indirectly.
     std::vector<const CWorkflowItem *> listInputPersists(const CWorkflowItem &item) const;
-    /// Returns whether a hook may throw GIVE_WAY. This is so if the run has only built persists, checked whether they
-    /// are up to date, and run items that have retries, because all of these can be repeated.
+    /// Returns whether a hook may throw GIVE_WAY. This is so if the run can repeat or keep everything that it has
+    /// begun. It repeats persists, the checks whether they are up to date, and failed items that have retries. It keeps
+    /// complete items that need no persist.
     bool canStartOver() const;
 
     Owned<CWorkflowItems> workflow;
@@ -241,6 +239,8 @@ private:
     class ItemClaim;
     class SingleTurn;
 
+    bool isOfPersist(const CWorkflowItem &item) const;
+    bool isSettled(const CWorkflowItem &item) const;
     void startOver();
     void runTopItems();
     void runEventItems();

@@ -346,10 +346,10 @@ TEST_F(Workflow, RunsThatWaitForEachOtherBothEnd)
         return ran + " / " + outcome;
     };
     std::string withOthers;
-    std::thread other([&] { withOthers = runBoth("e", "f", "<Item wfid='1'/>"); });
-    EXPECT_EQ(runBoth("c", "d", ""), "3 2 5 4 / 3 2 5 3 2 5 4") << "the later one starts over";
+    std::thread other([&] { withOthers = runBoth("e", "f", "<Item wfid='1'><Dependency wfid='2'/></Item>"); });
+    EXPECT_EQ(runBoth("c", "d", "<Item wfid='1'/>"), "1 3 2 5 4 / 1 3 2 5 3 2 5 4") << "the later one starts over";
     other.join();
-    EXPECT_THAT(withOthers, testing::StartsWith("1 3 2 5 4 / 1413: Cannot build PERSIST('e'): workunit wu-"));
+    EXPECT_THAT(withOthers, testing::StartsWith("3 2 1 5 4 / 1413: Cannot build PERSIST('e'): workunit wu-"));
 }
 
 TEST_F(Workflow, APersistWhoseBuilderIsKilledIsBuiltAgain)

@@ -321,7 +321,7 @@ TEST_F(Stored, EventsWaitForTheirWorkunit)
     }
     schedule->lock();
     EXPECT_TRUE(schedule->pull(*items));
-    EXPECT_TRUE(items->item(1).takeEvent());
+    EXPECT_TRUE(items->item(1).hasEvent);
     EXPECT_STREQ(items->item(1).arrivedText.get(), "new one");
     items->item(1).eventCount = 0;
     EXPECT_FALSE(schedule->pull(*items));

@@ -316,29 +316,39 @@ TEST(Workflow, PersistsReportTheirVersionAndKnowTheirInputs)
     EXPECT_THAT(machine.query->ran, ElementsAre(4, 3, 2, 1));
 }
 
-TEST(Workflow, StartsOverWhileItHasOnlyBuiltPersists)
+TEST(Workflow, StartsOverWithoutRepeatingWhatIsDone)
 {
-    // Item 6 needs the persist 3. Item 5 runs before them, item 9 after them
-    for (const char *first : {"5", "9"}) {
-        const std::string items =
-            std::string("<Workflow><Item wfid='6'><Dependency wfid='3'/></Item>"
-                        "<Item wfid='3' mode='persist' persistName='p' persistWfid='4'/><Item wfid='4'/><Item wfid='") +
-            first + "'/></Workflow>";
-        Machine machine(items.c_str());
+    // Item 6 needs the persist 3, whose first run gives way.
+    const std::string use = "<Item wfid='6'><Dependency wfid='3'/></Item>"
+                            "<Item wfid='3' mode='persist' persistName='p' persistWfid='4'/><Item wfid='4'/>";
+    struct
+    {
+        std::string items;
+        std::vector<unsigned> ran; // empty: it cannot start over
+    } cases[] = {
+        {use + "<Item wfid='9'/>", {4, 3, 4, 3, 6, 9}},
+        {use + "<Item wfid='5'/>", {5, 4, 3, 4, 3, 6}},
+        {use + "<Item wfid='5' retries='2'/>", {5, 4, 3, 4, 3, 6}},
+        {use + "<Item wfid='5' onSuccess='8'/><Item wfid='8'><Dependency wfid='3'/></Item>", {}},
+        {use + "<Item wfid='5' retries='2'><Dependency wfid='7'/></Item><Item wfid='7' mode='persist'/>", {}},
+        {"<Item wfid='8' event='e' eventCount='1'><Dependency wfid='3'/></Item><Item wfid='3' mode='persist'/>",
+         {3, 3, 8}}};
+    for (auto &test : cases) {
+        Machine machine(("<Workflow>" + test.items + "</Workflow>").c_str());
+        machine.events = {{"e", ""}};
         int builds = 0;
         machine.runPersist = [&](CWorkflowItem &item) {
-            machine.runDependency(item, item.persistWfid);
+            if (item.persistWfid)
+                machine.runDependency(item, item.persistWfid);
             machine.runItem(item);
-            if (++builds == 1)
+            if (item.wfid == 3 && ++builds == 1)
                 throw new WorkflowException(7, "in the way", 0, WorkflowException::GIVE_WAY, MSGAUD_user);
         };
-        const bool canStartOver = *first == '9';
-        EXPECT_EQ(machine.runAndFail(), canStartOver ? "" : "7: in the way");
-        EXPECT_EQ(machine.waits, canStartOver);
-        if (canStartOver)
-            EXPECT_THAT(machine.query->ran, ElementsAre(4, 3, 4, 3, 6, 9));
-        else
-            EXPECT_THAT(machine.query->ran, ElementsAre(5, 4, 3));
+        EXPECT_EQ(machine.runAndFail(), test.ran.empty() ? "7: in the way" : "") << test.items;
+        EXPECT_EQ(machine.waits, !test.ran.empty());
+        if (!test.ran.empty()) {
+            EXPECT_EQ(machine.query->ran, test.ran) << test.items;
+        }
     }
 }
 
