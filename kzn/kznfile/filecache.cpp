@@ -21,6 +21,23 @@
 #include <set>
 #include <string>
 
+PartVersion getVersion(IPartDescriptor &part)
+{
+    PartVersion version;
+    const IPropertyTree &properties = part.queryProperties();
+    int64_t size = properties.readInt64("@compressedSize", properties.readInt64("@size", -1));
+    if (size >= 0 && !properties.readBool("@local")) // the size of a local file is not published, but was looked up
+        version.size = offset_t(size);
+    if (checkFileDate)
+        version.modified.setText(properties.queryAttribute("@modified"));
+    const IFileDescriptor &file = part.queryFile();
+    const char *kind = file.queryKind();
+    version.isCompressed = file.isCompressed();
+    version.isKey = kind && !strcmp(kind, "key");
+    part.getCrc(version.crc);
+    return version;
+}
+
 namespace {
 
 /// Finds the parts and lists them. Parts have references to the cache, but the cache has none to them.
@@ -87,23 +104,6 @@ private:
 };
 
 // ---- Where a part can be read ---------------------------------------------------------------------------------------
-
-PartVersion getVersion(IPartDescriptor &part)
-{
-    PartVersion version;
-    const IPropertyTree &properties = part.queryProperties();
-    int64_t size = properties.readInt64("@compressedSize", properties.readInt64("@size", -1));
-    if (size >= 0 && !properties.readBool("@local")) // the size of a local file is not published, but was looked up
-        version.size = offset_t(size);
-    if (checkFileDate)
-        version.modified.setText(properties.queryAttribute("@modified"));
-    const IFileDescriptor &file = part.queryFile();
-    const char *kind = file.queryKind();
-    version.isCompressed = file.isCompressed();
-    version.isKey = kind && !strcmp(kind, "key");
-    part.getCrc(version.crc);
-    return version;
-}
 
 bool isHere(const char *location, const char *localName)
 {

@@ -24,6 +24,8 @@ struct PartVersion
     }
 };
 
+PartVersion getVersion(IPartDescriptor &part);
+
 enum QuirnFileStatus
 {
     FileSizeMismatch = 0,

@@ -3,14 +3,17 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/fileioarray.h"
+#include "kzn/kznfile/lazyfile.h"
 #include "kzn/kznfile/partlocations.h"
 #include "platform/index/keyindex.h"
 #include "platform/observe/log.h"
 #include "platform/observe/repeated.h"
+#include "platform/store/filemark.h"
 #include "platform/tree/config.h"
 #include "platform/udp/topology.h"
 
 #include <algorithm>
+#include <optional>
 
 /// Opens a part. Returns false if that fails, but the part is optional.
 bool PartOpener::tryOpen(const SubFile &sub, auto open)
@@ -92,6 +95,42 @@ IKeyArray *PartOpener::createKeyArray(const char *name)
             parts->append(keys.get());
         return parts.detach();
     }
+    return createPartArray();
+}
+
+/// Returns the size of a part on this machine's disk, or nothing if the disk does not have the published version. This
+/// is only known if the name or the time of the file shows its version.
+static std::optional<offset_t> findOnDisk(IPartDescriptor &part)
+{
+    StringBuffer path;
+    part.getLocalPath(path, 0);
+    const PartVersion version = getVersion(part);
+    const FileStamp stamp = getFileStamp(path.text());
+    if (!stamp.exists() || (version.modified.isNull() && !findUniqueSuffix(path.text())) ||
+        fileUpToDate(*Owned<IFile>(createFileObject(path.text())), version, true) != FileIsValid)
+        return {};
+    return stamp.size;
+}
+
+IKeyArray *PartOpener::createSmallKeyArray()
+{
+    constexpr offset_t small = 8 << 20; // each node can keep so much in memory, and read it quickly without help
+    offset_t size = 0;
+    for (const SubFile &sub : subFiles)
+        for (unsigned number = 0; number < sub.countParts(); ++number) {
+            const std::optional<offset_t> found = findOnDisk(*sub.descriptor->queryPartAt(number));
+            if (!found || (size += *found) > small)
+                return nullptr;
+        }
+    Owned<IKeyArray> keys(createPartArray());
+    const bool areHere =
+        foundAll() && std::none_of(parts.begin(), parts.end(), [](auto &part) { return part->isRemote(); });
+    return areHere ? keys.detach() : nullptr; // a part may have been removed since, or was opened on another machine
+}
+
+IKeyArray *PartOpener::createPartArray()
+{
+    Owned<IKeyArray> parts(createEmptyKeyArray());
     unsigned numParts = 0;
     for (const SubFile &sub : subFiles)
         numParts = std::max(numParts, sub.countKeyParts());

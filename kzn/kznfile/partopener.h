@@ -22,6 +22,9 @@ public:
 
     [[nodiscard]] IFileIOArray *createFileArray();             // new reference
     [[nodiscard]] IKeyArray *createKeyArray(const char *name); // new reference
+    /// Returns the keys of all parts, if the index is small and this machine's disk has it in the published version.
+    /// Otherwise returns null.
+    [[nodiscard]] IKeyArray *createSmallKeyArray();
     bool foundAll() const { return !leftOut; }
     std::vector<Owned<ILazyFileIO>> takeParts() { return std::move(parts); } // all parts that it has opened
 
@@ -29,6 +32,7 @@ private:
     bool tryOpen(const SubFile &sub, auto open);
     ILazyFileIO *openPart(const SubFile &sub, unsigned part, QuirnFileType fileType);
     IKeyIndex *openKey(const SubFile &sub, unsigned part, bool isTopLevel);
+    IKeyArray *createPartArray();
     IKeyIndexSet *createKeySet(unsigned part);
     IKeyIndexSet *createTopLevelKeySet(const char *name);
 

@@ -31,6 +31,7 @@
 #include <atomic>
 #include <cstring>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -219,6 +220,7 @@ public:
                                    const char *queryName) const override;
     IFileIOArray *getIFileIOArray(bool isOpt, unsigned channel) const override;
     IKeyArray *getKeyArray(bool isOpt, unsigned channel) const override;
+    IKeyArray *getSmallKeyArray() const override;
     IFilePartMap *getFileMap() const override;
     IInMemoryIndexManager *getIndexManager(bool isOpt, unsigned channel, IOutputMetaData *preloadLayout,
                                            bool preload) const override;
@@ -284,6 +286,7 @@ private:
     Linked<IResolvedFileCache> cached GUARDED_BY(lock); // the cache in which this file can be found
     mutable PerChannel<IFileIOArray> fileArrays GUARDED_BY(lock);
     mutable PerChannel<IKeyArray> keyArrays GUARDED_BY(lock);
+    mutable std::optional<Linked<IKeyArray>> smallKeys GUARDED_BY(lock); // null if the index is large or not here
     mutable PerChannel<LoadedChannel> indexManagers GUARDED_BY(lock);
     mutable Owned<IFilePartMap> fileMap GUARDED_BY(lock);
 };
@@ -444,6 +447,17 @@ IKeyArray *CResolvedFile::getKeyArray(bool isOpt, unsigned channel) const
     Owned<IKeyArray> keys(opener.createKeyArray(lfn.get()));
     openedParts.add(opener.takeParts());
     return keyArrays.add(channel, opener.foundAll(), std::move(keys));
+}
+
+IKeyArray *CResolvedFile::getSmallKeyArray() const
+{
+    LockScope block(lock);
+    if (!smallKeys) {
+        PartOpener opener(subFiles, 0, true, false);
+        smallKeys.emplace().take(opener.createSmallKeyArray());
+        openedParts.add(opener.takeParts());
+    }
+    return smallKeys->getLink();
 }
 
 IInMemoryIndexManager *CResolvedFile::getIndexManager(bool isOpt, unsigned channel, IOutputMetaData *preloadLayout,

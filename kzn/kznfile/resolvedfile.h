@@ -36,6 +36,8 @@ public:
                                            FileFormatMode fileMode, const char *queryName) const = 0;
     virtual IFileIOArray *getIFileIOArray(bool isOpt, unsigned channel) const = 0;
     virtual IKeyArray *getKeyArray(bool isOpt, unsigned channel) const = 0;
+    /// The keys of all parts, if this node can read the whole index as quickly as the agents. Otherwise null.
+    virtual IKeyArray *getSmallKeyArray() const = 0;
     virtual IFilePartMap *getFileMap() const = 0; // may return null
     virtual unsigned getNumParts() const = 0;
     virtual IInMemoryIndexManager *getIndexManager(bool isOpt, unsigned channel, IOutputMetaData *preloadLayout,

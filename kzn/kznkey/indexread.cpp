@@ -16,6 +16,13 @@ void ReadIndex::open(const IResolvedFile &file, const IndexFormat &format, Recor
                                          format.expected.get(), mode, FileFormatMode::index, queryName));
     keySet.take(file.getKeyArray(isOpt, channel));
     allKeys.clear();
+    parts.clear();
+}
+
+void ReadIndex::openParts(const IResolvedFile &file)
+{
+    if (!areKeysHere())
+        parts.take(file.getSmallKeyArray());
 }
 
 void ReadIndex::clear()
@@ -23,6 +30,7 @@ void ReadIndex::clear()
     keySet.clear();
     translators.clear();
     allKeys.clear();
+    parts.clear();
 }
 
 IKeyIndex *ReadIndex::queryOnlyKey() const
@@ -38,7 +46,7 @@ bool ReadIndex::areKeysHere() const
         IKeyIndexSet *subFiles = keySet->querySet(part);
         for (unsigned i = 0; subFiles && i < subFiles->count(); ++i)
             if (const IKeyIndex *key = subFiles->queryKey(i)) {
-                if (key->isTopLevelKey())
+                if (key->isTopLevelKey() && !parts)
                     return false;
                 ++numKeys;
             }

@@ -5,6 +5,8 @@
 #include "platform/index/keyindex.h"
 #include "platform/runtime/transform.h"
 
+#include <algorithm>
+
 class IResolvedFile;
 class KeptConditions;
 struct IHVundIndexReadBaseArg;
@@ -32,9 +34,12 @@ struct ReadIndex
     Linked<IKeyArray> keySet;
     Linked<ITranslatorSet> translators;
     Linked<IKeyIndexSet> allKeys; // keys of all parts and subfiles; set by joinKeys
+    /// The keys to which the top-level keys lead, if they are read in this process. Null if agents read them.
+    Linked<IKeyArray> parts;
 
     void open(const IResolvedFile &file, const IndexFormat &format, RecordTranslationMode mode, bool isOpt,
               unsigned channel, const char *queryName);
+    void openParts(const IResolvedFile &file); ///< sets `parts` if the index is small and on this machine
     void clear();
     /// Throws error 1417 if the rows have several layouts, because a merger cannot distinguish them.
     void checkMerging() const;
@@ -46,7 +51,18 @@ struct ReadIndex
         IKeyIndex *key = queryOnlyKey();
         return key && !key->isTopLevelKey();
     }
-    bool areKeysHere() const; // whether all keys have rows; false if one is a top-level key
+    bool areKeysHere() const; // whether everything is read in this process
+    /// Calls visit(part, key) for a part of a subfile, or for all of them if `partNo` is 0, until it returns false.
+    /// Returns the last result.
+    template <class Visit> bool visitParts(unsigned partNo, unsigned subFile, Visit visit) const
+    {
+        const unsigned end = partNo ? partNo + 1 : parts->length();
+        for (unsigned part = std::max(partNo, 1u); part < end; ++part)
+            if (IKeyIndexSet *keys = parts->querySet(part))
+                if (IKeyIndex *key = keys->queryKey(subFile); key && !visit(part, *key))
+                    return false;
+        return true;
+    }
     const IDynamicTransform *queryTranslator(unsigned subFile) const
     {
         return translators ? translators->queryTranslator(subFile) : nullptr;

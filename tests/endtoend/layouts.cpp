@@ -165,6 +165,7 @@ struct Layout
     unsigned numParts = 1;  // of each file
     const char *asked = ""; // beside the values of each request
     bool isOneDown = false;
+    bool areSmallReadHere = false; // otherwise agents read all indexes, as if they were large
 };
 void PrintTo(const Layout &layout, std::ostream *out) { *out << layout.name; }
 
@@ -179,7 +180,9 @@ public:
         std::ofstream config(directory + "/node.yaml");
         config << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  storeDirectory: " << directory << "/store\n"
                << "  querySets: examples\n  queryDir: queries\n  maxHttpConnectionRequests: 1000000\n  "
-               << layout.options << "\n  QuirnFarmProcess:\n    - port: " << port << "\n  QuirnServerProcess:\n";
+               << layout.options
+               << (layout.numParts > 1 && !layout.areSmallReadHere ? "\n  disableLocalOptimizations: true" : "")
+               << "\n  QuirnFarmProcess:\n    - port: " << port << "\n  QuirnServerProcess:\n";
         for (unsigned i = 0; i < layout.numNodes; ++i) {
             hosts.push_back("127." + std::to_string(process >> 8 & 0x7f) + "." + std::to_string(process & 0xff) + "." +
                             std::to_string(10 * number + i + 1));
@@ -357,6 +360,7 @@ TEST_P(Layouts, GiveTheAnswersOfOneNode)
 const Layout layouts[] = {
     {"OverSockets", 1, "localAgent: false"},
     {"ThreeNodes", 3, "agentConfig: cyclic\n  numDataCopies: 2", 3},
+    {"SmallIndexesOnEachNode", 3, "agentConfig: cyclic\n  numDataCopies: 2", 3, "", false, true},
     {"OneDown", 3, "agentConfig: cyclic\n  numDataCopies: 2\n  lowTimeout: 2000", 3, "", true},
     {"EachAlone", 3, "localAgent: true\n  agentConfig: simple\n  numDataCopies: 3", 3},
     {"Debugged", 3, "agentConfig: cyclic\n  numDataCopies: 2", 3, "\"@debug\": 1, \"@break\": 0"},

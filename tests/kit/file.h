@@ -28,6 +28,7 @@ public:
     }
     IFileIOArray *getIFileIOArray(bool, unsigned) const override { return nullptr; }
     IKeyArray *getKeyArray(bool, unsigned) const override { return nullptr; }
+    IKeyArray *getSmallKeyArray() const override { return nullptr; }
     IFilePartMap *getFileMap() const override { return nullptr; }
     unsigned getNumParts() const override { return 0; }
     IInMemoryIndexManager *getIndexManager(bool, unsigned, IOutputMetaData *, bool) const override { return nullptr; }

@@ -1,5 +1,6 @@
 #include "tests/kit/indexes.h"
 #include "kzn/kznfile/createresolvedfile.h"
+#include "platform/core/clock.h"
 #include "platform/index/keybuilder.h"
 #include "platform/index/keyindex.h"
 #include "platform/io/file.h"
@@ -34,7 +35,7 @@ Owned<IKeyIndex> writeKey(const std::string &path, const std::function<void(IFil
 
 } // namespace
 
-Owned<IResolvedFile> TestIndex::write(const std::string &directory, unsigned numParts) const
+Owned<IResolvedFile> TestIndex::write(const std::string &directory, unsigned numParts, bool areTimesKnown) const
 {
     static std::atomic<unsigned> number{0};
     const std::string name = "test::index" + std::to_string(++number);
@@ -46,7 +47,12 @@ Owned<IResolvedFile> TestIndex::write(const std::string &directory, unsigned num
         const std::string path = directory + "/" + name + "." + std::to_string(part + 1);
         Owned<IKeyIndex> key = writeKey(path, build);
         Owned<IPropertyTree> properties(createPTree("Part"));
-        properties->writeInt64("@size", int64_t(Owned<IFile>(createFileObject(path.c_str()))->size()));
+        const Owned<IFile> written(createFileObject(path.c_str()));
+        properties->writeInt64("@size", int64_t(written->size()));
+        CDateTime modified;
+        StringBuffer text;
+        if (areTimesKnown && written->getModified(modified))
+            properties->setAttribute("@modified", modified.getText(text).text());
         file->placePart(part, SocketEndpoint(), path.c_str(), properties.detach());
         return key;
     };

@@ -10,6 +10,8 @@
 #include "platform/store/filedesc.h"
 #include "tests/kznpilk/node.h"
 
+#include <filesystem>
+
 using testing::ElementsAre;
 
 namespace {
@@ -135,6 +137,38 @@ TEST_F(ResolvedFiles, GiveEachChannelItsKeys)
     Owned<IFileDescriptor> flat = createFile("flat", {"a"});
     flat->queryProperties().setAttribute("@kind", "flat");
     EXPECT_NE(errorOf([&] { resolve({createIndex("four", 1).get(), flat.get()}); }), "");
+}
+
+TEST_F(ResolvedFiles, AreReadHereIfTheyAreSmallAndTheDiskHasAllOfThisVersion)
+{
+    CDateTime past;
+    past.setText("2020-02-20T20:20:20");
+    struct Case
+    {
+        const char *name, *published;
+        offset_t largestPart;
+        bool isHere;
+    };
+    for (const Case &one :
+         {Case{"same", "2020-02-20T20:20:20", 0, true}, Case{"other", "2020-02-20T20:20:22", 0, false},
+          Case{"unknown", nullptr, 0, false}, Case{"large", "2020-02-20T20:20:20", 9 << 20, false}}) {
+        Owned<IFileDescriptor> index = createIndex(one.name, 4);
+        for (unsigned i = 0; i < 4; ++i) {
+            IPropertyTree &part = index->queryPartAt(i)->queryProperties();
+            if (one.published)
+                part.setAttribute("@modified", one.published);
+            if (i == 1 && one.largestPart) {
+                std::filesystem::resize_file(path(one.name, i), one.largestPart);
+                part.writeInt64("@size", int64_t(one.largestPart));
+            }
+            Owned<IFile>(createFileObject(path(one.name, i).c_str()))->setModified(past);
+        }
+        Owned<IKeyArray> keys(resolve({index.get()})->getSmallKeyArray());
+        EXPECT_EQ(bool(keys), one.isHere) << one.name;
+        EXPECT_TRUE(!keys || (keys->length() == 4 && keys->querySet(3)->queryKey(0)->numRows() == 1));
+        remove(path(one.name, 2).c_str());
+        EXPECT_FALSE(Owned<IKeyArray>(resolve({index.get()})->getSmallKeyArray())) << one.name;
+    }
 }
 
 TEST_F(ResolvedFiles, MissPartsOnlyWhenTheyAreOptional)

@@ -321,13 +321,18 @@ struct Way // to read an index
 {
     const char *name;
     unsigned numParts, numChannels;
-    bool isDynamic, throughAgents, hasFixedRows = false;
+    bool isDynamic, throughAgents, hasFixedRows = false, isSmall = false;
 };
 constexpr Way ways[] = {
-    {"inProcess", 1, 1, false, false},          {"inProcessOfFixedRows", 1, 1, false, false, true},
-    {"inProcessNamedByRun", 1, 1, true, false}, {"onePartOfAgent", 1, 1, false, true},
-    {"oneChannel", 7, 1, false, false},         {"twoChannels", 7, 2, false, false},
-    {"sevenChannels", 7, 7, false, false},      {"channelsNamedByRun", 7, 2, true, false},
+    {"inProcess", 1, 1, false, false},
+    {"inProcessOfFixedRows", 1, 1, false, false, true},
+    {"inProcessNamedByRun", 1, 1, true, false},
+    {"onePartOfAgent", 1, 1, false, true},
+    {"oneChannel", 7, 1, false, false},
+    {"twoChannels", 7, 2, false, false},
+    {"sevenChannels", 7, 7, false, false},
+    {"channelsNamedByRun", 7, 2, true, false},
+    {"smallAndHere", 7, 2, false, false, false, true},
 };
 
 struct SortPeople : CVundArgOf<IHVundSortArg>
@@ -381,12 +386,12 @@ protected:
     Owned<IResolvedFile> writePeople(unsigned numParts) const
     {
         if (numSubFiles == 1 && !hasOtherLayout && !hasWholeFile)
-            return people().write(directory, numParts);
+            return people().write(directory, numParts, GetParam().isSmall);
         Owned<IResolvedFileCreator> all(createResolvedFile("everybody", nullptr, true));
         for (unsigned i = 0; i < numSubFiles; ++i)
-            all->addSubFile(people().write(directory, numParts).get());
+            all->addSubFile(people().write(directory, numParts, GetParam().isSmall).get());
         if (hasWholeFile)
-            all->addSubFile(people().write(directory).get());
+            all->addSubFile(people().write(directory, 1, GetParam().isSmall).get());
         if (hasOtherLayout)
             all->addSubFile(TestIndex("bigunsigned2 city; bigunsigned4 id; payload: string5 name; unsigned4 age; "
                                       "bigunsigned8 place @fileposition",

@@ -230,10 +230,17 @@ struct CopyKeyedLeft : CVundArgOf<IHVundProjectArg>
 struct Way // to get the matches
 {
     unsigned numParts, numChannels;
-    bool throughAgents = false, isSimple = true;
+    bool throughAgents = false, isSimple = true, isSmall = false;
 };
-constexpr std::initializer_list<Way> ways{{1, 1},        {1, 2},        {1, 1, false, false}, {1, 1, true},
-                                          {3, 1, false}, {7, 2, false}, {7, 7, false}};
+constexpr std::initializer_list<Way> ways{{1, 1},
+                                          {1, 2},
+                                          {1, 1, false, false},
+                                          {1, 1, true},
+                                          {3, 1, false},
+                                          {7, 2, false},
+                                          {7, 7, false},
+                                          {7, 2, false, true, true},
+                                          {3, 3, false, false, true}};
 
 class KeyedJoins : public NodeTest
 {
@@ -249,8 +256,9 @@ protected:
     }
 
     /// Several files: each has some of the keys, and every second one another layout. The others are of one part.
-    void createFiles(Rows right, unsigned numParts, unsigned numFiles = 1)
+    void createFiles(Rows right, const Way &way, unsigned numFiles = 1)
     {
+        const unsigned numParts = way.numParts;
         std::vector<std::string> parts(numParts);
         std::vector<uint64_t> positions;
         offset_t size = 0;
@@ -286,7 +294,7 @@ protected:
         Owned<IResolvedFileCreator> index(createResolvedFile("all", nullptr, true));
         for (unsigned file = numFiles; file--;) {
             const TestIndex made(file % 2 ? olderKeyLayout : keyLayout, keys[file]);
-            index->addSubFile(made.write(directory, file ? 1 : numParts).get());
+            index->addSubFile(made.write(directory, file ? 1 : numParts, way.isSmall).get());
         }
         package->files["index"].take(index.detach());
     }
@@ -387,7 +395,7 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
                 const Rows right = random.rows();
                 const Way way = random.oneOf(ways);
                 const unsigned numFiles = random.oneOf({1u, 1u, 2u, 4u});
-                createFiles(right, way.numParts, numFiles);
+                createFiles(right, way, numFiles);
                 areLeftCopied = i % 2;
                 areLeftDelayed = i % 4 < 2;
 
@@ -430,7 +438,7 @@ TEST_F(KeyedJoins, OfLongInputsKeepOrderAndGroups)
             numLookingUp = 0;
             wanted.join = join;
             wanted.isGrouped = numGroups > 1;
-            createFiles(right, 1, wanted.isGrouped ? 3 : 1);
+            createFiles(right, {1, 1}, wanted.isGrouped ? 3 : 1);
             Groups left(numGroups);
             for (unsigned i = 0; i < 9000; ++i)
                 left[i * numGroups / 9000].push_back({random.below(90)});
@@ -453,7 +461,7 @@ TEST_F(KeyedJoins, CountTheRowsOfTheirRun)
 {
     wanted.join.kind = VAKkeyedjoin;
     forAllWays([&](const Way &way) {
-        createFiles(rowsWithKeys(1, 4), way.numParts);
+        createFiles(rowsWithKeys(1, 4), way);
         wanted.rowLimit = 3;
         EXPECT_EQ(run("12,0; 22,0; 32,0", way), "12,1113; 22,2113; 32,3113");
         wanted.rowLimit = 2;
@@ -465,7 +473,7 @@ TEST_F(KeyedJoins, LookFewRowsUpWithoutAThreadUnlessTheyAreDelayed)
 {
     wanted.join.kind = VAKkeyedjoin;
     forAllWays([&](const Way &way) {
-        createFiles(rowsWithKeys(1, 4), way.numParts);
+        createFiles(rowsWithKeys(1, 4), way);
         for (bool isDelayed : {false, true}) {
             areLeftDelayed = isDelayed;
             numElsewhere = 0;
@@ -479,7 +487,7 @@ TEST_F(KeyedJoins, PassFailuresOn)
 {
     wanted.join.kind = VAKkeyedjoin;
     forAllWays([&](const Way &way) {
-        createFiles(rowsWithKeys(1, 4), way.numParts);
+        createFiles(rowsWithKeys(1, 4), way);
         auto fail = [](TestGraph &graph) { graph.failure(1, 5, "broken"); };
         EXPECT_EQ(run("12,0; 22,0", way, fail), "ERROR 5: broken");
         EXPECT_EQ(run("", way, fail), "ERROR 5: broken");
@@ -497,7 +505,7 @@ TEST_F(KeyedJoins, FailWhenItIsTheTurnOfTheRow)
 {
     wanted.join.kind = VAKkeyedjoin;
     wanted.isSlow = true;
-    createFiles(rowsWithKeys(1, 4), 1);
+    createFiles(rowsWithKeys(1, 4), {1, 1});
     behind = "<Activity id='9' kind='firstn' in='7'/><Activity id='8' kind='workunitwrite' in='9'/>";
     for (const unsigned place : {0, 40, 64, 500, 511, 512, 2999}) {
         std::string left;
@@ -522,7 +530,7 @@ TEST_F(KeyedJoins, NeedTheirFilesUnlessTheyAreOptional)
     for (bool isDynamic : {false, true})
         forAllWays([&](const Way &way) {
             wanted.isDynamic = isDynamic;
-            createFiles(rowsWithKeys(1, 4), way.numParts);
+            createFiles(rowsWithKeys(1, 4), way);
             const std::string file = wanted.isFull ? "file" : "index";
             package->files.erase(file);
             wanted.isIndexOptional = wanted.isDataFileOptional = true;
@@ -540,7 +548,7 @@ TEST_F(KeyedJoins, FindOnAnAgentWhatItsChannelHas)
     const Way way{4, 2};
     for (bool isFull : {false, true}) {
         wanted.isFull = isFull;
-        createFiles(rowsWithKeys(1, 4), way.numParts); // one row in each part
+        createFiles(rowsWithKeys(1, 4), way); // one row in each part
         agentChannel = 1;
         EXPECT_EQ(run("12,0; 22,0; 32,0; 42,0", way), "12,1113; 32,3113");
         agentChannel = 2;
@@ -557,7 +565,7 @@ TEST_F(KeyedJoins, MayBeLeftEarly)
     for (unsigned i = 1; i < 3000; ++i)
         left += "; " + std::to_string(i % 4 * 10 + 12) + ",0";
     forAllWays([&](const Way &way) {
-        createFiles(rowsWithKeys(1, 4), way.numParts);
+        createFiles(rowsWithKeys(1, 4), way);
         auto first = [](TestGraph &graph) { graph.helper(9, [] { return new FirstRows(metaOf(joinLayout), 2); }); };
         EXPECT_EQ(run(left, way, first), "12,1113; 22,2113");
         auto many = [](TestGraph &graph) { graph.helper(9, [] { return new FirstRows(metaOf(joinLayout), 1000); }); };
@@ -593,7 +601,7 @@ TEST_F(KeyedJoins, RunThousandsOfTimesInARequest)
     wanted.join.kind = VAKkeyedjoin;
     isChildQuery = true;
     forAllWays([&](const Way &way) {
-        createFiles(rowsWithKeys(1, 4), way.numParts);
+        createFiles(rowsWithKeys(1, 4), way);
         const std::string found = run("12,0; 22,0", way, [](TestGraph &graph) {
             graph.activity(
                 10, [](auto... arguments) { return new ManyQueries(arguments...); }, true);

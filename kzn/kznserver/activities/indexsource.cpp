@@ -45,6 +45,8 @@ void CQuirnServerBaseIndexActivityFactory::openIndex(ReadIndex &opened, const IR
     if (file)
         opened.open(*file, format, getEnableFieldTranslation(), flags & VIRoptional,
                     isLocal ? queryFactory.queryChannel() : 0, queryFactory.queryQueryName());
+    if (file && !queryFactory.queryOptions().disableLocalOptimizations)
+        opened.openParts(*file);
 }
 
 void CQuirnServerBaseIndexActivityFactory::getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &) const

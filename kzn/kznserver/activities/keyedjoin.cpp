@@ -66,6 +66,8 @@ ReadIndex CQuirnServerKeyedJoinActivityFactory::openIndex(const IResolvedFile &f
     ReadIndex opened;
     opened.open(file, format, getEnableFieldTranslation(), isOpt, isLocal ? queryFactory.queryChannel() : 0,
                 queryFactory.queryQueryName());
+    if (!queryFactory.queryOptions().disableLocalOptimizations)
+        opened.openParts(file);
     return opened;
 }
 

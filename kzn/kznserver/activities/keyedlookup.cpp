@@ -23,7 +23,7 @@ void KeyedLookup::start(const ReadIndex &searched, const IIndexReadActivityInfo 
     if (!now)
         now = std::make_unique<Search>(*this);
     index = searched;
-    onlyKey = index.queryOnlyKey();
+    onlyKey = index.parts ? nullptr : index.queryOnlyKey();
     noteKeys();
     rootIndex = filtering;
     accepted = rejected = 0;
@@ -35,8 +35,9 @@ void KeyedLookup::reset()
     next.reset();
     if (now)
         now->leaveKey();
-    for (const std::unique_ptr<Search> &search : ofKeys)
-        search->leaveKey();
+    for (const auto *searches : {&ofKeys, &ofParts})
+        for (const std::unique_ptr<Search> &search : *searches)
+            search->leaveKey();
     onlyKey = nullptr;
     several.clear();
     index.clear();
@@ -104,6 +105,12 @@ void KeyedLookup::findInKeys(uint64_t token)
             aimAt(i);
         read(*ofKeys[i], *key, partNo, subFile, token);
     }
+}
+
+void KeyedLookup::aimAt(size_t number)
+{
+    startWithConditions(*ofKeys[number], *several[number].key, several[number].subFile);
+    ofKeys[number]->keys->aim();
 }
 
 /// Returns false if the row has no matches.
@@ -179,32 +186,54 @@ void KeyedLookup::choose(IIndexReadContext &out, const void *wanted)
         rootIndex->mergeSegmentMonitors(&out);
 }
 
-void KeyedLookup::aimAt(size_t number)
+/// Starts the search for the current row in one of several keys.
+void KeyedLookup::startWithConditions(Search &search, IKeyIndex &key, unsigned subFile)
 {
-    Search &search = *ofKeys[number];
-    useKey(search, *several[number].key, several[number].subFile);
+    useKey(search, key, subFile);
     search.wanted = now->wanted;
     conditions.handTo(*search.keys);
     search.keys->sealFilter();
     search.keys->rewind(false);
-    search.keys->aim();
 }
 
 inline void KeyedLookup::read(Search &search, const IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token)
 {
     if (key.isTopLevelKey())
-        addParts(*search.keys, key, subFile);
+        addParts(*search.keys, key, subFile, token);
     else
         readKey(search, partNo, token);
 }
 
-void KeyedLookup::addParts(IKeyManager &keys, const IKeyIndex &key, unsigned subFile)
+void KeyedLookup::addParts(IKeyManager &keys, const IKeyIndex &key, unsigned subFile, uint64_t token)
 {
     if (!key.isFullySorted())
-        return parts.push_back({keys.selectedPartition(), subFile});
+        return addPart(keys.selectedPartition(), subFile, token);
     while (keys.nextMatch())
         if (const auto partNo = unsigned(keys.queryFilePosition()))
-            parts.push_back({partNo, subFile});
+            addPart(partNo, subFile, token);
+}
+
+/// Reads the part, or all parts if `partNo` is 0, or leaves that to the agents.
+void KeyedLookup::addPart(unsigned partNo, unsigned subFile, uint64_t token)
+{
+    if (!index.parts)
+        return parts.push_back({partNo, subFile});
+    index.visitParts(partNo, subFile, [&](unsigned part, IKeyIndex &key) {
+        if (!limits.wantsKey(found))
+            return false;
+        Search &search = searchPart(key);
+        startWithConditions(search, key, subFile);
+        readKey(search, part, token);
+        return true;
+    });
+}
+
+KeyedLookup::Search &KeyedLookup::searchPart(const IKeyIndex &key)
+{
+    for (const std::unique_ptr<Search> &search : ofParts)
+        if (search->openKey == &key || !search->openKey)
+            return *search;
+    return *ofParts.emplace_back(std::make_unique<Search>(*this));
 }
 
 inline void KeyedLookup::readKey(Search &search, unsigned partNo, uint64_t token)

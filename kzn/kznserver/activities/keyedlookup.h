@@ -78,8 +78,11 @@ private:
     void noteKeys();
     void findInKeys(uint64_t token);
     void aimAt(size_t number);
+    void startWithConditions(Search &search, IKeyIndex &key, unsigned subFile);
     void read(Search &search, const IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token);
-    void addParts(IKeyManager &keys, const IKeyIndex &key, unsigned subFile);
+    void addParts(IKeyManager &keys, const IKeyIndex &key, unsigned subFile, uint64_t token);
+    void addPart(unsigned partNo, unsigned subFile, uint64_t token);
+    Search &searchPart(const IKeyIndex &key);
     void readKey(Search &search, unsigned partNo, uint64_t token);
     void readRows(Search &search, unsigned most, unsigned partNo, uint64_t token);
     void keepMatch(const KeyedJoinHeader &header, const byte *row, size32_t size);
@@ -101,11 +104,12 @@ private:
         unsigned partNo, subFile;
     };
     std::vector<OneOfSeveral> several;
-    std::vector<std::unique_ptr<Search>> ofKeys; // one for each key, so that each stays in its file
-    KeptConditions conditions;                   // conditions for the current row, used for all these keys
+    std::vector<std::unique_ptr<Search>> ofKeys;  // one for each key, so that each stays in its file
+    std::vector<std::unique_ptr<Search>> ofParts; // the same for the parts of a small index
+    KeptConditions conditions;                    // conditions for the current row, used for all these keys
     CIndexTransformCallback callback;
     ReadIndex index;
-    IKeyIndex *onlyKey = nullptr; // the only key of the index; null if it has several keys or none
+    IKeyIndex *onlyKey = nullptr; // the key that is read or asked for each row; null if there are several or none
     unsigned keysLookedAt = 0;
     const IIndexReadActivityInfo *rootIndex = nullptr;
 };

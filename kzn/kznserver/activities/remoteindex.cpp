@@ -6,8 +6,8 @@
 CQuirnServerIndexActivity::CQuirnServerIndexActivity(IQuirnAgentContext *ctx,
                                                      const CQuirnServerBaseIndexActivityFactory *factory,
                                                      IProbeManager *probeManager, bool maySkip)
-    : IndexSourceActivity(ctx, factory, probeManager),
-      remote(maySkip, ctx, *this, factory->remoteId, meta, *basehelper, *this, false, factory->isSimple)
+    : IndexSourceActivity(ctx, factory, probeManager), remote(maySkip, ctx, *this, factory->remoteId, meta, *basehelper,
+                                                              *this, false, factory->isSimple || factory->index.parts)
 {
 }
 
@@ -82,10 +82,8 @@ void CQuirnServerIndexActivity::askForParts()
 
 bool CQuirnServerIndexActivity::processKey(IKeyIndex &key, unsigned subFile, bool forceRemote)
 {
-    if (key.isTopLevelKey()) {
-        askForPartsOf(key, subFile);
-        return true;
-    }
+    if (key.isTopLevelKey())
+        return askForPartsOf(key, subFile, forceRemote);
     if (forceRemote) {
         constexpr unsigned onlyPart = 1;
         requestPart(onlyPart, subFile);
@@ -112,16 +110,28 @@ void CQuirnServerIndexActivity::checkKeyedLimit(IKeyManager &keys)
         endAtLimit(true);
 }
 
-void CQuirnServerIndexActivity::askForPartsOf(IKeyIndex &topLevelKey, unsigned subFile)
+bool CQuirnServerIndexActivity::askForPartsOf(IKeyIndex &topLevelKey, unsigned subFile, bool forceRemote)
 {
     Owned<IKeyManager> keys(createLocalKeyManager(indexFactory.format.record, &topLevelKey, this, true, !isBlind()));
     setFilter(*keys);
     reportFilter(*keys, *this, probeManager);
     keys->rewind(false);
     if (!topLevelKey.isFullySorted())
-        return requestPart(keys->selectedPartition(), subFile);
+        return findPart(keys->selectedPartition(), subFile, forceRemote);
     while (keys->nextMatch())
-        requestPart(unsigned(keys->queryFilePosition()), subFile);
+        if (!findPart(unsigned(keys->queryFilePosition()), subFile, forceRemote))
+            return false;
+    return true;
+}
+
+/// Reads a part, or asks for it. Returns false if nothing else is needed.
+bool CQuirnServerIndexActivity::findPart(unsigned partNo, unsigned subFile, bool forceRemote)
+{
+    if (index.parts && !forceRemote)
+        return index.visitParts(partNo, subFile,
+                                [&](unsigned, IKeyIndex &key) { return processKey(key, subFile, false); });
+    requestPart(partNo, subFile);
+    return true;
 }
 
 void CQuirnServerIndexActivity::requestPart(unsigned partNo, unsigned subFile)

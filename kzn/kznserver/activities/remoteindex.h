@@ -6,7 +6,8 @@
 /// Base of reads of indexes that have parts on agents.
 ///
 /// The top-level key of an index says which parts can have matches. Only the agents of their channels are asked. If the
-/// index has only one part, it is read in this process, and its results are put among the replies of the agents.
+/// index has only one part, or is small and on this machine, it is read in this process, and its results are put among
+/// the replies of the agents.
 class CQuirnServerIndexActivity : public IndexSourceActivity, public IQuirnServerErrorHandler
 {
 public:
@@ -47,7 +48,8 @@ protected:
 private:
     void askForParts();
     bool processKey(IKeyIndex &key, unsigned subFile, bool forceRemote);
-    void askForPartsOf(IKeyIndex &topLevelKey, unsigned subFile);
+    bool askForPartsOf(IKeyIndex &topLevelKey, unsigned subFile, bool forceRemote);
+    bool findPart(unsigned partNo, unsigned subFile, bool forceRemote);
     void requestPart(unsigned partNo, unsigned subFile);
     void checkKeyedLimit(IKeyManager &keys);
 
