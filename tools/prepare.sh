@@ -1,13 +1,13 @@
-# Sourced by ./run, ./test and bench/run: installs what is missing on a Debian machine and builds a preset.
+# Functions for ./run, ./test and bench/run: they install missing packages on a Debian machine, and build a preset.
 
 packages="g++ cmake ninja-build ccache mold libssl-dev libxxhash-dev libre2-dev libexpat1-dev rapidjson-dev
   libyaml-cpp-dev liblz4-dev libjemalloc-dev libsqlite3-dev libpq-dev libcurl4-openssl-dev libicu-dev libgtest-dev libgmock-dev unicode-data iso-codes"
 
 say() { printf '%s\n' "$*" >&2; }
 
-# install_missing [PACKAGE...]: those above and these
+# install_missing [PACKAGE...]: installs these packages and those above
 install_missing() {
-  command -v dpkg-query >/dev/null || { say "This is no Debian machine: install by hand $(echo $packages "$@")"; return; }
+  command -v dpkg-query >/dev/null || { say "This is not a Debian machine. Install these packages by hand: $(echo $packages "$@")"; return; }
   local missing=""
   for package in $packages "$@"; do
     dpkg-query -W -f='${db:Status-Status}' "$package" 2>/dev/null | grep -qx installed || missing="$missing $package"
@@ -22,13 +22,14 @@ install_missing() {
   local log; log=$(mktemp)
   if ! { $root apt-get update && DEBIAN_FRONTEND=noninteractive $root apt-get install -y --no-install-recommends $missing; } >"$log" 2>&1 </dev/null; then
     tail -n 5 "$log" >&2
-    say "Could not install$missing (all of it: $log)"
+    say "Could not install$missing. The full output is in $log"
     exit 1
   fi
   rm -f "$log"
 }
 
-# How far a build is, from what ninja prints: in one line of a terminal, else a line for each tenth.
+# Shows the progress of a build from the output of ninja. A terminal gets one line that changes, and a file gets a line
+# for each tenth.
 show_progress() {
   local line tenth=0 shown=""
   while IFS= read -r line; do
@@ -45,7 +46,7 @@ show_progress() {
   [ -z "$shown" ] || printf '\r                    \r'
 } >&2
 
-# build PRESET [TARGET...]: shows its progress, and what went wrong when it fails
+# build PRESET [TARGET...]: shows the progress and, if the build fails, the errors
 build() {
   local preset=$1; shift
   local log="build/$preset.log"
@@ -62,7 +63,7 @@ build() {
   say "Building ($preset)"
   if ! { cmake --preset "$preset" && cmake --build --preset "$preset" ${1:+--target "$@"}; } 2>&1 | tee "$log" | show_progress; then
     grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^(env|cd) .*/' | head -n 60 >&2
-    say "The build failed (all of it: $log)"
+    say "The build failed. The full output is in $log"
     exit 1
   fi
 }
