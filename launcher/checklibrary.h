@@ -58,7 +58,7 @@ private:
                         getActivityText(kind), id);
         Owned<IHVundArg> helper(create());
         if (!helper || !helperServesKind(*helper, kind))
-            throwErrorf(MSGAUD_user, errorInternal, "Activity %u: its helper is not one for %s", id,
+            throwErrorf(MSGAUD_user, errorInternal, "Activity %u (%s) has a helper for another kind of activity", id,
                         getActivityText(kind));
         if (readsFiles(kind))
             if (const std::string mistake = ConditionCheck::findMistake(create); !mistake.empty())
@@ -82,7 +82,8 @@ private:
         } catch (const std::exception &) {
         }
         if (asker.unknown)
-            throwErrorf(MSGAUD_user, errorInternal, "Activity %u asks for child query %lld, but its own is %lld", id,
+            throwErrorf(MSGAUD_user, errorInternal,
+                        "Activity %u asks for child query %lld, but its child query is %lld", id,
                         (long long)asker.unknown, (long long)*asker.known.begin());
     }
     struct ChildQueryAsker : CRefusingCodeContext
@@ -139,7 +140,7 @@ inline void checkQuery(const char *path)
     Owned<IQueryDll> dll(createQueryDll(fullPath.c_str()));
     const IConstWorkUnit *workunit = dll->queryWorkUnit();
     if (!workunit)
-        throwError(MSGAUD_user, errorInternal, "It holds no query");
+        throwError(MSGAUD_user, errorInternal, "This library has no query");
     checkWorkunitVersionConsistency(dll.get());
     LibraryCheck check(*dll);
     for (unsigned i = 0; i < workunit->numGraphs(GraphTypeActivities); i++) {

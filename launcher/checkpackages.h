@@ -40,9 +40,9 @@ inline void checkSubFiles(const CheckedPackage &package, StringArray &errors)
             name += *name == '~';
             StringBuffer error;
             if (id && equalNoCase(name, id))
-                error.appendFormat("the superfile %s holds itself", id);
+                error.appendFormat("the superfile %s contains itself", id);
             else if (!isKnownFile(package, name))
-                error.appendFormat("there is no file %s, which the superfile %s names", name, id);
+                error.appendFormat("there is no file %s, but the superfile %s names it", name, id);
             if (!error.isEmpty())
                 errors.append(error.text());
         }
@@ -55,11 +55,10 @@ inline void noteUnusedPackage(const IPropertyTree &map, const char *id)
     const IPropertyTree *package = map.findChild("Package", "@id", id);
     const char *queries = package ? package->queryAttribute("@queries") : nullptr;
     if (queries && *queries)
-        fprintf(
-            stderr,
-            "Note: no query uses the package %s. Its queries=\"%s\" is one pattern, such as \"price*\", and a query "
-            "uses the first package whose pattern fits\n",
-            id, queries);
+        fprintf(stderr,
+                "Note: no query uses the package %s. Its queries=\"%s\" has to be one pattern, such as \"price*\". "
+                "Each query uses the first package whose pattern matches its name\n",
+                id, queries);
     else
         fprintf(stderr, "Note: no query uses the package %s\n", id);
 }

@@ -29,11 +29,12 @@ inline void describePart(IPartDescriptor &part, const char *fileId)
     Owned<IFile> file(createFileObject(part.getLocalPath(path, 0).text()));
     CDateTime modified;
     if (!file->exists() || !file->getModified(modified))
-        throwErrorf(MSGAUD_user, DllErrNotFound,
-                    "The map does not say which version of %s the nodes read, and part %u is not on this machine (%s). "
-                    "Publish the map where all parts are, or write into its File: <Part num=\"%u\" size=\"BYTES\" "
-                    "modified=\"YYYY-MM-DDTHH:MM:SS\"/>, the time in UTC",
-                    fileId, part.queryNumber() + 1, path.text(), part.queryNumber() + 1);
+        throwErrorf(
+            MSGAUD_user, DllErrNotFound,
+            "The package map does not say which version of %s to read, and part %u is not on this machine (%s). "
+            "Publish the map from a machine that has all parts, or add to its File, with the time in UTC: "
+            "<Part num=\"%u\" size=\"BYTES\" modified=\"YYYY-MM-DDTHH:MM:SS\"/>",
+            fileId, part.queryNumber() + 1, path.text(), part.queryNumber() + 1);
     if (!known.queryAttribute(size))
         known.writeInt64(size, int64_t(file->size()));
     if (!known.queryAttribute("@modified"))

@@ -157,7 +157,7 @@ private:
             step->state = State::Failed;
             names += (names.empty() ? "" : ", ") + step->program.getName();
         }
-        mistakes.push_back(names + ": none of these programs can run first, as each reads what another one writes");
+        mistakes.push_back(names + ": none of these programs can run first, because each reads a file of another one");
         return true;
     }
 
@@ -174,8 +174,9 @@ private:
         for (Step &other : steps)
             if (!other.isHeldBack && step.together.count(&other)) {
                 if (other.state == State::Done && other.program.hasNewFiles())
-                    mistakes.push_back(other.program.getName() + ": its new data has to wait for " +
-                                       step.program.getName() + ", whose data refers to it");
+                    mistakes.push_back(other.program.getName() +
+                                       ": its new data is not published yet. It has to match the data of " +
+                                       step.program.getName() + ", which is still old");
                 holdBack(other);
             }
     }

@@ -54,8 +54,8 @@ public:
                         taken, store, own.text());
         if (!answer)
             throwErrorf(MSGAUD_user, -1,
-                        "Port %u is in use by another program, or by a node of another configuration: choose another "
-                        "with --port=N, or name the node's with --config=FILE",
+                        "Port %u is in use by another program, or by a node with another configuration. Choose "
+                        "another port with --port=N, or the node's configuration with --config=FILE",
                         taken);
         return true;
     }

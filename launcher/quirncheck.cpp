@@ -12,7 +12,7 @@ int main(int argc, char **argv)
     const bool asksForHelp = argc == 2 && (!strcmp(argv[1], "--help") || !strcmp(argv[1], "-h"));
     int failures = argc < 2;
     if (failures || asksForHelp) {
-        fputs("Usage: quirncheck LIBRARY...\nTells what is wrong with query libraries, before a node loads them.\n",
+        fputs("Usage: quirncheck LIBRARY...\nFinds mistakes in query libraries before a node loads them.\n",
               asksForHelp ? stdout : stderr);
         return failures;
     }

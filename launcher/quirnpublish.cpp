@@ -21,9 +21,9 @@ static constexpr char usage[] =
     "       quirnpublish [--querySet=SET] --remove=QUERY [--servers=HOST,...] [--config=FILE]\n"
     "       quirnpublish [--querySet=SET] --packages=FILE [--id=MAP] [--servers=HOST,...] [--config=FILE]\n"
     "       quirnpublish --removeFile=NAME [--servers=HOST,...] [--config=FILE]\n"
-    "Without --querySet it is the first that the configuration serves.\n"
-    "  --createStore makes the cluster store when there is none yet\n"
-    "  --wait=false leaves it to the caller to ask the nodes (control/reload)\n";
+    "Without --querySet, the first query set of the configuration is used.\n"
+    "  --createStore   creates the cluster store if it does not exist yet\n"
+    "  --wait=false    does not wait until the nodes serve the change\n";
 
 static std::string queryIdOf(const char *library)
 {
@@ -62,8 +62,8 @@ static void checkQueryId(const std::string &id)
 {
     for (const char *ending : {"Request", "RequestArray"})
         if (endsWith(id.c_str(), ending))
-            throwErrorf(MSGAUD_user, DllErrInvalidName, "No query can be called %s: names do not end in %s", id.c_str(),
-                        ending);
+            throwErrorf(MSGAUD_user, DllErrInvalidName,
+                        "\"%s\" is not a valid name for a query: it cannot end in \"%s\"", id.c_str(), ending);
 }
 
 /// Refuses names that end in _data, because they belong to programs that make the data of other queries.
@@ -76,8 +76,8 @@ static void checkIsNoProgram(const std::string &id, const char *library)
     for (const IPropertyTree &node : eachMatch(*query->queryTree(), "Graphs//node"))
         if (const int kind = node.readInt("att[@name='_kind']/@value"); kind == VAKdiskwrite || kind == VAKindexwrite)
             throwErrorf(MSGAUD_user, DllErrInvalidName,
-                        "%s writes data and serves no clients: run it by start_query --loadWorkunit=%s", id.c_str(),
-                        library);
+                        "%s writes data and does not answer requests. Run it with start_query --loadWorkunit=%s",
+                        id.c_str(), library);
 }
 
 static uint64_t publishPackages(const char *file, const char *querySet, const char *id, bool isShared)

@@ -21,9 +21,9 @@ namespace {
 
 constexpr char usage[] =
     "Usage: quirnserve [--config=FILE] [--port=N] [--OPTION=VALUE]... [--try=PATH,...] LIBRARY...\n"
-    "Has the node of the configuration serve the query libraries, and starts it when it does not run.\n"
-    "Those whose names end in _data write the data of the others. The options are those of the node.\n"
-    "  --try=PATH,...   requests that a new node is to tell its user, such as hello?name=Ada\n";
+    "Publishes the query libraries to the node of the configuration. If the node is not running, starts it.\n"
+    "Libraries whose names end in _data write the data of the others. All options of a node are allowed.\n"
+    "  --try=PATH,...   example requests to print when a new node has started, such as hello?name=Ada\n";
 
 constexpr char makeOption[] = "--make=";
 
@@ -118,8 +118,8 @@ Mistakes runOrExplain(const char *program, const std::vector<std::string> &argum
         return {};
     if (lines.empty() || WIFSIGNALED(status))
         lines.push_back(std::string(program) + (WIFSIGNALED(status)
-                                                    ? " was ended by signal " + std::to_string(WTERMSIG(status))
-                                                    : " has failed and gives no reason"));
+                                                    ? " was killed by signal " + std::to_string(WTERMSIG(status))
+                                                    : " has failed without giving a reason"));
     return lines;
 }
 
@@ -135,14 +135,14 @@ bool lacksStore(const IPropertyTree &answer)
 void noteFailures(const IPropertyTree &answer, const std::vector<std::string> &libraries, Mistakes &mistakes)
 {
     for (const IPropertyTree &exception : eachMatch(answer, "//Exception"))
-        mistakes.push_back(std::string("The node has not loaded what is new: ") + exception.queryText("Message"));
+        mistakes.push_back(std::string("The node has not loaded the new version: ") + exception.queryText("Message"));
     for (const IPropertyTree &failed : eachMatch(answer, "//Failed")) {
         const char *query = failed.queryAttribute("@query"), *map = failed.queryAttribute("@packageMap");
         const bool isLeftOver = query && std::none_of(libraries.begin(), libraries.end(), [&](const std::string &one) {
                                     return equalNoCase(nameOf(one).c_str(), (std::string("lib") + query).c_str());
                                 });
         mistakes.push_back(
-            std::string(failed.readBool("@servedAsBefore") ? "Served as it was before: " : "Not served: ") +
+            std::string(failed.readBool("@servedAsBefore") ? "Old version still served: " : "Not served: ") +
             (query ? query : map) + ": " + failed.queryAttribute("@reason"));
         if (isLeftOver)
             mistakes.push_back("  Its library does not exist any more. To remove the query: quirnpublish --config=FILE "
@@ -171,8 +171,7 @@ public:
         if (isRunning && !node.hasThisEngine()) {
             mistakes.push_back(
                 "The node on port " + std::to_string(node.queryPort()) +
-                " goes on with the engine that it began with. To have the one that is built now, end it (Ctrl-C where "
-                "it runs, or " +
+                " still runs the previous build. To use the new one, stop the node (Ctrl-C where it runs, or " +
                 node.getCommandCall() + "/control/closedown) and start again");
             return true;
         }
@@ -237,13 +236,14 @@ private:
             sleepMs(pauseMs);
             answer = node.ask("reload", patienceMs);
         }
-        const std::string name = "The node that runs on port " + std::to_string(node.queryPort());
+        const std::string name = "The node on port " + std::to_string(node.queryPort());
         if (!answer) {
             mistakes.push_back(name + " has not answered");
             return;
         }
         noteFailures(*answer, arguments.libraries, mistakes);
-        fprintf(stderr, "%s has loaded what is new%s\n", name.c_str(), mistakes.empty() ? "" : ", except for this:");
+        fprintf(stderr, "%s has loaded the new version%s\n", name.c_str(),
+                mistakes.empty() ? "" : ", except for this:");
     }
 
     const IPropertyTree &options;

@@ -10,10 +10,10 @@
 
 static constexpr char usage[] =
     "Usage: quirnsplit --parts=N [--as=NAME] [--servers=HOST,...] [--config=FILE] FILE\n"
-    "Writes a published flat file or index anew in N parts, one for each channel. FILE is its logical name.\n"
-    "  --as=NAME           leaves FILE as it is and publishes the parts as NAME\n"
-    "  --overwrite         NAME may be there already\n"
-    "  --keyFile=PATH      holds the key of an encrypted file, and nothing else: no line end either\n"
+    "Splits a published flat file or index into N parts, one for each channel. FILE is its logical name.\n"
+    "  --as=NAME           keeps FILE and publishes the parts as NAME\n"
+    "  --overwrite         replaces NAME if it exists\n"
+    "  --keyFile=PATH      file with the key of an encrypted FILE, without a line break at the end\n"
     "  --blobs=FIELD,...   the fields of an index that refer to blobs\n";
 
 static SplitOptions readSplitOptions(const IPropertyTree &options, unsigned numParts)

@@ -34,7 +34,8 @@ public:
         });
         if (numOthers && !numFitting)
             throwErrorf(MSGAUD_user, DllErrOtherHeaders,
-                        "Nothing is published: what serves %s runs another version of Quirn. Start it again first",
+                        "Nothing was published: the nodes that serve %s run another version of Quirn. Restart them "
+                        "with this version first",
                         querySet);
     }
     /// Waits until all nodes serve the store's content as of that change. Throws which nodes do not, and why. 0:
@@ -66,11 +67,11 @@ private:
         try {
             Missing missing = findMissing(published, queries);
             if (!missing.text.empty())
-                missing.text.insert(0, "Published, but not loaded by all nodes, which go on as they were:");
+                missing.text.insert(0, "Published, but some nodes do not serve the new version:");
             return missing;
         } catch (IPilkClient_Exception *e) {
             Owned<IException> failure(e);
-            StringBuffer text("Published. Whether the nodes serve it is not known, as they cannot be asked: ");
+            StringBuffer text("Published, but it is not known whether the nodes serve it: ");
             return {e->errorMessage(text).text(), true};
         }
     }

@@ -38,7 +38,7 @@ inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
     StringBuffer place;
     const bool isMissing = access(getStorePlace(place).append("/store.db").text(), F_OK) != 0 && errno == ENOENT;
     throwErrorf(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached%s", // the log has the reason
-                mayCreate && mustExist && isMissing ? " (if there is none yet, --createStore makes one)" : "");
+                mayCreate && mustExist && isMissing ? " (if it does not exist yet, create it with --createStore)" : "");
 }
 
 /// Returns the name of an option that belongs neither to the program (`own`) nor to the node, with the one that was

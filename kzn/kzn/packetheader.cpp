@@ -148,11 +148,11 @@ static std::string describeChannels(uint32_t layout)
 std::string describeOtherLayout(uint32_t other)
 {
     if (other >> revisionShift != packetRevision)
-        return "packets look different here and there. Run the same version of Quirn on all nodes";
-    return "the data is spread over " + describeChannels(getClusterLayout()) + " here, and over " +
+        return "the nodes use different packet formats. Run the same version of Quirn on all nodes";
+    return "the data is spread over " + describeChannels(getClusterLayout()) + " here, but over " +
            describeChannels(other) +
-           " there. Give all nodes the same QuirnServerProcess, agentConfig and numDataCopies, and restart those that "
-           "you have changed";
+           " there. Give all nodes the same QuirnServerProcess, agentConfig and numDataCopies, and restart the "
+           "nodes that you have changed";
 }
 
 void checkLayout(const QuirnPacketHeader &request)
@@ -160,8 +160,9 @@ void checkLayout(const QuirnPacketHeader &request)
     if (!request.layout || request.layout == getClusterLayout())
         return;
     StringBuffer agent, server;
-    throwErrorf(MSGAUD_operator, errorNoReply, "Node %s refuses requests of node %s: %s", myNode.getText(agent).text(),
-                request.serverId.getText(server).text(), describeOtherLayout(request.layout).c_str());
+    throwErrorf(MSGAUD_operator, errorNoReply, "Node %s refuses requests from node %s: %s",
+                myNode.getText(agent).text(), request.serverId.getText(server).text(),
+                describeOtherLayout(request.layout).c_str());
 }
 
 unsigned getSilenceLimit(uint32_t activityId)

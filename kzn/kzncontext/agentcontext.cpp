@@ -43,7 +43,7 @@ public:
             if (agentLogger.endContext())
                 factory->mergeStats(logctx.queryStats());
         } catch (...) {
-            logCaught("Figures of a request are lost");
+            logCaught("Could not record the statistics of a request");
         }
         childGraphs.clear();
     }

@@ -61,7 +61,7 @@ bool CQuirnServerDebugContext::onDebuggerTimeout()
     endReason.take(ctx.getReasonToWake());
     const Owned<IDebuggerContext> session(queryQuirnDebugSessionManager()->lookupDebuggerContext(queryDebugId()));
     if (!endReason && session.get() != this)
-        endReason.take(makeErrorf(errorDebugger, "Another run has taken debug id %s", queryDebugId()));
+        endReason.take(makeErrorf(errorDebugger, "Another run now uses the debug id %s", queryDebugId()));
     return bool(endReason);
 }
 

@@ -16,7 +16,7 @@ void answerFileCallback(IQuirnAgentContext &ctx, const QuirnPacketHeader &header
         file.take(createResolvedFile(lfn, nullptr, true)); // without any parts
     if (!file) {
         QOQ->sendAbortCallback(header, lfn, ctx);
-        throwErrorf(errorFile, "There is no file %s, which an agent needs", lfn);
+        throwErrorf(errorFile, "File %s does not exist, but an agent needs it", lfn);
     }
     QuirnPacketHeader answerHeader(header);
     answerHeader.activityId = QUIRN_FILECALLBACK;

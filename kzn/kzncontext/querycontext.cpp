@@ -58,7 +58,7 @@ void CQuirnContextBase::checkAbort()
 void CQuirnContextBase::checkLimits()
 {
     if (isEndDue)
-        throwError(errorServerAborted, "The node is ending");
+        throwError(errorServerAborted, "The node is shutting down");
     if (debugContext)
         debugContext->checkEnded();
     if (!options.timeLimit && !workUnit)

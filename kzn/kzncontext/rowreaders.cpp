@@ -73,7 +73,7 @@ public:
         if (isGrouped)
             rowSource.read(sizeof(eogPending), &eogPending);
         if (block.position() == before)
-            throwError(errorBadData, "Bytes behind rows that have none");
+            throwError(errorBadData, "Rows without fields cannot have data");
         return row.detach();
     }
 

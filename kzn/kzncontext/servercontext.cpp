@@ -304,9 +304,9 @@ void CQuirnServerContext::finishFailedRun(IException *e)
             step();
         } catch (IException *second) {
             Owned<IException> failure(second);
-            logOperatorException(second, nullptr, 0, "While ending a failed run");
+            logOperatorException(second, nullptr, 0, "While cleaning up after a failed run");
         } catch (...) {
-            CTXLOG("Unknown exception while ending a failed run");
+            CTXLOG("Unknown exception while cleaning up after a failed run");
         }
     };
     if (e)
@@ -356,7 +356,7 @@ void CQuirnServerContext::checkLimits()
 {
     CQuirnContextBase::checkLimits();
     if (isVersionGone.load(std::memory_order_relaxed))
-        throwError(errorNoReply, "No agent that is there has this version of the query");
+        throwError(errorNoReply, "No running agent has this version of the query");
     const unsigned limit = warnLimit.load(std::memory_order_relaxed);
     if (!limit && !protocol)
         return;
@@ -371,7 +371,7 @@ IException *CQuirnServerContext::getReasonToWake()
 {
     try {
         if (shuttingDown)
-            throwError(errorServerAborted, "The node is ending");
+            throwError(errorServerAborted, "The node is shutting down");
         if (aborted)
             throwAborted();
         CQuirnContextBase::checkLimits();

@@ -64,7 +64,7 @@ IQuirnWriteHandler *CQuirnServerContext::createWriteHandler(const char *filename
     StringBuffer expanded;
     const Owned<IDistributedFile> written(findNewFile(expandName(expanded, filename, workUnit.get()).text()));
     if (written && extend)
-        throwUnimplemented("Writing to the end of a file");
+        throwUnimplemented("Appending to a file");
     if (written && !overwrite)
         throwErrorf(MSGAUD_user, errorFileExists, "Cannot write %s, file already exists (missing OVERWRITE attribute?)",
                     expanded.text());

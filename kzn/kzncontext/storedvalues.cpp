@@ -260,7 +260,7 @@ void CQuirnContextBase::extractRaw(unsigned &len, void *&data, const IPropertyTr
         MemoryBuffer bytes;
         element->readBinary(nullptr, bytes);
         if (isClients(name, sequence) && !rtlAreWholeRows(xml, bytes.length(), bytes.toByteArray()))
-            throwError(errorBadData, "The bytes are no rows of the format");
+            throwError(errorBadData, "The data does not have the format of the rows");
         data = bytes.detach(&len);
         return;
     }
@@ -311,7 +311,7 @@ static void checkRow(const IPropertyTree &element, const char *name)
 {
     const IPropertyTree *field = element.queryChild("*");
     if (field ? isNamelessJSON(field->queryName()) : !isBlank(element))
-        throwErrorf(MSGAUD_user, errorDataValue, "%s is a dataset, and its value no row: send [{...}]", name);
+        throwErrorf(MSGAUD_user, errorDataValue, "%s is a dataset: send a list of objects, [{...}]", name);
 }
 
 /// Returns whether each element of that name is a row of a client's dataset, rather than the dataset with its rows.
@@ -331,7 +331,7 @@ static Owned<const IPropertyTree> gatherItems(const IPropertyTree &values, const
     const IPropertyTree *first = queryPlain(values, name, "Item");
     const auto refuseObject = [name](const IPropertyTree &item) {
         if (isBlank(item) && isObject(item))
-            throwErrorf(MSGAUD_user, errorDataValue, "%s is a set, and one of its items no single value", name);
+            throwErrorf(MSGAUD_user, errorDataValue, "%s is a set: each of its items has to be a single value", name);
     };
     if (first && first->queryChild("*"))
         refuseObject(*first);
@@ -425,7 +425,7 @@ IWorkUnitRowReader *CQuirnContextBase::getWorkunitRowReader(const char *wuid, co
             return createInlineXmlReader(rowAllocator, &values, name, xmlTransformer);
         Owned<const IPropertyTree> element = getDataset(name, sequence);
         if (!element && isClients(name, sequence))
-            throwError(MSGAUD_user, errorDataValue, "the request lacks it: for no rows, send []");
+            throwError(MSGAUD_user, errorDataValue, "the request does not have it. To send no rows, send []");
         return element ? createReaderOf(*element, name, sequence, xmlTransformer, rowAllocator, isGrouped) : nullptr;
     });
     if (!reader)
@@ -448,7 +448,7 @@ IWorkUnitRowReader *CQuirnContextBase::createReaderOf(const IPropertyTree &eleme
             const IDeserializedResultStore &store = useResultStore(sequence);
             int entry = deserializedId(element, name, sequence);
             if (!rtlSameRows(store.queryMeta(entry), rowAllocator->queryOutputMeta()))
-                throwError(errorBadData, "The rows have another format");
+                throwError(errorBadData, "The rows do not have the expected format");
             return store.createDeserializedReader(entry);
         }
     } else if (isRaw) {

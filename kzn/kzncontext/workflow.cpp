@@ -245,11 +245,12 @@ void QuirnWorkflowMachine::checkWaits(Wait &wait)
         return;
     const char *holder = findHolder(waiting, own)->name.c_str();
     StringBuffer text;
-    text.appendFormat("Cannot %s: workunit %s uses it, and waits for this workunit to end. Submit this workunit again",
-                      wait.use.c_str(), holder);
+    text.appendFormat(
+        "Cannot %s: workunit %s uses it, and is itself waiting for this workunit. Submit this workunit again",
+        wait.use.c_str(), holder);
     if (!own.canStartOver)
         throwError(errorInternal, text.text());
-    logctx.CTXLOG("Workunit %s waits for this workunit, which gives up its locks and starts over", holder);
+    logctx.CTXLOG("This workunit releases its locks and starts over, because workunit %s is waiting for it", holder);
     gaveWayFor = wait.path;
     gaveWayMode = (wait.forWriting ? StoreModeWrite : StoreModeRead) | StoreModeCreate | StoreModeEphemeral;
     throw new WorkflowException(errorInternal, text.text(), 0, WorkflowException::GIVE_WAY, MSGAUD_user);

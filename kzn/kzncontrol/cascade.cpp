@@ -63,7 +63,7 @@ void ask(SafeSocket &socket, const StringBuffer &request, StringBuffer &reply, u
     do { // a command may take any time, as long as its process responds
         while (!socket.querySocket()->waitReadable(lookAroundMs)) {
             if (shuttingDown)
-                throwError(errorInternal, "The node is closing down");
+                throwError(errorInternal, "The node is shutting down");
             if (limitMs != WAIT_FOREVER && timer.elapsedMs() >= limitMs)
                 throwError(errorLock, "The node does not answer");
             if (checkPeer && sinceCheck.elapsedMs() >= checkEveryMs) {

@@ -19,8 +19,8 @@ const char *needQueryId(const ControlCall &call)
     const char *id = query ? query->queryAttribute("@id") : nullptr;
     if (!id || !*id)
         throwError(errorUnsupportedFormat,
-                   "Badly formated control query: it needs an element <Query id='NAME'/>, which no "
-                   "address can say (docs/control.md)");
+                   "Badly formated control query: it needs an element <Query id='NAME'/>. A URL "
+                   "cannot carry it, so send the command as XML (docs/control.md)");
     return id;
 }
 

@@ -21,7 +21,7 @@ static const Option &findOption(const char *name)
 static void refuseElement(const IPropertyTree &request, const char *argument)
 {
     if (const char *name = argument + 1; request.queryChildNamed(name))
-        throwErrorf(errorArgumentMissing, "%s is no element: in an address, write %s=", name, argument);
+        throwErrorf(errorArgumentMissing, "%s is an attribute, not an element: in a URL, write %s=", name, argument);
 }
 
 static int64_t readArgument(const IPropertyTree &request, const SettingChange &change, OptionType type)

@@ -109,7 +109,7 @@ static void awaitOtherNodes()
         if (behind.empty())
             return;
         if (timer.elapsedMs() > patienceMs)
-            throwErrorf(MSGAUD_operator, errorPilk, "Other nodes do not serve yet what is published:%s",
+            throwErrorf(MSGAUD_operator, errorPilk, "These nodes do not serve the published version yet:%s",
                         behind.c_str());
     }
 }

@@ -142,7 +142,8 @@ public:
     }
     void setHistoryCapacity(unsigned) override
     {
-        throwErrorf(errorDebugger, "Edge %s is on an agent, which keeps as many rows as `history` without edgeId says",
+        throwErrorf(errorDebugger,
+                    "Edge %s is on an agent. To set how many rows it keeps, send `history` without edgeId",
                     edgeId.get());
     }
     const char *queryEdgeId() const override { return edgeId.get(); }

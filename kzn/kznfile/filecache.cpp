@@ -352,7 +352,7 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::replaceFile(const Wanted &wanted, Owned
             throw failure.detach();
         if (!wanted.version.isMetBy(loaded->queryVersion()))
             throwOtherVersion(wanted, loaded->queryVersion());
-        logException(MCoperatorError, e, "%s is read as it was", wanted.localName.text());
+        logException(MCoperatorError, e, "Still using the old version of %s", wanted.localName.text());
     }
     return loaded;
 }

@@ -192,5 +192,5 @@ void FileCopier::copyToTarget(CQuirnLazyFileIO &file, const char *what)
     else if (!copyData(*source, file, what))
         return;
     if (!file.copyComplete() && !file.isOutdated())
-        logOperatorError("The copy of %s to %s is not the version that is wanted", source->queryFilename(), target);
+        logOperatorError("The copy of %s to %s is not the expected version", source->queryFilename(), target);
 }

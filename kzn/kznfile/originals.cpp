@@ -57,7 +57,7 @@ public:
         if (hasEnded)
             return;
         silentHosts.names.insert(host);
-        logOperatorWarning("%s does not say whether its files were replaced", host.c_str());
+        logOperatorWarning("%s did not say in time whether its files were replaced", host.c_str());
     }
 
 private:

@@ -142,11 +142,12 @@ public:
           format(readRtlFormat(source.queryProperties(), isGrouped))
     {
         if (!format)
-            throwError(MSGAUD_user, errorFile, "Files without a layout cannot be split");
+            throwError(MSGAUD_user, errorFile, "Cannot split a file whose row format is unknown");
         if (source.queryProperties().readBool("@encrypted")) {
             const std::string &key = options.encryptionKey;
             if (key.empty())
-                throwError(MSGAUD_user, errorFile, "The file is encrypted: its key is needed (--keyFile)");
+                throwError(MSGAUD_user, errorFile,
+                           "The file is encrypted. Name the file that has its key: --keyFile=PATH");
             encryption.take(createAESCompressor256(size32_t(key.size()), key.data()));
             decryption.take(createAESExpander256(size32_t(key.size()), key.data()));
         }
@@ -259,7 +260,7 @@ public:
           format(readRtlFormat(source.queryProperties(), false)), newKeys(createKeyIndexSet())
     {
         if (!format)
-            throwError(MSGAUD_user, errorFile, "Indexes without a layout cannot be split");
+            throwError(MSGAUD_user, errorFile, "Cannot split an index whose row format is unknown");
         helper.take(new PartHelper(source.queryProperties(), format.get()));
         findBlobFields(options.blobFields);
         if (blobFields.empty())
@@ -293,7 +294,8 @@ private:
     void checkBlobSize() const
     {
         if (blobSize < uint64_t(source.queryProperties().readInt64("@originalBlobSize")))
-            throwError(MSGAUD_user, errorFile, "The index has blobs in more fields than were named (--blobs)");
+            throwError(MSGAUD_user, errorFile,
+                       "More fields refer to blobs than you have named. Name all of them: --blobs=FIELD,...");
     }
     void findBlobFields(const std::vector<std::string> &names)
     {
@@ -303,7 +305,7 @@ private:
             if (field == NotFound || field < record.countKeyedFields() ||
                 strcmp(record.typeOf(field).queryText(), "unsigned8") != 0)
                 throwErrorf(MSGAUD_user, errorFile,
-                            "The index has no blobs in %s: that takes an unsigned8 payload field", name.c_str());
+                            "Field %s cannot refer to blobs: only payload fields of type unsigned8 can", name.c_str());
             blobFields.insert(field);
         }
     }
@@ -405,7 +407,7 @@ void splitPublishedFile(const char *name, const char *target, const SplitOptions
 {
     const unsigned numParts = options.numParts;
     if (!numParts || numParts >= maxFileParts)
-        throwErrorf(MSGAUD_user, errorFile, "A file has 1 to %u parts", maxFileParts - 1);
+        throwErrorf(MSGAUD_user, errorFile, "A file can have 1 to %u parts", maxFileParts - 1);
     Owned<IDistributedFile> file(
         lookupDistributedFile(name, nullptr, AccessMode::readSequential, false, false, nullptr, true, 0));
     if (!file || file->queryAsSuperFile())
@@ -413,11 +415,11 @@ void splitPublishedFile(const char *name, const char *target, const SplitOptions
     const char *const oldName = file->queryName();
     CDfsLogicalFileName newName;
     if (!newName.setChecked(target))
-        throwErrorf(MSGAUD_user, errorFile, "%s is no logical name", target);
+        throwErrorf(MSGAUD_user, errorFile, "%s is not a valid logical name", target);
     if (strcmp(newName.get(), oldName) != 0 && !options.overwrite &&
         Owned<IDistributedFile>(
             lookupDistributedFile(newName, nullptr, AccessMode::none, false, false, nullptr, true, 0)))
-        throwErrorf(MSGAUD_user, errorFile, "There is a file %s already (--overwrite replaces it)", target);
+        throwErrorf(MSGAUD_user, errorFile, "File %s already exists. To replace it, add --overwrite", target);
     Owned<IFileDescriptor> source(file->getDescriptor());
     const char *kind = source->queryKind();
     const bool isIndex = kind && strcmp(kind, "key") == 0;

@@ -160,7 +160,7 @@ CQuirnWriteHandler::CQuirnWriteHandler(IQuirnPilkHelper *pilkHelper, ILocalOrDis
     for (unsigned i = 0; i < clusters.length(); ++i)
         addCluster(clusters.item(i));
     if (dFile->queryDistributedFile() && !localCluster.nodes)
-        throwUnimplemented("Writing a file only on other nodes than this");
+        throwUnimplemented("Writing a file only on other nodes");
     StringBuffer path(Owned<IFile>(dFile->getPartFile(0))->queryFilename());
     if (!makeDirectoryOf(path.text()))
         throwErrorf(MSGAUD_operator, errorFile, "Cannot create directory for file %s (%s)", path.text(),

@@ -189,7 +189,7 @@ public:
     void skip(size32_t length) override
     {
         if (!stream)
-            throwErrorf(errorNone, "Tried to skip %u bytes behind the end of a file", length);
+            throwErrorf(errorNone, "Tried to skip %u bytes past the end of a file", length);
         stream->skip(length);
     }
     bool eos() override

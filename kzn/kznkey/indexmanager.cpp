@@ -86,7 +86,7 @@ bool InMemoryIndexManager::canBeIndexed() const
     constexpr offset_t tooLarge = offset_t(1) << 32; // entries have 32 bits
     const bool isLarge = file->size() >= tooLarge, isGrouped = format->isGrouped();
     if (isLarge || isGrouped)
-        logOperatorError("File %s gets no in-memory index: %s", fileName.get(),
+        logOperatorError("Cannot index file %s in memory: %s", fileName.get(),
                          isGrouped ? "it is grouped" : "it has 4 GiB or more");
     return !isLarge && !isGrouped;
 }

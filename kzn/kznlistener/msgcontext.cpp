@@ -86,7 +86,7 @@ bool QuirnProtocolMsgContext::beginAnew()
 {
     if (!otherVersion)
         return false;
-    logOpenly(logctx, "The request begins anew with the version of %s that all nodes have", queryName.get());
+    logOpenly(logctx, "The request starts over with the version of %s that all nodes have", queryName.get());
     givenUp = std::move(query);
     query = std::move(otherVersion);
     return true;

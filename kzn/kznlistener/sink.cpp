@@ -191,7 +191,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
     try {
         run->process();
         if (context.hasOtherVersion()) // some part of the run has handled the failure
-            throwError(errorNoReply, "Parts of this version of the query are missing");
+            throwError(errorNoReply, "Not all nodes have this version of the query yet. Send the request again");
         statsWuid.append(run->queryStatsWuid());
         figures += figuresOf(*run);
         isCounted = true;

@@ -156,7 +156,7 @@ void QuirnWorkUnitListener::handOver(IJobQueue &from, IJobQueueItem &item)
         WorkUnitJob job{wuid, &item};
         pool->start(&job);
     } catch (...) {
-        logCaught(("quirn: Workunit " + std::string(wuid) + " goes back to its queue").c_str());
+        logCaught(("quirn: Workunit " + std::string(wuid) + " returns to its queue").c_str());
         from.requeue(&item);
     }
 }

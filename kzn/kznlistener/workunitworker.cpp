@@ -38,7 +38,7 @@ public:
         try {
             pilk->noteWorkunitRunning(wuid, false);
         } catch (...) {
-            logCaught("A workunit that has ended still shows as running");
+            logCaught("Could not record that a workunit has ended");
         }
     }
     RunningNote(const RunningNote &) = delete;
@@ -69,7 +69,7 @@ void unloadOnAgents(hash64_t query, const char *wuid, const ContextLogger &logct
     try {
         sendUnloadMessage(query, wuid, logctx);
     } catch (...) {
-        logCaught("Telling agents that a workunit has ended");
+        logCaught("Could not tell the agents that a workunit has ended");
     }
 }
 
@@ -91,7 +91,8 @@ bool QuirnWorkUnitWorker::mayRunAgain(IConstWorkUnit *workunit, unsigned timesTa
     if (state == WUStateCompleted || state == WUStateFailed || state == WUStateAborted || state == WUStateWait)
         return false;
     if (constexpr unsigned mostRuns = 3; timesTaken > mostRuns)
-        throwErrorf(errorServerAborted, "%u runs of this workunit came to no end: it is not run again", mostRuns);
+        throwErrorf(errorServerAborted,
+                    "This workunit was started %u times and never finished. It is not started again", mostRuns);
     Owned<IWorkUnit>(workunit->lock())->resetWorkflow();
     return true;
 }
@@ -219,7 +220,7 @@ void QuirnWorkUnitWorker::reportException(IConstWorkUnit *workunit, IException *
     } catch (IException *lost) { // the store is gone, and the log says so
         Owned<IException> failure(lost);
         StringBuffer reason;
-        logctx.CTXLOG("Could not note the failure: %s", lost->errorMessage(reason).text());
+        logctx.CTXLOG("Could not record the failure: %s", lost->errorMessage(reason).text());
     }
 }
 

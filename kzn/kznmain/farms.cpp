@@ -60,9 +60,9 @@ void checkTrustedPeers(const FarmOptions &farm, const ISyncedPropertyTree *tlsCo
     if (!*trusted || !tls || !tls->readBool("verify/@enable"))
         throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - trusted_peers of the listener on port %u %s",
                     farm.port,
-                    *trusted ? "need `tls`, without `disableMtls`, and an `issuer` other than public: nobody is asked "
-                               "for a certificate"
-                             : "names nobody");
+                    *trusted ? "need client certificates: set `tls` and an `issuer` other than public, and remove "
+                               "`disableMtls`"
+                             : "is empty");
 }
 
 /// Refuses other names for TLS, because everything would be sent unencrypted. Only warns of other unknown protocols.
@@ -75,7 +75,7 @@ void checkProtocol(const FarmOptions &farm)
         if (equalNoCase(protocol, secure))
             throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - protocol should be native or ssl, not '%s'",
                         protocol);
-    logOperatorWarning("There is no protocol '%s': port %u is served without TLS", protocol, farm.port);
+    logOperatorWarning("Unknown protocol '%s': port %u is served without TLS", protocol, farm.port);
 }
 
 Owned<IZorvProtocolListener> createListener(const FarmOptions &farm, IZorvProtocolPluginContext &ctx)
@@ -108,10 +108,9 @@ void warnOfIPv6(const char *listName, const IPropertyTree &rules, bool mayOthers
             refused.set(rule.ip.get());
     }
     if (mayOthers && refused.get() && canOthersUseIPv6())
-        logOperatorWarning(
-            "The access list \"%s\" refuses %s, but that client may also connect by IPv6, from an address "
-            "that no rule names. Refuse everybody first, and then allow the clients that you know",
-            listName, refused.get());
+        logOperatorWarning("The access list \"%s\" refuses %s, but this client may also have an IPv6 address, which no "
+                           "rule names. Refuse everybody first, and then allow the clients that you know",
+                           listName, refused.get());
 }
 
 void noteCommandFarm(const FarmOptions &farm)
@@ -180,7 +179,7 @@ void startFarms(IZorvProtocolPluginContext &ctx)
         if (farm.role == ListenerRole::operators) {
             StringBuffer place;
             SocketEndpoint(farm.only, uint16_t(farm.port)).getEndpointText(place);
-            DBGLOG("Commands are accepted at %s alone", place.text());
+            DBGLOG("Commands are only accepted at %s", place.text());
         }
         addAccessRules(farm, *listener->queryMsgSink());
         socketListeners.append(listener.detach());

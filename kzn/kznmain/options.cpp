@@ -167,7 +167,7 @@ bool readPresent(const char *path, OptionType type, const IPropertyTree &from, O
         return false;
     if (const char *wanted = parseValue(type, text, value))
         throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - %s should be %s, not '%s'%s", plainName(path),
-                    wanted, text, strcmp(text, "true") == 0 ? " (on the command line: --NAME=VALUE)" : "");
+                    wanted, text, strcmp(text, "true") == 0 ? " (on the command line, write --NAME=VALUE)" : "");
     return true;
 }
 

@@ -191,7 +191,7 @@ void Node::live()
     clearAbortRequest();
     if (!firstFailure.isEmpty() && isLoggingToStdErr()) { // otherwise it is the last line already
         flushLog();
-        fprintf(stderr, "Quirn has ended: %s\n", firstFailure.text());
+        fprintf(stderr, "Quirn has stopped: %s\n", firstFailure.text());
     }
 }
 
@@ -234,7 +234,7 @@ void Node::chooseMode()
     oneShotQuirn = oneShotQuery || wuid;
     if (!oneShotQuirn && defaultYaml == startQueryYaml && !topology->exists("QuirnServerProcess"))
         throwError(MSGAUD_operator, errorSettings,
-                   "No query to run: name its library by --loadWorkunit=FILE or --workunit=ID");
+                   "No query to run: name its library with --loadWorkunit=FILE, or its workunit with --workunit=ID");
     runOnce = oneShotQuirn && !startupOptions.server;
     if (!runOnce) { // a node that serves in the same directory keeps its own file
         sentinel.take(createSentinelTarget());
@@ -347,8 +347,8 @@ void warnOfEmptySets()
             continue;
         StringBuffer place;
         logOperatorWarning(
-            "No query of the query set %s is served: the cluster store (%s) has none for this node. Publish them by "
-            "quirnpublish, or start the node in the folder where its store is",
+            "No query of the query set %s is served: the cluster store (%s) has none for this node. Publish queries "
+            "with quirnpublish, or start the node in the folder that has its store",
             querySet, fileNameServicePilk.isEmpty() ? "not named by the configuration" : getStorePlace(place).text());
     }
 }
@@ -398,14 +398,14 @@ void Node::waitForAbort()
 /// requests for this node to others.
 void Node::leave()
 {
-    static HealthReason leaving("The node is leaving");
+    static HealthReason leaving("The node is shutting down");
     constexpr int enoughMs = 5000;
     leaving.set(true);
     isLeaving = true;
     const int ms = leaveTime >= 0 ? leaveTime.get() : isHealthWatched ? enoughMs : 0;
     if (!ms)
         return;
-    DBGLOG("Leaving: what arrives is served for another %d ms", ms);
+    DBGLOG("Shutting down: new requests are still served for %d ms", ms);
     sleepMs(unsigned(ms));
 }
 

@@ -168,7 +168,7 @@ unsigned layOutAgents(const Nodes &nodes, Endpoints &endpoints)
     if (beginsWithNoCase(mode, "overloaded"))
         return layOutOverloaded(nodes, endpoints);
     if (!beginsWithNoCase(mode, "simple"))
-        logOperatorWarning("There is no agentConfig %s - assuming simple", mode);
+        logOperatorWarning("Unknown agentConfig %s - assuming simple", mode);
     return layOutSimple(nodes, endpoints);
 }
 
@@ -214,7 +214,7 @@ void getAccessList(const char *name, const IPropertyTree *topology, IPropertyTre
         if (const char *known = each.queryText("@name"); !known || strcmp(known, name) != 0)
             continue;
         if (list)
-            throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - acl %s stands there twice", name);
+            throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - acl %s is defined twice", name);
         list = &each;
     }
     if (!list)
@@ -222,7 +222,7 @@ void getAccessList(const char *name, const IPropertyTree *topology, IPropertyTre
     if (const char *single = list->queryAttribute("@Access"); single && !*single)
         throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - acl %s has no Access statements", name);
     if (list->queryAttribute("@Access") || list->countMatches("*") != list->countMatches("Access"))
-        throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - acl %s has more than Access statements",
+        throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - acl %s can only have Access statements",
                     name);
     for (IPropertyTree &access : eachMatch(*list, "Access")) {
         if (const char *base = access.queryText("@base"))

@@ -119,7 +119,7 @@ bool PilkLink::awaitReturn()
     if (!runOnce || !wasConnected || isPilkLocked())
         return false;
     if (!isWaitTold.exchange(true))
-        fputs("The cluster store does not answer. The run waits for it, for up to 10 minutes\n", stderr);
+        fputs("The cluster store does not answer. Waiting for it for up to 10 minutes\n", stderr);
     for (const ElapsedTimer timer; timer.elapsedMs() < patienceMs; sleepMs(pauseMs))
         if (reconnectIfLost())
             return true;

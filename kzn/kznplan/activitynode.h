@@ -34,7 +34,7 @@ struct ActivityNode
     {
         unsigned body = number("att[@name='_loopid']/@value");
         if (!body) // the whole graph
-            throwErrorf(errorEdge, "Loop %u does not name its body: _loopid is the id of its child query", id);
+            throwErrorf(errorEdge, "Loop %u has no body: set its _loopid to the id of its child query", id);
         return body;
     }
     bool isGraphInvariant() const { return tree.readBool("att[@name='_graphIndependent']/@value"); }

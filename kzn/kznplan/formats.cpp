@@ -27,7 +27,7 @@ bool isMisread(IOutputMetaData *given, IOutputMetaData *read)
 const char *describeFormat(IOutputMetaData *format)
 {
     const char *layout = rtlLayoutText(format);
-    return layout ? layout : "a number of the engine";
+    return layout ? layout : "a single number";
 }
 
 namespace {

@@ -56,8 +56,8 @@ SilentTable &silentTableOf(void *object)
 {
     const char *name = silentTableOf(object).type->name();
     fprintf(stderr,
-            "The helper %s is asked before its onStart, when it does not know what the request has chosen. Ask it "
-            "after the start of the activity\n",
+            "The helper %s was called before its onStart, so it does not know the request's parameters yet. Call it "
+            "after the activity has started\n",
             abi::__cxa_demangle(name, nullptr, nullptr, nullptr));
     void *frames[30];
     backtrace_symbols_fd(frames, backtrace(frames, int(std::size(frames))), fileno(stderr));

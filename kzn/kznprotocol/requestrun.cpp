@@ -85,7 +85,7 @@ RequestRun::Outcome RequestRun::serve()
 static void refuseBrowsers(const HttpHelper &http)
 {
     if (http.isFromBrowser())
-        throwError(errorAccessDenied, "This is not accepted from browsers, because any web page can have them send it. "
+        throwError(errorAccessDenied, "Browsers may not send this, because any web page could make them do it. "
                                       "Use a program such as curl");
 }
 
@@ -97,7 +97,7 @@ static void refuseNamesOfPages(const HttpHelper &http)
     std::string name(host ? host : "");
     name.resize(std::min(name.find(':'), name.size()));
     if (name.find('.') != name.npos && !IpAddress().setNumeric(name.c_str()))
-        throwErrorf(errorAccessDenied, "This port can only be reached as localhost, and not as %.100s", name.c_str());
+        throwErrorf(errorAccessDenied, "Connect to this port by the name localhost, not by %.100s", name.c_str());
 }
 
 /// The operators' port takes nothing that a web page may have sent.
@@ -209,8 +209,8 @@ void RequestRun::checkName()
     if (!isJson && !connection.sink.hasQuery(&msgctx, queryTarget(), other))
         return;
     const char *name = request.name.text();
-    throwErrorf(MSGAUD_user, errorDataValue,
-                "The address names the query %s, and the request begins with %.100s: send %s", name, other,
+    throwErrorf(MSGAUD_user, errorDataValue, "The URL names the query %s, but the request begins with %.100s: send %s",
+                name, other,
                 (isJson ? "{\"" + std::string(name) + "\": {...}}" : "<" + std::string(name) + ">").c_str());
 }
 
@@ -272,7 +272,7 @@ void RequestRun::runQuery()
     }
     if (!isHttp() && (request.isSoap || request.isRequestArray))
         throwError(MSGAUD_user, errorDataValue,
-                   "Without HTTP, a request is sent by itself: neither in an envelope nor in an array");
+                   "Envelopes and arrays of requests need HTTP. Without it, send each request by itself");
     bool isDebugCommand = equalNoCase(request.prefix.text(), "debug");
     if (!isDebugCommand)
         msgctx.initQuery(querySetName, name);

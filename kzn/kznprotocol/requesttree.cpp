@@ -20,7 +20,7 @@ static void checkOneObject(const IPropertyTree &member, const IPropertyTree &sen
             continue;
         if (isOneObject && strcmp(other.queryName(), name) != 0)
             throwErrorf(MSGAUD_user, errorDataValue,
-                        "Malformed JSON request (\"%.*s\" follows \"%.*s\", and a request is for one query)", longest,
+                        "Malformed JSON request (\"%.*s\" cannot follow \"%.*s\": a request is for one query)", longest,
                         other.queryName(), longest, name);
         isOneObject = false;
         break;
@@ -87,7 +87,7 @@ static void checkFurtherNodes(const std::vector<const char *> &pathNodes)
         const char *node = pathNodes[i];
         if (!equalNoCase(node, "json") && !equalNoCase(node, "xml") && !strchr(node, '('))
             throwErrorf(MSGAUD_user, errorMalformedRequest,
-                        "The address goes on with %.40s: behind the query there can be json or xml", node);
+                        "Unexpected /%.40s in the URL: only /json or /xml can follow the name of the query", node);
     }
 }
 
@@ -134,8 +134,8 @@ void throwNoQuery(const HttpHelper &http)
 {
     throwError(MSGAUD_user, errorMalformedRequest,
                http.queryMethod() == HttpMethod::GET
-                   ? "HTTP-GET Query not specified: the address of one is /QUERYSET/QUERY, such as /examples/hello"
-                   : "Query not specified: a form, or a POST without a body, names it in its address");
+                   ? "HTTP-GET Query not specified: the URL of a query is /QUERYSET/QUERY, such as /examples/hello"
+                   : "Query not specified: if you send a form, or no body, name the query in the URL");
 }
 
 void checkContentType(const HttpHelper &http, const StringBuffer &text)
@@ -150,7 +150,7 @@ void checkContentType(const HttpHelper &http, const StringBuffer &text)
     const bool isJson = body.starts_with('{') || body.starts_with('['), isXml = body.starts_with('<');
     if ((isJson && read != MarkupFmt_JSON) || (isXml && read != MarkupFmt_XML))
         throwErrorf(MSGAUD_user, errorMalformedRequest,
-                    "The request is %s, which its header has to say: \"Content-Type: %s\"", isJson ? "JSON" : "XML",
+                    "The request is %s, so it needs the header \"Content-Type: %s\"", isJson ? "JSON" : "XML",
                     isJson ? "application/json" : "text/xml");
     // A form begins with "name=value", or with "--" before the parts that browsers make.
     if (read == MarkupFmt_XML && !body.empty() && (isalnum(byte(body.front())) || body.starts_with("--")))
@@ -212,7 +212,7 @@ static void checkMember(const IPropertyTree &member)
 {
     for (const char *option : {"@log", "@traceLevel", "@bindCores"})
         if (member.queryAttribute(option))
-            throwErrorf(MSGAUD_user, errorDataValue, "One request of several cannot have %s of its own: send it alone",
+            throwErrorf(MSGAUD_user, errorDataValue, "A request in an array cannot have its own %s: send it by itself",
                         option);
 }
 
@@ -253,7 +253,7 @@ void splitRequest(IPropertyTree &request, const char *queryName, bool isArray, I
             checkMember(child);
             addMember(child);
         } else if (*child.queryName() != '_') { // otherwise it is an option of the whole request
-            throwErrorf(MSGAUD_user, errorDataValue, "The requests of a %sArray are called %s, and not %.100s",
+            throwErrorf(MSGAUD_user, errorDataValue, "Each request in a %sArray has to be named %s, not %.100s",
                         memberName.text(), memberName.text(), child.queryName());
         }
     numberDebugIds(request.queryAttribute("@uid"), members);

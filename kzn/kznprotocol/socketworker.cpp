@@ -156,7 +156,7 @@ void QuirnSocketWorker::logQuery()
 {
     LockScope block(clientCrit);
     if (client && queryStart)
-        logOperatorWarning("The end waits for query %s, which began %u s ago", queryName.text(),
+        logOperatorWarning("Shutdown is waiting for query %s, which started %u s ago", queryName.text(),
                            unsigned((nsTick() - queryStart) / 1000000000));
 }
 

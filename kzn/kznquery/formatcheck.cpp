@@ -163,8 +163,9 @@ private:
         const char *layout = rtlLayoutText(&format);
         StringBuffer name;
         if (!layout)
-            throwErrorf(errorEdge, "Activity %s has a format that says %s", activity.describe(name).text(),
-                        isGrouped ? "nothing of the groups that its rows come in" : "that its rows come in groups");
+            throwErrorf(errorEdge, "Activity %s returns %s", activity.describe(name).text(),
+                        isGrouped ? "groups of rows, but its format has none"
+                                  : "rows without groups, but its format has groups");
         Owned<IOutputMetaData> made(createRecordMeta(layout, isGrouped));
         return Linked<IOutputMetaData>(made.get());
     }

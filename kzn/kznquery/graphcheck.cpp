@@ -46,7 +46,7 @@ private:
         if (states[position] == State::entered)
             refuse(*activity, "needs itself");
         if (isStackShort())
-            refuse(*activity, "stands at the end of too long a chain");
+            refuse(*activity, "is at the end of a chain of too many activities");
         states[position] = State::entered;
 
         unsigned output = 0;
@@ -76,13 +76,14 @@ private:
         constexpr unsigned first = 0;
         const Owned<IHVundArg> helper(&activity.getHelper());
         if (kind != VAKnull && !passesRowsOn(kind, *helper, first) && !getOutputFormat(activity, output))
-            refuse(activity, "has no format: its helper has to give that of its rows to CVundArgOf");
+            refuse(activity, "has no format: its helper has to pass the format of its rows to CVundArgOf");
     }
     [[noreturn]] void refuseSecondReader(unsigned source, unsigned output) const
     {
         StringBuffer why;
-        why.appendFormat("has an output %u that is read twice: give each reader an output of its own, of a split",
-                         output);
+        why.appendFormat(
+            "has two readers for its output %u: put a split after it, and give each reader an output of the split",
+            output);
         refuse(activities.serverItem(source), why.text());
     }
 
@@ -176,7 +177,7 @@ private:
         const IQuirnServerActivityFactory &call = activities.serverItem(position);
         const ActivityArray *graph = graphs.getValue(called);
         if (!graph)
-            throwErrorf(errorEdge, "Activity %u calls graph %s, which there is not", call.queryId(), called);
+            throwErrorf(errorEdge, "Activity %u calls graph %s, which does not exist", call.queryId(), called);
         if (open.count(called))
             throwErrorf(errorEdge, "Activity %u calls graph %s, which calls itself", call.queryId(), called);
         checkCallFormats(call, getInputFormats(activities, call), *graph);

@@ -164,10 +164,10 @@ void CQueryFactory::addEdge(const IPropertyTree &edge, unsigned targetIdx, Activ
         return addDependency(ends, activities);
     unsigned source = activities.findActivityIndex(ends.sourceId);
     if (source == NotFound || targetIdx == NotFound)
-        throwErrorf(errorEdge, "Edge %s from %u to %u leads to no activity of its graph",
+        throwErrorf(errorEdge, "Edge %s from %u to %u names an activity that is not in its graph",
                     ends.edgeId ? ends.edgeId : "", ends.sourceId, ends.targetId);
     if (ends.sourceIdx >= activities.serverItem(source).countOutputs())
-        throwErrorf(errorEdge, "Edge %s from %u to %u starts at output %u, which there is not",
+        throwErrorf(errorEdge, "Edge %s from %u to %u starts at output %u, which does not exist",
                     ends.edgeId ? ends.edgeId : "", ends.sourceId, ends.targetId, ends.sourceIdx);
     activities.serverItem(targetIdx).setInput(readNumber(edge, "att[@name='_targetIndex']/@value"), source,
                                               ends.sourceIdx);

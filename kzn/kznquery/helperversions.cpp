@@ -44,7 +44,7 @@ unsigned checkWorkunitVersionConsistency(const IConstWorkUnit *wu)
 unsigned checkWorkunitVersionConsistency(const IQueryDll *dll)
 {
     if (!dll->queryWorkUnit())
-        throwErrorf(errorVersion, "Query library %s holds no workunit", dll->queryDll()->queryName());
+        throwErrorf(errorVersion, "Query library %s has no workunit", dll->queryDll()->queryName());
     unsigned version = checkWorkunitVersionConsistency(dll->queryWorkUnit());
     ProcessFactory createProcess = dll->getProcessFactory();
     if (!createProcess)

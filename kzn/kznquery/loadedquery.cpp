@@ -277,7 +277,8 @@ void CQueryFactory::preloadOnce()
         if (sharedOnceContext->isSettled())
             suspend(e);
         else
-            logException(MCoperatorWarning, e, "Query %s computes its values when it is asked", id.get());
+            logException(MCoperatorWarning, e, "The shared values of query %s will be computed by its next request",
+                         id.get());
     }
 }
 

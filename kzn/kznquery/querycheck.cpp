@@ -160,7 +160,8 @@ void checkCountFormat(IOutputMetaData *format)
 {
     const size32_t size = format ? format->getFixedSize() : sizeof(uint64_t);
     if (size != sizeof(uint64_t) && size != 1)
-        throwErrorf(RtlErrBadLayout, "A count is an unsigned8, or an unsigned1 that stops at 255, and no \"%s\"",
+        throwErrorf(RtlErrBadLayout,
+                    "A count has to be an unsigned8, or an unsigned1, which stops at 255. It cannot be \"%s\"",
                     format->queryTypeInfo() ? format->queryTypeInfo()->queryLayout() : "");
 }
 
@@ -169,7 +170,7 @@ void checkCountFormat(IOutputMetaData *format)
     std::string known;
     graphs.forEach(
         [&](const char *graph, ActivityArray *) { known += (known.empty() ? "" : ", ") + std::string(graph); });
-    throwErrorf(errorEdge, "QUIRN_PROCESS names a graph %s, which there is not. The query has %s", name,
+    throwErrorf(errorEdge, "QUIRN_PROCESS names the graph %s, which does not exist. Graphs of this query: %s", name,
                 known.empty() ? "none" : known.c_str());
 }
 
@@ -235,6 +236,6 @@ void checkIsServable(const IConstWorkUnit &workunit)
     const IPropertyTree *workflow = workunit.queryWorkflowTree();
     if (workflow && workflow->queryChild("Item[@mode='persist']"))
         throwError(errorEdge,
-                   "A served query cannot keep values by mode=\"persist\": mode=\"once\" keeps them until the "
-                   "query is replaced, and a _data query writes them into a file");
+                   "A served query cannot have mode=\"persist\". Use mode=\"once\" to keep values until the query is "
+                   "replaced, or write them to a file in a _data query");
 }

@@ -53,7 +53,7 @@ private:
             return createDllEntry(path.text(), false, nullptr, false);
         } catch (ICorruptDllException *e) {
             Owned<ICorruptDllException> damage(e);
-            logException(e, "%s cannot be used", path.text());
+            logException(e, "Cannot use the query library %s", path.text());
             isDamaged = true;
             return nullptr;
         }

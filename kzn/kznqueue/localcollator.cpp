@@ -302,8 +302,8 @@ void QuirnLocalReceiveManager::takeHeld(uint64_t before, std::vector<HeldRequest
 }
 
 /// Made in advance, because there may be no memory later.
-static const Owned<IException>
-    noReply(makeError(errorOutOfMemory, "An agent could not reply: it had no memory, or the log gives another reason"));
+static const Owned<IException> noReply(
+    makeError(errorOutOfMemory, "An agent could not reply. If the log gives no other reason, it was out of memory"));
 
 void QuirnLocalReceiveManager::endReader(ruid_t ruid)
 {

@@ -221,7 +221,7 @@ public:
     {
         MemoryBuffer plain(clearLength(), data.toByteArray());
         if (!openSealed(getSecretUdpKey(), data.toByteArray() + clearLength(), data.length() - clearLength(), plain))
-            throwError(3022, "A packet's content was altered, or made under another key");
+            throwError(3022, "A packet was altered, or encrypted with another key");
         return createQuirnPacket(plain);
     }
     ISerializedQuirnQueryPacket *cloneSerializedPacket(unsigned channel) const override

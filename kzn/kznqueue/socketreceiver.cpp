@@ -309,12 +309,12 @@ bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, cons
         otherNodes.noteStrange(sender);
         if (!isNoticeOfStranger(data) && length >= noticeLength && otherNodes.mayTell(sender))
             tellUnreadable(sender);
-        refuse("that was altered, or made under another key", *reinterpret_cast<const QuirnPacketHeader *>(data));
+        refuse("that was altered, or encrypted with another key", *reinterpret_cast<const QuirnPacketHeader *>(data));
         return false;
     }
     auto &header = *reinterpret_cast<const QuirnPacketHeader *>(packet.toByteArray());
     if (header.packetlength != packet.length() && !LongRequests::isPiece(header, packet.length())) {
-        refuse("of another length than it tells", header);
+        refuse("whose length is wrong", header);
         return false;
     }
     if (key && isNoticeOfStranger(data)) { // it uses other keys than this node's present one
@@ -324,7 +324,7 @@ bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, cons
     // Replies would go to any address that a stranger names.
     Owned<const ITopologyServer> nodes(getTopology());
     if (!nodes->isServer(header.serverId) && !nodes->isAgent(header.serverId)) {
-        refuse("of a server that is no node of the cluster", header);
+        refuse("from a server that is not in the cluster", header);
         return false;
     }
     if (key)
@@ -459,7 +459,7 @@ void QuirnSocketQueueManager::processForAllChannels(MemoryBuffer &message, Quirn
     const std::vector<unsigned> &mine = nodes->queryChannels();
     Owned<ISerializedQuirnQueryPacket> packet(createSerializedQuirnPacket(message));
     if (mine.empty())
-        return DBGLOG("Dropped a packet for all channels, as this node serves none: %s",
+        return DBGLOG("Dropped a packet for all channels, because this node serves none: %s",
                       packet->queryHeader().toString().text());
     for (size_t i = 1; i < mine.size(); ++i)
         queue.enqueue(packet->cloneSerializedPacket(mine[i]), 0);

@@ -134,9 +134,10 @@ void warnOfStrangers(const IpAddress &own)
                            address >> 16 == 0xC0A8 || address >> 16 == 0xA9FE;
     if (!isPrivate) {
         StringBuffer text;
-        logOperatorWarning("Packets between nodes are not encrypted, and %s is no private address: whoever reaches it "
-                           "can read and forge them (see encryptInTransit)",
-                           own.getText(text).text());
+        logOperatorWarning(
+            "Packets between nodes are not encrypted, and %s is not a private address. Others may read and "
+            "forge packets. To prevent this, set encryptInTransit",
+            own.getText(text).text());
     }
 }
 

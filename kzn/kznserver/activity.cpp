@@ -180,8 +180,8 @@ void CQuirnServerActivity::doStart(unsigned parentExtractSize, const byte *paren
 void CQuirnServerActivity::throwTooDeep() const
 {
     throwErrorf(errorIterations,
-                "Too many activities read from each other at %s %u: a loop needs fewer iterations at a time, and a "
-                "graph must not run itself",
+                "Too many activities read from each other at %s %u. Run fewer iterations of a loop at a time, and do "
+                "not let a graph run itself",
                 getActivityText(getKind()), activityId);
 }
 
@@ -283,7 +283,7 @@ void CQuirnServerActivity::stopLate()
 {
 #ifdef QUIRN_DEBUG
     if (endAtLateStops) {
-        fprintf(stderr, "Activity %u (%s) is reset, but nobody has stopped it since its start\n", activityId,
+        fprintf(stderr, "Activity %u (%s) was reset without being stopped first\n", activityId,
                 getActivityText(getKind()));
         ::abort();
     }

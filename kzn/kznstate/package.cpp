@@ -37,8 +37,9 @@ const IResolvedFile *CQuirnPackageNode::lookupFileName(const char *fileName, boo
     const char *suffix = isCompulsory() ? " (Package is compulsory)"
                          : !resolveLocally() && shown && strchr(shown, '/')
                              ? " (to read a file by its path, set --resolveLocally=true)"
-                         : oneShotQuirn && fileNameServicePilk.isEmpty() ? " (no configuration is named: --config=FILE)"
-                                                                         : "";
+                         : oneShotQuirn && fileNameServicePilk.isEmpty()
+                             ? " (to use published files, name the configuration with --config=FILE)"
+                             : "";
     if (!opt && !pretendAllOpt) {
         StringBuffer message("Could not resolve filename ");
         message.append(shown).append(suffix);
@@ -89,7 +90,7 @@ const IResolvedFile *CQuirnPackageNode::createSuperFile(const char *name, const 
 {
     constexpr unsigned maxDepth = 100;
     if (depth > maxDepth)
-        throwErrorf(MSGAUD_operator, errorFile, "Superfile %s of package %s holds itself", name, queryId());
+        throwErrorf(MSGAUD_operator, errorFile, "Superfile %s of package %s contains itself", name, queryId());
     Owned<IResolvedFileCreator> superFile;
     for (unsigned i = 0; i < subNames.count(); ++i) {
         const char *subName = subNames.item(i);
@@ -154,7 +155,7 @@ void CQuirnPackageNode::preload(const char *fileName, bool isPrivilegedUser)
 {
     const bool isPath = name && strchr(name, '/');
     throwErrorf(MSGAUD_operator, errorFile, "Cannot write %s%s", name,
-                isPath ? ": paths can only be read, written files have names like folder::file" : "");
+                isPath ? ": queries can read from paths, but have to write to names like folder::file" : "");
 }
 
 IQuirnWriteHandler *CQuirnPackageNode::createWriteHandler(const char *fileName, bool overwrite, bool extend,
@@ -175,17 +176,18 @@ IQuirnWriteHandler *CQuirnPackageNode::createWriteHandler(const char *fileName, 
         failWriting(name.isEmpty() ? fileName : name.text());
     bool replaces = present->exists();
     if (!replaces && !strstr(name.text(), "::") && !resolveLocally() && !fileNameServicePilk.isEmpty())
-        throwErrorf(MSGAUD_user, errorFile,
-                    "Cannot write %s: published files have names like folder::file, and a path on this machine needs "
-                    "--resolveLocally=true",
-                    name.text());
+        throwErrorf(
+            MSGAUD_user, errorFile,
+            "Cannot write %s: published files have names like folder::file. To write to a path on this machine, "
+            "set --resolveLocally=true",
+            name.text());
     if (replaces && extend)
-        throwUnimplemented("Writing to the end of a file");
+        throwUnimplemented("Appending to a file");
     if (replaces && !overwrite)
         throwErrorf(MSGAUD_user, errorFileExists, "Cannot write %s, file already exists (missing OVERWRITE attribute?)",
                     present->queryFileName());
     if (replaces && present->isSuperFile())
-        throwUnimplemented("Writing in the place of a superfile");
+        throwUnimplemented("Replacing a superfile");
     const char *physicalName = present->queryPhysicalName();
     if (physicalName && *physicalName)
         name = StringBuffer(physicalName);

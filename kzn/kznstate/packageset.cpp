@@ -174,7 +174,7 @@ void CQuirnPackageSetManager::loadSaved()
         versions.startFrom(loadSavedVersions(*pilkHelper, numChannels).get());
     } catch (IException *e) {
         Owned<IException> failure(e);
-        logException(MCoperatorError, e, "What the node had when it ended cannot be loaded");
+        logException(MCoperatorError, e, "Could not load what the node served before it stopped");
     }
 }
 
@@ -410,7 +410,7 @@ void CQuirnPackageSetManager::awaitWork()
             clearKeyStoreCache(false);
             removeOldLibraries();
         } catch (...) {
-            logCaught("Following the other nodes");
+            logCaught("While comparing with what other nodes serve");
         }
     }
 }

@@ -58,7 +58,8 @@ void throwStoreAway()
     if (!getStoreFailure(reason).isEmpty())
         reason.insert(0, " (").append(")");
     throwErrorf(MSGAUD_operator, errorPilk,
-                "The cluster store does not answer%s. All queries stay as they are until it does", reason.text());
+                "The cluster store does not answer%s. Until it does, the node keeps serving the queries that it has",
+                reason.text());
 }
 
 void CQuirnPilkQueryPackageManager::load(bool forceRetry)

@@ -5,7 +5,7 @@
 
 static IException *makeClosedError()
 {
-    return makeError(MSGAUD_operator, errorInternal, "The node is closing down: nothing is reloaded any more");
+    return makeError(MSGAUD_operator, errorInternal, "The node is shutting down, so it does not reload anything");
 }
 
 ReloadQueue &queryReloadQueue()

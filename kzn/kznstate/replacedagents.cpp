@@ -19,7 +19,7 @@ void ReplacedAgents::add(const CQuirnAgentQuerySetManagerSet *agents) noexcept
         if (isOpen)
             items.push_back({Agents(agents), nsTick() + keptNs});
     } catch (...) {
-        logCaught("An old query set is released at once");
+        logCaught("Could not keep an old query set for requests that are still running");
     }
 }
 

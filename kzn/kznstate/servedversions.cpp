@@ -264,7 +264,7 @@ std::string ServedVersions::findHindrance(hash64_t version, const Others &others
         return {};
     for (size_t channel = 0; channel < others.channels.size(); ++channel)
         if (!others.isAnswered(others.channels[channel], version))
-            return "no node that is there has loaded it for channel " + std::to_string(channel + 1);
+            return "no running node has loaded it for channel " + std::to_string(channel + 1);
     return {};
 }
 
@@ -358,8 +358,8 @@ void ServedVersions::compareVersions(const NodeRecords &records) const
     tellOnce(isLeftBehind, text,
              missing == behind.end() ? ""
                                      : missing->query + ": " + missing->reason +
-                                           ". Copy missing files to this machine: the node takes "
-                                           "them by itself");
+                                           ". If files are missing, copy them to this "
+                                           "machine. The node then loads them by itself");
 }
 
 // ---- Telling --------------------------------------------------------------------------------------------------------

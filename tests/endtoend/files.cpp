@@ -99,7 +99,9 @@ TEST_F(CharactersTest, AreReadByChannelsOnceTheirFilesAreSplit)
     for (const char *wrong : {"--blobs=code", "--keyFile=missing"}) {
         std::string output;
         EXPECT_EQ(run("quirnsplit", {"--config=node.yaml", "--parts=3", wrong, "characters::by_name"}, &output), 1);
-        EXPECT_NE(output.find(wrong[2] == 'b' ? "no blobs in code" : "Cannot read missing"), output.npos) << output;
+        EXPECT_NE(output.find(wrong[2] == 'b' ? "Field code cannot refer to blobs" : "Cannot read missing"),
+                  output.npos)
+            << output;
     }
     for (const char *file : {"by_name", "by_code", "all"}) {
         std::string output;
@@ -136,7 +138,7 @@ TEST_F(CharactersTest, AreServedWithoutTheirWriterAndCanBeTakenAway)
 {
     std::string output;
     EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", libraryPath("characters_data")}, &output), 1);
-    EXPECT_NE(output.find("run it by start_query --loadWorkunit="), output.npos) << output;
+    EXPECT_NE(output.find("Run it with start_query --loadWorkunit="), output.npos) << output;
     EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=characters"}), 0);
     EXPECT_TRUE(comesTo("examples/characters/json", [](const Reply &reply) { return reply.status == 404; }));
     EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=characters"}), 1);

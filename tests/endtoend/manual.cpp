@@ -57,11 +57,11 @@ TEST_F(ManualTest, ExamplesAnswer)
         {"badges", R"("names": [{"text": "ada"}, {"text": "tim"}])",
          R"("Badges": {"Row": [{"text": "Ada"},{"text": "Tim"}]})"},
         {"squares", R"("n": 12)", R"("Square": {"Row": [{"n": 12,"square": 144}]})"},
-        {"titlecase", "", "A library runs only when another query calls it"},
+        {"titlecase", "", "This query is a library: only other queries can call it"},
         {"parameters", R"("word": {})", "word has to be a single value"},
         {"parameters", R"("people": [{"name": "Ada"}, {"name": {}}])", "name has to be a single value"},
-        {"badges", R"("names": "ada")", "names is a dataset, and its value no row: send [{...}]"},
-        {"badges", R"("names": [["ada"], ["tim"]])", "names is a dataset, and its value no row: send [{...}]"},
+        {"badges", R"("names": "ada")", "names is a dataset: send a list of objects, [{...}]"},
+        {"badges", R"("names": [["ada"], ["tim"]])", "names is a dataset: send a list of objects, [{...}]"},
     };
     HttpClient client(port);
     for (int i = 0; i < 3000 && client.get("examples/squares/json").status == 404; ++i)

@@ -72,7 +72,7 @@ TEST_F(ServingTest, WritesDataAgainWhenItIsGoneOrMadeFromSomethingElse)
     fs::rename(copyLibrary("characters"), libraryPath("editions")); // whose data nobody has written
     const Outcome outcome = serve();
     EXPECT_EQ(outcome.status, 1);
-    EXPECT_NE(outcome.says.find("Served as it was before: editions: "), outcome.says.npos) << outcome.says;
+    EXPECT_NE(outcome.says.find("Old version still served: editions: "), outcome.says.npos) << outcome.says;
     EXPECT_NE(ask(port).find("\"edition\": 2}"), std::string::npos);
 }
 
@@ -198,8 +198,9 @@ TEST_F(ChainTest, DataOfYesterdayStaysWhenAProgramFails)
     fs::rename(directory + "/c.csv", directory + "/hidden");
     libraries.push_back(libraryPath("missing")); // another mistake, which is named, too
     EXPECT_EQ(serve(&says), 1);
-    for (const char *part : {"chain_c_data: Could not resolve filename c.csv", "libmissing.so",
-                             "chain_e_data: its new data has to wait for chain_c_data"})
+    for (const char *part :
+         {"chain_c_data: Could not resolve filename c.csv", "libmissing.so",
+          "chain_e_data: its new data is not published yet. It has to match the data of chain_c_data"})
         EXPECT_NE(says.find(part), says.npos) << part << " in " << says;
     expect(before);
     libraries.pop_back();

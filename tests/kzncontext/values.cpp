@@ -126,7 +126,7 @@ TEST(StoredValues, NumbersOfARequestAreNumbers)
     unsigned length;
     void *data;
     EXPECT_THAT(errorOf([&] { run.code().getResultSet(isAll, length, data, "n", stored, nullptr, nullptr); }),
-                HasSubstr("n is a set, and one of its items no single value"));
+                HasSubstr("n is a set: each of its items has to be a single value"));
     // As JSON has [""], which is no less a value than ["a"] is
     EXPECT_EQ(requestInt(&RequestRun(*query, "<Query><n><Item/></n></Query>").code(), "n"), 0);
 }
@@ -216,7 +216,7 @@ TEST(StoredValues, DatasetsComeAsRows)
     EXPECT_EQ(formats.read(code, "copy", 5), "1,Ann; 2,");
     EXPECT_THAT(errorOf([&] { formats.read(code, "none"); }),
                 StartsWith("1409: Failed to retrieve data value \"none\".  [Failed to retrieve data value none.  [the "
-                           "request lacks it: for no rows, send []]]"));
+                           "request does not have it. To send no rows, send []]]"));
 }
 
 TEST(StoredValues, KeptRowsAreExtendedAndReplaced)
@@ -250,7 +250,7 @@ TEST(StoredValues, KeptRowsAreExtendedAndReplaced)
     EXPECT_THAT(errorOf([&] {
                     run.code().getResultRowset(count, rows, "kept", 2, allocator.get(), false, formats.xml(), nullptr);
                 }),
-                HasSubstr("another format"));
+                HasSubstr("do not have the expected format"));
 }
 
 TEST(StoredValues, GroupedRowsAsBytes)

@@ -129,11 +129,11 @@ TEST_F(Commands, SettingsAreSeenByTheNodeAndInItsConfiguration)
     EXPECT_EQ(run("<control:trace level='high'/>"),
               "1401: Invalid settings - level should be a whole number, not 'high'");
     EXPECT_EQ(run("<control:trace><level>5</level></control:trace>"),
-              "1449: level is no element: in an address, write @level=");
+              "1449: level is an attribute, not an element: in a URL, write @level=");
     EXPECT_EQ(traceLevel, 3u);
     for (const char *command : {"setAffinity", "fieldTranslationEnabled", "memtracesizelimit", "steppingEnabled"})
         EXPECT_EQ(run(std::string("<control:") + command + "><val>1</val></control:" + command + ">"),
-                  "1449: val is no element: in an address, write @val=");
+                  "1449: val is an attribute, not an element: in a URL, write @val=");
     run("<control:trace/>");
     run("<control:testAgentFailure val='0'/>");
     run("<control:steppingEnabled/>");
@@ -143,8 +143,8 @@ TEST_F(Commands, EveryCommandAnswersOrSaysWhyNot)
 {
     serve("people");
     const std::string unimplemented = "1417: UNIMPLEMENTED at commandtable.cpp:";
-    const std::string noId = "1442: Badly formated control query: it needs an element <Query id='NAME'/>, which no "
-                             "address can say (docs/control.md)";
+    const std::string noId = "1442: Badly formated control query: it needs an element <Query id='NAME'/>. A URL "
+                             "cannot carry it, so send the command as XML (docs/control.md)";
     const std::map<std::string, std::string> failures = {
         {"getQuery", "1449: No query name specified"},
         {"getQueryWarningTime", noId},

@@ -188,7 +188,7 @@ TEST_F(Life, ServesForAWhileWhenItHasToEnd)
     EXPECT_EQ(get("/").substr(0, 13), "HTTP/1.1 503 ");
     EXPECT_NE(get("/").find("No query is served\n"), std::string::npos);
     kill(pid, SIGTERM);
-    EXPECT_TRUE(soon([&] { return get("/").find("The node is leaving\n") != std::string::npos; }));
+    EXPECT_TRUE(soon([&] { return get("/").find("The node is shutting down\n") != std::string::npos; }));
     EXPECT_NE(get("/control/alive").find("<Alive"), std::string::npos);
     EXPECT_EQ(exitStatus(), 0) << said();
 }
@@ -204,7 +204,7 @@ TEST_F(Life, WarnsOfMisspeltNames)
          {"There is no option pilkServer; did you mean pilkServers?\n", "There is no option sometning\n",
           "There is no option expert/perftrac\n",
           "There is no option PreferedCluster; did you mean PreferredCluster?\n",
-          "There is no agentConfig cylic - assuming simple\n", "No query of the query set exmaples is served: "})
+          "Unknown agentConfig cylic - assuming simple\n", "No query of the query set exmaples is served: "})
         EXPECT_TRUE(hasSaid(warning)) << warning << said();
     EXPECT_FALSE(hasSaid("There is no option storage"));
 }
@@ -242,7 +242,7 @@ TEST_F(Life, TellsWhichQueryCrashesOrHoldsUpTheEnd)
         EXPECT_TRUE(soon([&] { return hasSaid("The query runs"); })) << said();
         if (!crashes) {
             kill(pid, SIGTERM);
-            EXPECT_TRUE(soon([&] { return hasSaid("The end waits for query quirn, which began "); })) << said();
+            EXPECT_TRUE(soon([&] { return hasSaid("Shutdown is waiting for query quirn, which started "); })) << said();
             kill(pid, SIGTERM);
         }
         int status = 0;

@@ -172,7 +172,7 @@ TEST(AccessLists, IncludedListsExpandInPlace)
     };
     EXPECT_EQ(expand("A"), "a1 b1 c1 a2 c1 ");
     EXPECT_EQ(errorOf([&] { expand("X"); }), "1401: Invalid topology file - recursive ACL definition of X");
-    EXPECT_EQ(errorOf([&] { expand("T"); }), "1401: Invalid topology file - acl T stands there twice");
+    EXPECT_EQ(errorOf([&] { expand("T"); }), "1401: Invalid topology file - acl T is defined twice");
     EXPECT_EQ(errorOf([&] { expand("Z"); }), "1401: Invalid topology file - acl nowhere not found");
 }
 

@@ -38,7 +38,7 @@ TEST_F(ListenerTest, NativeConversations)
     serve();
     std::string section = "<SummaryStats>\n COMPLETE: foo u1 complete in ";
     const std::string alone =
-        error(1409, "Without HTTP, a request is sent by itself: neither in an envelope nor in an array");
+        error(1409, "Envelopes and arrays of requests need HTTP. Without it, send each request by itself");
     struct
     {
         std::string request, reply;
@@ -112,12 +112,12 @@ TEST_F(ListenerTest, HttpConversations)
              "</Result></Results></fooResponse>"},
         {get("/any/foo/jsn?x=1"), "400 Bad Request", xmlType,
          "<fooResponse xmlns=\"urn:zorvsystems:oxt:foo\"><Results><Result>" +
-             error(5302, "The address goes on with jsn: behind the query there can be json or xml") +
+             error(5302, "Unexpected /jsn in the URL: only /json or /xml can follow the name of the query") +
              "</Result></Results></fooResponse>"},
         {get("/any"), "400 Bad Request", xmlType,
          "<Response xmlns=\"urn:zorvsystems:oxt:\"><Results><Result>" +
              error(5302,
-                   "HTTP-GET Query not specified: the address of one is /QUERYSET/QUERY, such as /examples/hello") +
+                   "HTTP-GET Query not specified: the URL of a query is /QUERYSET/QUERY, such as /examples/hello") +
              "</Result></Results></Response>"},
         {post("/any", "application/soap+xml", "<foo/>"), "400 Bad Request", xmlType,
          "<fooResponse xmlns=\"urn:zorvsystems:oxt:foo\"><Results><Result>" + error(1409, "Malformed SOAP request") +
@@ -153,17 +153,17 @@ TEST_F(ListenerTest, HttpConversations)
         {post("/any/foo/json", form, foo), "400", "\\\"Content-Type: application/json\\\""},
         {post("/any", "", foo), "400", "Content-Type: application/json"},
         {post("/any", form, "<foo/>"), "400", "Content-Type: text/xml"},
-        {post("/any", form, "x=1"), "400", "Query not specified: a form"},
+        {post("/any", form, "x=1"), "400", "Query not specified: if you send a form"},
         {post("/any/foo", "text/plain", "x=1"), "400", "Content-Type: application/x-www-form-urlencoded"},
         {post("/any/foo", "multipart/form-data; boundary=b", "--b\r\n"), "400", "application/x-www-form-urlencoded"},
         {post("/any/foo", jsonType, "{}"), "400", "send {\\\"foo\\\": {}}"},
         {post("/any/foo", jsonType, "{\"x\": 1}"), "400", "send {\\\"foo\\\": {...}}"},
         {post("/any/foo", jsonType, "{\"other\": {\"x\": 1}}"), "400", "begins with other"},
         {post("/any/foo", "text/xml", "<other><x>1</x></other>"), "400", "send &lt;foo&gt;"},
-        {post("/any", jsonType, "{\"foo\": {\"x\": 1}, \"bar\": {}}"), "400", "\\\"bar\\\" follows \\\"foo\\\""},
+        {post("/any", jsonType, "{\"foo\": {\"x\": 1}, \"bar\": {}}"), "400", "\\\"bar\\\" cannot follow \\\"foo\\\""},
         {post("/any", jsonType, "{\"foo\": {\"x\": 1}, \"foo\": {}}"), "400", "foo has to be one object"},
         {post("/any", jsonType, "{\"fooRequestArray\": {\"foo\": [{\"x\": 1}]}}"), "400", "fooResponseArray"},
-        {post("/any", jsonType, "{\"fooRequestArray\": {\"fooRequest\": [{\"@log\": 1}]}}"), "400", "@log of its own"},
+        {post("/any", jsonType, "{\"fooRequestArray\": {\"fooRequest\": [{\"@log\": 1}]}}"), "400", "its own @log"},
         {post("/any", jsonType, "{\"barRequestArray\": {}}"), "404", "Unknown query bar"},
         {get("/any/foo?x=a%00b"), "400", ""},
         {"PUT /any/foo HTTP/1.1\r\nHost: h\r\n\r\n", "405", "Allow: GET, HEAD, POST\r\n"},

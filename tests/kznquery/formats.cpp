@@ -120,7 +120,8 @@ TEST(Formats, AreNeededWhereRowsAreMade)
                                 kind + "' in='2'/><Activity id='4' kind='filter' in='3'/></Subgraph></Graph>");
         library.helper(2, makeRowsOf<IHVundArg>).helper(3, one.makeWithout).helper(4, makeRowsOf<IHVundFilterArg>);
         EXPECT_EQ(refusalOf(library),
-                  "Activity 3(" + kind + ") has no format: its helper has to give that of its rows to CVundArgOf");
+                  "Activity 3(" + kind +
+                      ") has no format: its helper has to pass the format of its rows to CVundArgOf");
     }
 }
 
@@ -141,7 +142,7 @@ TEST(Formats, OfALoopAreThoseOfItsBody)
          "Activity 21(localresultread) has rows of \"unsigned4 id\", but gets \"string name\" from "
          "22(localresultwrite)"},
         {make<BodyRead<2, true>>, make<BodyWrite<0>>,
-         "Activity 21(localresultread) has rows of \"string name\", but gets \"a number of the engine\" from "
+         "Activity 21(localresultread) has rows of \"string name\", but gets \"a single number\" from "
          "3(loopcount)"},
     };
     for (const auto &one : cases) {

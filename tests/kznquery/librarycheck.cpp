@@ -31,7 +31,7 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
     } cases[] = {
         {makeArg<IHVundFilterArg>, makeNumberedResult<0>, makeNumberedResult<2>, ""},
         {makeArg<IHVundSplitArg>, makeNumberedResult<0>, makeNumberedResult<2>,
-         "1413: Activity 3: its helper is not one for filter"},
+         "1413: Activity 3 (filter) has a helper for another kind of activity"},
         {makeArg<IHVundFilterArg, true>, makeNumberedResult<0>, makeNumberedResult<2>,
          "1413: Activity 3 has rows of \"string id\", but gets \"unsigned4 id\" from 2"},
         {makeArg<IHVundFilterArg>, makeNumberedResult<0>, makeNumberedResult<0>,
@@ -80,8 +80,8 @@ TEST(LibraryCheck, RefusesCountsOfAnotherSize)
     const std::pair<const char *, const char *> cases[] = {
         {"unsigned8 n", ""},
         {"unsigned1 n", ""},
-        {"unsigned4 n",
-         "1413: Activity 2: A count is an unsigned8, or an unsigned1 that stops at 255, and no \"unsigned4 n\""},
+        {"unsigned4 n", "1413: Activity 2: A count has to be an unsigned8, or an unsigned1, which stops at 255. It "
+                        "cannot be \"unsigned4 n\""},
     };
     for (auto &[layout, error] : cases) {
         number.take(createRecordMeta(layout));

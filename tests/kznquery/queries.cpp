@@ -124,24 +124,24 @@ TEST_F(Queries, WhatCannotBeLoadedSuspendsTheQueryAndSaysWhy)
         {withActivity("kind='hashdistribute'"), "Internal Error at dispatch.cpp"},
         {withActivity("kind='143'"), "Unimplemented activity subsort required"},
         {withEdge("2", "3"), ""},
-        {withEdge("9", "3"), "Edge 9_0 from 9 to 3 leads to no activity"},
-        {withEdge("2", "8"), "Edge 9_0 from 2 to 8 leads to no activity"},
+        {withEdge("9", "3"), "Edge 9_0 from 9 to 3 names an activity that is not in its graph"},
+        {withEdge("2", "8"), "Edge 9_0 from 2 to 8 names an activity that is not in its graph"},
         {withEdge("2", "2"), "Activity 2(nonempty) needs itself"},
         {R"(<Graph name="g"><Subgraph id="1"><Activity id="2" kind="nonempty"/><Activity id="3" kind="nonempty" in="2:7"/>
             </Subgraph></Graph>)",
-         "Edge 2_7 from 2 to 3 starts at output 7, which there is not"},
+         "Edge 2_7 from 2 to 3 starts at output 7, which does not exist"},
         {"<Graph name='g'><Subgraph id='1'><Activity id='4' kind='filter'/></Subgraph></Graph>",
          "Activity 4(filter) lacks an input"},
         {withNodes({{2, "122"}, {3, "122"}, {4, "5"}}, "<edge id='2_0' source='2' target='3'/>"
                                                        "<edge id='2_1' source='2' target='4'/>"),
-         "Activity 2(nonempty) has an output 0 that is read twice"},
+         "Activity 2(nonempty) has two readers for its output 0"},
         {R"(<Graph name="g"><Subgraph id="1"><Activity id="5" kind="null"/><Activity id="4" kind="filter" in="5"/>
             <Activity id="6" kind="filter" in="4"/></Subgraph></Graph>)",
          "Activity 6(filter) has rows of \"string name\", but gets \"unsigned4 id\" from 4(filter)"},
         {R"(<Graph name="g"><Subgraph id="1"><Activity id="9" kind="remotegraph"/><ChildQuery id="10" of="9">
             <Activity id="5" kind="null"/><Activity id="11" kind="workunitwrite" in="5"/></ChildQuery></Subgraph></Graph>)",
          "Activity 11(workunitwrite) cannot be in a remote graph"},
-        {withNodes({{8, "101"}}, ""), "Loop 8 does not name its body: _loopid is the id of its child query"},
+        {withNodes({{8, "101"}}, ""), "Loop 8 has no body: set its _loopid to the id of its child query"},
         {R"(<Graph name="g"><graph><node id="1"/><edge id="9_0"><att name="_sourceActivity" value="8"/>
             <att name="_targetActivity" value="2"/></edge></graph></Graph>)",
          "Failed to create dependency from 8 on 2"},

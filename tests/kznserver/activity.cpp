@@ -111,7 +111,7 @@ TEST(Activity, ThatIsResetWhileItRunsIsStoppedOrAFailure)
     Fixture f;
     Owned<Activity> activity = f.create();
     activity->start(0, nullptr, false);
-    EXPECT_DEATH(activity->reset(), "Activity 12 \\(sort\\) is reset, but nobody has stopped it since its start");
+    EXPECT_DEATH(activity->reset(), "Activity 12 \\(sort\\) was reset without being stopped first");
     endAtLateStops = false;
     activity->reset();
     EXPECT_EQ(activity->state, STATEreset);

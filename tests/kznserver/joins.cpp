@@ -334,7 +334,7 @@ TEST(Join, OfALookupKeepsNoRowsOfItsTable)
 {
     for (VundActivityKind kind : {VAKlookupjoin, VAKsmartjoin, VAKlookupdenormalizegroup})
         EXPECT_EQ(runJoin({kind, JFleftouter | JFrightouter}, "1", "2"),
-                  "ERROR 1405: A lookup join cannot keep rows of its second input that have no partner: use a join");
+                  "ERROR 1405: A lookup join cannot keep rows of its second input that have no match: use a join");
 }
 
 TEST(Join, NamesTheRowWithTooManyCandidates)

@@ -224,7 +224,7 @@ TEST_F(Writers, EncryptedFilesAreSplitWithTheirKey)
         expected += stored(unsigned(i), "some text");
     }
     ASSERT_EQ(write<FlatWriter>(VAKdiskwrite, rows.c_str(), {VDWoverwrite, key}), "");
-    EXPECT_THAT(errorOf([] { splitPublishedFile("s::f", "s::f", {3}); }), HasSubstr("key is needed"));
+    EXPECT_THAT(errorOf([] { splitPublishedFile("s::f", "s::f", {3}); }), HasSubstr("The file is encrypted"));
     EXPECT_NE(errorOf([] { splitPublishedFile("s::f", "s::f", {3, "another"}); }), "");
     EXPECT_EQ(countDataFiles(), 1u);
     splitPublishedFile("s::f", "s::f", {3, key});
@@ -310,7 +310,7 @@ TEST_F(Writers, BuildIndexes)
     EXPECT_THAT(write<Long>(VAKindexwrite, "1,a", {VIWoverwrite | VIWmaxlength, "", true}),
                 HasSubstr("ERROR 99: Index maximum record length (40000) exceeds 32k internal limit"));
     EXPECT_THAT(write<Long>(VAKindexwrite, "1,longer than twenty", {VIWoverwrite | VIWmaxlength}),
-                HasSubstr("3102: A row of an index has at most 20 bytes"));
+                HasSubstr("3102: A row of an index can have 20 bytes"));
     struct Cutting : IndexWriter
     {
         using IndexWriter::IndexWriter;
@@ -361,8 +361,11 @@ TEST_F(Writers, SplitIndexesKeepBlobsAndBloomFilters)
     for (int i = 0; i < 300; ++i)
         rows += (i ? ";" : "") + std::to_string(2 * i) + "," + std::string(size_t(i % 5), 'n');
     ASSERT_EQ(write<WithBlobs>(VAKindexwrite, rows.c_str(), {VIWoverwrite}), "");
-    EXPECT_THAT(errorOf([] { splitPublishedFile("s::f", "s::f", {3}); }), HasSubstr("more fields than were named"));
-    EXPECT_THAT(errorOf([] { splitPublishedFile("s::f", "s::f", {3, "", {"note"}}); }), HasSubstr("no blobs in note"));
+    EXPECT_THAT(errorOf([] { splitPublishedFile("s::f", "s::f", {3}); }), HasSubstr("More fields refer to blobs than"));
+    EXPECT_THAT(errorOf([] {
+                    splitPublishedFile("s::f", "s::f", {3, "", {"note"}});
+                }),
+                HasSubstr("note cannot refer to blobs"));
     EXPECT_EQ(countDataFiles(), 1u);
     splitPublishedFile("s::f", "s::f", {3, "", {"text"}});
 
@@ -398,7 +401,7 @@ TEST_F(Writers, FailingQueriesLeaveTheOldFile)
     EXPECT_EQ(write<FlatWriter>(VAKdiskwrite, "2,new", {}, "no more"), "ERROR 77: no more");
     EXPECT_EQ(write<IndexWriter>(VAKindexwrite, "2,new", {VIWoverwrite}, "no more"), "ERROR 77: no more");
     EXPECT_THAT(write<FlatWriter>(VAKdiskwrite, "2,new", {0}), HasSubstr("ERROR 99: "));
-    EXPECT_THAT(write<FlatWriter>(VAKdiskwrite, "2,new", {VDWextend}), HasSubstr("Writing to the end of a file"));
+    EXPECT_THAT(write<FlatWriter>(VAKdiskwrite, "2,new", {VDWextend}), HasSubstr("Appending to a file"));
     EXPECT_EQ(write<FlatWriter>(VAKdiskwrite, "2,new", {VDWoverwrite | VDWextend, "", true}),
               "ERROR 0: Cannot combine EXTEND and CLUSTER flags on disk write of file ~s::f");
     EXPECT_EQ(readText(), stored(1, "old"));

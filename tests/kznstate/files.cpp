@@ -78,7 +78,7 @@ TEST_F(Files, AreFoundInThePackageThenItsBasesThenTheStore)
                    {"user", "s::empty", "none"},
                    {"strict", "s::own", "s::own"},
                    {"strict", "s::three", "none"},
-                   {"user", "s::loop", "Superfile s::loop of package base holds itself"}})
+                   {"user", "s::loop", "Superfile s::loop of package base contains itself"}})
         EXPECT_EQ(contents(c.package, c.name), c.contents) << c.package << " " << c.name;
     EXPECT_EQ(find("user", "s::own")->getNumParts(), 3u);
     EXPECT_EQ(errorOf([&] { find("strict", "s::three"); }),
@@ -151,8 +151,8 @@ TEST_F(Files, WritingNeedsLeaveToOverwrite)
     EXPECT_EQ(write("s::one", false), "99: Cannot write s::one, file already exists (missing OVERWRITE attribute?)");
     EXPECT_THAT(write("s::one", true), HasSubstr("Unimplemented"));
     EXPECT_EQ(contents("base", "s::one"), "s::one") << "not removed before there is something in its place";
-    EXPECT_THAT(write("a/b", true), HasSubstr("Cannot write a/b: paths can only be read"));
-    EXPECT_THAT(write("people.csv", true), HasSubstr("a path on this machine needs --resolveLocally=true"));
+    EXPECT_THAT(write("a/b", true), HasSubstr("Cannot write a/b: queries can read from paths"));
+    EXPECT_THAT(write("people.csv", true), HasSubstr("set --resolveLocally=true"));
 }
 
 TEST_F(Files, ReplacedByOtherProcessesAreFoundAtTheNextFullReload)

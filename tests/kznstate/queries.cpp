@@ -232,8 +232,8 @@ TEST_F(Served, NothingIsPublishedForNodesThatCouldNotLoadIt)
         for (auto &[address, node] : nodes)
             node.headerStamp = "of before";
     });
-    EXPECT_EQ(refusal("sales"), "1411: Nothing is published: what serves sales runs another version of Quirn. Start it "
-                                "again first");
+    EXPECT_EQ(refusal("sales"), "1411: Nothing was published: the nodes that serve sales run another version of Quirn. "
+                                "Restart them with this version first");
     EXPECT_EQ(refusal("elsewhere"), "");
 }
 
@@ -511,7 +511,7 @@ TEST_F(Served, ANodeThatDiffersFromTheOthersSaysSo)
         return std::string(HealthReason::getAll(reasons).text());
     };
     changeOther([](NodeRecord &node) { node.layout = getClusterLayout() + 3; });
-    EXPECT_THAT(health(), HasSubstr("spread over 1 channel here, and over 4 channels there. Give all nodes the same"));
+    EXPECT_THAT(health(), HasSubstr("spread over 1 channel here, but over 4 channels there. Give all nodes the same"));
     changeOther([](NodeRecord &node) { node.layout = 0; }); // of a build that does not tell
     EXPECT_EQ(health(), "");
 
@@ -639,7 +639,7 @@ TEST(Reloads, ABurstIsOneReloadAndWaitersGetItsFailure)
     queue.close();
     waiter.join();
     EXPECT_EQ(failure, "1401: no channels");
-    EXPECT_THAT(closed, HasSubstr("closing down"));
+    EXPECT_THAT(closed, HasSubstr("shutting down"));
     EXPECT_FALSE(queue.take(batch));
     EXPECT_THAT(errorOf([&] { queue.request(false, true, true); }), HasSubstr("forceRetry"));
 }

@@ -27,7 +27,7 @@ public:
     {
         if (required > known)
             throwErrorf(MSGAUD_user, RtlErrFieldOverflow,
-                        "A row of an index has at most %u bytes, and this one needs %u: keep long texts in a flat file",
+                        "A row of an index can have %u bytes, but this one needs %u. Keep long texts in a flat file",
                         known, required);
         return RtlFixedRowBuilder::ensureCapacity(required, fieldName);
     }

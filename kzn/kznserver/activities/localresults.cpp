@@ -54,7 +54,7 @@ public:
     {
         ActivityTimer timer(activityStats, timeActivities);
         if (!inputStream)
-            throwError(errorUnknownQuery, "A library runs only when another query calls it");
+            throwError(errorUnknownQuery, "This query is a library: only other queries can call it");
         return counted(losesGroups ? nextUngrouped(*inputStream) : inputStream->nextRow());
     }
 

@@ -207,8 +207,7 @@ public:
         : CQuirnServerJoinActivityFactory(node), useFewTable(node.tree.readBool("hint[@name='usefewtable']/@value"))
     {
         refuseFlags(JFfirst | JFfirstleft | JFfirstright | JFslidingmatch, "Invalid flags for lookup join activity");
-        refuseFlags(JFrightouter,
-                    "A lookup join cannot keep rows of its second input that have no partner: use a join");
+        refuseFlags(JFrightouter, "A lookup join cannot keep rows of its second input that have no match: use a join");
     }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {

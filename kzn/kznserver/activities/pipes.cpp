@@ -393,7 +393,7 @@ template <class Helper> void checkPipeFormat(const IQuirnServerActivityFactory &
     const unsigned flags = helper.getPipeFlags();
     const bool lacksCsv = (flags & VPFwritecsvtopipe) && !helper.queryCsvOutput();
     if (lacksCsv || ((flags & VPFwritexmltopipe) && !helper.queryXmlOutput()))
-        throwErrorf(errorEdge, "Activity %u gives a program %s, and its helper has no %s", factory.queryId(),
+        throwErrorf(errorEdge, "Activity %u sends %s to a program, but its helper has no %s", factory.queryId(),
                     lacksCsv ? "CSV" : "XML", lacksCsv ? "queryCsvOutput" : "queryXmlOutput");
 }
 
