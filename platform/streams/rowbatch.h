@@ -14,16 +14,18 @@
 // A reader says what it wants, and the stream puts rows into the reader's batch. An activity that only selects rows, or
 // a stream that joins others, lets its input fill the same batch and works on the rows in it.
 
-/// Describes what a reader wants of the next rows of a stream. A source has to respect `most`. The other members may
-/// save it work. A stream that passes a demand on to its input must pass on only what is true of the input's rows: it
-/// leaves `last` out if it has to count rows that could be skipped. A source that skips a whole group also skips the
-/// group's end.
+/// Describes which of the next rows a reader wants. A source must not return more than `most` rows. The other members
+/// allow it to do less work, and it may ignore them.
+///
+/// A stream may pass the demand of its reader on to its input, but only the parts that also hold for the input's rows.
+/// For example, a stream that counts its input's rows must not pass on `last`, because the input could then leave rows
+/// out. A source that leaves out all rows of a group also leaves out the null at its end.
 struct RowDemand
 {
-    unsigned most;                   // the reader takes this many in any case
-    bool areKept = true;             // false: the reader looks at each row once, in order
+    unsigned most;                   // the reader takes all rows that it gets, up to this number
+    bool areKept = true;             // false: the reader looks at each row once, in order, and does not keep it
     const ICompare *order = nullptr; // not null: rows that do not come before `last` in this order may be left out
-    const void *last = nullptr;      // borrowed
+    const void *last = nullptr;      // borrowed; see `order`
 
     /// Returns whether rows of a format with these flags need no row memory.
     bool allowsWritten(unsigned metaFlags) const { return !areKept && !(metaFlags & MDFneeddestruct); }
