@@ -26,23 +26,23 @@ protected:
     ~IKeySteps() = default;
 };
 
-/// Rows as activities pass them on. A null ends a group, and a second null ends the stream; every later call returns
-/// null, too. An ungrouped stream has only rows, followed by nulls. An empty group would look like the end, so
-/// activities must not return one.
+/// The stream of rows that one activity passes to the next. A null ends a group, and a second null ends the stream;
+/// every later call returns null, too. An ungrouped stream has only rows, followed by nulls. An empty group would look
+/// like the end, so activities must not return one.
 ///
-/// There are two ways to take rows, and four that are built on them if a stream offers nothing better:
+/// There are six functions to take rows. Every stream has nextRow. The others have a default that calls nextRow, and
+/// some streams override it with a faster way:
 ///
-///     way        who offers it                 who asks for it             what it is for
-///     nextRow    every stream                  whoever needs a row now     one row
-///     nextBatch  who can make several at once  BatchReader, RowBatch       many rows, or a part of them (rowbatch.h)
-///     nextGroup  the base                      nobody at present           the rows up to the next null
-///     readAll    the base                      results of graphs           all rows, into a dataset
-///     nextRowGE  who is sorted by fields       merges, merge joins         the next row from certain values on
-///     skipRows   index reads, and funnels and  firstn                      pages far behind: a tenth of the work
-///                choices of them; the base
+///     function   returns                                overridden by                   called by
+///     nextRow    one row                                every stream                    readers of single rows
+///     nextBatch  several rows (see rowbatch.h)          streams that make many at once  BatchReader, RowBatch
+///     nextGroup  the rows up to the next null           no stream                       no reader at present
+///     readAll    all rows, as a dataset                 no stream                       results of graphs
+///     nextRowGE  the next row from given values on      streams sorted by fields        merges, merge joins
+///     skipRows   no rows, only how many it has skipped  index reads, funnels, choices   firstn, for late pages
 ///
-/// One more function takes no rows: the seekKey of index reads shows merge joins the key of the next row before the row
-/// is made, which saves them a seventh of their work.
+/// Skipping rows takes a tenth of the time of reading them. Index reads can also show merge joins the key of the next
+/// row before they make the row (seekKey), which saves a seventh of the work of a merge join.
 class IEngineRowStream : public IRowStream
 {
 public:

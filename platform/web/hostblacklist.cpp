@@ -13,7 +13,7 @@ void HostBlacklist::noteFailure(const std::string &host, unsigned delayMs, unsig
     LockScope block(lock);
     Entry &entry = hosts[host];
     const uint64_t now = nsTick();
-    if (now < entry.until || entry.times >= maxTimes) // others met it at the same time
+    if (now < entry.until || entry.times >= maxTimes) // calls that failed at the same time count once
         return;
     ++entry.times;
     entry.until = now + delayMs * 1000000ull;

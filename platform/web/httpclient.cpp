@@ -38,7 +38,7 @@ struct Receiver
         try {
             receiver.sink(size * count, bytes);
             return size * count;
-        } catch (...) { // not through the library's own frames
+        } catch (...) { // exceptions must not pass through the functions of the library
             receiver.failure = std::current_exception();
             return 0;
         }
@@ -86,7 +86,7 @@ WebResponse finish(CURLM *connections, CURL *easy, const char *reason)
     curl_off_t lookup = 0, connected = 0, ready = 0;
     curl_easy_getinfo(easy, CURLINFO_NAMELOOKUP_TIME_T, &lookup);
     curl_easy_getinfo(easy, CURLINFO_CONNECT_TIME_T, &connected);
-    curl_easy_getinfo(easy, CURLINFO_PRETRANSFER_TIME_T, &ready); // the only one of them that a kept connection has
+    curl_easy_getinfo(easy, CURLINFO_PRETRANSFER_TIME_T, &ready); // a connection that is used again has only this time
     response.lookupNs = uint64_t(lookup) * 1000;
     response.connectNs = connected > lookup ? uint64_t(connected - lookup) * 1000 : 0;
     if (result != CURLE_OK) {
@@ -116,8 +116,8 @@ WebResponse HttpClient::call(const WebRequest &request, const BodySink &sink, co
     std::unique_ptr<curl_slist, void (*)(curl_slist *)> headers(nullptr, curl_slist_free_all);
     for (const std::string &header : request.headers)
         headers.reset(curl_slist_append(headers.release(), header.c_str()));
-    headers.reset(curl_slist_append(headers.release(), "Expect:")); // no wait for a leave to send the body
-    // A compressed response is read, but only asked for when the request's own headers do so.
+    headers.reset(curl_slist_append(headers.release(), "Expect:")); // sends the body without asking first
+    // Compressed responses are always accepted, but only requested if the caller's headers do so.
     curl_easy_setopt(easy, CURLOPT_ACCEPT_ENCODING, "gzip, deflate");
     auto asksForCoding = [](const std::string &header) { return beginsWithNoCase(header.c_str(), "Accept-Encoding:"); };
     if (std::none_of(request.headers.begin(), request.headers.end(), asksForCoding))

@@ -32,7 +32,7 @@ bool HttpHelper::isFromBrowser() const
 
 bool HttpHelper::pathAsksForJson() const { return pathNodes.size() > 2 && equalNoCase(pathNodes[2], "json"); }
 
-/// With or without parameters, such as the character set.
+/// Ignores parameters of the content type, such as the character set.
 static bool isJsonType(std::string_view type)
 {
     type = type.substr(0, type.find_first_of("; \t"));

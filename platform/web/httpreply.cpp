@@ -13,7 +13,7 @@ StringBuffer &appendExceptionElement(StringBuffer &out, const char *source, int 
     return encodeXML(message, out).append("</Message></Exception>");
 }
 
-/// A name in a URI.
+/// Encodes a name for a URI.
 static void appendToUri(std::string_view name, StringBuffer &out)
 {
     for (char c : name)
@@ -55,11 +55,11 @@ static const char *statusOf(const IException *e)
     case 5312:
     case 5313:
         return "400 Bad Request";
-    case 3105: // a condition whose text the request has chosen, or one that the query itself has wrong
+    case 3105: // a wrong condition, either from the request or in the query itself
         return e->errorAudience() == MSGAUD_user ? "400 Bad Request" : "500 Internal Server Error";
     case 1418:
         return "403 Forbidden";
-    case 1403: // of agents that lack a query which is served
+    case 1403: // the server has the query, but its agents do not
         return e->errorAudience() == MSGAUD_operator ? "503 Service Unavailable" : "404 Not Found";
     case 1450:
     case 1465:
@@ -101,7 +101,7 @@ StringBuffer HttpReply::encodedName() const
 
 StringBuffer &HttpReply::startMember(TextMarkupFormat memberMarkup, bool isError)
 {
-    static constexpr unsigned longest = 0x10000; // that still grows
+    static constexpr unsigned longest = 0x10000; // a longer text is not extended, because that could copy it
     if (text.length() >= longest)
         keepText();
     text.ensureCapacity(firstRoom);
@@ -127,18 +127,18 @@ void HttpReply::endMember(bool keep)
     const bool isInText = full.size() == fullBefore;
     if (keep) {
         const bool isEmpty = isInText && text.length() == textStart;
-        closing = isWrapped ? "}" : isJson() && isEmpty ? "{}" : ""; // there has to be something
+        closing = isWrapped ? "}" : isJson() && isEmpty ? "{}" : ""; // an empty member would not be valid JSON
         hasMembers = true;
     } else if (isInText) {
         text.setLength(textBefore);
-    } else { // what stood before the member went there with its beginning
+    } else { // the text before the member was moved together with the beginning of the member
         text.clear();
         full[fullBefore].setLength(textBefore);
         full.resize(fullBefore + (textBefore ? 1 : 0));
     }
 }
 
-/// In front of what is not copied.
+/// Moves the text to the finished parts. The next part can then be added without being copied.
 void HttpReply::keepText()
 {
     const unsigned length = text.length();
@@ -167,7 +167,7 @@ void HttpReply::append(MemoryBuffer &&taken)
     room.add(taken.length());
     MemoryBuffer &part = full.emplace_back();
     unsigned length;
-    void *data = taken.detach(&length); // without the room that it had to grow
+    void *data = taken.detach(&length); // this also frees the unused end of the buffer
     part.takeOver(length, data);
 }
 
@@ -251,7 +251,7 @@ void appendDate(StringBuffer &out)
     {
         time_t second = 0;
         char text[length + 1] = "";
-    } last; // each thread writes the text once a second
+    } last; // each thread formats the date once a second
     if (const time_t now = time(nullptr); now != last.second) {
         tm parts;
         strftime(last.text, sizeof(last.text), "\r\nDate: %a, %d %b %Y %H:%M:%S GMT\r\n", gmtime_r(&now, &parts));
@@ -260,7 +260,7 @@ void appendDate(StringBuffer &out)
     out.append(length, last.text);
 }
 
-/// What stands around all members.
+/// Writes the text before and after all members.
 void HttpReply::enclose(StringBuffer &before)
 {
     StringBuffer after(closing);

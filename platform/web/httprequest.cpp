@@ -78,7 +78,7 @@ void HttpRequestReader::readHead()
             throw headTooLarge;
         addField(line);
     }
-    const char *host = request.headers.get("Host"); // a comma joins two of them
+    const char *host = request.headers.get("Host"); // if there were two, they are joined by a comma, which is refused
     if (host ? strpbrk(host, notInHost) != nullptr : strcmp(request.queryVersion(), "1.0") != 0)
         throw badRequest;
     request.contentType.set(request.headers.get("Content-Type"));
@@ -117,8 +117,8 @@ static std::string_view trimmed(std::string_view text)
     return text;
 }
 
-/// Most texts are as they were sent, and need no copy; others are decoded in `room`. What is read as text would end at
-/// a zero character.
+/// Decodes a part of a URL or form. Most texts need no decoding and are not copied; others are decoded into `room`.
+/// Zero characters are refused, because the text would end there.
 static std::string_view decode(std::string_view text, StringBuffer &room, bool plusIsBlank)
 {
     const char *end = text.data() + text.size();
@@ -131,7 +131,7 @@ static std::string_view decode(std::string_view text, StringBuffer &room, bool p
     return {room.text(), room.length()};
 }
 
-/// Queries work with UTF-8 and give it back. As in replies, other bytes are ISO-8859-1.
+/// Returns the text as UTF-8. As in replies, bytes that are not valid UTF-8 are read as ISO-8859-1.
 static std::string_view decodeText(std::string_view text, StringBuffer &room)
 {
     text = decode(text, room, true);
@@ -151,7 +151,7 @@ static std::string_view cut(std::string_view &text, char separator)
     return before;
 }
 
-/// name=value&name=value
+/// Reads "name=value&name=value".
 static void readParameters(std::string_view text, NameValueSet &out)
 {
     StringBuffer nameRoom, valueRoom;
@@ -169,7 +169,7 @@ static void readParameters(std::string_view text, NameValueSet &out)
 static void refuseUntidy(std::string_view node)
 {
     for (;;) {
-        const size_t end = std::min(node.find('/'), node.size()); // one that came with a percent sign
+        const size_t end = std::min(node.find('/'), node.size()); // a slash that was sent as %2F
         const std::string_view name = node.substr(0, end);
         if (name.empty() || name == "." || name == "..")
             throw badRequest;
@@ -197,7 +197,7 @@ void HttpRequestReader::readTarget(std::string_view target)
     readParameters(target.substr(std::min(question + 1, target.size())), request.parameters);
 
     std::string_view path = target.substr(0, question);
-    request.path.ensureCapacity(path.size()); // each "/" becomes a zero: it does not move while nodes point to it
+    request.path.ensureCapacity(path.size()); // the nodes point into this text, so it must not move
     request.pathNodes.reserve(4);
     StringBuffer decoded;
     while (path.size() > 1) {
@@ -211,7 +211,7 @@ void HttpRequestReader::readTarget(std::string_view target)
     }
 }
 
-/// Returns the name of a field, after which its colon stands.
+/// Returns the name of a field, which ends before the colon.
 static std::string_view checkField(std::string_view line)
 {
     size_t length = 0;
@@ -255,7 +255,7 @@ void HttpRequestReader::readFraming()
     if (contentLength > maxBody)
         throw contentTooLarge;
     const char *expected = headers.get("Expect");
-    if (expected && strcmp(request.queryVersion(), "1.0") != 0) { // which does not know it
+    if (expected && strcmp(request.queryVersion(), "1.0") != 0) { // HTTP/1.0 does not know "Expect"
         if (!equalNoCase(expected, "100-continue"))
             throw expectationFailed;
         isContinueExpected = true;
@@ -296,13 +296,13 @@ void HttpRequestReader::readBody()
         readChunks();
     else
         readRequestBody(input, request.room, contentLength, body);
-    if (request.method == HttpMethod::POST) // a GET may have parameters there, too
+    if (request.method == HttpMethod::POST) // for a GET, `text` stays the target, even if there is a body
         std::swap(text, body.text);
     const StringBuffer &content = request.method == HttpMethod::POST ? text : body.text;
     request.findMarkup(!content.isEmpty());
     if (request.isForm()) {
         const std::string_view fields(content.text(), content.length());
-        constexpr uint64_t fieldSize = 128; // with the room that a growing set leaves
+        constexpr uint64_t fieldSize = 128; // including the unused room of a growing set
         request.room.addWithinLimit(uint64_t(std::count(fields.begin(), fields.end(), '&')) * fieldSize);
         readParameters(fields, request.formFields);
     }

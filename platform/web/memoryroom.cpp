@@ -3,7 +3,7 @@
 #include "platform/web/unsentreply.h"
 
 MemoryLimit replyMemory(3212, "The reply is too large, or other replies take too much memory", UnsentReply::makeRoom);
-MemoryLimit requestMemory(3213, "The request takes too much memory, or others do: try again later");
+MemoryLimit requestMemory(3213, "This request or others take too much memory: try again later");
 
 void MemoryRoom::count()
 {

@@ -258,7 +258,7 @@ void FlushingStringBuffer::close()
     send(text.length(), true);
 }
 
-/// The first bytes of the text.
+/// Sends the first `length` bytes of the text.
 void FlushingStringBuffer::send(unsigned length, bool last)
 {
     if (!client) {
@@ -272,9 +272,9 @@ void FlushingStringBuffer::send(unsigned length, bool last)
     } else if (isHttp) {
         room.holdWithinLimit(payloadSize + text.length());
         if (isSoap && last)
-            return; // a response takes the rest
+            return; // the response will take the rest
         if (!isSoap && !last)
-            return; // any other member goes out whole
+            return; // other members are sent as a whole
         if (isSoap) {
             payload.emplace_back(length, text.text());
             payloadSize += length;
@@ -283,7 +283,7 @@ void FlushingStringBuffer::send(unsigned length, bool last)
             client->write(text.text(), length);
         }
     } else if (isBlocked && !isAppended) {
-        // A result without rows is a result, too.
+        // A result without rows is sent, too.
         if (length || (last && blockName.get() && !sentAny))
             client->sendResult(sequence, blockName.get(), length, text.text());
         sentAny = true;

@@ -90,25 +90,25 @@ private:
     void close();
     void send(unsigned length, bool last);
 
-    ReplyRoom room; // over HTTP, and for what has to wait; goes last
+    ReplyRoom room; // counts text that is kept for HTTP or has to wait; destroyed last
     SafeSocket *const client;
     const IContextLogger &logger;
     const TextMarkupFormat markup;
     const bool isBlocked, isRaw, isHttp;
     bool isAppended = false;
 
-    StringBuffer text;       // not sent yet
-    unsigned opening = 0;    // bytes before the first row, as long as they are there
-    unsigned wholeRows = 0;  // bytes of the text that end with a row
-    StringBuffer datasetEnd; // text that ends what is open
-    bool isOpen = false;     // a dataset or scalar
+    StringBuffer text;       // the text that was not sent yet
+    unsigned opening = 0;    // number of bytes before the first row, until they are sent
+    unsigned wholeRows = 0;  // number of bytes up to the end of the last complete row
+    StringBuffer datasetEnd; // the text that closes the open elements
+    bool isOpen = false;     // a dataset or scalar was started and not ended
     bool hasRows = false;
-    bool sentAny = false;            // to somebody who will not give it back
-    bool isStreaming = false;        // has the socket's stream of text
-    const void *streamSource = this; // its name there
+    bool sentAny = false;            // something was sent that cannot be taken back
+    bool isStreaming = false;        // this buffer has the socket's stream of text
+    const void *streamSource = this; // identifies this buffer to the socket
     StringAttr resultName, blockName, closingText;
     unsigned sequence = 0;
-    std::vector<MemoryBuffer> payload; // whole rows in front of `text`, for a response
-    size_t numTaken = 0;               // of its pieces
+    std::vector<MemoryBuffer> payload; // complete rows that come before `text`, for a response
+    size_t numTaken = 0;               // number of pieces that the response has taken
     uint64_t payloadSize = 0;
 };

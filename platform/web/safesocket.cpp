@@ -12,7 +12,8 @@
 #include <sys/socket.h>
 
 static constexpr unsigned maxTextBlock = 65536;
-static constexpr unsigned largestBlock = 0x3FFFFFFF; // so that no length looks like the first letters of HTTP
+static constexpr unsigned largestBlock =
+    0x3FFFFFFF; // a larger length could look like the first letters of an HTTP request
 static constexpr uint32_t specialBlock = 0x80000000;
 static constexpr unsigned restOfRequestMs = 30000;
 
@@ -64,7 +65,7 @@ bool CSafeSocket::hasInput()
         return input->hasRest() || socket->waitReadable(0);
     } catch (ISocketException *e) {
         e->Release();
-        return true; // the end
+        return true; // the connection has ended
     }
 }
 
@@ -96,7 +97,7 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
         if (memcmp(input->peek(2), "\r\n", 2) != 0 || maxBlockSize >= emptyLine || skipped == mostEmptyLines)
             break;
         input->skip(2);
-        input->resetStatistics(); // no request has begun
+        input->resetStatistics(); // an empty line is not part of a request
     }
     const char *first = input->peek(4);
     auto isLetter = [](char c) { return c >= 'A' && c <= 'Z'; };
@@ -146,7 +147,7 @@ void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus,
             reader.readBody();
             isContinued = false;
             isStatus = http->queryMethod() == HttpMethod::GET && http->queryPathNodes().empty();
-            reply->begin(*http); // nobody else knows of the request yet
+            reply->begin(*http); // needs no lock, because no other thread uses this request yet
             return;
         }
     } catch (const HttpRefusal &refused) {
@@ -204,7 +205,7 @@ void CSafeSocket::dropRest()
 {
     constexpr unsigned longestMs = 2000;
     constexpr int silenceMs = 500;
-    const int fd = socket->queryHandle(); // what comes is not looked at, so TLS does not matter
+    const int fd = socket->queryHandle(); // the data is dropped, so it does not have to be decrypted
     pollfd entry{fd, POLLIN, 0};
     if (fd < 0 || broken || !(hasUnreadRequest || input->hasRest() || poll(&entry, 1, 0) > 0))
         return;
@@ -237,9 +238,9 @@ bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, un
     }
     {
         const SocketInput::Waiting waiting(*input, nsTick());
-        input->keepBeginning(WAIT_FOREVER); // its rest is waited for here
+        input->keepBeginning(WAIT_FOREVER); // this thread waits for the whole answer
         if (!input->waitForMessage(waitMs, waitMs == WAIT_FOREVER ? restOfRequestMs : waitMs))
-            throw makeSocketError(SocketClosedByPeer, "Client closed instead of sending data");
+            throw makeSocketError(SocketClosedByPeer, "Client closed the connection instead of sending data");
     }
     byte head[4];
     input->read(4, head);
@@ -311,7 +312,7 @@ void CSafeSocket::waitForReader(bool hasToArrive)
         if (mayGather && areOthersWaiting && unsent->size() <= most && !replyMemory.isExceeded())
             return;
         if (unsent->silentNs() >= (areOthersWaiting ? silenceWhenOthersWaitNs : longestSilenceNs))
-            throw makeSocketError(SocketTimeout, "The peer does not read what it is sent");
+            throw makeSocketError(SocketTimeout, "The client does not read its reply");
     }
     endUnsent();
 }
@@ -509,7 +510,7 @@ void CSafeSocket::flush()
 void CSafeSocket::sendLong(StringBuffer &first)
 {
     std::vector<MemoryBuffer> parts = reply->takeParts();
-    reply->reset(); // which gives back its room
+    reply->reset(); // this also releases the memory that was counted for the reply
     if (broken)
         throw makeSocketError(SocketBrokenPipe, "Connection was lost by an earlier write");
     const uint64_t begun = nsTick();
@@ -532,7 +533,7 @@ void CSafeSocket::sendLong(StringBuffer &first)
         if (length || before)
             broken = true;
         else
-            endUnsent(); // nothing has gone: there can be another answer
+            endUnsent(); // nothing was sent, so another answer is still possible
         throw;
     }
     writeNs += nsTick() - begun;
@@ -545,7 +546,7 @@ void CSafeSocket::sendHttpException(const HttpHelper &http, IException *e, const
 {
     LockScope block(crit);
     if (!reply->isActive())
-        return; // the reply has left, or has a form of its own
+        return; // the reply was already sent, or is not an HTTP reply
     if (!reply->hasMode())
         reply->setMode(queryName, false, http);
     reply->fail(e, isClientsFault, member);
@@ -566,7 +567,7 @@ bool CSafeSocket::readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsig
     input->setReadsAhead(false);
     for (;;) {
         if (!input->waitForMessage(waitMs, waitMs))
-            throw makeSocketError(SocketClosedByPeer, "Connection was closed inside a reply");
+            throw makeSocketError(SocketClosedByPeer, "Connection was closed in the middle of a reply");
         byte bytes[4];
         input->read(4, bytes);
         uint32_t head = uint32_t(bytes[0]) << 24 | uint32_t(bytes[1]) << 16 | uint32_t(bytes[2]) << 8 | bytes[3];

@@ -2,16 +2,19 @@
 
 // The connection to a client. The first bytes of each request tell whether it uses native blocks or HTTP.
 //
-// Native blocks begin with 4 bytes, the highest first. 0 ends a reply; from a client it is a status probe, or as an
-// answer "no more data". With the top bit clear that many bytes of text follow. With the top bit set the other bits
-// count the bytes that follow, and the first of these is the kind:
+// A native block begins with a number of 4 bytes, the highest byte first:
 //
-//   'C' client  a request after which another one follows on this connection; one reply answers both
-//   'D' server  u64 offset, id, zero byte: asks for the bytes of a stored value from there on
-//   'D' client  u64 offset, id, zero byte, data: the answer
-//   'E' server  <Exception> element: the request, or what is left of it, failed
-//   'H' server  heartbeat
-//   'R' server  u32 sequence, name, zero byte, data: a piece of one result
+// - 0 ends a reply. From a client, it asks whether the server is alive, or answers that there is no more data.
+// - If the highest bit is 0, the number is the length of the text that follows.
+// - If the highest bit is 1, the other bits are the length of what follows. Its first byte is the kind of the block:
+//
+//   kind  sender  contents                              meaning
+//   'C'   client  a request                             another request follows, and one reply answers both
+//   'D'   server  u64 offset, id, zero byte             asks for the bytes of a stored value from this offset
+//   'D'   client  u64 offset, id, zero byte, the bytes  answers this question
+//   'E'   server  an <Exception> element                the request has failed, or the rest of it
+//   'H'   server  nothing                               the request is still running (heartbeat)
+//   'R'   server  u32 sequence, name, zero byte, data   a part of one result
 
 #include "platform/core/buffer.h"
 #include "platform/io/socket.h"
@@ -102,12 +105,11 @@ public:
                                const IContextLogger &logger) = 0;
     virtual void sendHeartBeat(const IContextLogger &logger) = 0;
     virtual bool checkConnection() = 0; // returns false if the client has disconnected
-    /// Tells that nobody waits for the current reply any more. The thread that watches the connection for the run calls
-    /// it.
+    /// Set by the thread that watches the connection, when nobody waits for the current reply any more.
     virtual void setAbandoned(bool on) = 0;
     virtual bool isAbandoned() const = 0;
     // Any thread may call these.
-    virtual bool isReceiving() const = 0; ///< the rest of something that has begun to come
+    virtual bool isReceiving() const = 0; // returns whether a thread waits for the rest of a message
     /// Returns how long the current request has waited for the peer, minus 10 ms for each KB that has arrived.
     virtual uint64_t waitedForPeerNs() const = 0;
     /// Returns whether more data or the end has arrived. Only the reading thread may call it.

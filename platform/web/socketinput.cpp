@@ -61,7 +61,8 @@ void SocketInput::goOnWith(const UnfinishedRequest &begun)
     memcpy(buffer.get(), begun.bytes.data(), filled);
     firstWait = begun.firstWait;
     deadline = begun.deadline;
-    begunBytes = begun.firstWait ? begun.size() : 0; // else nobody has asked for the next message yet
+    begunBytes = begun.firstWait ? begun.size()
+                                 : 0; // otherwise these bytes belong to the next message, which nobody waits for yet
 }
 
 void SocketInput::fill(uint64_t wanted)
@@ -79,7 +80,7 @@ void SocketInput::fill(uint64_t wanted)
         deadline = begun + restNs;
         firstWait = begun;
     }
-    const Waiting waiting(*this, isKept ? 0 : firstWait); // nobody needs to end a short wait
+    const Waiting waiting(*this, isKept ? 0 : firstWait); // short waits are not shown to other threads
     unsigned ms = begun < deadline ? unsigned(std::min<uint64_t>((deadline - begun) / 1000000 + 1, UINT32_MAX - 1)) : 0;
     if (isKept) {
         if (!patienceEnd)

@@ -130,18 +130,18 @@ private:
     ISocket &socket;
     const std::unique_ptr<byte[]> buffer;
     size_t used = 0, filled = 0;
-    // Of a message that another object may have to read
-    size_t start = 0, headLength = 0;   // 0: nothing was passed
-    size_t kept = 0;                    // from here on
-    std::string head;                   // once the buffer has no place for it
-    unsigned patienceMs = WAIT_FOREVER; // to keep nothing
-    uint64_t patienceEnd = 0;           // ns tick; 0 as long as its present reader has not had to wait
+    // These describe a message that another object may have to continue.
+    size_t start = 0, headLength = 0;   // the head in the buffer; the length is 0 until `pass` is called
+    size_t kept = 0;                    // start of the bytes that the next object has to read
+    std::string head;                   // a copy of the head, made when the buffer needs the room
+    unsigned patienceMs = WAIT_FOREVER; // by default, nothing is kept
+    uint64_t patienceEnd = 0;           // as nsTick; 0 until this reader has to wait
     bool isKept = false;
-    uint64_t begunBytes = 0; // of a message that this object goes on with
-    uint64_t deadline = 0;   // ns tick; 0 as long as the message has not had to wait
+    uint64_t begunBytes = 0; // number of bytes of this message that another object had received
+    uint64_t deadline = 0;   // as nsTick; 0 until the message has to be waited for
     uint64_t restNs = 0;
-    uint64_t firstWait = 0; // ns tick, of the message
+    uint64_t firstWait = 0; // as nsTick; when the message had to be waited for
     bool readsAhead;
     OwnCount ns, bytes, reads;
-    OwnCount waitingSince; // 0: the peer is not waited for, or only for its next message
+    OwnCount waitingSince; // 0: no thread waits, or only for the start of the next message
 };

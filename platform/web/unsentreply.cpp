@@ -17,11 +17,11 @@ struct AllReplies
 {
     Mutex lock;
     std::unordered_set<UnsentReply *> replies GUARDED_BY(lock);
-    uint64_t latestLook GUARDED_BY(lock) = 0; // ns tick
+    uint64_t latestLook GUARDED_BY(lock) = 0; // as nsTick
 };
 AllReplies &allReplies()
 {
-    static AllReplies &instance = *new AllReplies; // outlives the threads of the process
+    static AllReplies &instance = *new AllReplies; // never destroyed, because threads may use it until the process ends
     return instance;
 }
 } // namespace
@@ -131,15 +131,15 @@ bool UnsentReply::end(const char *reason)
     SocketEndpoint peer;
     StringBuffer client;
     socket->getPeer(peer);
-    const LogContextScope noContext(nullptr); // which would be that of somebody else's request
-    DBGLOG("The reply to %s ends here: %s", peer.getEndpointText(client).text(), reason);
+    const LogContextScope noContext(nullptr); // the context of this thread may belong to another request
+    DBGLOG("The reply to %s was cut off: %s", peer.getEndpointText(client).text(), reason);
     socket->shutdown();
     return true;
 }
 
 void UnsentReply::lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSecond)
 {
-    constexpr uint64_t shortestNs = nsPerSecond / 10; // between two looks, whichever threads they come from
+    constexpr uint64_t shortestNs = nsPerSecond / 10; // between two checks, by any thread
     const uint64_t now = nsTick();
     AllReplies &all = allReplies();
     LockScope block(all.lock);
@@ -151,7 +151,7 @@ void UnsentReply::lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSeco
         if (reply->silentNs() >= longestSilenceNs)
             reply->end("the client has stopped reading");
         else if (leastPerSecond && (now - reply->since) / nsPerSecond > reply->taken / leastPerSecond)
-            reply->end("the client reads slowly, and the node stops");
+            reply->end("the client reads too slowly, and the node is stopping");
     }
 }
 

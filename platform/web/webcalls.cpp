@@ -21,14 +21,14 @@
 
 static constexpr int errorWebCall = 3220;
 static constexpr unsigned checkEveryMs = 500;
-static constexpr unsigned mostParallelCalls = 100; // each has a thread and connections, and many requests make some
+static constexpr unsigned mostParallelCalls = 100; // for each request; every call needs a thread and connections
 static constexpr char envelopeNamespace[] = "http://schemas.xmlsoap.org/soap/envelope/";
 
 using quirnmem::OwnedRow;
 
 namespace {
 
-/// A response in the query's row memory, so that the query's limit holds for it.
+/// Keeps a response in the query's row memory, so that it counts against the query's memory limit.
 class ResponseBody
 {
 public:
@@ -36,7 +36,7 @@ public:
 
     void append(size_t length, const char *bytes)
     {
-        if (!allocator) { // an action: only the beginning is looked at
+        if (!allocator) { // actions only check the beginning
             length = std::min(length, maxKept - std::min(maxKept, start.size()));
             start.append(bytes, length);
             return;
@@ -70,7 +70,7 @@ private:
     std::string start;
 };
 
-/// Where calls go, tried in turn from a start that moves on with each call.
+/// A host that can be called. Each call starts with the next host, and tries the others if that host fails.
 struct Host
 {
     std::string url, name; // name: host and port
@@ -112,12 +112,12 @@ private:
 
     void findHosts();
 
-    // ---- On the calls' threads
+    // ---- The threads of the calls use these
     void makeCalls(HttpClient &client);
     const void *nextInput();
     void addThread();
     void callForRow(HttpClient &client, const void *row);
-    /// Throws when no host gave an answer.
+    /// Throws if no host has answered.
     void callHosts(HttpClient &client, const void *row);
     bool tryHost(HttpClient &client, const Host &host, WebRequest &request, uint64_t deadline, std::string &failure);
     void noteConnection(const Host &host, const WebResponse &response);
@@ -153,15 +153,15 @@ private:
     std::vector<Host> hosts;
     unsigned numParallel = 1;
     std::atomic<unsigned> nextHost{0};
-    std::atomic<unsigned> numExpecting{0}; // threads that wait for a row
+    std::atomic<unsigned> numExpecting{0}; // number of threads that wait for a row
     std::atomic<bool> stopping{false};     // once it is set, no thread is added
 
     Mutex lock;
-    std::vector<Owned<CallThread>> threads; // changes under the lock, until `stopping`
+    std::vector<Owned<CallThread>> threads; // changed only under the lock, and no longer once `stopping` is set
     Condition changed;
     std::deque<OwnedRow> rows GUARDED_BY(lock);
-    Owned<IException> error GUARDED_BY(lock); // the first one
-    unsigned running GUARDED_BY(lock) = 0;    // threads
+    Owned<IException> error GUARDED_BY(lock); // the first error
+    unsigned running GUARDED_BY(lock) = 0;    // number of threads
 };
 
 WebCalls::WebCalls(bool isSoap, IWSCRowProvider *provider, IEngineRowAllocator *allocator, const char *authToken,
@@ -197,7 +197,8 @@ void WebCalls::findHosts()
         bool isSecure;
         host.name = hostOfUrl(host.url, isSecure);
         if (host.name.empty())
-            throwErrorf(errorWebCall, "Call to %s failed: only http and https are served", shownUrl(host.url).c_str());
+            throwErrorf(errorWebCall, "Call to %s failed: only http and https are possible",
+                        shownUrl(host.url).c_str());
         std::string bareName = host.name.substr(0, host.name.rfind(':'));
         for (unsigned p = 0; p < patterns.length() && isSecure; ++p)
             host.getsToken |= WildMatch(bareName.c_str(), patterns.item(p), true);
@@ -230,7 +231,7 @@ void WebCalls::abort()
     for (auto &thread : threads)
         thread->join();
     LockScope block(lock);
-    rows.clear(); // needs no memory, as a queue to swap with would
+    rows.clear(); // swapping with an empty queue would need memory
 }
 
 template <class F> void WebCalls::waitFor(F isReady)
@@ -309,7 +310,7 @@ void WebCalls::makeCalls(HttpClient &client)
     changed.notify_all();
 }
 
-/// Leaves a thread that waits for the row after it, as far as there may be more of them.
+/// Returns the next row. If no other thread waits for the row after it, starts one, up to the limit.
 const void *WebCalls::nextInput()
 {
     if (stopping)
@@ -330,7 +331,7 @@ const void *WebCalls::nextInput()
     try {
         addThread();
     } catch (...) {
-        logCaught("Another thread for web calls"); // those that there are do it all
+        logCaught("Could not start another thread for web calls"); // the existing threads do all the work
     }
     return row;
 }
@@ -341,10 +342,10 @@ void WebCalls::callForRow(HttpClient &client, const void *row)
         callHosts(client, row);
     } catch (IException *e) {
         Owned<IException> failure(e);
-        const bool lacksMemory = dynamic_cast<IOutOfMemoryException *>(e); // which is no answer of the service
+        const bool lacksMemory = dynamic_cast<IOutOfMemoryException *>(e); // not a failure of the service
         if (lacksMemory || stopping || !callHelper || !allocator || !(helper.getCallFlags() & SCFonfail))
             throw failure.detach();
-        check(); // the end of the run is none of the call's failures
+        check(); // throws if the run was aborted, because that is not a failure of the call
         RtlDynamicRowBuilder builder(allocator);
         if (size32_t size = callHelper->transformOnFail(builder, row, e)) {
             std::deque<OwnedRow> instead;
@@ -365,14 +366,14 @@ void WebCalls::callHosts(HttpClient &client, const void *row)
     } timer{logger, begun};
     WebRequest request;
     writeRequest(row, request);
-    unsigned limit = helper.getTimeLimit(); // s
+    unsigned limit = helper.getTimeLimit(); // in seconds
     uint64_t deadline = limit ? begun + limit * 1000000000ull : UINT64_MAX;
 
     unsigned rounds = std::max(1u, helper.getRetries()), first = nextHost++;
     std::string failure, lastUrl;
     bool wasTried = false;
     for (unsigned round = 0; round < rounds; ++round) {
-        check(); // hosts may fail, or be left out, at once
+        check(); // if all hosts fail immediately or are skipped, nothing else checks for an abort
         for (size_t i = 0; i < hosts.size(); ++i) {
             const Host &host = hosts[(first + i) % hosts.size()];
             if (provider.useBlacklister() && hostBlacklist().isOut(host.name))
@@ -394,7 +395,7 @@ void WebCalls::callHosts(HttpClient &client, const void *row)
                 lastUrl.empty() ? shownUrl(hosts[0].url).c_str() : lastUrl.c_str(), failure.c_str());
 }
 
-/// False: another try may do better. An answer that is an error is thrown.
+/// Returns false if another try may succeed. Throws if the host has answered with an error.
 bool WebCalls::tryHost(HttpClient &client, const Host &host, WebRequest &request, uint64_t deadline,
                        std::string &failure)
 {
@@ -444,13 +445,14 @@ void WebCalls::noteConnection(const Host &host, const WebResponse &response)
         hostBlacklist().noteFailure(host.name, provider.getBLDelay(), provider.getBLRetries());
 }
 
-/// Why the response is no answer; empty: it is one.
+/// Returns why the call has failed, or an empty text if it has succeeded. Sets `isSameElsewhere` if other hosts would
+/// give the same answer.
 std::string WebCalls::findFailure(const WebResponse &response, std::string_view body, bool &isSameElsewhere)
 {
     const bool hasSucceeded = response.status >= 200 && response.status < 300;
     std::string fault = response.status && isSoap ? findFault(body) : "";
     if (fault.empty() && hasSucceeded && isSoap && !hasSoapBody(body))
-        fault = "the response is no SOAP message";
+        fault = "the response is not a SOAP message";
     isSameElsewhere = !fault.empty() || (response.status && response.status < 500);
     if (!fault.empty() || hasSucceeded)
         return fault;
@@ -513,7 +515,7 @@ void WebCalls::addHeaders(const Host &host, WebRequest &request)
     }
     if (host.getsToken && !token.isEmpty())
         request.headers.push_back(std::string("Authorization: Bearer ") + token.get());
-    // A line end in a value would begin another header.
+    // A value with a line end would add another header, so such headers are dropped.
     std::erase_if(request.headers, [](const std::string &header) {
         return header.find_first_of(std::string_view("\r\n\0", 3)) != std::string::npos;
     });
@@ -521,7 +523,7 @@ void WebCalls::addHeaders(const Host &host, WebRequest &request)
 
 // ---- Responses -------------------------------------------------------------------------------------------------
 
-/// "" when the response is none.
+/// Returns the text of a SOAP fault, or an empty text if the response is not a fault.
 std::string WebCalls::findFault(std::string_view body)
 {
     if (body.find("Fault") == std::string_view::npos)
@@ -542,13 +544,13 @@ std::string WebCalls::findFault(std::string_view body)
                                           ptr_ignoreNameSpaces | ptr_ignoreWhiteSpace, false));
     try {
         parse->next();
-    } catch (IPTreeReadException *e) { // a page of some server in between
+    } catch (IPTreeReadException *e) { // not XML, for example an error page of a proxy
         e->Release();
     }
     return fault.text;
 }
 
-/// An action may have no response at all, and only the beginning of one is kept.
+/// Actions may get an empty response, and only the beginning of their responses is kept.
 bool WebCalls::hasSoapBody(std::string_view response) const
 {
     struct Finder final : CInterfaceOf<IPTreeNotifyEvent>
@@ -578,7 +580,7 @@ bool WebCalls::hasSoapBody(std::string_view response) const
     return finder.hasBody;
 }
 
-/// All of them, or none of a damaged response.
+/// Adds all rows of the response, or none if the response is damaged.
 void WebCalls::readRows(std::string_view body, bool isJson)
 {
     if (!callHelper || !allocator)

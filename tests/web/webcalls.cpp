@@ -174,7 +174,7 @@ TEST_F(WebCallTest, TakesNothingButSoapForSoap)
     helper.hosts = server.url("/z");
     std::string shown = server.url("/z");
     shown.erase(7, 12);
-    const std::string failure = "3220: Call to " + shown + " failed: the response is no SOAP message";
+    const std::string failure = "3220: Call to " + shown + " failed: the response is not a SOAP message";
     for (const char *text : {"<error>internal</error>", "<html><body>Log in</body></html>", "", "busy",
                              "<s:Envelope xmlns:s='x'><s:Header/></s:Envelope>"}) {
         reply = text;
