@@ -179,10 +179,10 @@ void CBaseServerDebugContext::doRun(const IPropertyTree &attributes, IXmlWriter 
                    : equalNoCase(until, "graph") ? runToGraph
                                                  : runAborted;
     if (mode == runAborted)
-        throwErrorf(errorDebugger, "Cannot run until %s", until);
+        throwErrorf(errorDebugger, "Cannot run until %s: use end, edge or graph", until);
     const char *edgeId = textOf(attributes, "@edgeId", "");
     if (strlen(edgeId) > longestEdgeId)
-        throwError(errorDebugger, "No edge has such a long id");
+        throwError(errorDebugger, "The id of the edge is too long");
     {
         LockScope block(tableCrit);
         runToEdgeId.set(edgeId);
@@ -216,7 +216,7 @@ static IRowMatcher *createMatcher(const IPropertyTree &attributes)
     const char *value = attributes.queryAttribute("@value"); // may be an empty text
     const char *field = textOf(attributes, "@field"), *condition = textOf(attributes, "@condition");
     if (!value && (field || condition))
-        throwErrorf(errorDebugger, "%s needs a value, which may be value=''", field ? field : condition);
+        throwErrorf(errorDebugger, "%s needs a value; value='' stands for an empty text", field ? field : condition);
     if (!value)
         return nullptr;
     return createRowMatcher(field, parseRowMatchKind(condition ? condition : "equals"), value,
@@ -314,7 +314,7 @@ void CBaseServerDebugContext::doHistory(const IPropertyTree &attributes, IXmlWri
     static constexpr int mostRows = 100000; // for each edge
     int rows = attributes.readInt("@rows", int(historyCapacity));
     if (rows < 0 || rows > mostRows)
-        throwErrorf(errorDebugger, "A history of %d rows is not possible", rows);
+        throwErrorf(errorDebugger, "A history can have 0 to %d rows, not %d", mostRows, rows);
     if (textOf(attributes, "@edgeId")) {
         needEdge(attributes)->setHistoryCapacity(unsigned(rows));
     } else {

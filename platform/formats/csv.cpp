@@ -230,7 +230,7 @@ size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
         End end = split(text + before, seen - before);
         lineLength += before;
         if (end == End::openQuote && got < asked) // otherwise the whole rest of the file would be one field
-            throwError(MSGAUD_user, errorBadText, "A field begins with a quote, and no quote ends it");
+            throwError(MSGAUD_user, errorBadText, "A field begins with a quote that is never closed");
         bool isWhole = got < asked || (end == End::terminated && lineLength + longestToken <= seen);
         if (isWhole && lineLength <= maxRowSize)
             return lineLength;

@@ -218,7 +218,8 @@ private:
             return hasFields = true;
         });
         if (isArray || (hasText && !hasFields))
-            throwError(MSGAUD_user, errorBadText, "it is a dataset, and one of its values no row: send [{...}]");
+            throwError(MSGAUD_user, errorBadText,
+                       "it is a dataset, but one of its values is not a row: send a list of objects, [{...}]");
         row.setRow(&element);
         return &row;
     }

@@ -50,7 +50,7 @@ private:
     {
         const uint64_t added = bytes.size() / head.nodeSize;
         if (added > UINT32_MAX - 1 - uint64_t(nodes))
-            throwError(errorIndexRowSize, "Index file has too many nodes: use larger ones");
+            throwError(errorIndexRowSize, "The index has too many nodes: use a larger node size");
         out->write(bytes.size(), bytes.data());
         crc.add(bytes.size(), bytes.data());
         nodes += uint32_t(added);
@@ -383,8 +383,8 @@ static void checkKeyedFields(const RtlRecord &record, size32_t keySize)
             return;
         if (!isKeyedField(field, keySize) || !field.type.isByteOrdered())
             throwErrorf(errorKeyedField,
-                        "Field %s cannot be a keyed field: these are texts and data of fixed size, as string20, and "
-                        "numbers as bigunsigned4 or bigint8. Other fields stand behind \"payload:\"",
+                        "Field %s cannot be a keyed field: use a fixed size for texts and data, such as string20, and "
+                        "bigunsigned4 or bigint8 for numbers, or put the field after \"payload:\"",
                         record.nameOf(i));
     }
 }

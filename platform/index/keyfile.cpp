@@ -55,7 +55,9 @@ void KeyFile::noticeChange()
 {
     if (!mapped || !mapping->wasChanged())
         return;
-    logOperatorWarning("Index %s was changed in place, not replaced: its nodes are checked again", queryName());
+    logOperatorWarning(
+        "Index %s was changed while it was open: its nodes are checked again. Replace the file instead of changing it",
+        queryName());
     for (uint32_t word = 0; word <= numNodes / 64; word++)
         checked[word].store(0, std::memory_order_relaxed);
 }
@@ -68,7 +70,7 @@ void KeyFile::readEnds()
         throwInvalid("too short");
     read(0, sizeof(head), reinterpret_cast<byte *>(&head));
     if (!isHead(head))
-        throwInvalid("no index");
+        throwInvalid("not an index");
     if (fileSize % head.nodeSize || fileSize / head.nodeSize > UINT32_MAX)
         throwInvalid("cut off");
     nodeShift = std::countr_zero(head.nodeSize);

@@ -109,7 +109,7 @@ void KeyManager::noteRowsOf(const KeyFile &file)
         fittingFile = &file;
 }
 
-static void throwOtherLayout(const KeyFile &file) { file.throwInvalid("its rows have another layout"); }
+static void throwOtherLayout(const KeyFile &file) { file.throwInvalid("its rows have a different layout"); }
 
 // The file may have another layout than the catalogue says.
 void KeyManager::checkLayout(const KeyFile &file, const byte *row, size32_t size)

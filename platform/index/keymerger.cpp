@@ -218,7 +218,7 @@ void KeyMerger::openFiles()
     for (const auto &source : sources) {
         KeyFile &file = source->key->file();
         if (file.tail.keyedSize != keySize)
-            file.throwInvalid("its keys have another size");
+            file.throwInvalid("its keys have a different size");
         source->walker.attach(&file);
     }
     for (const auto &source : sources)

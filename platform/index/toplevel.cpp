@@ -12,7 +12,7 @@ TopLevelRanges::TopLevelRanges(KeyFile &file) : keySize(file.tail.keyedSize)
 {
     const bool hasRanges = file.tail.rows != 0; // an index without keys has none
     if (!file.tail.isTopLevel || file.tail.rows > UINT32_MAX || (hasRanges && file.tail.fixedRow != keySize))
-        file.throwInvalid("no top-level key");
+        file.throwInvalid("not the top-level part of an index");
     IndexStats stats;
     KeyReader reader(stats);
     reader.attach(&file);
@@ -82,7 +82,7 @@ static void addRanges(IKeyBuilder &builder, IKeyIndexSet &parts, size32_t keySiz
         if (!part || !part->numRows())
             continue;
         if (part->keyedSize() != keySize)
-            part->file().throwInvalid("its keys have another size");
+            part->file().throwInvalid("its keys have a different size");
         reader.attach(&part->file());
         reader.seek(lowest.data());
         reader.getKey(key.data());

@@ -78,7 +78,7 @@ struct Contents
         const offset_t fileSize = file.size();
         if (file.read(0, sizeof(head), &head) != sizeof(head) ||
             memcmp(head.mark, Head().mark, sizeof(head.mark)) != 0 || head.version != 1)
-            fail(name, "it has another form");
+            fail(name, "it has a different format");
         if (head.end == 0)
             fail(name, "it was never completed");
         if (head.end > fileSize || head.end < sizeof(head) + tailSize)
@@ -168,7 +168,7 @@ public:
         contents.load(*file, name.get());
         contents.checkCompressor(bool(compressor), name.get());
         if (!contents.head.blockSize)
-            Contents::fail(name.get(), "its head is damaged");
+            Contents::fail(name.get(), "its header is damaged");
         filePos = contents.head.end;
     }
     void setBufferSize(size32_t size) { bufferSize = size == NotFound ? 0 : std::min<size32_t>(size, 0x1000000); }
@@ -178,7 +178,7 @@ public:
     size32_t write(offset_t pos, size32_t len, const void *data) override
     {
         if (finished || pos != size())
-            throwErrorf(ESPIPE, "A compressed file is written from front to back: %s", name.get());
+            throwErrorf(ESPIPE, "A compressed file can only be written from start to end: %s", name.get());
         auto *from = static_cast<const byte *>(data);
         for (size32_t left = len; left;) {
             size32_t piece = std::min(left, contents.head.blockSize - block.length());
@@ -206,7 +206,7 @@ public:
             return;
         finished = true;
         if (failed)
-            throwErrorf(EIO, "File is not complete, after an earlier error: %s", name.get());
+            throwErrorf(EIO, "File is incomplete because an earlier write failed: %s", name.get());
         endBlock();
         writeIndex();
         file->flush();

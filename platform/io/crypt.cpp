@@ -19,7 +19,10 @@ namespace {
 constexpr size_t saltSize = 16, counterSize = 12, tagSize = 16, keySize = 32;
 static_assert(saltSize + counterSize + tagSize == aesOverhead);
 
-[[noreturn]] void failDecryption() { throwError(3022, "Encrypted data was altered, or made under another key"); }
+[[noreturn]] void failDecryption()
+{
+    throwError(3022, "Encrypted data was changed, or was encrypted with another key");
+}
 
 void require(int result)
 {
@@ -183,5 +186,5 @@ void aesDecrypt(const void *key, size_t keyLen, const void *in, size_t len, Memo
 void setLegacyAES(bool on)
 {
     if (on)
-        logOperatorWarning("There is no older form of encryption: useLegacyAES is ignored");
+        logOperatorWarning("The option useLegacyAES has no effect: there is only one form of encryption");
 }

@@ -60,7 +60,7 @@ SecretValue readSecretFile(const std::string &path)
     if (file.query() < 0 || fstat(file.query(), &info) != 0)
         throwSystemError(errno, "Could not read secret", path.c_str());
     if (!S_ISREG(info.st_mode) || size_t(info.st_size) > maxSecretSize)
-        throwErrorf(MSGAUD_operator, errorSecret, "Secret is not a file of at most 1 MiB: %s", path.c_str());
+        throwErrorf(MSGAUD_operator, errorSecret, "Secret has to be a file of at most 1 MiB: %s", path.c_str());
     if (info.st_mode & (S_IROTH | S_IWOTH))
         throwErrorf(MSGAUD_operator, errorSecret, "Secret can be read or written by others: %s", path.c_str());
     SecretValue value(size_t(info.st_size) + 1); // the additional byte reveals a file that grows while it is read
@@ -159,7 +159,7 @@ public:
     static void checkName(const char *name)
     {
         if (!name || !*name || *name == '.' || strchr(name, '/'))
-            throwError(MSGAUD_operator, errorSecret, "Not a name of a secret");
+            throwError(MSGAUD_operator, errorSecret, "Invalid name of a secret");
     }
 
     std::atomic<bool> refreshed{false}; // whether a thread reads the secrets again regularly
@@ -178,14 +178,15 @@ private:
         try {
             present = readSecret(directory);
             if (known && (!present || isWorse(*present, *known))) {
-                logOperatorWarning("Secret %s cannot be read any more: its last values stay in use", key.c_str());
+                logOperatorWarning("Secret %s cannot be read any more: its previous values stay in use", key.c_str());
                 present.reset();
             }
         } catch (IException *e) {
             Owned<IException> owner(e);
             if (!known)
                 throw owner.detach();
-            logException(MCoperatorWarning, e, "Secret %s cannot be read: its last values stay in use", key.c_str());
+            logException(MCoperatorWarning, e, "Secret %s cannot be read: its previous values stay in use",
+                         key.c_str());
         }
         if (!present && !known)
             return nullptr;
@@ -227,7 +228,7 @@ public:
             try {
                 store().refreshAll();
             } catch (...) {
-                logCaught("Reading the secrets again");
+                logCaught("Could not read the secrets again");
             }
         return 0;
     }

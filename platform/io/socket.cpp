@@ -362,7 +362,7 @@ public:
             }
             if (errno == EAGAIN) {
                 if (!waitFor(fd, POLLIN, deadline))
-                    throwSocketError(SocketTimeout, "No datagram came in time", SocketEndpoint(bound, port));
+                    throwSocketError(SocketTimeout, "Timed out waiting for a datagram on", SocketEndpoint(bound, port));
             } else if (errno != EINTR && errno != ECONNREFUSED) { // ECONNREFUSED: an earlier datagram had no receiver
                 throwSocketError(socketErrorOf(errno), "Could not receive datagrams", SocketEndpoint(bound, port),
                                  errno);

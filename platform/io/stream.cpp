@@ -170,7 +170,7 @@ public:
         try {
             flush();
         } catch (...) {
-            logCaught("Data was lost at the end of a file");
+            logCaught("Could not write the last data of a file");
         }
     }
 
@@ -222,7 +222,7 @@ public:
         int64_t base = origin == IFSbegin ? 0 : int64_t(origin == IFScurrent ? pos : size());
         int64_t target;
         if (__builtin_add_overflow(base, offset, &target) || target < 0)
-            throwErrorf(EINVAL, "Tried to go to before the start of a file");
+            throwErrorf(EINVAL, "Tried to move to a place before the start of a file");
         if (offset_t(target) == pos)
             return;
         flush();

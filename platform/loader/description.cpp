@@ -85,7 +85,7 @@ public:
         copyFlags(graph, *out);
         for (const IPropertyTree &subgraph : eachMatch(graph, "*")) {
             if (strcmp(subgraph.queryName(), "Subgraph") != 0)
-                source.fail(subgraph, "a Graph holds Subgraph elements");
+                source.fail(subgraph, "a Graph can only contain Subgraph elements");
             IPropertyTree &node = addNode(*out, takeId(subgraph));
             const bool isLibrary = graph.readBool("@library"); // callers run the subgraph of a library
             writeActivities(subgraph, innerGraph(node), isLibrary ? unsigned(subgraph.readInt("@id")) : 0);
@@ -151,7 +151,7 @@ private:
         const char *text = element.queryAttribute("@id");
         unsigned id = parseNumber(element, text ? text : "");
         if (!id)
-            source.fail(element, "an id is a number from 1 on");
+            source.fail(element, "an id has to be a number from 1");
         if (!ids.insert(id).second)
             source.fail(element, "id " + std::to_string(id) + " is used twice");
         return id;
@@ -160,7 +160,7 @@ private:
     {
         constexpr size_t mostDigits = 9;
         if (text.empty() || text.size() > mostDigits || text.find_first_not_of("0123456789") != text.npos)
-            source.fail(element, "\"" + std::string(text) + "\" is no number");
+            source.fail(element, "\"" + std::string(text) + "\" is not a number");
         return unsigned(std::stoul(std::string(text)));
     }
     End parseEnd(const IPropertyTree &element, std::string_view text) const
@@ -210,7 +210,7 @@ private:
             if (!strcmp(element.queryName(), "Activity"))
                 members.insert(writeActivity(element, to, childQuery));
             else if (strcmp(element.queryName(), "ChildQuery") != 0)
-                source.fail(element, "neither an Activity nor a ChildQuery");
+                source.fail(element, "only Activity and ChildQuery elements can be here");
         }
         for (const IPropertyTree &activity : eachMatch(from, "Activity"))
             writeInputs(activity, members, to);
@@ -239,7 +239,7 @@ private:
         }
         for (const IPropertyTree &child : eachMatch(activity, "*")) {
             if (strcmp(child.queryName(), "att") != 0 && strcmp(child.queryName(), "hint") != 0)
-                source.fail(child, "an Activity holds att and hint elements");
+                source.fail(child, "an Activity can only contain att and hint elements");
             node.addChild(nullptr, copyPTree(&child));
         }
         if (const char *after = activity.queryAttribute("@after"))
@@ -283,9 +283,10 @@ private:
     [[noreturn]] void failSecondReader(const IPropertyTree &activity, const End &from)
     {
         const std::string id = std::to_string(from.id);
-        std::string advice = "put a split behind it";
+        std::string advice = "put a split after it";
         if (parseKind(*activities[from.id].source) == VAKsplit)
-            advice = "the next one is \"" + id + ":" + std::to_string(*activities[from.id].outputs.rbegin() + 1) + "\"";
+            advice = "the next free output is \"" + id + ":" +
+                     std::to_string(*activities[from.id].outputs.rbegin() + 1) + "\"";
         source.fail(activity, "output " + std::to_string(from.number) + " of " + id + " is read twice: " + advice);
     }
 
@@ -314,8 +315,8 @@ private:
         case VAKgraphloop:
         case VAKparallelgraphloop:
             if (!place.ownChildQuery)
-                source.fail(activity, "a loop needs its body: a ChildQuery of=\"" +
-                                          std::string(activity.queryAttribute("@id")) + "\" beside it");
+                source.fail(activity, "a loop needs a body: add a ChildQuery of=\"" +
+                                          std::string(activity.queryAttribute("@id")) + "\" next to it");
             derive("_loopid", place.ownChildQuery);
             break;
         case VAKlibrarycall:
@@ -362,7 +363,7 @@ private:
         const char *of = childQuery.queryAttribute("@of");
         unsigned parent = parseNumber(childQuery, of ? of : "");
         if (!members.count(parent))
-            source.fail(childQuery, "no activity " + std::to_string(parent) + " beside it");
+            source.fail(childQuery, "no activity " + std::to_string(parent) + " next to it");
         if (!activities[parent].ownChildQuery)
             activities[parent].ownChildQuery = id;
         IPropertyTree &node = addNode(to, id);
@@ -397,7 +398,7 @@ private:
         auto check = [&](auto &self, unsigned id) -> void {
             auto [at, isNew] = isDone.try_emplace(id, false);
             if (!isNew && !at->second)
-                source.fail(graph, "activity " + std::to_string(id) + " needs itself");
+                source.fail(graph, "activity " + std::to_string(id) + " depends on itself");
             if (auto found = needs.find(id); isNew && found != needs.end())
                 for (unsigned needed : found->second)
                     self(self, needed);
@@ -420,7 +421,8 @@ void addGraph(const Source &source, const IPropertyTree &graph, IPropertyTree &w
     const char *name = graph.queryAttribute("@name");
     IPropertyTree *graphs = workunit.ensureChild("Graphs");
     if (!name || !*name || graphs->findChild("Graph", "@name", name))
-        source.fail(graph, name && *name ? "a second Graph " + quoted(name) : "a Graph needs a name");
+        source.fail(graph,
+                    name && *name ? "there are two graphs with the name " + quoted(name) : "a Graph needs a name");
     Owned<IPropertyTree> out(createPTree("Graph"));
     out->setAttribute("@name", name);
     out->setAttribute("@type", "activities");
@@ -446,7 +448,7 @@ IPropertyTree *compileQueryDescription(const char *file, const char *name)
 {
     Source source(file);
     if (strcmp(source.query().queryName(), "Query") != 0)
-        source.fail(source.query(), "a description is a Query element");
+        source.fail(source.query(), "the outermost element has to be Query");
     Owned<IPropertyTree> workunit(createPTree("WorkUnit"));
     workunit->setAttribute("@id", name);
     workunit->setAttribute("@library", ("lib" + std::string(name) + ".so").c_str());

@@ -201,8 +201,8 @@ void DllServer::fetch(const char *name, const char *path)
     }
     if (strcmp(hashOf(readLibrary(unfinished.text())).text(), hash ? hash : "") != 0) {
         to->remove();
-        throwErrorf(MSGAUD_operator, DllErrDamaged, "Query library %s is damaged: %s has other contents than published",
-                    name, source);
+        throwErrorf(MSGAUD_operator, DllErrDamaged,
+                    "Query library %s is damaged: %s is not the file that was published", name, source);
     }
     to->moveTo(path);
 }

@@ -85,12 +85,12 @@ const char *findDamage(const Reader &file, StringBuffer &stamp)
 {
     ElfW(Ehdr) head;
     if (!file.read(0, sizeof head, &head) || memcmp(head.e_ident, ELFMAG, SELFMAG) != 0)
-        return "it is no shared object";
+        return "it is not a shared library";
     if (head.e_ident[EI_CLASS] != ELFCLASS64 || head.e_ident[EI_DATA] != ELFDATA2LSB || head.e_machine != thisMachine)
-        return "it is made for another machine";
+        return "it was built for another kind of processor";
     if (head.e_type != ET_DYN || head.e_phentsize != sizeof(ElfW(Phdr)) ||
         (head.e_shnum && head.e_shentsize != sizeof(ElfW(Shdr))))
-        return "it is no shared object";
+        return "it is not a shared library";
 
     std::vector<ElfW(Phdr)> segments;
     std::vector<ElfW(Shdr)> sections;

@@ -66,7 +66,7 @@ struct Installed
         Owned<ILoadedDllEntry> entry(createDllEntry(file.c_str(), false, nullptr, false));
         query.take(createLocalWorkUnit(entry.get()));
         if (!query)
-            throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s holds no query", order.library.c_str());
+            throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s contains no query", order.library.c_str());
         query->queryTree()->setAttribute("@library", order.installed.c_str());
     }
 
@@ -192,7 +192,7 @@ IPropertyTree *readPackageMap(const char *file)
         throwErrorf(MSGAUD_user, errno, "Cannot open package map %s", file);
     Owned<IPropertyTree> map(createPTreeFromXMLString(text.text()));
     if (strcmp(map->queryName(), "PackageMap") != 0)
-        throwErrorf(MSGAUD_user, -1, "%s holds no PackageMap", file);
+        throwErrorf(MSGAUD_user, -1, "%s is not a package map: its outermost element has to be PackageMap", file);
     return map.detach();
 }
 

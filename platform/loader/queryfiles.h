@@ -40,7 +40,7 @@ protected:
     {
         constexpr bool isPossible = std::is_same_v<T, std::string> || std::is_same_v<T, int64_t> ||
                                     std::is_same_v<T, double> || std::is_same_v<T, bool>;
-        static_assert(isPossible, "What fromRequest fills must be a std::string, an int64_t, a double or a bool");
+        static_assert(isPossible, "fromRequest can only fill a std::string, an int64_t, a double or a bool");
         if constexpr (isPossible) { // without this test the compiler would report many more errors
             if (values_.empty())
                 values_.reserve(4);
@@ -206,9 +206,10 @@ private:
 inline void rtlCheckSeesRows(IOutputMetaData *given)
 {
     if (given->queryTypeInfo()->hasDatasets())
-        throwErrorf(MSGAUD_user, RtlErrBadLayout,
-                    "A transform or test of the query's own has rows as the file holds them, \"%s\": give that format",
-                    rtlDiskForm(given)->queryTypeInfo()->queryLayout());
+        throwErrorf(
+            MSGAUD_user, RtlErrBadLayout,
+            "Your own transform or test gets rows in the format of the file: pass the format \"%s\" to the read",
+            rtlDiskForm(given)->queryTypeInfo()->queryLayout());
 }
 
 // The base of all reads, also of kinds without a short form: CReadOf<IHVundIndexCountArg>("people", key, number)
@@ -314,8 +315,7 @@ private:
         const SteppedField *last = numStepped ? stepping_.queryFields() + numStepped - 1 : nullptr;
         if (!last || !numKeyed || last->offset >= key.queryField(numKeyed - 1).delta + key.typeOf(numKeyed - 1).size)
             throwErrorf(MSGAUD_user, RtlErrBadLayout,
-                        "The fields to match by have to be among those by which the index is sorted, \"%s\"",
-                        key.queryLayout());
+                        "The fields to match by have to be key fields of the index, \"%s\"", key.queryLayout());
     }
 
     RtlSteppingMeta stepping_;

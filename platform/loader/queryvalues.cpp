@@ -24,7 +24,7 @@ template <class N> static bool readNumber(std::string_view text, N &value)
 {
     constexpr int longest = 100;
     constexpr int badValue = 1409; // the same number as for other values that cannot be read
-    throwErrorf(MSGAUD_user, badValue, "%s has to be %s, and \"%.*s\" is none", name, wanted, longest, text.c_str());
+    throwErrorf(MSGAUD_user, badValue, "Parameter \"%s\": \"%.*s\" is not %s", name, longest, text.c_str(), wanted);
 }
 
 int64_t requestInt(ICodeContext *ctx, const char *name)
@@ -44,7 +44,7 @@ int64_t requestInt(ICodeContext *ctx, const char *name)
     if (!readNumber(number, real) || real != std::trunc(real))
         refuse(name, "a whole number", text);
     if (std::fabs(real) >= 0x1p63)
-        refuse(name, "a whole number of 64 bits", text);
+        refuse(name, "a whole number that fits into 64 bits", text);
     return int64_t(real);
 }
 

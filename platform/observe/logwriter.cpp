@@ -506,7 +506,7 @@ void LogWriter::addMetric(MetricCounter *counter)
     constexpr unsigned maxMetrics = 100; // each metric searches every message
     LockScope block(writeLock);
     if (metrics.size() >= maxMetrics)
-        throwErrorf(MSGAUD_operator, errorBadPattern, "More than %u user metrics", maxMetrics);
+        throwErrorf(MSGAUD_operator, errorBadPattern, "Too many user metrics: there can be %u", maxMetrics);
     metrics.push_back(counter);
     updateWanted();
 }

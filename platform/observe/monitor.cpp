@@ -139,7 +139,7 @@ private:
             try {
                 report(now, now - before, faults - faultsBefore, timer.elapsedNs(), wanted, linkedHook.get());
             } catch (...) {
-                logCaught("Monitor");
+                logCaught("Could not write the figures of the monitor");
             }
             before = now;
             faultsBefore = faults;
@@ -168,7 +168,7 @@ private:
             if (hook)
                 hook->appendFigures(line);
         } catch (IException *e) {
-            logException(e, "Monitor figures");
+            logException(e, "Could not get all figures of the monitor");
             e->Release();
         }
         DBGLOG("%s", line.text());

@@ -8,7 +8,7 @@ TerminationCallbackInfo::~TerminationCallbackInfo()
         callback(id.get());
     } catch (IException *e) {
         Owned<IException> caught(e);
-        logException(e, "Termination of %s", id.isEmpty() ? "unnamed" : id.get());
+        logException(e, "Termination of %s failed", id.isEmpty() ? "unnamed" : id.get());
     } catch (...) {
         logInternalError("Termination of %s failed", id.isEmpty() ? "unnamed" : id.get());
     }

@@ -634,7 +634,7 @@ public:
         out.appendFormat("Row memory is full: %llu bytes requested", (unsigned long long)bytes);
         if (activityId) // otherwise the rows belong to a result or to several activities
             out.appendFormat(" (activity %u)", activityId);
-        return out.append(". The option totalMemoryLimit says how much there is");
+        return out.append(". The option totalMemoryLimit sets its size");
     }
     MessageAudience errorAudience() const override { return MSGAUD_operator; }
 

@@ -328,7 +328,7 @@ public:
         try {
             logEnd();
         } catch (...) {
-            logCaught("At the end of a run's row memory");
+            logCaught("Could not report on a run's row memory");
         }
         run.close();
     }

@@ -105,7 +105,7 @@ bool rtlStoreNumber(const RtlFieldType &type, byte *at, RtlInteger value)
     case RtlTypeKind::decimal:
         return rtlStoreNumber(type, at, RtlDecimal{value.magnitude, 0, value.negative});
     default:
-        throwUnexpected("number for a field that holds none");
+        throwUnexpected("number for a field that is not a number");
     }
 }
 
@@ -234,7 +234,7 @@ size32_t RtlFieldType::measure(const byte *value, size32_t available) const
         return rtlStrToInt8(text.size(), text.data());
     }
     default:
-        throwUnexpected("number wanted from a field that holds none");
+        throwUnexpected("number wanted from a field that is not a number");
     }
 }
 
@@ -363,7 +363,7 @@ double RtlFieldType::getReal(const byte *value) const
             RtlInteger v = rtlLoadInteger(*this, value);
             return v.negative ? -double(v.magnitude) : double(v.magnitude);
         }
-        throwUnexpected("number wanted from a field that holds none");
+        throwUnexpected("number wanted from a field that is not a number");
     }
 }
 
@@ -372,7 +372,7 @@ RtlDecimal RtlFieldType::getDecimal(const byte *value) const
     if (kind == RtlTypeKind::decimal)
         return rtlLoadDecimal(value, size, precision, isSigned);
     if (kind > RtlTypeKind::bigInteger)
-        throwUnexpected("exact number wanted from a field that holds none");
+        throwUnexpected("exact number wanted from a field that is not a number");
     const RtlInteger integer = rtlLoadInteger(*this, value);
     return {integer.magnitude, 0, integer.negative};
 }

@@ -374,7 +374,7 @@ public:
             return createWildFilter(record, field);
         }
         if (type->hasRows() || type->kind == RtlTypeKind::set)
-            failFilter("field without single values", name.c_str(), MSGAUD_programmer);
+            failFilter("a set or a dataset cannot be filtered", name.c_str(), MSGAUD_programmer);
         std::vector<Range> ranges;
         while (*at) {
             parseRange(ranges);
@@ -515,7 +515,7 @@ private:
         double parsed;
         const char *begin = text.c_str() + (text[0] == '+'), *end = text.c_str() + text.size();
         if (std::from_chars(begin, end, parsed).ptr != end)
-            throwErrorf(MSGAUD_user, RtlErrBadFilter, "Field filter: %s is a number, and '%.40s' is none", fieldName,
+            throwErrorf(MSGAUD_user, RtlErrBadFilter, "Field filter: %s is a number, but '%.40s' is not", fieldName,
                         text.c_str());
         if (type->kind == RtlTypeKind::real && holds(*type)) // the real stands for all numbers that are rounded to it
             return scalar;
@@ -614,7 +614,7 @@ IFieldFilter *createValueFilter(const RtlRecord &record, unsigned field, size32_
     REQUIRE(field < record.countFields());
     const RtlFieldType &type = record.typeOf(field);
     if (type.hasRows() || type.kind == RtlTypeKind::set)
-        failFilter("field without single values", record.nameOf(field), MSGAUD_programmer);
+        failFilter("a set or a dataset cannot be filtered", record.nameOf(field), MSGAUD_programmer);
     return new ValueFilter(record, field, len, value);
 }
 
@@ -680,7 +680,7 @@ IFieldFilter *deserializeFilter(const RtlRecord &record, MemoryBuffer &in)
         range.low = {deserializeEnd(type, in), bool(flags & lowIncluded)};
         range.high = {flags & oneValue ? range.low.value : deserializeEnd(type, in), bool(flags & highIncluded)};
         if ((type.hasRows() || type.kind == RtlTypeKind::set) && (range.low.data() || range.high.data()))
-            failFilter("field without single values", record.nameOf(field));
+            failFilter("a set or a dataset cannot be filtered", record.nameOf(field));
     }
     return new FieldFilter(record, field, std::move(ranges));
 }

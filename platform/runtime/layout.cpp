@@ -188,7 +188,7 @@ private:
         while (isDigit(*at) && precision <= type.digits)
             precision = precision * 10 + unsigned(*at++ - '0');
         if (precision > type.digits)
-            fail("more digits after the point than in all");
+            fail("more digits after the point than in total");
         type.precision = byte(precision);
         type.size = isSigned ? (type.digits + 2) / 2 : (type.digits + 1) / 2;
     }
@@ -200,7 +200,7 @@ private:
         at++;
         auto element = std::make_shared<RtlFieldType>(parseType());
         if (element->hasRows() || element->kind == RtlTypeKind::set)
-            fail("a set holds single values");
+            fail("a set can only contain single values");
         skipBlanks();
         if (*at != '>')
             fail("'>' expected");
@@ -235,7 +235,7 @@ private:
         type.child.take(createRecordMeta(inner.c_str()));
         const RtlRecord &child = *type.child->queryTypeInfo();
         if (!inMemory && child.hasDatasets())
-            fail("a dataset cannot stand inside inline rows");
+            fail("inline rows cannot contain a dataset");
         if (inMemory)
             type.size = 4 + 8;
         else

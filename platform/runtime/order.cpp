@@ -34,7 +34,7 @@ std::vector<OrderField> parseOrder(const RtlRecord &record, const char *fields)
         const bool descending = takeSign(name);
         const unsigned field = record.findField(name);
         if (field == NotFound || record.typeOf(field).hasRows())
-            throwErrorf(RtlErrBadLayout, "Record layout: no field to order by near '%s' in \"%s\"",
+            throwErrorf(RtlErrBadLayout, "Record layout: cannot order by '%s', which is not a single value of \"%s\"",
                         std::string(name).c_str(), record.queryLayout());
         order.push_back({field, descending});
     }
@@ -127,7 +127,9 @@ RtlFieldOrder::RtlFieldOrder(const RtlRecord &left, const char *leftFields, cons
     const bool isOneOrder = &left == &right && leftFields == rightFields;
     const std::vector<OrderField> rightOrder = isOneOrder ? leftOrder : parseOrder(right, rightFields);
     if (leftOrder.size() != rightOrder.size())
-        throwErrorf(RtlErrBadLayout, "Record layout: left and right order differ in length near '%s'", rightFields);
+        throwErrorf(RtlErrBadLayout,
+                    "Record layout: the left and right inputs are ordered by different numbers of fields near '%s'",
+                    rightFields);
     steps.reserve(leftOrder.size());
     for (size_t i = 0; i < leftOrder.size(); i++) {
         Step step{};
@@ -146,7 +148,7 @@ RtlFieldOrder::RtlFieldOrder(const RtlRecord &left, const char *leftFields, cons
         bool comparable = (l.type.isNumber() && r.type.isNumber()) || l.type.text == r.type.text ||
                           (l.type.kind == r.type.kind && l.type.kind != RtlTypeKind::set);
         if (!comparable)
-            throwErrorf(RtlErrBadLayout, "Record layout: fields of different kinds are ordered near '%s'",
+            throwErrorf(RtlErrBadLayout, "Record layout: fields of different types cannot be compared near '%s'",
                         r.name.c_str());
         step.way = findWay(l, r);
         steps.push_back(step);
@@ -336,7 +338,10 @@ RtlSteppingMeta::RtlSteppingMeta(const RtlRecord &record, const char *names) : o
     for (const OrderField &wanted : parseOrder(record, names)) {
         const RtlField &field = record.queryField(wanted.field);
         if (field.anchor || !field.type.size || wanted.descending)
-            throwErrorf(RtlErrBadLayout, "Record layout: rows cannot be stepped by near '%s'", field.name.c_str());
+            throwErrorf(RtlErrBadLayout,
+                        "Record layout: rows can only be matched by ascending fields of fixed size, before those of "
+                        "variable size, but not by '%s'",
+                        field.name.c_str());
         fields.push_back({field.delta, field.type.size});
     }
 }
@@ -347,8 +352,9 @@ void RtlSteppingMeta::checkKeys() const
     for (size_t i = 1; i < fields.size(); i++)
         areSideBySide &= fields[i - 1].offset + fields[i - 1].size == fields[i].offset;
     if (!areSideBySide || !order.isBytewise())
-        throwError(MSGAUD_user, RtlErrBadLayout,
-                   "The fields to match by have to stand side by side in the index, numbers as bigint or bigunsigned");
+        throwError(
+            MSGAUD_user, RtlErrBadLayout,
+            "The fields to match by have to be next to each other in the index, with numbers as bigint or bigunsigned");
 }
 
 RtlKeptStepping::RtlKeptStepping(const RtlRecord &key, const RtlRecord &kept, const char *names)
@@ -362,7 +368,7 @@ RtlKeptStepping::RtlKeptStepping(const RtlRecord &key, const RtlRecord &kept, co
         const bool isSame = field.type.text == source.type.text;
         if (!isSame && !(isWhole(field.type) && isWhole(source.type) && field.type.size == source.type.size &&
                          field.type.isSigned == source.type.isSigned))
-            throwErrorf(RtlErrBadLayout, "Rows that are matched by '%s' have to keep it as %s, not as %s",
+            throwErrorf(RtlErrBadLayout, "Rows are matched by '%s', so its type has to stay %s: it cannot be %s",
                         field.name.c_str(), source.type.queryText(), field.type.queryText());
         asInKeys &= isSame && field.delta == source.delta;
         pairs.push_back({field, source});

@@ -202,13 +202,14 @@ void RtlFieldSources::checkField(const RtlField &field, IOutputMetaData *first, 
         const RtlRecord &record = *format->queryTypeInfo();
         const unsigned found = record.findField(field.name);
         if (found != NotFound && record.typeOf(found).hasRows() != field.type.hasRows())
-            throwErrorf(MSGAUD_user, RtlErrBadLayout, "The field %s is a %s, but a %s in what it is taken from",
-                        field.name.c_str(), field.type.text.c_str(), record.typeOf(found).text.c_str());
+            throwErrorf(MSGAUD_user, RtlErrBadLayout,
+                        "Field \"%s\" of type %s cannot be copied from a field of type %s", field.name.c_str(),
+                        field.type.text.c_str(), record.typeOf(found).text.c_str());
         if (found != NotFound)
             return;
         searched += (searched.empty() ? "\"" : " or \"") + std::string(format->queryTypeInfo()->queryLayout()) + '"';
     }
-    throwErrorf(MSGAUD_user, RtlErrBadLayout, "The field %s is to be taken from %s, which does not have it",
+    throwErrorf(MSGAUD_user, RtlErrBadLayout, "Field \"%s\" cannot be copied, because there is no such field in %s",
                 field.name.c_str(), searched.c_str());
 }
 

@@ -61,9 +61,9 @@ static std::string textOf(const RtlDecimal &number)
 void rtlFailText(const char *field, const RtlFieldType &type, std::string_view text)
 {
     constexpr size_t mostShown = 100;
-    const char *wanted = type.kind == RtlTypeKind::data ? "hexadecimal digits" : type.queryText();
-    throwErrorf(MSGAUD_user, errorBadText, "%s has to be %s, and \"%.*s\" is none", field, wanted,
-                int(std::min(text.size(), mostShown)), text.data());
+    const char *wanted = type.kind == RtlTypeKind::data ? "hexadecimal text" : type.queryText();
+    throwErrorf(MSGAUD_user, errorBadText, "Field \"%s\": \"%.*s\" is not a valid %s", field,
+                int(std::min(text.size(), mostShown)), text.data(), wanted);
 }
 
 // This is a function of its own so that the common case needs few registers.
@@ -143,7 +143,7 @@ RtlRowWriter &RtlRowWriter::putRows(size32_t count, const byte **rows)
     } taken{count, rows};
     const RtlFieldType &type = next();
     if (type.kind != RtlTypeKind::dataset)
-        throwUnexpected("rows for a field that is no dataset");
+        throwUnexpected("rows for a field that is not a dataset");
     byte *at = place(type.size);
     memcpy(at, &count, 4);
     memcpy(at + 4, &rows, 8);
@@ -154,7 +154,7 @@ RtlRowWriter &RtlRowWriter::putRows(size32_t count, const byte **rows)
 RtlRowWriter &RtlRowWriter::putSet(bool isAll, size32_t length, const void *elements)
 {
     if (next().kind != RtlTypeKind::set)
-        throwUnexpected("set for a field that is none");
+        throwUnexpected("set for a field that is not a set");
     byte *at = placeBlock(5, length);
     *at = isAll;
     if (length)
@@ -165,7 +165,7 @@ RtlRowWriter &RtlRowWriter::putSet(bool isAll, size32_t length, const void *elem
 RtlRowWriter &RtlRowWriter::putInline(size32_t length, const void *rows)
 {
     if (next().kind != RtlTypeKind::inlined)
-        throwUnexpected("inline rows for a field that holds none");
+        throwUnexpected("inline rows for a field that is not inline");
     byte *at = placeBlock(4, length);
     if (length)
         memcpy(at + 4, rows, length);

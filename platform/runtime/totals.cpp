@@ -280,7 +280,7 @@ RtlTotals::RtlTotals(const RtlRecord &rows, const char *key, const RtlRecord &to
     for (std::string_view name = takeItem(keys, ','); !name.empty(); name = takeItem(keys, ',')) {
         const unsigned field = totals.findField(name);
         if (field == NotFound)
-            throwErrorf(MSGAUD_user, RtlErrBadLayout, "The key of totals has no order: '%s'",
+            throwErrorf(MSGAUD_user, RtlErrBadLayout, "Totals: the key '%s' cannot have a sign",
                         std::string(name).c_str());
         fields[field].way = Way::key;
         mayCutKeys |= rows.typeOf(fields[field].source).text != totals.typeOf(field).text;
@@ -300,7 +300,7 @@ void RtlTotals::readMade(const char *made)
     const auto find = [](const RtlRecord &record, std::string_view name) {
         const unsigned field = record.findField(name);
         if (field == NotFound)
-            refuse("is no field of theirs, or of the rows", name);
+            refuse("does not exist in the totals or in the rows", name);
         return field;
     };
     for (std::string_view one = takeItem(rest, ','); !one.empty(); one = takeItem(rest, ',')) {
@@ -328,9 +328,9 @@ void RtlTotals::check(unsigned number) const
     if (field.way == Way::divided) {
         for (unsigned part : {field.source, field.divisor})
             if (!totals.typeOf(part).isNumber() || fields[part].way == Way::key || fields[part].way == Way::divided)
-                refuse("is no sum or number to divide", totals.nameOf(part));
+                refuse("is not a sum or a count, so it cannot be part of a quotient", totals.nameOf(part));
         if (type.kind != RtlTypeKind::real && type.kind != RtlTypeKind::decimal)
-            refuse("has no room for the digits of a quotient: make it a real8 or a decimal", name);
+            refuse("cannot hold the digits of a quotient: make it a real8 or a decimal", name);
         return;
     }
     const RtlFieldType &source = field.source == NotFound ? one.type : rows.typeOf(field.source);
@@ -338,13 +338,14 @@ void RtlTotals::check(unsigned number) const
     if (isExtreme && type.size && type.text == source.text && type.isSingle())
         return;
     if (!type.isNumber() || !source.isNumber())
-        refuse(isExtreme ? "has to be a number, or to have the type and the fixed size of what it is taken from"
-                         : "is neither a part of the key nor a number to sum",
+        refuse(isExtreme
+                   ? "has to be a number, or to have the same type and fixed size as the field that it is taken from"
+                   : "is neither a part of the key nor a number that can be summed",
                name);
     if (type.kind == RtlTypeKind::boolean)
-        refuse("is a bool, which has no room for a sum", name);
+        refuse("is a bool, which cannot hold a sum", name);
     if (isExtreme ? !keepsDigits(type, source) : !sumsUp(type, source))
-        throwErrorf(MSGAUD_user, RtlErrBadLayout, "Totals: %s is a %s, which has no room for the digits of a %s", name,
+        throwErrorf(MSGAUD_user, RtlErrBadLayout, "Totals: %s is a %s, which cannot hold all digits of a %s", name,
                     type.queryText(), source.queryText());
 }
 
@@ -384,7 +385,7 @@ size32_t RtlTotals::addFirst(ARowBuilder &out, const void *row) const
     divide(out.row());
     // The key was cut, so no other row would find this total.
     if (mayCutKeys && rowsAndTotals.docompare(row, out.row()) != 0)
-        throwErrorf(MSGAUD_user, RtlErrFieldOverflow, "A key is too long for the fields of its total, \"%s\"",
+        throwErrorf(MSGAUD_user, RtlErrFieldOverflow, "A key does not fit into the key fields of the totals, \"%s\"",
                     totals.queryLayout());
     return size;
 }

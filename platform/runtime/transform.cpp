@@ -105,7 +105,7 @@ public:
         Owned<IColumnProvider> row = get(i);
         std::string_view text;
         if (isPlain && ((row->queryText("", text) && !isBlank(text) && !row->count("*")) || isArray(*row)))
-            throwErrorf(MSGAUD_user, errorBadText, "%s is a dataset, and one of its values no row", path);
+            throwErrorf(MSGAUD_user, errorBadText, "%s is a dataset, but one of its values is not a row", path);
         return row;
     }
 

@@ -14,7 +14,7 @@ bool buildUserMetadata(Owned<IPropertyTree> &metadata, IHVundIndexWriteArg &help
         if (!more)
             break;
         if (!name || !isPTreeName(name.get()))
-            throwErrorf(errorBadName, "Index metadata: '%s' is not a name", name ? name.get() : "");
+            throwErrorf(errorBadName, "Index metadata: '%s' is not a valid name", name ? name.get() : "");
         if (!pairs)
             pairs.take(createPTree("metadata"));
         pairs->writeText(name.get(), value ? value.get() : "");

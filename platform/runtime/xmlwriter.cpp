@@ -70,7 +70,7 @@ GatheringWriter::~GatheringWriter()
     try {
         flush(true);
     } catch (...) {
-        logCaught("Output was lost");
+        logCaught("Could not write the rest of the output");
     }
 }
 
@@ -185,7 +185,7 @@ void CommonXmlWriter::writeValue(const char *name, size_t length, const char *te
         writeText();
     } else if (*name == '@') {
         if (!tagOpen)
-            throwUnexpected("attribute behind an element's contents");
+            throwUnexpected("attribute after an element's contents");
         out.append(' ');
         writeName(name + 1);
         out.append("=\"");

@@ -410,7 +410,8 @@ private:
                 settings.take(load());
             } catch (IException *e) {
                 Owned<IException> reason(e);
-                logException(MCoperatorWarning, e, "A renewed certificate cannot be used: the last one stays");
+                logException(MCoperatorWarning, e,
+                             "The renewed certificate cannot be used: the previous one stays in use");
             }
             version = present;
         }

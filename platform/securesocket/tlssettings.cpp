@@ -80,7 +80,7 @@ StringBuffer &takeTlsError(StringBuffer &out)
     const char *reason = ERR_reason_error_string(error);
     out.append(reason                             ? reason
                : error && ERR_SYSTEM_ERROR(error) ? strerrordesc_np(ERR_GET_REASON(error))
-                                                  : "no reason");
+                                                  : "unknown reason");
     ERR_clear_error();
     return out;
 }
@@ -150,7 +150,7 @@ void TlsSettings::loadIssuerIdentity(const char *issuer, bool isServer)
     if (certificates && key)
         useIdentity(certificates.open().get(), key.open().get(), nullptr);
     else if (isServer || certificates || key)
-        throwConfigError("no certificate and key of issuer", issuer);
+        throwConfigError("no certificate and key for issuer", issuer);
 }
 
 /// Logs a warning, because peers that check the certificate will refuse it.
@@ -205,7 +205,7 @@ void TlsSettings::loadRules(const IPropertyTree &config, bool isServer)
 
     if (!config.readBool("verify/@enable", !isServer)) {
         if (!trustedPeers.empty())
-            logOperatorWarning("TLS: trusted peers are named, but certificates of peers are not asked for");
+            logOperatorWarning("TLS: trusted_peers has no effect, because verify.enable is false");
         SSL_CTX_set_verify(context, SSL_VERIFY_NONE, nullptr);
         return;
     }
@@ -223,7 +223,7 @@ void TlsSettings::loadAuthorities(const IPropertyTree &config)
         struct stat info;
         bool isDirectory = stat(path, &info) == 0 && S_ISDIR(info.st_mode);
         if ((isDirectory ? SSL_CTX_load_verify_dir(context, path) : SSL_CTX_load_verify_file(context, path)) != 1)
-            throwConfigError("cannot read authorities", path);
+            throwConfigError("cannot read certificate authorities", path);
         return;
     }
     const char *issuer = config.queryAttribute("@issuer");
@@ -235,13 +235,13 @@ void TlsSettings::loadAuthorities(const IPropertyTree &config)
             while (OwnedCertificate authority{PEM_read_bio_X509(text.get(), nullptr, givePassphrase, nullptr)})
                 count += X509_STORE_add_cert(SSL_CTX_get_cert_store(context), authority.get()) == 1;
             if (!count)
-                throwConfigError("no authority of issuer", issuer);
+                throwConfigError("no certificate authority for issuer", issuer);
             ERR_clear_error();
             return;
         }
     }
     if (SSL_CTX_set_default_verify_paths(context) != 1)
-        throwConfigError("cannot read the system's authorities", nullptr);
+        throwConfigError("cannot read the system's certificate authorities", nullptr);
 }
 
 // OpenSSL calls this for each problem, and for each valid certificate. The peer's own certificate (depth 0) comes last.

@@ -128,7 +128,7 @@ bool removePart(const char *path)
         return true;
     } catch (IException *e) {
         Owned<IException> failure(e);
-        logException(e, "While deleting %s", path);
+        logException(e, "Could not delete %s", path);
         return false;
     }
 }

@@ -64,13 +64,11 @@ IStoreBackend *createBackend(const IGroup &servers, bool mustExist)
     }
     if (kind && *kind && strcmp(kind, "embedded") != 0) {
         StringBuffer text;
-        throwStoreError(text.append("there is no back end \"")
-                            .append(kind)
-                            .append("\": there are \"embedded\" and \"postgres\"")
-                            .text());
+        throwStoreError(
+            text.append("unknown storeBackend \"").append(kind).append("\": use \"embedded\" or \"postgres\"").text());
     }
     if (!isAllOnThisMachine(servers)) {
-        StringBuffer text("the embedded store serves one machine alone, and these servers are not all on it: ");
+        StringBuffer text("the embedded store works on one machine only, but these servers are on several: ");
         throwStoreError(servers.getText(text).text());
     }
     StringBuffer directory;
@@ -78,7 +76,7 @@ IStoreBackend *createBackend(const IGroup &servers, bool mustExist)
     if (mustExist && access((directory.text() + std::string("/store.db")).c_str(), F_OK) != 0) {
         if (errno != ENOENT && errno != ENOTDIR)
             throwSystemError(errno, "Cannot look into", directory.text());
-        throwStoreError(directory.append(" holds no store").text());
+        throwStoreError(directory.append(" contains no store").text());
     }
     return createSqliteStore(directory.text());
 }
@@ -95,13 +93,13 @@ void throwStoreError(const char *text)
 void throwStoreBusy()
 {
     throw static_cast<IStoreBusy *>(
-        new ErrorOf<IStoreBusy>(MSGAUD_operator, 4121, "Cluster store: another process keeps it locked"));
+        new ErrorOf<IStoreBusy>(MSGAUD_operator, 4121, "Cluster store: it is locked by another process"));
 }
 
 void throwStoreConflict()
 {
-    throw static_cast<IStoreConflict *>(
-        new ErrorOf<IStoreConflict>(MSGAUD_operator, 4121, "Cluster store: another process was faster"));
+    throw static_cast<IStoreConflict *>(new ErrorOf<IStoreConflict>(
+        MSGAUD_operator, 4121, "Cluster store: another process has changed the same entry"));
 }
 
 void throwLockTimeout(const char *path)
@@ -148,7 +146,7 @@ void StoreClient::release(StoreRelease how, const char *path, uint64_t connectio
     try {
         (*backend.*how)(path, connection);
     } catch (...) {
-        logCaught("While giving up a lock, which is tried again");
+        logCaught("Could not release a lock of the cluster store, will try again");
         releaseLate(how, path, connection);
     }
 }

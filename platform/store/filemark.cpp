@@ -185,10 +185,10 @@ void clearAbandonedFiles(const char *directory)
         if (std::any_of(all.begin(), all.end(), [](const Abandoned &one) { return one.isOffered; }))
             settlePublished(all);
         if (!all.empty())
-            removeFilesOf(all, directory, "which its writer had not finished");
+            removeFilesOf(all, directory, "which was never completed");
     } catch (IException *e) { // the directory may not be readable, or the store not available
         Owned<IException> failure(e);
-        logException(e, "While clearing away what killed writers have left in %s", directory);
+        logException(e, "Could not remove incomplete files from %s", directory);
     }
 }
 
@@ -203,7 +203,7 @@ void markCopyOfVersion(const char *path)
     const Descriptor file(
         ::open(mark.append(suffix).append(copied).text(), O_CREAT | O_WRONLY | O_APPEND | O_CLOEXEC, 0640));
     if (file.query() < 0 || ::write(file.query(), name.text(), name.length()) != ssize_t(name.length()))
-        logOperatorWarning("%s cannot be written: the copy will have to be removed by hand", mark.text());
+        logOperatorWarning("%s cannot be written: remove the copy by hand when it is no longer needed", mark.text());
 }
 
 /// Other processes may have added parts to the directory.
@@ -215,7 +215,8 @@ static void removeCopiesOf(const std::string &mark, const char *suffix)
     std::istringstream lines(names.text());
     for (std::string name; std::getline(lines, name);)
         if (name.ends_with(suffix) && name.find('/') == name.npos && unlink((directory + name).c_str()) == 0)
-            DBGLOG("Removed %s%s, a copy of a file that the catalogue has no more", directory.c_str(), name.c_str());
+            DBGLOG("Removed %s%s, a copy of a file that is no longer in the catalogue", directory.c_str(),
+                   name.c_str());
     unlink(mark.c_str());
 }
 
@@ -277,7 +278,8 @@ void markCopyOfName(const char *path, const FileStamp &copy)
         atomicWriteFile(getSignature(path).text(), appendCopy(text, copy).text());
     } catch (IException *e) {
         Owned<IException> failure(e);
-        logException(MCoperatorError, e, "%s will not be known as a copy once the node has ended", path);
+        logException(MCoperatorError, e,
+                     "%s could not be marked as a copy: the node will not recognise it after a restart", path);
     }
 }
 

@@ -48,7 +48,7 @@ public:
         } catch (IException *e) {
             Owned<IException> failure(e);
             followed = 0;
-            logException(e, "While following the storage planes of the cluster store");
+            logException(e, "Could not watch the storage planes of the cluster store");
         }
     }
     void leave()
@@ -65,7 +65,7 @@ private:
             load();
         } catch (IException *e) { // the known planes stay in use, and the next caller tries again
             Owned<IException> failure(e);
-            logException(e, "While reading the storage planes of the cluster store");
+            logException(e, "Could not read the storage planes of the cluster store");
         }
     }
     void load()

@@ -249,14 +249,14 @@ SessionId PostgresStore::openSession(const char *info, StoreMoment &now)
         return SqlStore::openSession(info, now);
     } catch (IStoreConflict *e) {
         e->Release();
-        throwStoreError("the store in the database has another version than this program");
+        throwStoreError("the store in the database was made by another version of Quirn");
     } catch (IPilkClient_Exception *e) {
         if (writer->isLost() || tables.next())
             throw;
         e->Release();
     }
     if (mustExist)
-        throwStoreError("the database holds no store");
+        throwStoreError("the database contains no store");
     writer->execute(makeTables);
     return SqlStore::openSession(info, now);
 }

@@ -131,7 +131,7 @@ SqliteStore::SqliteStore(const char *_directory) : directory(_directory)
     writer->execute("COMMIT");
     SqlQuery version(*writer, "SELECT schema FROM meta");
     if (!version.next() || version.number(0) != sqliteSchemaVersion)
-        throwStoreError("the store file has another version than this program");
+        throwStoreError("the store file was made by another version of Quirn");
     if (stat(file.c_str(), &found) != 0)
         throwSystemError(errno, "Cannot find", file.c_str());
     fileNumber = found.st_ino;

@@ -111,7 +111,7 @@ void Subscriptions::deliver(const Notice &notice)
         if (stopping)
             dropCaught();
         else
-            logCaught(("While telling of a change of " + notice.path).c_str());
+            logCaught(("Could not report a change of " + notice.path).c_str());
     }
 }
 
@@ -145,7 +145,7 @@ int Subscriptions::run()
             if (std::exchange(reported, true))
                 dropCaught();
             else
-                logCaught("While reading the changes of the cluster store");
+                logCaught("Could not read the changes of the cluster store");
         }
         for (const Notice &notice : notices)
             if (!stopping)

@@ -87,6 +87,6 @@ std::vector<uint64_t> updateStore(const std::vector<std::string> &entries,
         StringBuffer names;
         for (const std::string &entry : entries)
             names.append(names.isEmpty() ? "" : " or ").append(entry.c_str());
-        logOperatorWarning("Still waiting for a program that holds %s in the cluster store", names.text());
+        logOperatorWarning("Still waiting for a program that has locked %s in the cluster store", names.text());
     }
 }

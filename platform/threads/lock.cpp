@@ -6,7 +6,7 @@
 #ifdef QUIRN_DEBUG
 void MutexHolder::endProcess()
 {
-    fputs("A thread enters a mutex that it holds. If it has to, that should be a CriticalSection\n", stderr);
+    fputs("A thread enters a mutex that it already holds. If this is intended, use a CriticalSection\n", stderr);
     abort();
 }
 #endif

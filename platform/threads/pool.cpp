@@ -304,7 +304,7 @@ void ThreadPool::Core::noteSlowStart(unsigned waitedMs)
     lastTrace = now;
     unsigned slowest = std::exchange(slowestMs, 0);
     UnlockScope free(lock);
-    baseMessage(baseWarning, "Thread pool %s: a start waited %u ms for a free thread", name.get(), slowest);
+    baseMessage(baseWarning, "Thread pool %s had no free thread for %u ms", name.get(), slowest);
 }
 
 void ThreadPool::Core::setNice(int level)

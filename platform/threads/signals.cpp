@@ -267,7 +267,7 @@ bool AbortHandlers::request()
         // One request may arrive twice, through the process and through its group.
         constexpr uint64_t sameRequestNs = 1000000000;
         if (requested && nsTick() - requestedAt > sameRequestNs) {
-            baseMessage(baseWarning, "Asked again to end: ending at once");
+            baseMessage(baseWarning, "Asked again to stop: stopping immediately");
             return false;
         }
         requested = true;

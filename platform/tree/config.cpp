@@ -30,7 +30,7 @@ void requireName(const char *source, const std::string &name)
     if (isPathName(name))
         return;
     StringBuffer reason;
-    reason.appendFormat("\"%.80s\" is no name of an option", name.c_str());
+    reason.appendFormat("\"%.80s\" is not a valid name of an option", name.c_str());
     fail(source, reason.text());
 }
 
@@ -72,10 +72,10 @@ private:
         if (document.IsNull())
             return;
         if (!document.IsMap())
-            fail(source, "no options by name at the top");
+            fail(source, "the file has to consist of named sections");
         const YAML::Node version = document["version"];
         if (version && (!version.IsScalar() || version.Scalar() != "1.0"))
-            fail(source, "the version is not 1.0");
+            fail(source, "the version has to be 1.0");
         const YAML::Node section = document[target.queryName()];
         if (!section) {
             StringBuffer reason;
@@ -84,7 +84,7 @@ private:
         if (section.IsNull())
             return;
         if (!section.IsMap())
-            failAt(section, "the section holds no options");
+            failAt(section, "the section has to consist of named options");
         applyMap(target, section, 1);
     }
 
@@ -94,7 +94,7 @@ private:
             failAt(map, "nested too deeply");
         for (const auto &entry : map) {
             if (!entry.first.IsScalar())
-                failAt(entry.first, "the name of an option is no text");
+                failAt(entry.first, "the name of an option has to be a text");
             const std::string &name = entry.first.Scalar();
             requireName(source, name);
             const YAML::Node &value = entry.second;
@@ -119,7 +119,7 @@ private:
             if (entry.first.is(list))
                 return;
             if (entry.first.IsScalar() && equalNoCase(entry.first.Scalar().c_str(), list.Scalar().c_str()))
-                failAt(list, (list.Scalar() + " stands there twice").c_str());
+                failAt(list, (list.Scalar() + " is given twice").c_str());
         }
     }
 
@@ -145,7 +145,7 @@ private:
             if (item.IsNull())
                 continue;
             if (item.IsSequence())
-                failAt(item, "a list within a list");
+                failAt(item, "a list cannot contain a list");
             Owned<IPropertyTree> child(createPTree(name, configurationFlags));
             if (item.IsMap())
                 applyMap(*child, item, depth);
@@ -227,7 +227,7 @@ void applyArguments(IPropertyTree &target, const char *const *argv)
     for (; *argv; ++argv) {
         std::string_view argument = *argv;
         if (argument == "--config")
-            fail("the command line", "--config names no file; write --config=FILE");
+            fail("the command line", "--config has no file; write --config=FILE");
         if (!argument.starts_with("--") || argument.size() == 2 || argument.starts_with(configOption))
             continue;
         size_t assign = argument.find('=');

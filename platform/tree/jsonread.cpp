@@ -339,7 +339,7 @@ private:
         if (hasRoot && !noRoot)
             fail("text after the root");
         if (stream.Peek() != '{' && stream.Peek() != '[')
-            fail("the root is no object or array");
+            fail("the root is not an object or an array");
         hasRoot = true;
         value({}, false);
         return true;
@@ -358,7 +358,7 @@ private:
         bool isAttribute = name.size() > 1 && name[0] == '@';
         if (isAttribute || name == "#value") {
             if (stream.Peek() == '{' || stream.Peek() == '[')
-                fail("an attribute or own value is no scalar");
+                fail("an attribute or #value has to be a single value");
             bool isNull = scalar();
             if (!isAttribute)
                 open.back().text += text;
@@ -483,7 +483,7 @@ private:
             target.end(element.text, element.binary);
             --depth;
         } else if (keepsEmptyArrays && open.back().hasObjects && open.back().hasNulls) {
-            fail("null among objects");
+            fail("a list of objects cannot contain null");
         } else if (keepsEmptyArrays && !open.back().hasItems && isParameter(open.back().name)) {
             target.begin(open.back().name);
             target.beginContent();
@@ -512,7 +512,7 @@ private:
                                    rapidjson::kParseValidateEncodingFlag;
         if (!parser.Parse<flags>(stream, handler))
             fail(parser.GetParseErrorCode() == rapidjson::kParseErrorDocumentEmpty
-                     ? "the text ends where a value belongs"
+                     ? "the text ends where a value is expected"
                      : rapidjson::GetParseError_En(parser.GetParseErrorCode()));
         if (!mayHoldZeros && text.find('\0') != std::string::npos)
             fail("zero character in a string");

@@ -49,7 +49,7 @@ void makePrivateDirectory(const char *path)
     }
     struct stat found;
     if (lstat(path, &found) != 0 || !S_ISDIR(found.st_mode) || found.st_uid != geteuid())
-        throwErrorf(MSGAUD_operator, EPERM, "%s is no directory of this user", path);
+        throwErrorf(MSGAUD_operator, EPERM, "%s is not a directory of this user", path);
 }
 
 void makeDirectories(std::string path)

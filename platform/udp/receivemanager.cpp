@@ -96,7 +96,7 @@ private:
             try {
                 step();
             } catch (...) {
-                logCaught("Receiving replies");
+                logCaught("Could not receive replies");
             }
         }
     }
@@ -191,7 +191,7 @@ private:
     {
         if (refused++ % 1000 == 0) {
             StringBuffer text;
-            logOperatorWarning("Dropped a datagram from %s that is none of this cluster's (%llu so far)",
+            logOperatorWarning("Dropped a datagram from %s that does not belong to this cluster (%llu so far)",
                                from.getText(text).text(), (unsigned long long)refused);
         }
     }

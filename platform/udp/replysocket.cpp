@@ -175,7 +175,7 @@ std::unique_ptr<ReplySocket> ReplySockets::take()
     try {
         return std::make_unique<ReplySocket>(key);
     } catch (...) { // without a socket, replies still come over the link
-        logCaught("Opening a socket for replies");
+        logCaught("Could not open a socket for replies");
         LockScope block(lock);
         made--;
         return {};

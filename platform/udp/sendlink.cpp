@@ -402,7 +402,7 @@ void SendLink::giveUp(const OutgoingPart &part, unsigned now)
 {
     if (!losesLong.exchange(true)) {
         StringBuffer text;
-        logOperatorWarning("Datagrams of %u bytes do not reach %s, though others do: it gets shorter ones (see "
+        logOperatorWarning("Datagrams of %u bytes do not reach %s, but shorter ones do, and are used instead (see "
                            "mtuPayload)",
                            unsigned(sizeof(DatagramHead)) + part.length, to.getText(text).text());
     }

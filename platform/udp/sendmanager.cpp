@@ -260,7 +260,7 @@ private:
                     tick();
                 }
             } catch (...) {
-                logCaught("Sending replies");
+                logCaught("Could not send replies");
             }
         }
     }

@@ -74,8 +74,8 @@ void sanityCheckUdpSettings(unsigned queueSize, unsigned sendQueueSize, unsigned
         double drainMs = double(queueBytes) * 8000 / double(networkSpeed);
         if (drainMs > udpPermitTimeout)
             logOperatorWarning(
-                "A full receive queue of %u datagrams takes %.0f ms, longer than udpPermitTimeout (%u ms)", queueSize,
-                drainMs, udpPermitTimeout);
+                "A full receive queue of %u datagrams needs %.0f ms to arrive, longer than udpPermitTimeout (%u ms)",
+                queueSize, drainMs, udpPermitTimeout);
     }
     if (uint64_t limit = systemBufferLimit(); limit && limit < queueBytes)
         logOperatorWarning("The system's limit for receive buffers (net.core.rmem_max, %llu bytes) holds only %llu "

@@ -127,7 +127,7 @@ public:
                     item.setAttribute("@session", nullptr);
             });
         } catch (...) {
-            logCaught("A job stays in its queue");
+            logCaught("Could not update a job in its queue");
         }
     }
     const char *queryWorkunitId() const override { return wuid.get(); }

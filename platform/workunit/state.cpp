@@ -30,7 +30,7 @@ void WorkUnitState::unlock() noexcept
     try {
         commit(true);
     } catch (...) {
-        logCaught("Changes of a workunit are lost");
+        logCaught("Could not save the changes of a workunit");
     }
     unlockInStore();
     {

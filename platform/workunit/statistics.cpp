@@ -130,7 +130,7 @@ public:
         try {
             write();
         } catch (...) {
-            logCaught("Writing the statistics of a graph");
+            logCaught("Could not save the statistics of a graph");
         }
     }
     IStatisticGatherer *queryGatherer() override { return gatherer.get(); }

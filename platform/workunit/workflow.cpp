@@ -331,7 +331,7 @@ void WorkflowMachine::perform(IGlobalCodeContext *ctx, IOxtProcess *process)
         try {
             end();
         } catch (...) {
-            logCaught("After a failed workflow");
+            logCaught("Could not clean up after a failed workflow");
         }
         throw;
     }

@@ -116,7 +116,7 @@ void CWorkflowItems::add(CWorkflowItem *taken)
 {
     Owned<CWorkflowItem> item(taken);
     if (!item->wfid || byId.getValue(item->wfid))
-        throwErrorf(errorBadData, "Workflow item %u %s", item->wfid, item->wfid ? "is there twice" : "has no id");
+        throwErrorf(errorBadData, "Workflow item %u %s", item->wfid, item->wfid ? "is defined twice" : "has no id");
     byId.setValue(item->wfid, item.get());
     items.append(item.detach());
 }

@@ -131,7 +131,8 @@ TEST_F(DebuggerTest, ARunStopsWhereItIsTold)
               "<Breakpoint idx=\"0\"/>");
     EXPECT_EQ(command("<debug:addBreakpoint value='5' condition='greater'/>"), "<Breakpoint idx=\"1\"/>");
     EXPECT_EQ(command("<debug:addBreakpoint field='other' value='1'/>"), "<Breakpoint idx=\"2\"/>"); // fits no edge
-    EXPECT_EQ(command("<debug:addBreakpoint field='name'/>"), "1458: name needs a value, which may be value=''");
+    EXPECT_EQ(command("<debug:addBreakpoint field='name'/>"),
+              "1458: name needs a value; value='' stands for an empty text");
     EXPECT_EQ(command("<debug:breakpoints idx='0'/>"),
               "<Breakpoints><Breakpoint idx=\"0\" edgeId=\"1_0\" field=\"value\" condition=\"equals\" value=\"3\" "
               "action=\"skip\"/></Breakpoints>");
@@ -149,7 +150,7 @@ TEST_F(DebuggerTest, ARunStopsWhereItIsTold)
     waitForStop();
     EXPECT_EQ(seen, "1 2 4 5 6 ");
     EXPECT_EQ(command(("<debug:run until='edge' edgeId='" + std::string(65535, '1') + "'/>").c_str()),
-              "1458: No edge has such a long id");
+              "1458: The id of the edge is too long");
     EXPECT_EQ(command("<debug:nonsense/>"), "1458: Unknown debug command nonsense");
     command("<debug:run/>");
     EXPECT_EQ(command("<debug:breakpoints/>"), "1458: Command not available while query is running");

@@ -59,7 +59,7 @@ TEST_F(NodeTest, AnswersInTheClientsForm)
          R"({"word": "and","count": 1},{"word": "über","count": 1}]}}}})"},
         {"examples/primes/json?limit=1x", nullptr, "",
          R"({"primesResponse": {"Results": {"Exception": {"Source": "Quirn", "Code": 1409, )"
-         R"("Message": "limit has to be a whole number, and \"1x\" is none"}}}})",
+         R"("Message": "Parameter \"limit\": \"1x\" is not a whole number"}}}})",
          400},
         {"examples/none/json", nullptr, "",
          R"({"noneResponse": {"Results": {"Exception": {"Source": "Quirn", "Code": 1403, )"

@@ -248,17 +248,17 @@ TEST_F(RowsTest, PlainArraysAreReadAtEveryDepth)
     EXPECT_NE(read(sameRows[0].first).find(R"("notes": {"Row": [{"n": "x"},{"n": "y"}]}})"), std::string::npos);
     EXPECT_NE(read(R"({"tags":[""]})"), read("{}"));
     EXPECT_NE(read(R"({"lines":[{}]})"), read("{}"));
-    EXPECT_EQ(read(R"({"lines":[{"sku":"a"},5]})"), "3002: lines is a dataset, and one of its values no row");
+    EXPECT_EQ(read(R"({"lines":[{"sku":"a"},5]})"), "3002: lines is a dataset, but one of its values is not a row");
     EXPECT_EQ(read(R"({"lines":[{"sku":"a"},[{"sku":"b"}]]})"),
-              "3002: lines is a dataset, and one of its values no row");
-    EXPECT_EQ(read(R"({"lines":[{"sizes":[1,65536]}]})"), "3002: sizes has to be unsigned2, and \"65536\" is none");
+              "3002: lines is a dataset, but one of its values is not a row");
+    EXPECT_EQ(read(R"({"lines":[{"sizes":[1,65536]}]})"), "3002: Field \"sizes\": \"65536\" is not a valid unsigned2");
     EXPECT_EQ(read(R"({"lines":[{"sku":{"a":1}}]})"), "3002: sku has to be a single value");
     EXPECT_EQ(read(R"({"lines":[{"sku":[{"a":1}]}]})"), "3002: sku has to be a single value");
     EXPECT_EQ(read(R"({"lines":[{"sizes":[1,{"a":1}]}]})"), "3002: sizes has to be a single value");
     EXPECT_EQ(read(R"({"lines":[{"sku":"a","code":"zz"}]})"),
-              "3002: code has to be hexadecimal digits, and \"zz\" is none");
+              "3002: Field \"code\": \"zz\" is not a valid hexadecimal text");
     EXPECT_EQ(read(R"({"lines":[{"sku":"a","code":"486"}]})"),
-              "3002: code has to be hexadecimal digits, and \"486\" is none");
+              "3002: Field \"code\": \"486\" is not a valid hexadecimal text");
 }
 
 TEST_F(RowsTest, StoredTextsBecomeRawRows)
@@ -332,7 +332,7 @@ TEST_F(RowsTest, CsvLines)
     MemoryBuffer open(10, "\"Rome\n\"\"x\n");
     const Owned<ISerialInputStream> unended(createBufferSerialStream(open));
     EXPECT_EQ(errorOf([&] { splitter.splitLine(unended.get(), 100); }),
-              "3002: A field begins with a quote, and no quote ends it");
+              "3002: A field begins with a quote that is never closed");
 
     CSVOutputStream out;
     out.init(&defaultCsvParameters, false);

@@ -75,9 +75,9 @@ TEST_F(TextActivities, NameTheLineOfAValueThatDoesNotFit)
         indexReadChunkSize = chunk;
         EXPECT_THAT(
             ask(VAKcsvread, make<CsvReader>),
-            testing::EndsWith("3002: size has to be unsigned4, and \"4x\" is none (line 2 of part 2 of a::file)"));
+            testing::EndsWith("3002: Field \"size\": \"4x\" is not a valid unsigned4 (line 2 of part 2 of a::file)"));
     }
     storeText({"name,size\n-\n\"a\nb\",1\nc,-1\n"});
     EXPECT_EQ(ask(VAKcsvread, make<CsvReader>),
-              "3002: size has to be unsigned4, and \"-1\" is none (line 5 of a::file)");
+              "3002: Field \"size\": \"-1\" is not a valid unsigned4 (line 5 of a::file)");
 }

@@ -10,6 +10,7 @@
 #include <random>
 
 using namespace std::string_literals;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -102,17 +103,18 @@ TEST(StoredValues, NumbersOfARequestAreNumbers)
         EXPECT_EQ(requestReal(&run.code(), "n"), real) << text;
         EXPECT_EQ(requestInt(&run.code(), "none"), 0);
     }
-    const std::string noNumber = "a whole number, and", tooLarge = "a whole number of 64 bits, and";
+    const std::string noNumber = "a whole number", tooLarge = "a whole number that fits into 64 bits";
     const std::pair<const char *, std::string> refused[] = {
         {"abc", noNumber},  {"12abc", noNumber}, {"12                      x", noNumber}, {"true", noNumber},
         {"0x10", noNumber}, {"1.5", noNumber},   {"9223372036854775808", tooLarge},       {"-1e30", tooLarge}};
     for (auto &[text, wanted] : refused) {
         RequestRun run(*query, ("<Query><n>" + std::string(text) + "</n></Query>").c_str());
-        EXPECT_THAT(errorOf([&] { requestInt(&run.code(), "n"); }), StartsWith("1409: n has to be " + wanted));
+        EXPECT_EQ(errorOf([&] { requestInt(&run.code(), "n"); }),
+                  std::string("1409: Parameter \"n\": \"") + text + "\" is not " + wanted);
     }
     for (const char *text : {"abc", "1,5", "1e999", "12345678x", "1234567x"}) {
         RequestRun run(*query, ("<Query><n>" + std::string(text) + "</n></Query>").c_str());
-        EXPECT_THAT(errorOf([&] { requestReal(&run.code(), "n"); }), StartsWith("1409: n has to be a number"));
+        EXPECT_THAT(errorOf([&] { requestReal(&run.code(), "n"); }), EndsWith("\" is not a number"));
     }
     RequestRun run(*query, "<Query><n><Row><a>1</a></Row></n></Query>");
     run.code().setResultReal("own", stored, 0.1);
@@ -190,8 +192,8 @@ TEST(StoredValues, DatasetsComeAsRows)
     EXPECT_EQ(formats.read(plain.code(), "two"), "1,; 0,Ann");
     EXPECT_EQ(formats.read(plain.code(), "late"), "0,; 2,");
     EXPECT_THAT(errorOf([&] { formats.read(plain.code(), "bad"); }),
-                HasSubstr("bad: id has to be unsigned4, and \"x\" is none"));
-    EXPECT_THAT(errorOf([&] { formats.read(plain.code(), "mixed"); }), HasSubstr("one of its values no row"));
+                HasSubstr("bad: Field \"id\": \"x\" is not a valid unsigned4"));
+    EXPECT_THAT(errorOf([&] { formats.read(plain.code(), "mixed"); }), HasSubstr("one of its values is not a row"));
     Owned<IOutputMetaData> item(createRecordMeta("string item"));
     for (auto [name, bytes] : {std::pair{"set", "\1\0\0\0x\1\0\0\0y"s},
                                {"one", "\1\0\0\0x"s},

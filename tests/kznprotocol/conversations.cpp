@@ -599,7 +599,7 @@ TEST_F(ListenerTest, NullIsNoRow)
     for (auto &c : cases) {
         const std::string answer =
             ask(post("/any", jsonType, R"({"foo": {"x": 1, "a": [)" + std::string(c.values) + "]}}"));
-        EXPECT_EQ(answer.find("null among objects") != answer.npos, c.isRefused) << answer;
+        EXPECT_EQ(answer.find("a list of objects cannot contain null") != answer.npos, c.isRefused) << answer;
         EXPECT_TRUE(answer.starts_with(c.isRefused ? "HTTP/1.1 400 " : "HTTP/1.1 200 ")) << answer;
     }
 }

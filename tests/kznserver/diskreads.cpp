@@ -362,7 +362,7 @@ TEST_F(DiskReads, FailWhereAValueDoesNotFit)
         package->files["a::file"].take(writeDataFile(directory, {c.text}).detach());
         for (bool onAgent : {false, true})
             EXPECT_THAT(read(c.kind, c.helper, {1, 1, false, false, onAgent}),
-                        testing::HasSubstr("amount has to be unsigned4, and \"4294967296\" is none (" +
+                        testing::HasSubstr("Field \"amount\": \"4294967296\" is not a valid unsigned4 (" +
                                            std::string(c.place) + " of a"));
     }
 }

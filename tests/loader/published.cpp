@@ -122,5 +122,5 @@ TEST_F(Published, PackageMapsReplaceThoseOfTheirName)
                               "</PackageSet></PackageSets>");
     std::ofstream(file) << "<Other/>";
     EXPECT_THAT(errorOf([&] { Owned<IPropertyTree>(readPackageMap(file.c_str())); }),
-                testing::HasSubstr("holds no PackageMap"));
+                testing::HasSubstr("is not a package map"));
 }

@@ -131,8 +131,9 @@ TEST_F(RowTest, ANumberThatDoesNotFitFailsTheRow)
                 });
             });
             const bool isText = std::holds_alternative<std::string_view>(value);
-            EXPECT_THAT(error, testing::StartsWith(isText ? "3002: fee has to be " + std::string(type) + ", and "
-                                                          : "3109: Field 'fee' of type " + std::string(type)));
+            EXPECT_THAT(error,
+                        testing::ContainsRegex(isText ? "^3002: Field \"fee\": .* is not a valid " + std::string(type)
+                                                      : "^3109: Field 'fee' of type " + std::string(type)));
         }
     }
     // So it does on the way from another format.
@@ -617,7 +618,7 @@ TEST_F(RowTest, TextsComparePadded)
     EXPECT_GT(order.docompare(inFixed("ab", 1).get(), inOpen("ab", 2).get()), 0);    // descending
     EXPECT_EQ(order.docompare(inFixed("ab", 1).get(), inOpen("ab", 2).get(), 1), 0); // the first field alone
     EXPECT_EQ(errorOf([&] { RtlFieldOrder(*fixed->queryTypeInfo(), "s,x"); }),
-              "3103: Record layout: no field to order by near 'x' in \"int4 n; string4 s\"");
+              "3103: Record layout: cannot order by 'x', which is not a single value of \"int4 n; string4 s\"");
     EXPECT_NE(errorOf([&] { RtlFieldOrder(*fixed->queryTypeInfo(), "s", *open->queryTypeInfo(), "n"); }), "");
 
     RtlSteppingMeta stepping(*fixed->queryTypeInfo(), "s,n");

@@ -281,7 +281,8 @@ TEST_F(RowTest, NumbersInTextsAreNumbersOfTheirFields)
             meta->toXML(static_cast<const byte *>(row.get()), out);
         });
         EXPECT_EQ(out.str(), std::string(expected ? expected : "")) << type << " " << text;
-        EXPECT_EQ(error.find("amount has to be") != error.npos, !expected) << type << " " << text << " " << error;
+        EXPECT_EQ(error.find("is not a valid " + std::string(type)) != error.npos, !expected)
+            << type << " " << text << " " << error;
     }
 }
 
@@ -402,7 +403,7 @@ TEST_F(RowTest, CsvColumnsBecomeFields)
     data[2] = "zz";
     lengths[2] = 2;
     EXPECT_EQ(errorOf([&] { queryCsvTransformer(meta.get())->transform(builder, lengths, data); }),
-              "3002: c has to be real8, and \"zz\" is none");
+              "3002: Field \"c\": \"zz\" is not a valid real8");
     EXPECT_NE(errorOf([] { rtlNeedCsvTransformer(nullptr); }), "");
 }
 

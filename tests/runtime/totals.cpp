@@ -188,5 +188,5 @@ TEST_F(RowTest, ATotalHoldsItsWholeKey)
         made.addFirst(total, row.get());
     };
     add("Bonn");
-    EXPECT_NE(errorOf([&] { add("Berlin"); }).find("too long"), std::string::npos);
+    EXPECT_NE(errorOf([&] { add("Berlin"); }).find("does not fit"), std::string::npos);
 }

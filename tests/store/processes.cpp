@@ -296,5 +296,5 @@ TEST_F(StoreProcesses, UnknownBackEndsAreRefusedPlainly)
     testing::internal::CaptureStderr();
     EXPECT_FALSE(connectStore());
     EXPECT_THAT(testing::internal::GetCapturedStderr(),
-                testing::HasSubstr("there is no back end \"paper\": there are \"embedded\" and \"postgres\""));
+                testing::HasSubstr("unknown storeBackend \"paper\": use \"embedded\" or \"postgres\""));
 }

@@ -87,13 +87,12 @@ TEST_F(Configuration, ErrorsNameTheSource)
         EXPECT_EQ(error.substr(0, start.size()), start);
         return error.substr(std::min(error.size(), start.size()));
     };
-    EXPECT_EQ(load("version: \"2.0\"\nquirn: {}\n"), "the version is not 1.0");
+    EXPECT_EQ(load("version: \"2.0\"\nquirn: {}\n"), "the version has to be 1.0");
     EXPECT_EQ(load("other: {}\n"), "no section \"quirn\"");
-    EXPECT_EQ(load("quirn:\n  a/b: 1\n"), "\"a/b\" is no name of an option");
-    EXPECT_EQ(load("quirn:\n  a: [[1]]\n"), "line 2, column 7: a list within a list");
+    EXPECT_EQ(load("quirn:\n  a/b: 1\n"), "\"a/b\" is not a valid name of an option");
+    EXPECT_EQ(load("quirn:\n  a: [[1]]\n"), "line 2, column 7: a list cannot contain a list");
     EXPECT_EQ(load("quirn:\n  a: [1\n").substr(0, 7), "line 3,");
-    EXPECT_EQ(load("quirn:\n  ACL: [{name: a}]\n  b: 1\n  acl: [{name: b}]\n"),
-              "line 4, column 3: acl stands there twice");
+    EXPECT_EQ(load("quirn:\n  ACL: [{name: a}]\n  b: 1\n  acl: [{name: b}]\n"), "line 4, column 3: acl is given twice");
 
     const char *missing[] = {"program", "--config=/nonexistent.yaml", nullptr};
     EXPECT_EQ(errorOf([&] { loadConfiguration(nullptr, missing, "quirn", nullptr, nullptr); }),

@@ -91,7 +91,7 @@ TEST(JSON, RefusesWithPosition)
 {
     const std::pair<std::string, const char *> cases[] = {
         {"", "line 1, column 1: the text is empty"},
-        {"\"scalar\"", "line 1, column 1: the root is no object or array"},
+        {"\"scalar\"", "line 1, column 1: the root is not an object or an array"},
         {"{}\n {}", "line 2, column 2: text after the root"},
         {"{\"a\": 12abc}", "line 1, column 9: invalid number"},
         {"{\"a\": 012}", "line 1, column 8: invalid number"},
@@ -104,7 +104,7 @@ TEST(JSON, RefusesWithPosition)
         {"{\"a\": \"\\ud83d\"}", "line 1, column 14: The surrogate pair in string is invalid."},
         {"{\"a\": \"\\ud83d\\ude00 \\ude00\"}", "line 1, column 28: The surrogate pair in string is invalid."},
         {"{\"a\": \"\xC3(\"}", "line 1, column "},
-        {"{\"a\": {\"@b\": {}}}", "line 1, column 14: an attribute or own value is no scalar"},
+        {"{\"a\": {\"@b\": {}}}", "line 1, column 14: an attribute or #value has to be a single value"},
         {"{\"a\": ", "line 1, column 7: "},
         {"[", "line 1, column 2: "},
     };
