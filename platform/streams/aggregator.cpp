@@ -4,8 +4,10 @@
 #include "platform/core/sort.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
+#include "platform/runtime/order.h"
 
 #include <cstring>
+#include <typeinfo>
 
 // ---- Totals --------------------------------------------------------------------------------------------------------
 
@@ -66,7 +68,7 @@ void RowAggregator::start(IEngineRowAllocator *allocator, ICodeContext *, unsign
         groups = decltype(groups)(decltype(groups)::allocator_type(allocator));
         hashes = decltype(hashes)(counted);
     }
-    widen(64);
+    makeSlots();
     rowHash = keys.queryHash();
     rowCompare = keys.queryRowGroupCompare();
 }
@@ -84,6 +86,7 @@ void RowAggregator::reset()
     slots.clear();
     open = none;
     next = 0;
+    isSorted = false;
 }
 
 /// Drops the open group and its contents.
@@ -112,7 +115,8 @@ void RowAggregator::closeGroup()
 /// Returns the slot of the group, or the free slot where the group belongs.
 template <class Matches> RowAggregator::Slot &RowAggregator::findSlot(unsigned hash, Matches matches)
 {
-    REQUIRE(slots.size());
+    if (isSorted)
+        makeSlots();
     const size_t mask = slots.size() - 1;
     for (size_t at = hash & mask;; at = (at + 1) & mask) {
         Slot &slot = slots[at];
@@ -122,11 +126,41 @@ template <class Matches> RowAggregator::Slot &RowAggregator::findSlot(unsigned h
     }
 }
 
-void RowAggregator::widen(size_t number)
+void RowAggregator::makeSlots()
 {
+    constexpr size_t least = 64, many = 2048; // a larger table has to be worth its place in the cache
+    size_t number = least;
+    while (number < 2 * groups.size())
+        number *= number < many ? 8 : 2;
     slots.make(builder->queryAllocator(), number);
+    isSorted = false;
     for (uint32_t group = 0; group < hashes.size(); ++group)
         findSlot(hashes[group], [](size_t) { return false; }) = {group + 1, hashes[group]};
+}
+
+/// Makes a larger table, or does without one.
+void RowAggregator::widen()
+{
+    constexpr size_t large = 4096;
+    if (slots.size() != large || !areSorted())
+        return makeSlots();
+    slots.clear();
+    isSorted = isRepeated = true;
+}
+
+bool RowAggregator::areSorted() const
+try {
+    const ICompare *compare = keys.queryGroupCompare();
+    const auto &trusted = typeid(RtlFieldOrder); // other compares may contradict themselves
+    if (!compare || typeid(*compare) != trusted || typeid(*rowCompare) != trusted)
+        return false;
+    for (size_t group = 1; group < groups.size(); ++group)
+        if (compare->docompare(rowOf(group - 1), rowOf(group)) >= 0)
+            return false;
+    return true;
+} catch (IException *e) { // a helper whose groups are never merged may have no such compare
+    e->Release();
+    return false;
 }
 
 /// Adds a group. `fill` builds its row and returns the size.
@@ -146,18 +180,21 @@ template <class Fill> AggregateRowBuilder &RowAggregator::addGroup(Slot &slot, u
     }
     open = groups.size() - 1;
     slot = {uint32_t(groups.size()), hash};
-    constexpr size_t many = 2048; // a larger table has to be worth its place in the cache
-    if (groups.size() * 2 > slots.size())
-        widen(slots.size() * (slots.size() < many ? 8 : 2));
+    if (groups.size() * 2 > slots.size() && !isSorted)
+        widen();
     return *builder;
 }
 
 AggregateRowBuilder &RowAggregator::addRow(const void *row)
 {
-    if (!isRepeated || open == none || rowCompare->docompare(row, builder->queryRow()) != 0) {
+    int order = 0;
+    if (!isRepeated || open == none || (order = rowCompare->docompare(row, builder->queryRow())) != 0) {
         const unsigned hash = rowHash->hash(row);
-        Slot &slot = findSlot(hash, [&](size_t group) { return rowCompare->docompare(row, rowOf(group)) == 0; });
-        isRepeated = slot.group && slot.group - 1 == open;
+        Slot unused{};
+        Slot &slot = isSorted && order > 0
+                         ? unused
+                         : findSlot(hash, [&](size_t group) { return rowCompare->docompare(row, rowOf(group)) == 0; });
+        isRepeated = slot.group ? slot.group - 1 == open : isSorted;
         if (!slot.group)
             return addGroup(slot, hash, [&](ARowBuilder &group) { return helper.processFirst(group, row); });
         openGroup(slot.group - 1);

@@ -121,7 +121,9 @@ private:
     AggregateRowBuilder &openGroup(size_t group);
     void closeGroup();
     void dropOpen();
-    void widen(size_t number);
+    void makeSlots();
+    void widen();
+    bool areSorted() const;
 
     static constexpr size_t none = SIZE_MAX;
     IHVundHashAggregateExtra &keys;
@@ -136,6 +138,9 @@ private:
     bool isRepeated = false; // the open group got two rows in succession, as all groups do if the keys are sorted
     CountedVector<uint32_t> hashes; // of the keys of all groups
     CountedTable<Slot> slots;       // their number is a power of two, and at most half of them are taken
+    /// There are many groups, and the key of each is higher than the one before. As long as that is so, a row belongs
+    /// to the last group or to a new one, and there are no slots.
+    bool isSorted = false;
 };
 
 /// Copies a row, links its child rows, and returns its size.

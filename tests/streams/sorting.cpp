@@ -2,6 +2,7 @@
 
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/codecontext.h"
+#include "platform/runtime/totals.h"
 #include "platform/streams/aggregator.h"
 #include "platform/streams/inputreaders.h"
 #include "platform/streams/limitedjoin.h"
@@ -11,6 +12,7 @@
 #include "tests/streams/support.h"
 
 #include <algorithm>
+#include <map>
 #include <random>
 
 using quirnmem::OwnedRow;
@@ -601,6 +603,58 @@ TEST_F(SortingTest, RandomTotalsAreThoseOfPlainSums)
                 ASSERT_EQ(Totals::at(row.get(), place), expected[place]) << round << " " << sum.key << " " << place;
         }
         ASSERT_EQ(aggregator.nextRow(), nullptr);
+    }
+}
+
+/// Many groups need no table while they are sorted.
+TEST_F(SortingTest, SortedTotalsMayEndOutOfOrder)
+{
+    Owned<IOutputMetaData> rows(createRecordMeta("unsigned4 key; unsigned4 value")),
+        sums(createRecordMeta("unsigned4 key; unsigned4 value; unsigned4 rows"));
+    struct Sums : IHVundHashAggregateExtra, IHVundRowAggregator
+    {
+        Sums(IOutputMetaData &rows, IOutputMetaData &sums) : totals(*rows.queryTypeInfo(), "key", *sums.queryTypeInfo())
+        {
+        }
+        IHash *queryHash() override { return &totals.queryRowOrder(); }
+        IHash *queryGroupHash() override { return &totals.queryTotalOrder(); }
+        ICompare *queryRowGroupCompare() override { return &totals.queryRowOrder(); }
+        ICompare *queryGroupCompare() override { return &totals.queryTotalOrder(); }
+        size32_t processFirst(ARowBuilder &out, const void *row) override { return totals.addFirst(out, row); }
+        size32_t processNext(ARowBuilder &out, const void *row) override { return totals.add(out, row); }
+        size32_t mergeAggregate(ARowBuilder &out, const void *row) override { return totals.merge(out, row); }
+        RtlTotals totals;
+    } helper(*rows, *sums);
+    std::mt19937 random(1);
+    RowAggregator aggregator(helper, helper), merged(helper, helper);
+    for (const unsigned numSorted : {1000u, 3000u, 9000u, 20000u}) {
+        struct Sum
+        {
+            uint32_t key, value, rows;
+        };
+        std::vector<Sum> expected;
+        std::map<uint32_t, size_t> places;
+        aggregator.start(&allocatorOf(sums.get()), nullptr, 1, numSorted % 2000);
+        merged.start(&allocatorOf(sums.get()), nullptr, 1);
+        for (uint32_t i = 0, key = 0; i < 20000; ++i) {
+            key = i < numSorted ? key + random() % 3 : uint32_t(random() % 30000);
+            const uint32_t row[] = {key, i};
+            aggregator.addRow(row);
+            const auto [place, isNew] = places.emplace(key, expected.size());
+            if (isNew)
+                expected.push_back({key, 0, 0});
+            expected[place->second].value += i;
+            ++expected[place->second].rows;
+        }
+        for (const Sum &sum : expected) {
+            const OwnedRow row(aggregator.nextRow());
+            ASSERT_TRUE(row);
+            ASSERT_EQ(memcmp(row.get(), &sum, sizeof sum), 0) << numSorted << " " << sum.key;
+            merged.mergeElement(row.get());
+        }
+        ASSERT_EQ(aggregator.nextRow(), nullptr);
+        for (const Sum &sum : expected)
+            ASSERT_EQ(memcmp(OwnedRow(merged.nextRow()).get(), &sum, sizeof sum), 0) << numSorted << " " << sum.key;
     }
 }
 
