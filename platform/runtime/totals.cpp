@@ -145,14 +145,7 @@ const struct One // the value that each counted row adds
 } one;
 
 /// Returns false if the result does not fit into the total.
-inline bool addOne(const RtlFieldType &type, byte *total)
-{
-    if (type.kind != RtlTypeKind::integer || type.isSigned)
-        return addNumber(type, total, one.type, &one.value);
-    const uint64_t sum = rtlLoadLittle(total, type.size) + 1;
-    rtlStoreLittle(total, type.size, sum);
-    return sum << (64 - 8 * type.size); // 0: the total has overflowed
-}
+bool addOne(const RtlFieldType &type, byte *total) { return addNumber(type, total, one.type, &one.value); }
 
 /// These change a total by the value of a row.
 struct Sum
@@ -392,27 +385,26 @@ size32_t RtlTotals::addFirst(ARowBuilder &out, const void *row) const
 
 void RtlTotals::planOthers()
 {
+    const auto fixedPlace = [](const RtlField &field) { return field.anchor ? NotFound : field.delta; };
     for (unsigned i = 0; i < fields.size(); i++) {
         const auto &[way, source, divisor] = fields[i];
         const RtlField &total = totals.queryField(i);
         if (way == Way::divided)
             quotients.push_back({&total, &totals.queryField(source), &totals.queryField(divisor)});
         else if (way == Way::counted)
-            gathered.push_back({&total, nullptr, way, false, findAdd(way, total, nullptr), total.delta, 0});
+            gathered.push_back({&total, nullptr, way, false, findAdd(way, total, nullptr), fixedPlace(total), 0});
         else if (way != Way::key) {
             const RtlField &from = rows.queryField(source);
             gathered.push_back({&total, &from, way, from.type.text == total.type.text, findAdd(way, total, &from),
-                                total.delta, from.delta});
+                                fixedPlace(total), fixedPlace(from)});
         }
     }
 }
 
-/// Returns null unless both fields are unsigned integers at the same offset in every row.
+/// Returns null unless both fields are unsigned integers.
 RtlTotals::Add RtlTotals::findAdd(Way way, const RtlField &total, const RtlField *source)
 {
-    const auto isPlain = [](const RtlField &field) {
-        return !field.anchor && !field.type.isSigned && isWhole(field.type);
-    };
+    const auto isPlain = [](const RtlField &field) { return !field.type.isSigned && isWhole(field.type); };
     if (!isPlain(total) || total.type.kind != RtlTypeKind::integer || (source && !isPlain(*source)))
         return nullptr;
     const size32_t size = total.type.size;
@@ -454,7 +446,8 @@ size32_t RtlTotals::add(ARowBuilder &total, const void *row) const
     for (const Gathered &one : gathered) {
         if (!one.add)
             gatherOther(one, to, from);
-        else if (!one.add(to + one.to, from + one.from))
+        else if (!one.add(to + (one.to != NotFound ? one.to : totals.offsetOf(to, *one.total)),
+                          from + (one.from != NotFound ? one.from : rows.offsetOf(from, *one.source))))
             failTotal(*one.total, one.way < Way::lowest);
     }
     if (!quotients.empty())

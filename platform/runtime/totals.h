@@ -50,7 +50,7 @@ private:
         Way way;
         bool isSameType;
         Add add;           // null: `gatherOther` has to do it
-        size32_t to, from; // the offsets of both fields, for `add`
+        size32_t to, from; // the offsets of both fields, for `add`; NotFound: they depend on the row
     };
     struct Quotient // all three are fields of the totals
     {
