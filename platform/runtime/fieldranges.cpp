@@ -58,11 +58,6 @@ void FieldRanges::forgetOthers()
         noteEnd(ranges[i]);
 }
 
-static bool isWhole(const RtlFieldType &type)
-{
-    return type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger;
-}
-
 /// Returns the bits of a number as the field stores them, with its first byte lowest.
 static inline uint64_t toStored(const RtlFieldType &type, uint64_t bits)
 {
@@ -105,7 +100,7 @@ bool FieldRanges::addIntegers(const RtlRecord &record, const char *name, int64_t
     if (field == NotFound || low > high)
         return false;
     const RtlFieldType &type = record.typeOf(field);
-    if (!isWhole(type) && type.kind != RtlTypeKind::boolean)
+    if (!rtlIsInteger(type) && type.kind != RtlTypeKind::boolean)
         return false;
     const int64_t least = nearestOf(type, low), most = nearestOf(type, high);
     if (least < low || most > high) // the field can only hold numbers outside the range
@@ -141,7 +136,7 @@ bool FieldRanges::addReals(const RtlRecord &record, const char *name, double low
     if (field == NotFound || !(low <= high) || !std::isfinite(low) || !std::isfinite(high))
         return false;
     const RtlFieldType &type = record.typeOf(field);
-    if (isWhole(type))
+    if (rtlIsInteger(type))
         return low >= -mostWhole && high <= mostWhole &&
                addIntegers(record, name, int64_t(std::ceil(low)), int64_t(std::floor(high)));
     byte least[MaxDecimalBytes], most[MaxDecimalBytes];
@@ -224,7 +219,7 @@ static bool storeLimit(const RtlFieldType &type, byte *at, bool isLow)
         const RtlDecimal limit{isLow && !type.isSigned ? 0 : rtlPowerOf10(digits) - 1, type.precision, isLow};
         return rtlStoreDecimal(at, type.size, type.precision, type.isSigned, limit);
     }
-    if (!isWhole(type) && (!type.isByteOrdered() || type.kind == RtlTypeKind::boolean))
+    if (!rtlIsInteger(type) && (!type.isByteOrdered() || type.kind == RtlTypeKind::boolean))
         return false;
     memset(at, isLow ? 0 : 0xFF, type.size);
     if (type.kind == RtlTypeKind::integer && type.isSigned)
@@ -241,7 +236,7 @@ static bool storeWithin(const RtlFieldType &type, byte *at, const byte *end, boo
     if (isIncluded)
         return true;
     byte limit[sizeof(uint64_t)];
-    if (!isWhole(type) || !storeLimit(type, limit, !isLow) || !memcmp(at, limit, type.size))
+    if (!rtlIsInteger(type) || !storeLimit(type, limit, !isLow) || !memcmp(at, limit, type.size))
         return false;
     rtlStoreLittle(at, type.size, toStored(type, rtlLoadWhole(type, end) + (isLow ? 1 : -1)));
     return true;

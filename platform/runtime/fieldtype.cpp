@@ -254,7 +254,7 @@ size32_t RtlFieldType::measure(const byte *value, size32_t available) const
 
 int64_t RtlFieldType::readAnyInt(const RtlFieldType &type, const byte *value)
 {
-    if (type.kind > RtlTypeKind::bigInteger)
+    if (!rtlIsWhole(type))
         return convertToInt(type, value);
     const uint64_t whole = rtlLoadWhole(type, value);
     return type.isSigned || whole <= INT64_MAX ? int64_t(whole) : INT64_MAX;
@@ -262,7 +262,7 @@ int64_t RtlFieldType::readAnyInt(const RtlFieldType &type, const byte *value)
 
 uint64_t RtlFieldType::readAnyUInt(const RtlFieldType &type, const byte *value)
 {
-    if (type.kind > RtlTypeKind::bigInteger)
+    if (!rtlIsWhole(type))
         return convertToUInt(type, value);
     const uint64_t whole = rtlLoadWhole(type, value);
     return type.isSigned && int64_t(whole) < 0 ? 0 : whole;
@@ -324,7 +324,7 @@ template <class Word> void RtlFieldType::findWaysOf()
 
 void RtlFieldType::findQuickWays()
 {
-    if (kind != RtlTypeKind::integer && kind != RtlTypeKind::bigInteger)
+    if (!rtlIsInteger(*this))
         return;
     switch (size) {
     case 1:
@@ -359,7 +359,7 @@ double RtlFieldType::getReal(const byte *value) const
     case RtlTypeKind::text:
         return beginningReal(getText(value));
     default:
-        if (kind <= RtlTypeKind::bigInteger) {
+        if (rtlIsWhole(*this)) {
             RtlInteger v = rtlLoadInteger(*this, value);
             return v.negative ? -double(v.magnitude) : double(v.magnitude);
         }
@@ -371,7 +371,7 @@ RtlDecimal RtlFieldType::getDecimal(const byte *value) const
 {
     if (kind == RtlTypeKind::decimal)
         return rtlLoadDecimal(value, size, precision, isSigned);
-    if (kind > RtlTypeKind::bigInteger)
+    if (!rtlIsWhole(*this))
         throwUnexpected("exact number wanted from a field that is not a number");
     const RtlInteger integer = rtlLoadInteger(*this, value);
     return {integer.magnitude, 0, integer.negative};
@@ -456,7 +456,7 @@ struct Number
 
 Number loadNumber(const RtlFieldType &type, const byte *at)
 {
-    if (type.kind <= RtlTypeKind::bigInteger)
+    if (rtlIsWhole(type))
         return {true, rtlLoadInteger(type, at), 0};
     if (type.kind == RtlTypeKind::decimal) {
         RtlDecimal v = rtlLoadDecimal(at, type.size, type.precision, type.isSigned);
@@ -603,7 +603,7 @@ int RtlFieldType::compare(const byte *left, const byte *right) const
 int RtlFieldType::compare(const RtlFieldType &leftType, const byte *left, const RtlFieldType &rightType,
                           const byte *right)
 {
-    if (leftType.kind <= RtlTypeKind::bigInteger && rightType.kind <= RtlTypeKind::bigInteger)
+    if (rtlIsWhole(leftType) && rtlIsWhole(rightType))
         return compareIntegers(rtlLoadInteger(leftType, left), rtlLoadInteger(rightType, right));
     if (leftType.isNumber() && rightType.isNumber()) {
         if (rtlIsShortDecimal(leftType) && rtlIsShortDecimal(rightType) && leftType.precision == rightType.precision)
@@ -623,7 +623,7 @@ int RtlFieldType::compare(const RtlFieldType &leftType, const byte *left, const 
 /// Most keys are whole numbers, so these are hashed without a call.
 hash64_t RtlFieldType::hash(const byte *value, hash64_t seed) const
 {
-    return kind <= RtlTypeKind::bigInteger ? mix(rtlLoadWhole(*this, value), seed) : hashOther(value, seed);
+    return rtlIsWhole(*this) ? mix(rtlLoadWhole(*this, value), seed) : hashOther(value, seed);
 }
 
 [[gnu::noinline]] hash64_t RtlFieldType::hashOther(const byte *value, hash64_t seed) const

@@ -479,8 +479,8 @@ private:
     /// Returns true if a field of this type stores these digits unchanged, provided that it has room for them.
     static bool isExactIn(const RtlFieldType &type, std::string_view text)
     {
-        const bool isWhole = type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger;
-        if (!isWhole && type.kind != RtlTypeKind::decimal)
+        const bool isInteger = rtlIsInteger(type);
+        if (!isInteger && type.kind != RtlTypeKind::decimal)
             return false;
         const auto areDigits = [](std::string_view part) {
             return !part.empty() && std::ranges::all_of(part, [](char c) { return c >= '0' && c <= '9'; });
@@ -490,7 +490,8 @@ private:
         if (point == text.npos)
             return areDigits(text);
         const std::string_view fraction = text.substr(point + 1);
-        return !isWhole && areDigits(text.substr(0, point)) && areDigits(fraction) && fraction.size() <= type.precision;
+        return !isInteger && areDigits(text.substr(0, point)) && areDigits(fraction) &&
+               fraction.size() <= type.precision;
     }
 
     /// The field is compared with exactly the number that was written. So this returns the first type that can hold it.

@@ -167,7 +167,7 @@ void JsonRecord::append(const byte *value, unsigned flags, bool &hasMembers, Str
     for (const Field &field : fields) {
         const RtlFieldType &type = field.type;
         const size32_t size = type.valueSize(value);
-        if (type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger) {
+        if (rtlIsInteger(type)) {
             char *const at = field.begin(hasMembers, row, mostDigits);
             const uint64_t number = rtlLoadWhole(type, value);
             row.end((type.isSigned ? std::to_chars(at, at + mostDigits, int64_t(number))

@@ -264,7 +264,7 @@ private:
     RtlVirtual parseVirtual(const RtlFieldType &type)
     {
         std::string kind = takeWhile([](char c) { return c == '@' || isLetter(c); });
-        bool isPosition = type.size == 8 && (type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger);
+        bool isPosition = type.size == 8 && rtlIsInteger(type);
         if (kind == "@fileposition" && isPosition)
             return RtlVirtual::fileposition;
         if (kind == "@localfileposition" && isPosition)

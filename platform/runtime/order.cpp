@@ -78,7 +78,7 @@ void KeptPlans::learn(const Texts &texts, const RtlFieldOrder &order)
 RtlFieldOrder::Way RtlFieldOrder::findWay(const RtlField &left, const RtlField &right)
 {
     const RtlFieldType &type = left.type;
-    const bool isFixed = !left.anchor && !right.anchor, isWhole = type.kind <= RtlTypeKind::bigInteger;
+    const bool isFixed = !left.anchor && !right.anchor, isWhole = rtlIsWhole(type);
     if (type.text != right.type.text) {
         const bool isSwapped = type.kind == RtlTypeKind::bigInteger && right.type.kind == RtlTypeKind::integer &&
                                type.size == right.type.size && !type.isSigned && !right.type.isSigned;
@@ -362,11 +362,8 @@ RtlKeptStepping::RtlKeptStepping(const RtlRecord &key, const RtlRecord &kept, co
 {
     for (const OrderField &wanted : parseOrder(kept, names)) {
         const RtlField &field = kept.queryField(wanted.field), &source = key.queryField(key.findField(field.name));
-        const auto isWhole = [](const RtlFieldType &type) {
-            return type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger;
-        };
         const bool isSame = field.type.text == source.type.text;
-        if (!isSame && !(isWhole(field.type) && isWhole(source.type) && field.type.size == source.type.size &&
+        if (!isSame && !(rtlIsInteger(field.type) && rtlIsInteger(source.type) && field.type.size == source.type.size &&
                          field.type.isSigned == source.type.isSigned))
             throwErrorf(RtlErrBadLayout, "Rows are matched by '%s', so its type has to stay %s: it cannot be %s",
                         field.name.c_str(), source.type.queryText(), field.type.queryText());

@@ -10,24 +10,20 @@
 
 // ---- Copies --------------------------------------------------------------------------------------------------------
 
-static bool isUnsigned(const RtlFieldType &type)
-{
-    return (type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger) && !type.isSigned;
-}
+static bool isUnsigned(const RtlFieldType &type) { return rtlIsInteger(type) && !type.isSigned; }
 
 /// Returns true if both types differ only in the byte order, and in how they store the sign.
 static bool isOtherOrder(const RtlFieldType &to, const RtlFieldType &from)
 {
-    const bool areWhole =
-        std::min(to.kind, from.kind) == RtlTypeKind::integer && std::max(to.kind, from.kind) == RtlTypeKind::bigInteger;
-    return areWhole && to.size == from.size && to.isSigned == from.isSigned;
+    const bool areIntegers = rtlIsInteger(to) && rtlIsInteger(from) && to.kind != from.kind;
+    return areIntegers && to.size == from.size && to.isSigned == from.isSigned;
 }
 
 /// Returns the bit that has to be inverted after the bytes were reversed. Index keys store the sign inverted, so that
 /// negative numbers come first.
 static uint64_t signToFlip(const RtlFieldType &to)
 {
-    if (!to.isSigned || to.kind > RtlTypeKind::bigInteger)
+    if (!to.isSigned || !rtlIsWhole(to))
         return 0;
     return to.kind == RtlTypeKind::bigInteger ? 0x80 : rtlSignBit(to.size);
 }

@@ -90,7 +90,7 @@ RtlRowWriter &RtlRowWriter::putNegative(int64_t value) { return putNumber(RtlInt
 void RtlRowWriter::putAnyUInt(uint64_t value)
 {
     const RtlFieldType &type = next();
-    if (type.kind != RtlTypeKind::integer && type.kind != RtlTypeKind::bigInteger)
+    if (!rtlIsInteger(type))
         putNumber(RtlInteger::of(value));
     else if (!rtlStoreWhole(type, place(type.size), value))
         failNumber(field[-1], RtlInteger::of(value));

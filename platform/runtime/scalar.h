@@ -77,6 +77,12 @@ inline uint64_t rtlLoadBig(const byte *at, unsigned size)
 inline int64_t rtlExtendSign(uint64_t v, unsigned size) { return int64_t(v << (64 - 8 * size)) >> (64 - 8 * size); }
 inline uint64_t rtlSignBit(unsigned size) { return 1ULL << (8 * size - 1); }
 
+inline bool rtlIsInteger(const RtlFieldType &type)
+{
+    return type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger;
+}
+inline bool rtlIsWhole(const RtlFieldType &type) { return type.kind <= RtlTypeKind::bigInteger; } // or a bool
+
 // Returns the value of a bool or integer field as 64 bits. Signed values are sign-extended.
 inline uint64_t rtlLoadWhole(const RtlFieldType &type, const byte *at)
 {

@@ -11,8 +11,6 @@
 
 namespace {
 
-bool isWhole(const RtlFieldType &type) { return type.kind <= RtlTypeKind::bigInteger; }
-
 bool addWhole(const RtlFieldType &type, byte *total, const RtlFieldType &moreType, const byte *more)
 {
     if (!type.isSigned && !moreType.isSigned) { // the most common case
@@ -89,7 +87,7 @@ bool addToLongDecimal(const RtlFieldType &type, byte *total, const RtlFieldType 
 /// Returns false if the result does not fit into the total.
 bool addNumber(const RtlFieldType &type, byte *total, const RtlFieldType &moreType, const byte *more)
 {
-    if (isWhole(type) && isWhole(moreType))
+    if (rtlIsWhole(type) && rtlIsWhole(moreType))
         return addWhole(type, total, moreType, more);
     if (rtlIsShortDecimal(type) && rtlIsShortDecimal(moreType) && type.precision == moreType.precision)
         return addShortDecimal(type, total, moreType, more);
@@ -100,7 +98,7 @@ bool addNumber(const RtlFieldType &type, byte *total, const RtlFieldType &moreTy
         // 2 to the power of 53; a real8 can hold all whole numbers up to this one.
         constexpr double largestExact = 9007199254740992.0;
         const double sum = type.getReal(total) + moreType.getReal(more);
-        return (!isWhole(moreType) || std::fabs(sum) <= largestExact) && rtlStoreNumber(type, total, sum);
+        return (!rtlIsWhole(moreType) || std::fabs(sum) <= largestExact) && rtlStoreNumber(type, total, sum);
     }
     return rtlStoreNumber(type, total, type.getDecimal(total) + moreType.getDecimal(more));
 }
@@ -241,7 +239,7 @@ bool sumsUp(const RtlFieldType &to, const RtlFieldType &from)
 /// Returns false if the value does not fit into the total.
 bool storeSame(const RtlFieldType &to, byte *at, const RtlFieldType &from, const byte *value)
 {
-    if (isWhole(from))
+    if (rtlIsWhole(from))
         return rtlStoreNumber(to, at, rtlLoadInteger(from, value));
     return from.kind == RtlTypeKind::real ? rtlStoreNumber(to, at, from.getReal(value))
                                           : rtlStoreNumber(to, at, from.getDecimal(value));
@@ -404,7 +402,7 @@ void RtlTotals::planOthers()
 /// Returns null unless both fields are unsigned integers.
 RtlTotals::Add RtlTotals::findAdd(Way way, const RtlField &total, const RtlField *source)
 {
-    const auto isPlain = [](const RtlField &field) { return !field.type.isSigned && isWhole(field.type); };
+    const auto isPlain = [](const RtlField &field) { return !field.type.isSigned && rtlIsWhole(field.type); };
     if (!isPlain(total) || total.type.kind != RtlTypeKind::integer || (source && !isPlain(*source)))
         return nullptr;
     const size32_t size = total.type.size;
@@ -481,7 +479,7 @@ void RtlTotals::divide(byte *total) const
     const auto placeOf = [&](const RtlField &part) { return total + totals.offsetOf(total, part); };
     const auto valueOf = [&](const RtlField &part) {
         const byte *at = placeOf(part);
-        const bool isPlain = isWhole(part.type) && !part.type.isSigned;
+        const bool isPlain = rtlIsWhole(part.type) && !part.type.isSigned;
         return isPlain ? double(rtlLoadWhole(part.type, at)) : part.type.getReal(at);
     };
     const auto isExact = [](const RtlField &part) { return part.type.kind != RtlTypeKind::real; };
