@@ -288,6 +288,14 @@ std::string essenceOf(const Reply &reply)
     return std::to_string(reply.status) + " error " + found[1].str();
 }
 
+/// A request can choose a row that fails with code 77. If something else fails, too, chance decides which error is
+/// reported. Agents work ahead, so they may also reach this row when nobody needs its result.
+bool canDiffer(const std::string &wanted, const std::string &found)
+{
+    constexpr std::string_view badRow = "error 77", error = " error ";
+    return found.ends_with(badRow) || (wanted.ends_with(badRow) && found.find(error) != found.npos);
+}
+
 std::string difference(const std::string &one, const std::string &other)
 {
     const size_t same = size_t(std::mismatch(one.begin(), one.end(), other.begin(), other.end()).first - one.begin());
@@ -347,7 +355,7 @@ TEST_P(Layouts, GiveTheAnswersOfOneNode)
             ++errors[wanted];
         ASSERT_TRUE(other.areAllUp() && one.areAllUp()) << query << " {" << values << "} ended a node";
         const bool wasTooLong = *GetParam().asked && found.ends_with("error 1407");
-        if (wanted != found && !wasTooLong && !different[query]++)
+        if (wanted != found && !canDiffer(wanted, found) && !wasTooLong && !different[query]++)
             ADD_FAILURE() << query << " {" << values << "}\n" << difference(wanted, found);
     }
     printf("%u requests to %zu queries, the slowest after %u ms\n", numAsked, queries.size(), longestMs);
