@@ -14,6 +14,8 @@
 // A reader says what it wants, and the stream puts rows into the reader's batch. An activity that only selects rows, or
 // a stream that joins others, lets its input fill the same batch and works on the rows in it.
 
+constexpr unsigned allRows = ~0u; // the caller wants all rows of a stream or group
+
 /// Describes which of the next rows a reader wants. A source must not return more than `most` rows. The other members
 /// allow it to do less work, and it may ignore them.
 ///
@@ -24,13 +26,38 @@ struct RowDemand
 {
     unsigned most;                   // the reader takes all rows that it gets, up to this number
     bool areKept = true;             // false: the reader looks at each row once, in order, and does not keep it
+    unsigned expected = 0;           // how many the reader will probably want from now on, if more than `most`
     const ICompare *order = nullptr; // not null: rows that do not come before `last` in this order may be left out
     const void *last = nullptr;      // borrowed; see `order`
 
+    /// Returns what an activity wants of its input if it drops or changes rows to make those that are wanted of it.
+    RowDemand ofInput(bool keepsInput) const { return {.most = most, .areKept = keepsInput, .expected = expected}; }
     /// Returns whether rows of a format with these flags need no row memory.
     bool allowsWritten(unsigned metaFlags) const { return !areKept && !(metaFlags & MDFneeddestruct); }
     /// Returns whether it is worth checking which rows are wanted. See ChosenRows.
     bool allowsChoice(unsigned metaFlags) const { return last && areKept && !(metaFlags & MDFneeddestruct); }
+};
+
+/// Says how far a source may work ahead of its reader, so that it does little for rows that nobody wants. Whoever looks
+/// rows up ahead, or has other threads do it, has to ask this first.
+class RowsAhead
+{
+public:
+    /// Call this whenever the reader wants rows. `taken` is the number of rows that it has got in this run. If it comes
+    /// back for as many rows again, it does not say how many it wants, and may want as many as it has got already.
+    void expect(uint64_t taken, unsigned expected)
+    {
+        if (taken + expected <= last)
+            return;
+        last = taken + (expected < lastExpected ? expected : std::max<uint64_t>(expected, taken));
+        lastExpected = expected;
+    }
+    /// Returns how many rows after those that were taken are probably wanted.
+    uint64_t count(uint64_t taken) const { return std::min<uint64_t>(last - std::min(last, taken), allRows); }
+
+private:
+    uint64_t last = 0; // number of the last row that is probably wanted
+    unsigned lastExpected = 0;
 };
 
 /// Makes rows for one call of nextBatch and drops those that are not wanted. The dropped rows share the memory of a
@@ -70,6 +97,7 @@ public:
         failure.throwIfAny();
         clearRows();
         pagesWhenFull = quirnmem::heap::pagesBegun + mostBytes / quirnmem::heap::pageSize;
+        wanted.expected = std::max(wanted.expected, wanted.most);
         wanted.most = std::min(wanted.most, wanted.areKept ? mostKept : mostWritten);
         if (wanted.areKept)
             rows.ensure(wanted.most);
@@ -194,8 +222,6 @@ private:
     KeptFailure failure;
     quirnmem::OwnedRow seen;
 };
-
-constexpr unsigned allRows = ~0u; // the caller wants all rows of a stream or group
 
 /// Reads a stream row by row, but fetches the rows in batches. The destructor releases rows that were not taken.
 class BatchReader

@@ -115,7 +115,7 @@ private:
     {
         for (;;) {
             if (batch.isEmpty())
-                batch.fill(input, {.most = unsigned(most), .order = &compare, .last = last});
+                batch.fill(input, {.most = unsigned(most), .expected = allRows, .order = &compare, .last = last});
             OwnedRow row(batch.take());
             if (!row || !last || compare.docompare(row.get(), last) < 0)
                 return row.detach();

@@ -57,6 +57,7 @@ struct Wanted
 std::atomic<unsigned> numLookingUp{0}; // threads in a slow join
 const std::thread::id reader = std::this_thread::get_id();
 std::atomic<unsigned> numElsewhere{0}; // left rows that another thread looked up
+std::atomic<unsigned> numInAll{0};     // left rows that were looked up
 
 /// What the agents compare with, as a number or a text.
 size32_t writeSent(ARowBuilder &out, const void *left)
@@ -103,6 +104,7 @@ struct KeyedJoin : CVundArgOf<IHVundKeyedJoinArg>
             if (++numLookedUp % 32 == 0)
                 sleepMs(1);
         }
+        ++numInAll;
         numElsewhere += std::this_thread::get_id() != reader;
         if (rowOf(left).id == unfit)
             throwError(6, "unfit");
@@ -572,6 +574,34 @@ TEST_F(KeyedJoins, MayBeLeftEarly)
         const std::string rows = run(left, way, many); // while others look ahead
         EXPECT_EQ(std::count(rows.begin(), rows.end(), ';'), 999);
     });
+}
+
+struct PageOfRows : FirstRows
+{
+    explicit PageOfRows(unsigned skipped) : FirstRows(metaOf(joinLayout), 50), skipped(skipped) {}
+    uint64_t getSkip() override { return skipped; }
+    const unsigned skipped;
+};
+
+TEST_F(KeyedJoins, LookUpHardlyMoreThanAPageNeeds)
+{
+    wanted.join = {VAKkeyedjoin, JFleftonly};
+    createFiles(rowsWithKeys(2, 10), 1);
+    std::string left = "12,0"; // every tenth row has no match
+    for (unsigned i = 1; i < 9000; ++i)
+        left += "; " + std::to_string(i % 10 * 10 + 12) + ",0";
+    for (const std::string changed : {"7", "6"}) // the join itself, or rows that are made of its rows
+        for (unsigned skipped : {0, 200}) {
+            behind = (changed == "6" ? "<Activity id='6' kind='project' in='7'/>" : "") +
+                     ("<Activity id='9' kind='firstn' in='" + changed + "'/>") +
+                     "<Activity id='8' kind='workunitwrite' in='9'/>";
+            numInAll = 0;
+            const std::string rows = run(left, {1, 1}, [=](TestGraph &graph) {
+                graph.helper(6, make<CopyKeyedLeft>).helper(9, [=] { return new PageOfRows(skipped); });
+            });
+            EXPECT_EQ(std::count(rows.begin(), rows.end(), ';'), 49);
+            EXPECT_LE(numInAll, (skipped + 50) * 10 * 5 / 4);
+        }
 }
 
 /// Evaluates its child query many times.

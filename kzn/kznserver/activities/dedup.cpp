@@ -40,7 +40,7 @@ protected:
         ActivityTimer timer(activityStats, timeActivities);
         const void *last = prev.get(); // the last row that was kept; `prev` or a row of the batch
         do {
-            batch.fill(*inputStream, {.most = wanted.most});
+            batch.fill(*inputStream, wanted.ofInput(true));
             batch.keepOnly([&](const void *row) {
                 checkStep();
                 if (!keeps(last, row))

@@ -79,7 +79,7 @@ protected:
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        groups.nextBatch(batch, batch, *inputStream, {.most = wanted.most, .areKept = wanted.areKept}, [&] {
+        groups.nextBatch(batch, batch, *inputStream, wanted.ofInput(wanted.areKept), [&] {
             batch.keepOnly([this](const void *row) {
                 checkStep();
                 return helper.accepts(row);

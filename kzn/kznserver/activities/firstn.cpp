@@ -63,8 +63,10 @@ protected:
         if (grouped || eof || doneThisGroup < skip || doneThisGroup == last)
             return CQuirnServerLateStartActivity::nextBatch(batch, wanted);
         ActivityTimer timer(activityStats, timeActivities);
-        const auto most = unsigned(std::min<uint64_t>(wanted.most, last - doneThisGroup));
-        fillUngrouped(batch, *inputStream, {.most = most, .areKept = wanted.areKept});
+        RowDemand ofInput = wanted.ofInput(wanted.areKept);
+        ofInput.most = unsigned(std::min<uint64_t>(ofInput.most, last - doneThisGroup));
+        ofInput.expected = unsigned(std::min<uint64_t>(ofInput.expected, last - doneThisGroup));
+        fillUngrouped(batch, *inputStream, ofInput);
         doneThisGroup += batch.countRows();
         processed += batch.countRows();
         eof = batch.hasEnd();

@@ -196,6 +196,7 @@ void CQuirnServerKeyedJoinBase::reset()
     current = nullptr;
     nextRight = kept = 0;
     rowsOfRun = 0;
+    ahead = {};
     anyInGroup = allRead = false;
     rootIndex = nullptr;
     lookup.reset();
@@ -216,6 +217,7 @@ const void *CQuirnServerKeyedJoinBase::nextRow()
 {
     ActivityTimer timer(activityStats, timeActivities);
     unsigned one = 1;
+    ahead.expect(rowsOfRun, one);
     putNext(single, true, one);
     return single.take();
 }

@@ -98,6 +98,7 @@ protected:
     Owned<const IResolvedFile> varIndexFile;
     LookedUpRow *current = nullptr; // the left row that is being joined
     bool allRead = false;           // no more answers will come
+    RowsAhead ahead;                // the rows that the consumer probably wants
 
 private:
     void startIndexRead(unsigned parentExtractSize, const byte *parentExtract);

@@ -36,8 +36,9 @@ protected:
         if (numRows >= rowLimit)
             return SeeksThrough::nextBatch(batch, wanted);
         ActivityTimer timer(activityStats, timeActivities);
-        const auto most = unsigned(std::min<uint64_t>(wanted.most, rowLimit - numRows));
-        batch.fill(*inputStream, {.most = most, .areKept = wanted.areKept});
+        RowDemand ofInput = wanted.ofInput(wanted.areKept);
+        ofInput.most = unsigned(std::min<uint64_t>(ofInput.most, rowLimit - numRows));
+        batch.fill(*inputStream, ofInput);
         numRows += batch.countRows();
         processed += batch.countRows();
     }

@@ -31,7 +31,6 @@ public:
         ownLeft.clear();
         leftBatch.clear();
         numLeft = 0;
-        isLittleWanted = false;
         failure.clear();
     }
 
@@ -59,12 +58,11 @@ protected:
     void nextBatch(RowBatch &rows, const RowDemand &wanted) override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        stillWanted = wanted.most;
-        isLittleWanted = wanted.most < littleWanted;
+        unsigned stillWanted = wanted.most;
+        ahead.expect(countJoined(), wanted.expected);
         do
             putNext(rows, wanted.areKept, stillWanted);
         while (!rows.hasEnd() && !rows.isFull() && stillWanted && (hasMatches() || batch->hasNext()));
-        isLittleWanted = false;
     }
     void doStart(unsigned parentExtractSize, const byte *newParentExtract, bool paused) override
     {
@@ -125,31 +123,33 @@ private:
         ++numLeft;
         batch->add(row);
     }
-    /// Estimates how many left rows to gather. If the reader wants only a few rows of the output, it should not have to
-    /// wait for many lookups. The estimate uses the number of rows that earlier left rows have given.
-    uint64_t countWantedLeft() const
+    /// Estimates how many left rows the consumer still needs, from the number of rows that earlier left rows have
+    /// given.
+    uint64_t countNeededLeft() const
     {
-        // Of these rows, gather enough for each lookup to overlap with the next one.
-        constexpr uint64_t fewRows = 64, atOnce = 8;
-        const uint64_t most = numLeft < fewRows ? atOnce : std::min<uint64_t>(3 * numLeft, ParallelLookup::maxRows);
-        if (!isLittleWanted)
-            return most;
-        const uint64_t likely = numLeft ? stillWanted * numLeft / std::max<uint64_t>(countJoined(), 1) : stillWanted;
-        return std::clamp<uint64_t>(likely, 1, most);
+        const uint64_t wanted = ahead.count(countJoined());
+        return std::max<uint64_t>(numLeft ? wanted * numLeft / std::max<uint64_t>(countJoined(), 1) : wanted, 1);
     }
     /// Gathers several rows only if nothing else runs for the helper, because other code is not made for several
     /// threads. If threads would not help, there are few rows, and they need no row memory.
     void gatherRows()
     {
         const bool isBatchUseful = !rootIndex && !childGraphs.length() && !debugging;
-        const uint64_t most = countWantedLeft();
+        // While there are few rows, gather just enough for each lookup to overlap with the next one.
+        constexpr uint64_t fewRows = 64, atOnce = 8;
+        const uint64_t needed = countNeededLeft();
+        const uint64_t most =
+            std::min(needed, numLeft < fewRows ? atOnce : std::min<uint64_t>(3 * numLeft, ParallelLookup::maxRows));
         try {
             if (!isBatchUseful)
                 puller.pullRecords(1);
             else if (passesLeft() || batch->countThreadsFor(most))
                 puller.pullRecords(unsigned(most));
             else
-                puller.pullBatch(leftBatch, {.most = unsigned(most), .areKept = false},
+                puller.pullBatch(leftBatch,
+                                 {.most = unsigned(most),
+                                  .areKept = false,
+                                  .expected = unsigned(std::min<uint64_t>(needed, allRows))},
                                  [this](const void *row) { addLeft(row); });
         } catch (...) {
             reportCurrent(*this); // the failure comes after the rows before it
@@ -177,10 +177,7 @@ private:
     RowBatch leftBatch;                  // otherwise, the rows are here
     Linked<IException> failure;          // failure of the left input
     const byte *parentExtract = nullptr;
-    uint64_t numLeft = 0;                        // number of left rows in this run
-    static constexpr unsigned littleWanted = 32; // readers that want all rows ask for at least this many at once
-    bool isLittleWanted = false;                 // the current reader wants only a few rows
-    unsigned stillWanted = 0;                    // number of output rows that the reader still wants
+    uint64_t numLeft = 0; // number of left rows in this run
     CoreShare ownCore;
     std::vector<std::unique_ptr<Assistant>> assistants;
     std::vector<KeyedLookup *> lookups; // the lookups of the assistants

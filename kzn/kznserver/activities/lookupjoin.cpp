@@ -104,9 +104,9 @@ protected:
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override
     {
         const Choice choice(*this, wanted);
-        numWanted = wanted.most;
+        ofConsumer = wanted;
         ReturnsBatches::nextBatch(batch, wanted);
-        numWanted = 1;
+        ofConsumer = {.most = 1};
     }
     const void *makeNext() override
     {
@@ -144,9 +144,8 @@ private:
     {
         const void *row = leftRows.read(
             [this] {
-                constexpr unsigned atOnce = 32;
                 if (leftBatch.isEmpty())
-                    leftBatch.fill(*inputStream, {.most = std::min(numWanted, atOnce), .areKept = passesLeft()});
+                    fillLeft();
                 return passesLeft() ? leftBatch.take() : leftBatch.look();
             },
             [] {});
@@ -156,6 +155,13 @@ private:
             left.borrow(row);
         beginLeft();
         return row;
+    }
+    void fillLeft()
+    {
+        constexpr unsigned atOnce = 32;
+        RowDemand ofLeft = ofConsumer.ofInput(passesLeft());
+        ofLeft.most = std::min(ofLeft.most, atOnce);
+        leftBatch.fill(*inputStream, ofLeft);
     }
     void loadRight()
     {
@@ -196,7 +202,7 @@ private:
     const bool useFewTable;
     KeptGroups leftRows;
     RowBatch leftBatch;
-    unsigned numWanted = 1; // number of output rows that the current reader wants
+    RowDemand ofConsumer{.most = 1}; // what the consumer wants of the output
     LookupCandidates candidates;
 };
 

@@ -70,17 +70,19 @@ void ParallelLookup::joinThreads()
     helpers.clear();
 }
 
-/// Estimates the number from the time of earlier lookups. Most lookups take less than a microsecond, and waking a
-/// thread takes as long as many of them. Threads are worth it sooner if lookups have many matches or wait for a disk.
-/// The consumer may have lost its core for a while, but hardly during two pieces in a row, so the shorter time counts.
+/// Estimates the number from the time of earlier lookups. Most lookups take less than a microsecond, and a thread that
+/// helps takes as much processor time as some hundred of them before it saves any. Threads are worth it sooner if
+/// lookups have many matches or wait for a disk. The consumer may have lost its core for a while, but hardly during two
+/// pieces in a row, so the shorter time counts.
 unsigned ParallelLookup::countThreadsFor(size_t numRows) const
 {
-    static const uint64_t worthwhile = nsToCycles(200000); // for each thread
+    static const uint64_t worthwhile = nsToCycles(500000), forEachThread = nsToCycles(200000);
     if (numRows <= pieceSize)
         return 0;
     // Without the piece that the consumer looks up itself.
     const size_t others = numRows - pieceSize, numPieces = (others + pieceSize - 1) / pieceSize;
-    return unsigned(std::min(numPieces, others * std::min(cyclesOfRow[0], cyclesOfRow[1]) / worthwhile));
+    const uint64_t cycles = others * std::min(cyclesOfRow[0], cyclesOfRow[1]);
+    return cycles < worthwhile ? 0 : unsigned(std::min(numPieces, cycles / forEachThread));
 }
 
 unsigned ParallelLookup::countUsefulThreads() const

@@ -68,7 +68,7 @@ protected:
         IEngineRowAllocator *allocator = wanted.allowsWritten(meta.getMetaFlags()) ? nullptr : rowAllocator.get();
         const bool mayChoose = wanted.allowsChoice(meta.getMetaFlags());
         ChosenRows chosen(allocator, wanted);
-        groups.nextBatch(batch, inputRows, *inputStream, {.most = wanted.most, .areKept = false}, [&] {
+        groups.nextBatch(batch, inputRows, *inputStream, wanted.ofInput(false), [&] {
             unsigned left = wanted.most;
             do {
                 const void *row = inputRows.look();
