@@ -4,6 +4,7 @@
 #include "kzn/kzncontext/servercontext.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznplan/silenthelper.h"
+#include "kzn/kznserver/groups.h"
 #include "kzn/kznserver/parallelactivities.h"
 #include "kzn/kznserver/sinkusers.h"
 #include "platform/core/process.h"
@@ -350,8 +351,7 @@ bool CQuirnServerActivity::isInputOrdered(bool consumerOrdered, unsigned idx) co
     if (!factory)
         return true;
     const IFinalQuirnInput *source = queryInput(idx);
-    IOutputMetaData *format = source ? source->queryOutputMeta() : nullptr;
-    return (format && format->isGrouped()) || factory->isInputOrdered(consumerOrdered, idx);
+    return (source && hasGroups(*source)) || factory->isInputOrdered(consumerOrdered, idx);
 }
 
 IEngineRowStream *CQuirnServerActivity::queryConcreteOutputStream(unsigned whichInput)

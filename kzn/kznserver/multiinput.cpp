@@ -16,19 +16,23 @@ static uint64_t withoutInputs(uint64_t total, uint64_t ofInputs) { return total 
 void startInputsByCharacteristics(const UnownedArrayOf<IFinalQuirnInput> &inputs, bool sequentially,
                                   unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
-    UnownedArrayOf<IFinalQuirnInput> urgent, slow, simple;
-    for (IFinalQuirnInput *input : inputs) {
-        if (!input)
-            continue;
-        QuirnSourceCharacteristics kind = input->getSourceCharacteristics();
-        if (!sequentially && hasAny(kind, QuirnSourceCharacteristics::slowDependencies))
-            slow.append(input);
-        else if (!sequentially && hasAny(kind, QuirnSourceCharacteristics::urgentStart))
-            urgent.append(input);
-        else
-            simple.append(input);
+    constexpr auto isSlow = QuirnSourceCharacteristics::slowDependencies,
+                   isUrgent = QuirnSourceCharacteristics::urgentStart;
+    const auto isAny = [](IFinalQuirnInput *input, QuirnSourceCharacteristics kind) {
+        return input && hasAny(input->getSourceCharacteristics(), kind);
+    };
+    const auto start = [&](IFinalQuirnInput *input) {
+        if (input)
+            input->start(parentExtractSize, parentExtract, paused);
+    };
+    if (sequentially || std::none_of(inputs.begin(), inputs.end(),
+                                     [&](IFinalQuirnInput *input) { return isAny(input, isSlow | isUrgent); })) {
+        std::for_each(inputs.begin(), inputs.end(), start);
+        return;
     }
-    auto start = [&](IFinalQuirnInput *input) { input->start(parentExtractSize, parentExtract, paused); };
+    UnownedArrayOf<IFinalQuirnInput> urgent, slow, simple;
+    for (IFinalQuirnInput *input : inputs)
+        (isAny(input, isSlow) ? slow : isAny(input, isUrgent) ? urgent : simple).append(input);
     std::for_each(urgent.begin(), urgent.end(), start);
     inParallel(slow.length(), slow.length(), [&](unsigned i) { start(slow.item(i)); });
     std::for_each(simple.begin(), simple.end(), start);

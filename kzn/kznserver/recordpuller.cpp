@@ -1,7 +1,7 @@
 #include "kzn/kznserver/recordpuller.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontext/agentcontext.h"
-#include "kzn/kznserver/batches.h"
+#include "kzn/kznserver/groups.h"
 #include "platform/core/caught.h"
 #include "platform/observe/log.h"
 #include "platform/rowmem/row.h"
@@ -133,15 +133,15 @@ void RecordPullerThread::reset()
 
 // ---- Pulling -----------------------------------------------------------------------------------------------------
 
-/// Notes the end of a group or, if no row came since the last end, the end of the input.
+/// Notes the end of a group. It is also the end of the input if the input has no groups, or if no row came since the
+/// last end.
 void RecordPullerThread::noteEnd()
 {
-    if (eog) {
-        eof = true;
-    } else {
+    if (!eog)
         helper->processEOG();
-        eog = true;
-    }
+    if (eog || !hasGroups(*input))
+        eof = true;
+    eog = true;
 }
 
 void RecordPullerThread::pullRecords(unsigned preload)

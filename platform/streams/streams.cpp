@@ -26,13 +26,13 @@ bool IEngineRowStream::nextGroup(ConstPointerArray &group)
     return group.length() != before;
 }
 
-void IEngineRowStream::readAll(RtlLinkedDatasetBuilder &to)
+void IEngineRowStream::readAll(RtlLinkedDatasetBuilder &to, bool isGrouped)
 {
     bool groupEnded = false;
     for (;;) {
         const void *row = nextRow();
         if (!row) {
-            if (groupEnded)
+            if (groupEnded || !isGrouped)
                 return;
             groupEnded = true;
             continue;

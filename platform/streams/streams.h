@@ -49,8 +49,9 @@ public:
     /// Appends the rows up to the next null. Returns false if there were none, which means the end of the stream. If it
     /// throws, it releases the rows that it has appended.
     virtual bool nextGroup(ConstPointerArray &group);
-    /// Appends every row. The end of a group becomes a null entry only if a row follows it.
-    virtual void readAll(RtlLinkedDatasetBuilder &to);
+    /// Appends every row. The end of a group becomes a null entry only if a row follows it. Without groups, the first
+    /// null is the end.
+    void readAll(RtlLinkedDatasetBuilder &to, bool isGrouped);
     /// Returns the first row whose leading fields are not before those of `seek`. The caller sets wasCompleteMatch. The
     /// function clears it if the row is only a position, which `extra` has to allow. If `seek` is null or there are no
     /// fields, it returns the next row.

@@ -25,6 +25,7 @@ public:
         return row;
     }
     void start(unsigned, const byte *, bool) override { next = text; }
+    IOutputMetaData *queryOutputMeta() const override { return idMeta("|"); }
 
 private:
     const char *const text;

@@ -1,5 +1,6 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/groups.h"
 #include "kzn/kznserver/multiinput.h"
 #include "platform/debugger/debugger.h"
 #include "platform/rowmem/rowqueue.h"
@@ -84,7 +85,9 @@ private:
     /// Call this once for each null that an input returns. Returns true if the null ends a group of the output.
     bool passesNull()
     {
-        if (std::exchange(eogSeen, !eogSeen)) { // two nulls in a row: the input has ended
+        const bool isLast = eogSeen || !(grouped || hasGroups(*inputs[streamIdx].input));
+        eogSeen = !isLast;
+        if (isLast) {
             ++streamIdx;
             return false;
         }

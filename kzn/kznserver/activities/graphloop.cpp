@@ -121,7 +121,7 @@ private:
     void storeInput()
     {
         RtlLinkedDatasetBuilder rows(rowAllocator.get());
-        inputStream->readAll(rows);
+        inputStream->readAll(rows, hasGroups(*input));
         Owned<IGraphResult> result(new CGraphResult(rows.count(), rows.linkRows()));
         body().setGraphLoopResult(0, result.get());
     }

@@ -2,6 +2,7 @@
 
 #include "kzn/kznplan/graph.h"
 #include "kzn/kznserver/activities/storedrows.h"
+#include "kzn/kznserver/groups.h"
 #include "kzn/kznserver/internalsink.h"
 #include "platform/runtime/datasetbuilder.h"
 
@@ -59,7 +60,7 @@ protected:
     virtual IGraphResult *createResult() // new reference; contains the whole input
     {
         RtlLinkedDatasetBuilder rows(rowAllocator.get());
-        inputStream->readAll(rows);
+        inputStream->readAll(rows, hasGroups(*input));
         return new CGraphResult(rows.count(), rows.linkRows());
     }
     virtual void store(ILocalGraphEx &graph, IGraphResult *result) = 0;

@@ -62,7 +62,7 @@ protected:
         ahead.expect(countJoined(), wanted.expected);
         do
             putNext(rows, wanted.areKept, stillWanted);
-        while (!rows.hasEnd() && !rows.isFull() && stillWanted && (hasMatches() || batch->hasNext()));
+        while (!rows.hasEnd() && !rows.isFull() && stillWanted && (hasMatches() || batch->hasNext() || isAtEnd()));
     }
     void doStart(unsigned parentExtractSize, const byte *newParentExtract, bool paused) override
     {
@@ -118,6 +118,7 @@ private:
         KeyedLookup lookup;
     };
 
+    bool isAtEnd() const { return puller.atEOF() && !batch->hasMore(); }
     void addLeft(const void *row)
     {
         ++numLeft;
