@@ -608,13 +608,18 @@ TEST_F(KeyedJoins, LookUpHardlyMoreThanAPageNeeds)
 class ManyQueries : public CQuirnServerActivity
 {
 public:
-    using CQuirnServerActivity::CQuirnServerActivity;
+    ManyQueries(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory, IProbeManager *probeManager,
+                std::function<void(unsigned)> prepare)
+        : CQuirnServerActivity(ctx, factory, probeManager), prepare(std::move(prepare))
+    {
+    }
     void execute(unsigned size, const byte *extract) override
     {
         start(size, extract, false);
         Owned<IVundChildGraph> child(ctx->queryCodeContext()->resolveChildQuery(20, nullptr));
         memsize_t used = 0;
         for (unsigned i = 0; i < 300; ++i) {
+            prepare(i);
             Owned<IOxtGraphResults>(child->evaluate(0, nullptr));
             if (i == 100)
                 used = ctx->queryRowManager().getMemoryUsage();
@@ -624,6 +629,9 @@ public:
     }
     void stopSink(unsigned) override { stop(); }
     const void *nextRow() override { return nullptr; }
+
+private:
+    const std::function<void(unsigned)> prepare;
 };
 
 TEST_F(KeyedJoins, RunThousandsOfTimesInARequest)
@@ -631,14 +639,19 @@ TEST_F(KeyedJoins, RunThousandsOfTimesInARequest)
     wanted.join.kind = VAKkeyedjoin;
     isChildQuery = true;
     forAllWays([&](const Way &way) {
+        wanted.isDynamic = way.numChannels > 1; // then every other run finds another index
+        createFiles(rowsWithKeys(2, 2), way);
+        const auto less = package->files;
         createFiles(rowsWithKeys(1, 4), way);
-        const std::string found = run("12,0; 22,0", way, [](TestGraph &graph) {
+        const auto all = package->files;
+        const auto choose = [&](unsigned i) { package->files = wanted.isDynamic && i % 2 ? less : all; };
+        const std::string found = run("12,0; 22,0", way, [&](TestGraph &graph) {
             graph.activity(
-                10, [](auto... arguments) { return new ManyQueries(arguments...); }, true);
+                10, [&](auto... arguments) { return new ManyQueries(arguments..., choose); }, true);
         });
         std::string expected;
         for (int i = 0; i < 300; ++i)
-            expected += "12,1113; 22,2113";
+            expected += wanted.isDynamic && i % 2 ? "22,2113" : "12,1113; 22,2113";
         EXPECT_EQ(found, expected);
     });
 }

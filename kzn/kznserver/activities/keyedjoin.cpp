@@ -133,12 +133,14 @@ void CQuirnServerKeyedJoinBase::startIndexRead(unsigned parentExtractSize, const
 
 void CQuirnServerKeyedJoinBase::findIndex()
 {
-    ReadIndex index = factory.index;
+    if (!rootIndex && !factory.variableIndexFileName)
+        return lookup.start(factory.index, nullptr);
+    ReadIndex index;
     if (rootIndex) {
         varIndexFile.take(rootIndex->getVarFileInfo());
         index.translators.take(rootIndex->getTranslators());
         index.keySet.take(rootIndex->getKeySet());
-    } else if (factory.variableIndexFileName) {
+    } else {
         varIndexFile.take(resolveLFNIndex(RtlText(helper.getIndexFileName()).get(), has(JFindexoptional),
                                           factory.isActivityCodeSigned()));
         if (varIndexFile)
@@ -207,6 +209,7 @@ void CQuirnServerKeyedJoinBase::reset()
 void CQuirnServerKeyedJoinBase::gatherStats(CRuntimeStatisticCollection &merged) const
 {
     PullingActivity::gatherStats(merged);
+    lookup.noteCounts();
     if (matchAllocator)
         matchAllocator->gatherStats(merged);
 }

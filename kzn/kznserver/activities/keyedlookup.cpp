@@ -22,26 +22,41 @@ void KeyedLookup::start(const ReadIndex &searched, const IIndexReadActivityInfo 
     copies = helper.getCopies();
     if (!now)
         now = std::make_unique<Search>(*this);
-    index = searched;
-    onlyKey = index.parts ? nullptr : index.queryOnlyKey();
-    noteKeys();
+    if (index.keySet.get() != searched.keySet.get() || index.translators.get() != searched.translators.get() ||
+        index.parts.get() != searched.parts.get())
+        useIndex(searched);
     rootIndex = filtering;
     accepted = rejected = 0;
     limits = KeyedJoinLimits(helper);
 }
 
-void KeyedLookup::reset()
+void KeyedLookup::useIndex(const ReadIndex &searched)
 {
     next.reset();
-    if (now)
-        now->leaveKey();
+    now->leaveKey();
     for (const auto *searches : {&ofKeys, &ofParts})
         for (const std::unique_ptr<Search> &search : *searches)
             search->leaveKey();
-    onlyKey = nullptr;
-    several.clear();
-    index.clear();
+    index = searched;
+    onlyKey = index.parts ? nullptr : index.queryOnlyKey();
+    noteKeys();
+}
+
+void KeyedLookup::reset()
+{
+    if (next)
+        next->madeFor = nullptr;
     matches.clear();
+}
+
+void KeyedLookup::noteCounts() const
+{
+    for (const Search *search : {now.get(), next.get()})
+        if (search)
+            search->keys->noteCounts();
+    for (const auto *searches : {&ofKeys, &ofParts})
+        for (const std::unique_ptr<Search> &search : *searches)
+            search->keys->noteCounts();
 }
 
 /// Checks only now and then whether the run has to end, because a check takes as long as a lookup.

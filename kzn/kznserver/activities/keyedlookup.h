@@ -34,7 +34,10 @@ public:
     void start(const ReadIndex &searched, const IIndexReadActivityInfo *filtering);
     /// Reads the same index as `other`. Only the helper filters it.
     void startLike(const KeyedLookup &other) { start(other.index, nullptr); }
+    /// Keeps the index open, because the next start usually reads the same one.
     void reset();
+    /// Reports to the activity what the searches have counted.
+    void noteCounts() const;
 
     /// From now on, matches are added to `rows` instead of `matches`. Borrows it.
     void keepMatchesIn(MatchRows &rows) { kept = &rows; }
@@ -75,6 +78,7 @@ private:
     void choose(IIndexReadContext &out, const void *wanted);
     void prepare(const void *left);
     void aimNext();
+    void useIndex(const ReadIndex &searched);
     void noteKeys();
     void findInKeys(uint64_t token);
     void aimAt(size_t number);
