@@ -21,21 +21,19 @@ struct IsLatest : CVundArgOf<IHVundLoopArg>
     bool entersLoop(unsigned round, const void *row) override { return thing.read(row).getUInt(1) + 1 == round; }
 };
 
-/// Drops things that were found before, on another way or in a circle.
-struct IsNew : CVundArgOf<IHVundFilterArg>
-{
-    IsNew() : CVundArgOf(thing) {}
-    bool accepts(const void *row) override { return seen.insert(std::string(thing.read(row).getText(0))).second; }
-    std::set<std::string> seen;
-};
-
+/// Finds the parts that were not found before, on another way or in a circle.
 struct Parts : JoinRows
 {
     Parts() : JoinRows(thing, relation, "name = whole", thing) {}
     size32_t transform(ARowBuilder &out, const void *from, const void *found, unsigned, unsigned) override
     {
-        return thing.write(out).put(relation.read(found).getText(1)).put(thing.read(from).getUInt(1) + 1).finish();
+        const std::string part(relation.read(found).getText(1));
+        seen.insert(std::string(thing.read(from).getText(0)));
+        if (!seen.insert(part).second)
+            return 0; // no row
+        return thing.write(out).put(part).put(thing.read(from).getUInt(1) + 1).finish();
     }
+    std::set<std::string> seen; // in all rounds
 };
 
 QUIRN_HELPER(2, Start)
@@ -43,10 +41,9 @@ QUIRN_HELPER(3, IsLatest)
 QUIRN_HELPER(4, Sort(thing, "steps, name"))
 QUIRN_RESULT(5, 0, "Parts", thing)
 QUIRN_HELPER(21, GraphInput(thing, LoopInput))
-QUIRN_HELPER(22, IsNew)
-QUIRN_HELPER(23, Split(thing, 2))
-QUIRN_HELPER(24, RequestRows(relation, "relations"))
-QUIRN_HELPER(25, Parts)
-QUIRN_HELPER(26, Concatenate(thing))
-QUIRN_HELPER(27, GraphOutput(thing, LoopOutput))
+QUIRN_HELPER(22, GraphInput(thing, LoopInput))
+QUIRN_HELPER(23, RequestRows(relation, "relations"))
+QUIRN_HELPER(24, Parts)
+QUIRN_HELPER(25, Concatenate(thing))
+QUIRN_HELPER(26, GraphOutput(thing, LoopOutput))
 QUIRN_PROCESS("graph1")
