@@ -11,7 +11,6 @@
 #include "tests/kit/package.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 #include <ctime>
 #include <fcntl.h>
@@ -146,8 +145,14 @@ public:
     const void *nextRow() override { return nullptr; }
 };
 
-/// Of a scan. The file in several parts is shared out among the channels when it is opened.
-static double secondsWithChannels(unsigned channels, const std::vector<std::string> &parts)
+/// A scan by several channels, which share out the parts of the file when it is opened.
+struct SharedScan
+{
+    double cpuSeconds = 1e9;  // of all threads
+    double threadsAtOnce = 0; // how many had something to do, on average
+};
+
+static SharedScan scanWithChannels(unsigned channels, const std::vector<std::string> &parts)
 {
     std::string directory = std::filesystem::temp_directory_path() / "scan-XXXXXX";
     directory = mkdtemp(directory.data());
@@ -159,11 +164,14 @@ static double secondsWithChannels(unsigned channels, const std::vector<std::stri
     graph.helper(7, [] { return new Reader; }).files(package);
     graph.activity(
         8, [](auto... with) { return new CountingSink(with...); }, true);
-    double best = 1e9;
-    for (int attempt = 0; attempt < 10; ++attempt) {
-        const auto start = std::chrono::steady_clock::now();
+    SharedScan best;
+    for (int attempt = 0; attempt < 4; ++attempt) {
+        const double start = clockSeconds();
+        const ThreadTimes before = ThreadTimes::sinceStart();
         graph.repeat(1);
-        best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+        const ThreadTimes taken = ThreadTimes::sinceStart() - before;
+        best.cpuSeconds = std::min(best.cpuSeconds, taken.run);
+        best.threadsAtOnce = std::max(best.threadsAtOnce, taken.ready / (clockSeconds() - start));
     }
     std::filesystem::remove_all(directory);
     return best;
@@ -175,9 +183,15 @@ static void compareChannels()
     std::vector<std::string> parts;
     for (unsigned i = 0; i < numParts; ++i)
         parts.push_back(makeRows(numRows / numParts * i, numRows / numParts * (i + 1)));
-    const double one = secondsWithChannels(1, parts), eight = secondsWithChannels(numParts, parts);
-    std::printf("# milliseconds: one channel %.1f, eight %.1f\n", one * 1e3, eight * 1e3);
-    report("scaling_of_scan_by_loop", one / eight / scalingOfLoop(numParts, clockSeconds), atLeast, 0.85);
+    double best = 0; // of several rounds, the one that others on the machine disturbed least
+    for (int round = 0; round < 3; ++round) {
+        const SharedScan one = scanWithChannels(1, parts), eight = scanWithChannels(numParts, parts);
+        std::printf("# milliseconds of a processor: one channel %.1f, eight %.1f; threads at once: %.1f, %.1f\n",
+                    one.cpuSeconds * 1e3, eight.cpuSeconds * 1e3, one.threadsAtOnce, eight.threadsAtOnce);
+        const double scaling = eight.threadsAtOnce * one.cpuSeconds / eight.cpuSeconds;
+        best = std::max(best, scaling / scalingOfLoop(numParts, cpuSeconds));
+    }
+    report("scaling_of_scan_by_loop", best, atLeast, 0.85);
 }
 
 int main()

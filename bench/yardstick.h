@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
+#include <fstream>
 #include <thread>
 #include <vector>
 
@@ -24,6 +26,27 @@ template <class F> double cpuSecondsFor(F work)
     work();
     return cpuSeconds() - start;
 }
+
+/// Adds up, over the threads of this process, the seconds that they have run, and those in which they could have run,
+/// but other programs had the processors. The second sum tells how many threads work at the same time, however busy the
+/// machine is.
+struct ThreadTimes
+{
+    double run = 0, ready = 0;
+
+    static ThreadTimes sinceStart()
+    {
+        ThreadTimes all;
+        for (const auto &thread : std::filesystem::directory_iterator("/proc/self/task")) {
+            double ran = 0, waited = 0; // ns
+            std::ifstream(thread.path() / "schedstat") >> ran >> waited;
+            all.run += ran / 1e9;
+            all.ready += (ran + waited) / 1e9;
+        }
+        return all;
+    }
+    ThreadTimes operator-(const ThreadTimes &earlier) const { return {run - earlier.run, ready - earlier.ready}; }
+};
 
 /// What one pair of malloc and free costs here.
 inline double secondsForMalloc()
