@@ -156,7 +156,7 @@ private:
     unsigned numOutputs = 0;                // number of outputs that have a consumer
     const unsigned numOriginalOutputs;
 
-    BriefMutex bufferLock; // guards starts, stops, positions and the buffer
+    Mutex bufferLock; // guards starts, stops, positions and the buffer
     quirnmem::RowArray buffer GUARDED_BY(bufferLock);
     uint64_t tailIdx GUARDED_BY(bufferLock) = 0;
     std::atomic<uint64_t> headIdx{0};
@@ -168,7 +168,7 @@ private:
     // Empty, unless it holds a failure. Guarded by inputLock, but not needed at a start or reset, when nobody reads.
     RowBatch ofInput;
 
-    BriefMutex inputLock;                            // locked before bufferLock; held while the input is read
+    Mutex inputLock;                                 // locked before bufferLock; held while the input is read
     quirnmem::RowArray unseen GUARDED_BY(inputLock); // items from headIdx on, which only one output has taken
     // This output. Its position is headIdx. Null if there are no such items.
     OutputAdaptor *readsOn GUARDED_BY(inputLock) = nullptr;
