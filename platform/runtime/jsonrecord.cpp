@@ -46,29 +46,30 @@ namespace {
 class SameInJSON
 {
 public:
-    void take(uint64_t bytes)
+    bool take(uint64_t bytes)
     {
         const uint64_t odd = markOdd<'"', '\\'>(bytes);
-        if (odd | next)
-            takeOdd(bytes, odd);
+        return !(odd | next) || takeOdd(bytes, odd);
     }
-    bool isSame() const { return !(failed | next); }
+    bool isEnd() const { return !next; } // no character continues
 
 private:
-    void takeOdd(uint64_t bytes, uint64_t odd)
+    /// The second byte of a character has the bit 0x80 but not 0x40. The first one has both. If it has 0x20, the
+    /// character is longer. If it has none of 0x1E, the character is not allowed to have two bytes.
+    bool takeOdd(uint64_t bytes, uint64_t odd)
     {
         constexpr uint64_t each = 0x0101010101010101;
-        // The first byte of a character has the bit 0x40, the others do not.
         const uint64_t high = bytes & each * 0x80, first = high & bytes << 1;
         const uint64_t isLonger = bytes << 2, isShorter = ~((bytes & each * 0x1E) + each * 0x7F);
-        failed |= (odd ^ high) | (high ^ first ^ (first << 8 | next)) | (first & (isLonger | isShorter));
+        const uint64_t second = first << 8 | next;
         next = first >> 56;
+        return !((odd ^ high) | (high ^ first ^ second) | (first & (isLonger | isShorter)));
     }
 
-    uint64_t failed = 0, next = 0; // next: the next byte has to continue a character
+    uint64_t next = 0; // 0x80: the next byte has to be the second one of a character
 };
 
-/// Copies the whole text. Returns false if it may look different in JSON.
+/// Copies a text, unless it may look different in JSON.
 bool copySame(std::string_view text, char *to)
 {
     const auto load = [](const char *from, auto bytes) {
@@ -81,11 +82,12 @@ bool copySame(std::string_view text, char *to)
     SameInJSON same;
     for (size_t at = 0; at + 8 <= size; at += 8) {
         const uint64_t bytes = load(from + at, uint64_t());
-        same.take(bytes);
+        if (!same.take(bytes))
+            return false;
         store(to + at, bytes);
     }
     if (!rest)
-        return same.isSame();
+        return same.isEnd();
     uint64_t last = 0;
     if (size >= 8) { // the last eight bytes, some of which were copied already
         last = load(from + size - 8, uint64_t());
@@ -103,8 +105,13 @@ bool copySame(std::string_view text, char *to)
         }
     }
     constexpr uint64_t blanks = 0x2020202020202020;
-    same.take(last | blanks << (8 * rest));
-    return same.isSame();
+    return same.take(last | blanks << (8 * rest));
+}
+
+/// The same for texts with longer characters, too.
+bool copyLonger(std::string_view text, char *to)
+{
+    return plainJSONLength(text.size(), text.data()) == text.size() && memcpy(to, text.data(), text.size());
 }
 
 StringBuffer &appendText(std::string_view text, StringBuffer &out)
@@ -179,8 +186,7 @@ void JsonRecord::append(const byte *value, unsigned flags, bool &hasMembers, Str
                 text.remove_suffix(1);
             if (keepsEmpty || !text.empty()) {
                 char *const at = field.begin(hasMembers, row, shortText + 1);
-                if (text.size() <= shortText &&
-                    (copySame(text, at) || plainJSONLength(text.size(), text.data()) == text.size())) {
+                if (text.size() <= shortText && (copySame(text, at) || copyLonger(text, at))) {
                     at[text.size()] = '"';
                     row.end(at + text.size() + 1);
                 } else {
