@@ -61,6 +61,16 @@ TEST(Group, EndsWhereTheKeyChanges)
     EXPECT_EQ(runOnIds<Degroup>(VAKdegroup, "11; 12 | 21 | 31"), "11; 12; 21; 31");
 }
 
+TEST(Group, CountsGroupsAndTheLargest)
+{
+    TestGraph graph(R"(<Activity id="1" kind="inlinetable"/>
+                       <Activity id="2" kind="group" in="1"/>
+                       <Activity id="3" kind="workunitwrite" in="2"/>)");
+    graph.rows(1, idLayout, "11; 12; 13; 21; 31; 32").helper(2, [] { return new Group(nullptr); }).run();
+    EXPECT_THAT(graph.statistics(), HasSubstr("a2:NumGroups=6\n")); // the graph runs twice
+    EXPECT_THAT(graph.statistics(), HasSubstr("a2:NumGroupMax=3\n"));
+}
+
 // ---- Dedup -------------------------------------------------------------------------------------------------------
 
 struct Dedup : ChoosesBest<IHVundDedupArg>

@@ -24,24 +24,19 @@ public:
         next.take(inputStream->nextRow());
         if (!next)
             next.take(inputStream->nextRow());
-        if (!next) {
-            noteEndOfGroup();
-            eof = true;
-        } else {
-            REQUIRE(prev);
-            if (!helper.sameGroup(prev.get(), next.get())) {
-                noteEndOfGroup();
-                endPending = true;
-            }
-        }
+        eof = !next;
+        REQUIRE_AS(eof || prev, "prev");
+        endPending = !eof && !helper.sameGroup(prev.get(), next.get());
         processed += bool(prev);
+        if (eof || endPending)
+            noteEndOfGroup();
         return prev.detach();
     }
     void reset() override
     {
         CQuirnServerActivity::reset();
         stats.add(StNumGroups, numGroups);
-        stats.add(StNumGroupMax, numGroupMax);
+        stats.mergeValue(StNumGroupMax, numGroupMax);
         numGroups = numGroupMax = 0;
         next.clear();
     }
@@ -58,7 +53,6 @@ protected:
     }
 
 private:
-    /// This is called before the last row is counted, so the first group of a run is measured one row too short.
     void noteEndOfGroup()
     {
         if (processed == numProcessedLastGroup)
