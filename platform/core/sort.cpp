@@ -1,4 +1,5 @@
 #include "platform/core/sort.h"
+#include "platform/core/mergesort.h"
 
 #include "platform/core/error.h"
 #include "platform/core/runscope.h"
@@ -81,6 +82,13 @@ struct Merge
     }
 };
 
+struct Freed
+{
+    void operator()(void **block) const { free(block); }
+};
+
+} // namespace
+
 void mergeSort(void **rows, size_t n, void **scratch, const ICompare &compare)
 {
     if (n <= shortRun) {
@@ -95,13 +103,6 @@ void mergeSort(void **rows, size_t n, void **scratch, const ICompare &compare)
     memcpy(scratch, rows, half * sizeof(void *));
     Merge{rows, scratch, scratch + half}.run(rows + half, rows + n, compare);
 }
-
-struct Freed
-{
-    void operator()(void **block) const { free(block); }
-};
-
-} // namespace
 
 void qsortvec(void **rows, size_t n, const ICompare &compare)
 {

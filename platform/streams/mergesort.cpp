@@ -1,3 +1,4 @@
+#include "platform/core/mergesort.h"
 #include "platform/core/runscope.h"
 #include "platform/runtime/order.h"
 #include "platform/streams/countedmemory.h"
@@ -9,6 +10,8 @@
 #include <memory>
 
 namespace {
+
+constexpr size_t manyRows = 10000; // for fewer rows, the working memory need not be counted
 
 /// Sorts rows by calling the compare for each pair.
 class RowOrder
@@ -78,6 +81,8 @@ public:
         CountedScratch<Row> one(n, owned), other;
         if (threads > 1)
             other = CountedScratch<Row>(n, owned);
+        else if (isCounted && n > manyRows) // what the sort of a part allocates by itself has to be counted, too
+            other = CountedScratch<Row>(n / 2, owned);
         from = one.get();
         to = other.get();
         while (parts * 2 <= threads)
@@ -183,6 +188,8 @@ void sortInParallel(void **rows, size_t n, const ICompare &compare, unsigned max
         ParallelSort(rows, n, HeadOrder(*fields), threads, isCounted).sort();
     else if (threads > 1)
         ParallelSort(rows, n, RowOrder(compare), threads, isCounted).sort();
+    else if (isCounted && n > manyRows)
+        mergeSort(rows, n, CountedScratch<void *>(n / 2, rows[0]).get(), compare);
     else
         qsortvec(rows, n, compare);
 }

@@ -179,6 +179,23 @@ TEST_F(SortingTest, RowsAreSortedByTheirFields)
     }
 }
 
+TEST_F(SortingTest, AllWorkingMemoryCounts)
+{
+    constexpr size_t count = 100000;
+    Owned<IOutputMetaData> meta(createRecordMeta("unsigned4 number"));
+    const RtlFieldOrder byHead(*meta->queryTypeInfo(), "number");
+    struct : ICompare
+    {
+        int docompare(const void *, const void *) const override { return 0; }
+    } byCall;
+    const OwnedRow row(numberRow(1));
+    std::vector<void *> rows(count, const_cast<void *>(row.get()));
+    sortInParallel(rows.data(), count, byCall, 1, true);
+    EXPECT_GE(manager->getPeakUsage(), count / 2 * sizeof(void *));
+    sortInParallel(rows.data(), count, byHead, 1, true);
+    EXPECT_GE(manager->getPeakUsage(), (count + count / 2) * 2 * sizeof(void *));
+}
+
 TEST_F(SortingTest, AFailingCompareLosesNoRow)
 {
     Numbers values = randomRows(20000, 50);

@@ -13,11 +13,15 @@ namespace {
 class LookupCandidates
 {
 public:
-    void load(std::unique_ptr<LookupTable> loaded) { table = std::move(loaded); }
+    void load(std::unique_ptr<LookupTable> loaded, IEngineRowAllocator &allocator)
+    {
+        table = std::move(loaded);
+        collected = CountedVector<const void *>(CountedMemory<const void *>(&allocator));
+    }
     void clear()
     {
         table.reset();
-        collected.clear();
+        clearCounted(collected);
         drop();
     }
     bool isLoaded() const { return table != nullptr; }
@@ -78,9 +82,9 @@ private:
     std::unique_ptr<LookupTable> table;
     const void *left = nullptr; // borrowed
     const void *const *next = nullptr, *const *blockEnd = nullptr;
-    FoundRows rest;                      // the candidates after the current block
-    std::vector<const void *> collected; // borrowed
-    bool isCollected = true;             // the table has no more candidates
+    FoundRows rest;                        // the candidates after the current block
+    CountedVector<const void *> collected; // borrowed
+    bool isCollected = true;               // the table has no more candidates
 };
 
 class CQuirnServerLookupJoinActivity : public LimitedJoinActivity<ReturnsBatches<JoinInputs>, IHVundHashJoinArg>
@@ -167,15 +171,17 @@ private:
     {
         quirnmem::RowArray rows;
         readDegrouped(*inputStream1, [&](const void *row) { rows.append(row); });
-        if (!(joinFlags & (JFmatchrequired | JFmanylookup | JFtransformMaySkip)))
-            candidates.load(createDedupLookupTable(rows, helper, *rowAllocator));
-        else if (useFewTable)
-            candidates.load(createFewLookupTable(rows, helper, *rowAllocator));
-        else {
+        std::unique_ptr<LookupTable> table;
+        if (!(joinFlags & (JFmatchrequired | JFmanylookup | JFtransformMaySkip))) {
+            table = createDedupLookupTable(rows, helper, *rowAllocator);
+        } else if (useFewTable) {
+            table = createFewLookupTable(rows, helper, *rowAllocator);
+        } else {
             if (!helper.isRightAlreadySorted())
                 sortRight(rows);
-            candidates.load(createManyLookupTable(rows, helper, *rowAllocator));
+            table = createManyLookupTable(rows, helper, *rowAllocator);
         }
+        candidates.load(std::move(table), *rowAllocator);
     }
     void sortRight(quirnmem::RowArray &rows)
     {

@@ -27,14 +27,19 @@ class CQuirnServerParallelLoopActivity;
 class CarriedRows : public CInterfaceOf<IEngineRowStream>
 {
 public:
-    void append(const void *taken) { rows.enqueue(taken); }
+    void append(const void *taken)
+    {
+        quirnmem::OwnedRow row(taken);
+        rows.append(taken);
+        (void)row.detach();
+    }
     void clear() { rows.clear(); }
-    const void *nextRow() override { return rows.ordinality() ? rows.dequeue() : nullptr; }
+    const void *nextRow() override { return rows.length() ? rows.takeFirst() : nullptr; }
     void stop() override { clear(); } // otherwise, these rows would reappear two passes later
     void resetEOF() override {}
 
 private:
-    quirnmem::RowQueue rows;
+    quirnmem::RowArray rows;
 };
 
 /// The input of an iteration: it has no groups, and no rows that leave the loop before the iteration. If there is a
