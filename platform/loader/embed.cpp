@@ -33,7 +33,7 @@ std::string inQuotes(const std::string &text)
     std::string out = "\"";
     for (char c : text) {
         if (uint8_t(c) < ' ')
-            throwError(MSGAUD_user, errorBadData, "Names of files cannot hold control characters");
+            throwError(MSGAUD_user, errorBadData, "Names of files cannot contain control characters");
         if (c == '"' || c == '\\')
             out += '\\';
         out += c;

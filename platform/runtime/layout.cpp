@@ -420,7 +420,8 @@ bool RtlRecord::hasVirtualFields() const
 
 void rtlThrowNoField(const RtlRecord &record, unsigned field)
 {
-    throwErrorf(MSGAUD_user, RtlErrBadLayout, "There is no field %u in \"%s\": it has %u, and the first is 0", field,
+    throwErrorf(MSGAUD_user, RtlErrBadLayout,
+                "There is no field %u in \"%s\", which has %u fields. The first one has the number 0", field,
                 record.queryLayout(), record.countFields());
 }
 

@@ -322,7 +322,7 @@ bool CSafeSocket::sendRest(unsigned ms)
     if (!isBehind)
         return true;
     if (!crit.tryEnter())
-        return false; // somebody is sending
+        return false; // another thread is sending
     struct Leave
     {
         ~Leave() { crit.leave(); }
@@ -452,7 +452,7 @@ void CSafeSocket::sendException(const char *source, int code, const char *messag
 void CSafeSocket::sendHeartBeat(const IContextLogger &logger)
 {
     if (!crit.tryEnter())
-        return; // somebody is sending
+        return; // another thread is sending
     struct Leave
     {
         ~Leave() { crit.leave(); }
