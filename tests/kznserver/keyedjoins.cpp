@@ -586,7 +586,7 @@ struct PageOfRows : FirstRows
 TEST_F(KeyedJoins, LookUpHardlyMoreThanAPageNeeds)
 {
     wanted.join = {VAKkeyedjoin, JFleftonly};
-    createFiles(rowsWithKeys(2, 10), 1);
+    createFiles(rowsWithKeys(2, 10), {1, 1});
     std::string left = "12,0"; // every tenth row has no match
     for (unsigned i = 1; i < 9000; ++i)
         left += "; " + std::to_string(i % 10 * 10 + 12) + ",0";
