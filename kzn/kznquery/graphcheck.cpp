@@ -44,7 +44,7 @@ private:
         if (!activity || states[position] == State::good) // activities of agents have no inputs
             return;
         if (states[position] == State::entered)
-            refuse(*activity, "needs itself");
+            refuse(*activity, "depends on itself");
         if (isStackShort())
             refuse(*activity, "is at the end of a chain of too many activities");
         states[position] = State::entered;

@@ -126,7 +126,7 @@ TEST_F(Queries, WhatCannotBeLoadedSuspendsTheQueryAndSaysWhy)
         {withEdge("2", "3"), ""},
         {withEdge("9", "3"), "Edge 9_0 from 9 to 3 names an activity that is not in its graph"},
         {withEdge("2", "8"), "Edge 9_0 from 2 to 8 names an activity that is not in its graph"},
-        {withEdge("2", "2"), "Activity 2(nonempty) needs itself"},
+        {withEdge("2", "2"), "Activity 2(nonempty) depends on itself"},
         {R"(<Graph name="g"><Subgraph id="1"><Activity id="2" kind="nonempty"/><Activity id="3" kind="nonempty" in="2:7"/>
             </Subgraph></Graph>)",
          "Edge 2_7 from 2 to 3 starts at output 7, which does not exist"},
