@@ -72,6 +72,14 @@ unsigned QuirnPacketHeader::priorityHash() const
 
 void QuirnPacketHeader::clearSubChannels() { std::fill_n(subChannels, maxAgentsPerChannel, ServerIdentifier()); }
 
+bool QuirnPacketHeader::keepHere()
+{
+    if (Owned<const ITopologyServer>(getTopology())->getChannelInfo(channel).mySubChannel == NotFound)
+        return false;
+    subChannels[0] = myNode;
+    return true;
+}
+
 uint16_t QuirnPacketHeader::retry()
 {
     const unsigned agents = getNumAgents(channel);

@@ -61,6 +61,8 @@ public:
     unsigned priorityHash() const; // decides which agent of the channel comes first
     static constexpr unsigned getSubChannelMask(unsigned subChannel) { return 3u << (2 * subChannel); }
     void clearSubChannels();
+    /// Leaves the request to this node, if it serves the channel. Returns false if it does not.
+    bool keepHere();
     /// Counts another request to every agent, up to 2, because 3 means that an agent has reported an error. Returns the
     /// retry word to send.
     ///

@@ -7,6 +7,8 @@
 #include "platform/observe/log.h"
 #include "platform/threads/semaphore.h"
 
+#include <algorithm>
+
 // ---- One request's replies -----------------------------------------------------------------------------------------
 
 CLocalMessageCollator::CLocalMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid, IReceiveManager *network)
@@ -63,12 +65,13 @@ unsigned CLocalMessageCollator::queryBytesReceived() const
 
 void CLocalMessageCollator::detach()
 {
-    HeldRequest dropped;
+    HeldRequest dropped[mostHeld];
     Linked<quirnmem::IRowManager> ended;
     LockScope block(crit);
     detached = true;
     std::swap(ended, rowManager);
     std::swap(dropped, held);
+    numHeld = 0;
 }
 
 void CLocalMessageCollator::wakeReader()
@@ -140,7 +143,7 @@ IMessageResult *CLocalMessageCollator::getNextResult(unsigned timeoutMs, bool &a
 {
     anyActivity = false;
     LockScope block(crit);
-    if (timeoutMs && held.packet && !isReady())
+    if (timeoutMs && numHeld && !isReady())
         serveHeld();
     if (!isReady())
         wait(timeoutMs);
@@ -212,27 +215,33 @@ thread_local Owned<CQuirnWorker> ThreadsOwnWorker::spare;
 bool CLocalMessageCollator::hold(HeldRequest &request)
 {
     LockScope block(crit);
-    if (held.packet || server || detached)
+    // Further packets for a channel come from long inputs, and can be served in parallel.
+    const bool isFurther = numHeld && request.packet->queryHeader().overflowSequence;
+    if (numHeld == mostHeld || isFurther || server || detached)
         return false;
     request.packet->noteQueued(0);
-    std::swap(held, request);
+    std::swap(held[numHeld++], request);
     return true;
+}
+
+HeldRequest CLocalMessageCollator::takeOldest()
+{
+    HeldRequest taken;
+    std::swap(taken, held[0]);
+    std::rotate(held, held + 1, held + numHeld--);
+    return taken;
 }
 
 HeldRequest CLocalMessageCollator::takeHeld(uint64_t before)
 {
-    HeldRequest taken;
     LockScope block(crit);
-    if (held.packet && held.packet->queryEnqueuedTimeStamp() < before)
-        std::swap(taken, held);
-    return taken;
+    return numHeld && held[0].packet->queryEnqueuedTimeStamp() < before ? takeOldest() : HeldRequest();
 }
 
 void CLocalMessageCollator::serveHeld()
 {
     ThreadsOwnWorker worker;
-    HeldRequest request;
-    std::swap(request, held);
+    HeldRequest request = takeOldest();
     served = request.packet->queryHeader();
     server.set(worker.get());
     worker->begin(served);
@@ -292,11 +301,13 @@ void QuirnLocalReceiveManager::takeHeld(uint64_t before, std::vector<HeldRequest
 {
     for (auto &list : collators) {
         LockScope block(list.lock);
-        for (CLocalMessageCollator *collator = list.first.get(); collator; collator = collator->next.get()) {
+        for (CLocalMessageCollator *collator = list.first.get(); collator;) {
             if (taken.size() == taken.capacity())
                 taken.reserve(2 * taken.size() + 8); // allocate before the request leaves its place
             if (HeldRequest request = collator->takeHeld(before); request.packet)
                 taken.push_back(std::move(request));
+            else
+                collator = collator->next.get();
         }
     }
 }

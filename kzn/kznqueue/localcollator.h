@@ -18,9 +18,9 @@ struct HeldRequest
 
 /// Gathers the replies to one request of this process.
 ///
-/// It may hold back one packet of the request. The thread that comes for the reply then serves that packet itself. This
-/// saves the way to a worker and back, which takes longer than many look-ups. If no thread comes for the reply, the
-/// packet soon goes to the workers.
+/// It may hold back the first packet for each channel of this node. The thread that comes for the replies then serves
+/// these packets itself, one after another. This saves the way to a worker and back, which takes longer than many
+/// look-ups. Packets that no thread has come for soon go to the workers.
 ///
 /// Serving on the reader's thread can also end early, in two ways. An interrupt aborts it. And an activity that asks
 /// the server for something would wait for itself, so it is disowned and starts again on a worker.
@@ -50,9 +50,9 @@ public:
     /// directly. Null: send it like any other request.
     IUdpSocket *expectDirectReply(unsigned channel);
 
-    /// Returns false, and takes nothing, if it holds a request already.
+    /// Returns false, and takes nothing, if it holds enough already, or if the reader is busy.
     bool hold(HeldRequest &request);
-    /// Takes the held request if it was held before that time (nsTick).
+    /// Takes the oldest held request if it was held before that time (nsTick).
     HeldRequest takeHeld(uint64_t before);
     /// Returns true if that request is served on its reader's thread, which now leaves it to a worker.
     bool disown(const QuirnPacketHeader &header);
@@ -84,7 +84,10 @@ private:
     bool isAtSocket GUARDED_BY(crit) = false; // the reader waits at the socket, and no thread has woken it
     unsigned totalBytesReceived GUARDED_BY(crit) = 0;
 
-    HeldRequest held GUARDED_BY(crit);
+    static constexpr unsigned mostHeld = 4;
+    HeldRequest takeOldest() NEEDS_LOCK(crit);
+    HeldRequest held[mostHeld] GUARDED_BY(crit); // the oldest first
+    unsigned numHeld GUARDED_BY(crit) = 0;
     QuirnPacketHeader served GUARDED_BY(crit); // the request that `server` works on
     Linked<CQuirnWorker> server GUARDED_BY(crit);
 

@@ -184,8 +184,8 @@ bool QuirnReceiverBase::isServerLost(const QuirnPacketHeader &header)
     return header.staysInProcess() && !Owned<CLocalMessageCollator>(receivers->findCollator(header.uid));
 }
 
-/// A reader waits for its first request, so that request may be held. Further requests can be served in parallel, and
-/// so can continuations while their reader takes the rows before them.
+/// A reader waits for its first requests, so these may be held. Continuations can be served while their reader takes
+/// the rows before them.
 bool QuirnReceiverBase::hold(HeldRequest &request)
 {
     const QuirnPacketHeader &header = request.packet->queryHeader();

@@ -416,7 +416,9 @@ void CRemoteResultAdaptor::send(Owned<IQuirnQueryPacket> packet, bool hasSlot)
     std::vector<Owned<Record>> records;
     if (header.channel) {
         // Set the address before the packet is in `pending`: a thread that stops the run reads it there.
-        QOQ->address(header);
+        // This node serves its own channels without the network. Debugged requests go to all nodes in turn.
+        if (debugContext || !header.keepHere())
+            QOQ->address(header);
         records.push_back(Owned<Record>(new Record(Linked<IQuirnQueryPacket>(packet.get()), sentSequence++)));
         records.back()->hasSlot = hasSlot;
     } else // the packet is sent once, and each channel sends its own reply

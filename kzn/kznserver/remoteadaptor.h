@@ -193,6 +193,7 @@ private:
     [[noreturn]] void limitExceeded(bool isKeyed);
     void retryPending(unsigned silenceLimit);
     void repeat(Record &record, unsigned silenceLimit, Packets &toSend) NEEDS_LOCK(pendingCrit);
+    bool askCopies(Record &record, bool hasFailedHere, Packets &toSend) NEEDS_LOCK(pendingCrit);
 
     // Rows
     const void *getRow(IMessageUnpackCursor &cursor);

@@ -384,6 +384,15 @@ void CRemoteResultAdaptor::noteException(Record &record, const QuirnPacketHeader
     const IQuirnContextLogger &logctx = activity.queryLogCtx();
     if (logctx.queryTraceLevel() > 1)
         logctx.CTXLOG("Exception on query %s", header.toString().text());
+    const bool couldOthersDoBetter = header.triedAgents() != allAgents;
+    Packets toSend;
+    {
+        LockScope block(pendingCrit);
+        if (couldOthersDoBetter && askCopies(record, true, toSend)) {
+            block.leave();
+            return send(toSend);
+        }
+    }
     record.retries |= header.triedAgents();
     if (record.currentHeader().allChannelsFailed()) {
         logctx.CTXLOG("Multiple exceptions on query - aborting");
@@ -440,10 +449,28 @@ void CRemoteResultAdaptor::repeat(Record &record, unsigned silenceLimit, Packets
         activity.queryLogCtx().logOperatorException(failure.get(), __FILE__, __LINE__, "CRemoteResultAdaptor::retry");
         throw failure.detach();
     }
+    if (askCopies(record, false, toSend))
+        return;
     const uint16_t retries = header.retry();
     record.retries = header.retries;
     record.packet.take(record.packet->repeat(retries)); // the previous packet may still be in use
     toSend.emplace_back(record.packet.get());
+}
+
+/// Asks the other nodes that serve the channel, if only this node was asked. Returns false if there are none.
+bool CRemoteResultAdaptor::askCopies(Record &record, bool hasFailedHere, Packets &toSend)
+{
+    const QuirnPacketHeader &sent = record.packet->queryHeader();
+    if (localAgent || !sent.staysInProcess() || getNumAgents(sent.channel) < 2)
+        return false;
+    record.packet.take(record.packet->repeat(sent.retries & uint16_t(~allAgents)));
+    QuirnPacketHeader &header = record.packet->queryHeader();
+    QOQ->address(header);
+    constexpr unsigned asked = 1, failed = 3;
+    header.retries |= uint16_t((hasFailedHere ? failed : asked) << (2 * header.findMySubChannel()));
+    record.retries = header.retries;
+    toSend.emplace_back(record.packet.get());
+    return true;
 }
 
 // ---- The stream --------------------------------------------------------------------------------------------------

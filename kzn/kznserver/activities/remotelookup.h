@@ -59,7 +59,7 @@ protected:
         rowsRead = 0;
         inputDone = false;
         if (!std::exchange(hasRun, true))
-            wasShort = localAgent && !hasAny(this->puller.queryInput()->getSourceCharacteristics(), worthStartingEarly);
+            wasShort = !hasAny(this->puller.queryInput()->getSourceCharacteristics(), worthStartingEarly);
         if (wasShort && !paused)
             return this->puller.startShort(parentExtractSize, parentExtract, fewRows, this->ctx);
         constexpr unsigned preload = 0; // the thread reads everything
@@ -76,7 +76,7 @@ private:
     CRemoteResultAdaptor &requests;
     // Activities that run often, in child queries and loops, usually have short inputs. If the last input was short,
     // the next one is read without a thread: starting a thread would take longer than all the rest. A first run does
-    // the same, unless rows or answers have to come from far away.
+    // the same, unless the rows of the input have to come from far away.
     static constexpr unsigned fewRows = 50;
     bool hasRun = false, wasShort = false;
     unsigned rowsRead = 0; // rows read in this run
