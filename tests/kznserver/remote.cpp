@@ -353,6 +353,12 @@ public:
         }
         before->sendPacket(received.get(), logctx);
     }
+    void address(QuirnPacketHeader &header) override
+    {
+        const Owned<const ITopologyServer> nodes(getTopology());
+        for (size_t i = 0; i < nodes->queryAgents(header.channel).size(); ++i)
+            header.subChannels[i].setIp(nodes->queryAgents(header.channel)[i].address);
+    }
     IMessagePacker *createOutputStream(const QuirnPacketHeader &header, bool outOfBand,
                                        const IQuirnContextLogger &logctx) override
     {
@@ -422,6 +428,34 @@ TEST(FailedRequests, EndTheQueryWithTheirError)
         EXPECT_EQ(readRemotely<Reader>(), "ERROR 6: broken");
     }
     createStaticTopology({}, 0);
+}
+
+class OfOnePart final : public Reader
+{
+public:
+    using Reader::Reader;
+    void ask() override { remote.ask(1, 0); }
+};
+
+/// This node serves the channel, too, and is asked alone first.
+TEST(FailedRequests, GoToTheOtherNodesWithACopy)
+{
+    for (const bool isSilent : {false, true}) {
+        std::atomic<bool> hasFailed{isSilent};
+        LocalAgents agents(
+            [&](TestActivity &activity) {
+                if (!hasFailed.exchange(true))
+                    throwError(6, "broken");
+                Owned<IMessagePacker> reply(QOQ->createOutputStream(activity.header(), false, activity.logctx));
+                putId(*reply, 9);
+                return reply.detach();
+            },
+            1);
+        LossyQueue queue([] { return false; });
+        setAgents(2);
+        queue.isFirstMute = isSilent;
+        EXPECT_EQ(readRemotely<OfOnePart>(), "9");
+    }
 }
 
 // ---- Flow control ------------------------------------------------------------------------------------------------
