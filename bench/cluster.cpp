@@ -1,7 +1,8 @@
 // Lookups of one row by clients, over HTTP. First one after another: through the agent in the node that is asked, and
 // through that of another node. Then as many as there can be: four nodes with two cores each against one, all of which
 // have all of the data, as a cluster that is to answer more clients; and again with the data spread over the four, as
-// one that is to hold more data than one machine does. And a single one while others compute on all cores.
+// one that is to hold more data than one machine does. The index is small, but the nodes read it through agents, like
+// large ones, except in one case. And a single client while others compute on all cores.
 
 #include "bench/lookupdata.h"
 #include "bench/report.h"
@@ -32,8 +33,9 @@ void shareCoresOf(unsigned node)
 
 enum Data
 {
-    spread, // each node has a part
-    copied  // each node has all
+    spread, // each node serves a part
+    small,  // the same, but each node reads the index itself, because it is small and on every disk
+    copied  // each node serves all
 };
 
 /// Computes on all cores while it lives.
@@ -67,12 +69,13 @@ public:
     Nodes(const Directory &directory, unsigned count, Data data) : port(findPort())
     {
         const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
-        const std::string bin = build / "bin/", name = std::to_string(count) + (data == copied ? "copied" : "spread");
+        const std::string bin = build / "bin/", name = std::to_string(count) + std::to_string(data);
         std::string config =
             "version: \"1.0\"\nquirn:\n  pilkServers: 127.0.0.1\n  querySets: bench\n  queryDir: queries\n  "
             "storeDirectory: " +
             (directory.place / "store").string() +
             "\n  localAgent: " + (data == copied ? "true\n  numDataCopies: " + std::to_string(count) : "false") +
+            "\n  disableLocalOptimizations: " + (data == small ? "false" : "true") +
             "\n  maxHttpConnectionRequests: 1000000000\n  QuirnFarmProcess:\n    - port: " + std::to_string(port) +
             "\n      numThreads: 64\n  QuirnServerProcess:\n";
         for (unsigned i = 0; i < count; ++i)
@@ -152,7 +155,7 @@ void measure()
 {
     Directory directory;
     (void)writeLookupData(directory, numRows, numNodes, [](unsigned) { return "name"; });
-    double local = 1e9, remote = 1e9, beside = 1e9, ofOne = 0, ofCopied = 0, ofSpread = 0;
+    double local = 1e9, remote = 1e9, beside = 1e9, ofOne = 0, ofCopied = 0, ofSmall = 0, ofSpread = 0;
     for (int round = 0; round < 3; ++round) {
         {
             Nodes one(directory, 1, copied);
@@ -160,6 +163,7 @@ void measure()
             ofOne = std::max(ofOne, one.rate());
         }
         ofCopied = std::max(ofCopied, Nodes(directory, numNodes, copied).rate());
+        ofSmall = std::max(ofSmall, Nodes(directory, numNodes, small).rate());
         Nodes four(directory, numNodes, spread);
         remote = std::min(remote, four.microseconds(1));
         ofSpread = std::max(ofSpread, four.rate());
@@ -168,11 +172,12 @@ void measure()
     }
     printf(
         "# A lookup takes %.0f us, through another node %.0f us, and %.0f us while others compute; one node makes %.0f "
-        "a second, four make %.0f, %.0f with their data spread\n",
-        local, remote, beside, ofOne, ofCopied, ofSpread);
+        "a second, four make %.0f, %.0f with their data spread, and %.0f if the index counts as small\n",
+        local, remote, beside, ofOne, ofCopied, ofSpread, ofSmall);
     report("cluster.remote_lookup_by_local", remote / local, atMost, 3);
     report("cluster.remote_lookup_on_a_busy_machine", beside / remote, atMost, 5);
     report("cluster.lookups_of_4_nodes_by_1", ofCopied / ofOne, atLeast, 3);
+    report("cluster.small_index_lookups_of_4_nodes_by_1", ofSmall / ofOne, atLeast, 2.5);
     report("cluster.lookups_of_4_nodes_with_a_part_each_by_1", ofSpread / ofOne, atLeast, 2);
 }
 
