@@ -643,7 +643,7 @@ const std::vector<OptionGroup> optionTable = {
           to(socketCheckInterval),
           "Milliseconds between checks whether the client of a running query is still connected. 0: no checks"},
          {"@enableHeartBeat", none, Bool, true, any, to(enableHeartBeat),
-          "Tell native clients from time to time that their query is still running"},
+          "Tell clients that connect without HTTP from time to time that their query is still running"},
          {"@defaultStripLeadingWhitespace", none, Bool, true, any, to(defaultXmlReadFlags),
           "Ignore white space around values in requests"},
          {"@leaveTime", none, Int,
