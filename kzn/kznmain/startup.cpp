@@ -493,7 +493,8 @@ void printUsage(const char *program)
            "  --tracelevel=[integer]    : Amount of information to dump on logs\n"
            "  --stdlog=[boolean]        : Standard log format (based on tracelevel)\n"
            "  --logfile=[filename]      : Outputs to logfile, rather than stdout\n"
-           "  --help|-h                 : This message\n",
+           "  --help|-h                 : This message\n"
+           "\nTo run one query, name its library with --loadWorkunit=FILE. docs/options.md lists all options.\n",
            file ? file + 1 : program);
 }
 
