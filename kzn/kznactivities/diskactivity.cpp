@@ -26,7 +26,7 @@ CQuirnDiskBaseActivityFactory::CQuirnDiskBaseActivityFactory(const ActivityNode 
 void CQuirnDiskBaseActivityFactory::openDataFile(IHVundDiskReadBaseArg &helper, const ActivityNode &node)
 {
     const RtlText fileName(helper.getFileName());
-    datafile = findFile(fileName.get(), fileIsOptional, node);
+    datafile = findFile(fileName.get(), fileIsOptional);
     if (datafile) {
         rows =
             openRows(*datafile, helper, queryFactory.queryChannel(), node.tree.readBool("att[@name='preload']/@value"));

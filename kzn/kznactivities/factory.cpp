@@ -1,9 +1,7 @@
 #include "kzn/kznactivities/factory.h"
 
-#include "kzn/kzn/settings.h"
 #include "kzn/kznplan/graph.h"
 #include "kzn/kznplan/nodefiles.h"
-#include "kzn/kznstate/package.h"
 
 void CAgentActivityFactory::getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &) const
 {
@@ -40,13 +38,4 @@ void CAgentActivityFactory::createChildGraphs(IQuirnAgentContext *ctx, IHVundArg
         ctx->noteChildGraph(childId, graph);
         graph->onCreate(helper);
     }
-}
-
-bool CAgentActivityFactory::areFilesDynamic() const { return allFilesDynamic || queryFactory.isDynamic(); }
-
-Owned<const IResolvedFile> CAgentActivityFactory::findFile(const char *fileName, bool isOpt,
-                                                           const ActivityNode &node) const
-{
-    return Owned<const IResolvedFile>(queryFactory.queryPackage().lookupFileName(
-        fileName, isOpt, true, true, queryFactory.queryWorkUnit(), true, node.isCodeSigned()));
 }

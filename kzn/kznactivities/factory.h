@@ -29,15 +29,11 @@ public:
     [[nodiscard]] IHVundArg *getHelper() const { return createHelper(); } // new reference
     /// Creates the child graphs in this context, with the helper as their parent.
     void createChildGraphs(IQuirnAgentContext *ctx, IHVundArg *helper, IArrayOf<IActivityGraph> &graphs) const;
-    /// Returns whether only the requests know the files, regardless of the helper.
-    bool areFilesDynamic() const;
     const IResolvedFile *queryDataFile() const { return datafile.get(); }
     bool isFileVariable() const { return fileIsVariable; }
     bool isFileOptional() const { return fileIsOptional; }
 
 protected:
-    /// Returns null if the file is optional and does not exist.
-    Owned<const IResolvedFile> findFile(const char *fileName, bool isOpt, const ActivityNode &node) const;
     template <class Activity> static Activity *startActivity(Activity *taken)
     {
         Owned<Activity> activity(taken);

@@ -13,7 +13,7 @@ FetchActivityFactory::FetchActivityFactory(const ActivityNode &node, const char 
     fileIsVariable = areFilesDynamic() || flags & (FFvarfilename | FFdynamicfilename);
     if (fileIsVariable)
         return;
-    datafile = findFile(RtlText(context.getFileName()).get(), fileIsOptional, node);
+    datafile = findFile(RtlText(context.getFileName()).get(), fileIsOptional);
     if (datafile)
         file = openFile(*datafile, context, queryFactory.queryChannel());
 }

@@ -10,7 +10,7 @@ CQuirnIndexActivityFactory::CQuirnIndexActivityFactory(const ActivityNode &node,
     fileIsOptional = flags & VIRoptional;
     fileIsVariable = areFilesDynamic() || flags & (VIRvarfilename | VIRdynamicfilename);
     if (!fileIsVariable)
-        openDataFile(RtlText(helper.getFileName()).get(), node);
+        openDataFile(RtlText(helper.getFileName()).get());
 }
 
 CQuirnIndexActivity::CQuirnIndexActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet,

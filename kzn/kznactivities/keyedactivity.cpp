@@ -4,9 +4,9 @@
 #include "platform/io/compress.h"
 #include "platform/udp/messagepacker.h"
 
-void CQuirnKeyedActivityFactory::openDataFile(const char *fileName, const ActivityNode &node)
+void CQuirnKeyedActivityFactory::openDataFile(const char *fileName)
 {
-    datafile = findFile(fileName, fileIsOptional, node);
+    datafile = findFile(fileName, fileIsOptional);
     if (datafile)
         index = openIndex(*datafile, fileIsOptional, queryFactory.queryChannel());
 }

@@ -23,7 +23,7 @@ public:
     const IndexFormat format;
 
 protected:
-    void openDataFile(const char *fileName, const ActivityNode &node);
+    void openDataFile(const char *fileName);
 
 private:
     ReadIndex index;

@@ -42,7 +42,7 @@ private:
         fileIsOptional = flags & JFindexoptional;
         fileIsVariable = areFilesDynamic() || flags & varIndexFlags;
         if (!fileIsVariable)
-            openDataFile(RtlText(helper.getIndexFileName()).get(), node);
+            openDataFile(RtlText(helper.getIndexFileName()).get());
     }
 };
 

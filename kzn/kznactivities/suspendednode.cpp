@@ -37,13 +37,13 @@ private:
         auto isOptional = [&](const char *path) { return pretendAllOpt || node.tree.readBool(path); };
         if (const char *name = queryNodeIndexName(node.tree, kind)) {
             const bool isOpt = isOptional("att[@name='_isIndexOpt']/@value");
-            indexfile = findFile(name, isOpt, node);
+            indexfile = findFile(name, isOpt);
             if (indexfile)
                 keyArray.take(indexfile->getKeyArray(isOpt, channel));
         }
         if (const char *name = queryNodeFileName(node.tree, kind)) {
             const bool isOpt = isOptional("att[@name='_isOpt']/@value");
-            datafile = findFile(name, isOpt, node);
+            datafile = findFile(name, isOpt);
             if (datafile)
                 fileArray.take(datafile->getIFileIOArray(isOpt, channel));
         }

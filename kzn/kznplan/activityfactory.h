@@ -7,6 +7,8 @@
 #include "platform/runtime/keptplans.h"
 #include "platform/runtime/translationmode.h"
 
+class IResolvedFile;
+
 /// The common part of the factories of server and agent activities. Each factory is made once for a loaded query, and
 /// serves all of its runs in parallel.
 class CActivityFactory : public CInterface
@@ -22,7 +24,12 @@ protected:
 
     /// Returns the mode of the node, or else that of the query.
     RecordTranslationMode getEnableFieldTranslation() const;
-    FileFormatMode expectedFileMode() const;      // for the files that this kind of activity reads
+    FileFormatMode expectedFileMode() const; // for the files that this kind of activity reads
+    bool areFilesDynamic() const;            // whether only the runs know the files, regardless of the helper
+    /// Finds a file that the factory keeps. Returns null if the file is optional and does not exist.
+    Owned<const IResolvedFile> findFile(const char *name, bool isOpt) const;
+    /// Adds a file that the factory does not keep to the list of used files, if it exists now.
+    void addXrefByName(IPropertyTree &reply, const char *name) const;
     [[nodiscard]] IHVundArg *createHelper() const // new
     {
         const KeptPlans::Use use(plans);
@@ -31,7 +38,8 @@ protected:
 
     IQueryFactory &queryFactory;
     const HelperFactory helperFactory; // null for placeholders
-    KeptPlans plans;                   // of its helpers; they must not outlive the plans
+    const bool isCodeSigned;
+    KeptPlans plans; // of its helpers; they must not outlive the plans
     RecordTranslationMode recordTranslationModeHint = RecordTranslationMode::Unspecified;
     IArrayOf<ActivityArray> childQueries;
     UnsignedArray childQueryIndexes; // ids of the child queries

@@ -1,10 +1,15 @@
 #include "kzn/kznplan/activityfactory.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznplan/nodefiles.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznplan/queryoptions.h"
+#include "kzn/kznstate/package.h"
 
 CActivityFactory::CActivityFactory(const ActivityNode &node, const StatisticsMapping &statsMapping)
     : id(node.id), subgraphId(node.subgraphId), kind(node.kind), queryFactory(node.queryFactory),
-      helperFactory(node.helperFactory), extractFormat(node.extractFormat), mystats(statsMapping)
+      helperFactory(node.helperFactory), isCodeSigned(node.isCodeSigned()), extractFormat(node.extractFormat),
+      mystats(statsMapping)
 {
     if (helperFactory) {
         const KeptPlans::Learning learning(plans);
@@ -20,6 +25,27 @@ RecordTranslationMode CActivityFactory::getEnableFieldTranslation() const
     return recordTranslationModeHint != RecordTranslationMode::Unspecified
                ? recordTranslationModeHint
                : queryFactory.queryOptions().enableFieldTranslation;
+}
+
+bool CActivityFactory::areFilesDynamic() const { return allFilesDynamic || queryFactory.isDynamic(); }
+
+static Owned<const IResolvedFile> lookup(const IQueryFactory &query, const char *name, bool isOpt, bool cacheResult,
+                                         bool isCodeSigned)
+{
+    constexpr bool useCache = true, ignoreForeignPrefix = true;
+    return Owned<const IResolvedFile>(query.queryPackage().lookupFileName(
+        name, isOpt, useCache, cacheResult, query.queryWorkUnit(), ignoreForeignPrefix, isCodeSigned));
+}
+
+Owned<const IResolvedFile> CActivityFactory::findFile(const char *name, bool isOpt) const
+{
+    return lookup(queryFactory, name, isOpt, true, isCodeSigned);
+}
+
+void CActivityFactory::addXrefByName(IPropertyTree &reply, const char *name) const
+{
+    if (const Owned<const IResolvedFile> file = lookup(queryFactory, name, true, false, isCodeSigned))
+        addXrefFileInfo(reply, *file);
 }
 
 FileFormatMode CActivityFactory::expectedFileMode() const

@@ -5,7 +5,6 @@
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/factory.h"
-#include "kzn/kznstate/package.h"
 #include "platform/observe/log.h"
 
 namespace {
@@ -35,8 +34,9 @@ public:
     void getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &) const override
     {
         if (allFilesDynamic) {
-            addXrefByName(reply, fileName);
-            addXrefByName(reply, indexName);
+            for (const StringAttr *name : {&fileName, &indexName})
+                if (!name->isEmpty())
+                    addXrefByName(reply, name->get());
             return;
         }
         if (dataFile)
@@ -53,27 +53,12 @@ private:
             return;
         fileName.set(queryNodeFileName(tree, nodeKind));
         indexName.set(queryNodeIndexName(tree, nodeKind));
-        if (allFilesDynamic || queryFactory.isDynamic())
+        if (areFilesDynamic())
             return;
-        constexpr bool keep = true;
         if (!indexName.isEmpty())
-            indexFile.take(lookup(indexName, pretendAllOpt || tree.readBool("att[@name='_isIndexOpt']/@value"), keep));
+            indexFile = findFile(indexName.get(), pretendAllOpt || tree.readBool("att[@name='_isIndexOpt']/@value"));
         if (!fileName.isEmpty())
-            dataFile.take(lookup(fileName, pretendAllOpt || tree.readBool("att[@name='_isOpt']/@value"), keep));
-    }
-    /// Returns a new reference, or null.
-    const IResolvedFile *lookup(const StringAttr &name, bool isOpt, bool cacheResult) const
-    {
-        return queryFactory.queryPackage().lookupFileName(name.get(), isOpt, true, cacheResult,
-                                                          queryFactory.queryWorkUnit(), true, isActivityCodeSigned());
-    }
-    void addXrefByName(IPropertyTree &reply, const StringAttr &name) const
-    {
-        if (name.isEmpty())
-            return;
-        Owned<const IResolvedFile> file(lookup(name, true, false));
-        if (file)
-            addXrefFileInfo(reply, *file);
+            dataFile = findFile(fileName.get(), pretendAllOpt || tree.readBool("att[@name='_isOpt']/@value"));
     }
 
     StringAttr fileName, indexName;

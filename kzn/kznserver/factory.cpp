@@ -29,7 +29,6 @@ CQuirnServerActivityFactoryBase::CQuirnServerActivityFactoryBase(const ActivityN
 
     optParallel = unsigned(tree.readInt("att[@name='parallel']/@value"));
     optUnordered = !tree.readBool("att[@name='ordered']/@value", true);
-    isCodeSigned = node.isCodeSigned();
     heapFlags = unsigned(tree.readInt("hint[@name='heapflags']/@value", int(options.heapFlags)));
     const char *mode = tree.queryText("hint[@name='sinkmode']/@value");
     sinkMode = mode ? ::getSinkMode(mode) : options.sinkMode;

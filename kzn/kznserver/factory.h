@@ -89,7 +89,6 @@ protected:
     bool optStableInput = true; // the order of the input is always kept; kinds that run in strands clear this
     bool optUnstableInput = false;
     bool optUnordered;
-    bool isCodeSigned;
     SinkMode sinkMode;
     bool forceExecuteDependenciesSequentially;
     bool forceStartInputsSequentially;

@@ -2,13 +2,11 @@
 
 #include "kzn/kznkey/keptconditions.h"
 
-#include "kzn/kzn/settings.h"
 #include "kzn/kzn/signals.h"
 #include "kzn/kznfile/markupparts.h"
 #include "kzn/kznfile/textplace.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/batches.h"
-#include "kzn/kznstate/package.h"
 #include "platform/debugger/debugger.h"
 #include "platform/formats/csv.h"
 #include "platform/runtime/basics.h"
@@ -47,13 +45,11 @@ DiskReadFactory::DiskReadFactory(const ActivityNode &node)
     constexpr unsigned nameFlags = VDXvarfilename | VDXdynamicfilename;
     constexpr unsigned limitFlags = VDRkeyedlimitskips | VDRkeyedlimitcreates | VDRlimitskips | VDRlimitcreates;
     const unsigned flags = askFixedFlags<&IHVundDiskReadBaseArg::getFlags>(nameFlags | limitFlags | VDRoptional);
-    isNamedAtRunTime = allFilesDynamic || queryFactory.isDynamic() || (flags & nameFlags);
+    isNamedAtRunTime = areFilesDynamic() || flags & nameFlags;
     maySkip = flags & limitFlags;
     if (isNamedAtRunTime)
         return;
-    const RtlText fileName(helper.getFileName());
-    datafile.take(queryFactory.queryPackage().lookupFileName(fileName.get(), flags & VDRoptional, true, true,
-                                                             queryFactory.queryWorkUnit(), true, isCodeSigned));
+    datafile = findFile(RtlText(helper.getFileName()).get(), flags & VDRoptional);
     const bool isReadHere =
         datafile &&
         (isLocal || (datafile->getNumParts() == 1 && !queryFactory.queryOptions().disableLocalOptimizations));
@@ -67,13 +63,8 @@ void DiskReadFactory::getXrefInfo(IPropertyTree &reply, const IQuirnContextLogge
         return addXrefFileInfo(reply, *datafile);
     const Owned<IHVundArg> helperInstance(helperFactory());
     auto &helper = helperAs<IHVundDiskReadBaseArg>(*helperInstance, id, kind);
-    if (helper.getFlags() & (VDXvarfilename | VDXdynamicfilename))
-        return;
-    const RtlText fileName(helper.getFileName());
-    const Owned<const IResolvedFile> file(queryFactory.queryPackage().lookupFileName(
-        fileName.get(), true, true, false, queryFactory.queryWorkUnit(), true, isCodeSigned));
-    if (file)
-        addXrefFileInfo(reply, *file);
+    if (!(helper.getFlags() & (VDXvarfilename | VDXdynamicfilename)))
+        addXrefByName(reply, RtlText(helper.getFileName()).get());
 }
 
 // ---- What all kinds have in common -------------------------------------------------------------------------------

@@ -1,5 +1,4 @@
 #include "platform/runtime/activities/fetch.h"
-#include "kzn/kzn/settings.h"
 #include "kzn/kznfile/filepartmap.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznplan/nodefiles.h"
@@ -7,7 +6,6 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/remotelookup.h"
 #include "kzn/kznserver/activities/sentrow.h"
-#include "kzn/kznstate/package.h"
 
 // FETCH and its kinds: each row of the input contains the position of a record in a data file. The agents that have the
 // parts of this file read the records, and make the rows of the output from them.
@@ -22,13 +20,12 @@ public:
     {
         const Owned<IHVundArg> made(node.helperFactory());
         auto &helper = helperAs<IHVundFetchBaseArg>(*made, id, kind);
-        isNamedAtRunTime = allFilesDynamic || queryFactory.isDynamic() ||
-                           (helper.getFetchFlags() & (FFvarfilename | FFdynamicfilename));
+        isNamedAtRunTime = areFilesDynamic() || helper.getFetchFlags() & (FFvarfilename | FFdynamicfilename);
         extractedMeta.set(helper.queryExtractedMeta());
         SentFormat::check(extractedMeta.get());
         if (isNamedAtRunTime)
             return;
-        datafile = findFile(helper, helper.getFetchFlags() & FFdatafileoptional, true);
+        datafile = findFile(RtlText(helper.getFileName()).get(), helper.getFetchFlags() & FFdatafileoptional);
         if (datafile)
             map.take(datafile->getFileMap());
     }
@@ -40,8 +37,7 @@ public:
         if (isNamedAtRunTime)
             return;
         const Owned<IHVundArg> made(&getHelper());
-        if (Owned<const IResolvedFile> file = findFile(static_cast<IHVundFetchBaseArg &>(*made), true, false))
-            addXrefFileInfo(reply, *file);
+        addXrefByName(reply, RtlText(static_cast<IHVundFetchBaseArg &>(*made).getFileName()).get());
     }
 
     const RemoteActivityId remoteId;
@@ -51,13 +47,6 @@ public:
     Linked<IFilePartMap> map; // null if there is no file, or if each run finds it
 
 private:
-    Owned<const IResolvedFile> findFile(IHVundFetchBaseArg &helper, bool isOpt, bool cacheResult) const
-    {
-        return Owned<const IResolvedFile>(
-            queryFactory.queryPackage().lookupFileName(RtlText(helper.getFileName()).get(), isOpt, true, cacheResult,
-                                                       queryFactory.queryWorkUnit(), true, isCodeSigned));
-    }
-
     Owned<const IResolvedFile> datafile;
 };
 

@@ -1,9 +1,7 @@
 #include "kzn/kznserver/activities/indexsource.h"
-#include "kzn/kzn/settings.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznplan/queryoptions.h"
 #include "kzn/kznplan/silenthelper.h"
-#include "kzn/kznstate/package.h"
 #include "platform/debugger/debugger.h"
 #include "platform/runtime/conversions.h"
 
@@ -21,22 +19,14 @@ CQuirnServerBaseIndexActivityFactory::CQuirnServerBaseIndexActivityFactory(const
     auto &indexHelper = helperAs<IHVundIndexReadBaseArg>(*helper, id, kind);
     flags = askFixedFlags<&IHVundIndexReadBaseArg::getFlags>();
     maySkip = flags & skippedLimitFlags;
-    variableFileName = allFilesDynamic || queryFactory.isDynamic() || (flags & dynamicNameFlags);
+    variableFileName = areFilesDynamic() || flags & dynamicNameFlags;
     if (!variableFileName) {
-        indexfile.take(findFile(indexHelper, flags & VIRoptional, true));
+        indexfile = findFile(RtlText(indexHelper.getFileName()).get(), flags & VIRoptional);
         openIndex(index, indexfile.get());
     }
     isSimple = isLocal || (!maySkip && index.isOneKeyHere() && !queryFactory.queryOptions().disableLocalOptimizations);
     if (index.isOneKeyHere())
         index.joinKeys(false); // do it once for all runs
-}
-
-const IResolvedFile *CQuirnServerBaseIndexActivityFactory::findFile(IHVundIndexReadBaseArg &helper, bool isOpt,
-                                                                    bool cacheResult) const
-{
-    RtlText name(helper.getFileName());
-    return queryFactory.queryPackage().lookupFileName(name.get(), isOpt, true, cacheResult,
-                                                      queryFactory.queryWorkUnit(), true, isActivityCodeSigned());
 }
 
 void CQuirnServerBaseIndexActivityFactory::openIndex(ReadIndex &opened, const IResolvedFile *file) const
@@ -55,9 +45,7 @@ void CQuirnServerBaseIndexActivityFactory::getXrefInfo(IPropertyTree &reply, con
         addXrefFileInfo(reply, *indexfile);
     } else if (!(flags & dynamicNameFlags)) {
         Owned<IHVundArg> helper(&getHelper());
-        Owned<const IResolvedFile> file(findFile(helperAs<IHVundIndexReadBaseArg>(*helper, id, kind), true, false));
-        if (file)
-            addXrefFileInfo(reply, *file);
+        addXrefByName(reply, RtlText(helperAs<IHVundIndexReadBaseArg>(*helper, id, kind).getFileName()).get());
     }
 }
 

@@ -42,8 +42,6 @@ protected:
 
 private:
     CQuirnServerBaseIndexActivityFactory(const ActivityNode &node, const Owned<IHVundArg> &helper);
-    /// New reference or null.
-    const IResolvedFile *findFile(IHVundIndexReadBaseArg &helper, bool isOpt, bool cacheResult) const;
 
     Owned<const IResolvedFile> indexfile;
 };

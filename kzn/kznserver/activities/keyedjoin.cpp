@@ -7,7 +7,6 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/joins.h"
 #include "kzn/kznserver/pieces.h"
-#include "kzn/kznstate/package.h"
 #include "platform/debugger/debugger.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/xmlwriter.h"
@@ -28,10 +27,8 @@ CQuirnServerKeyedJoinActivityFactory::CQuirnServerKeyedJoinActivityFactory(const
              helper.getIndexFormatCrc()),
       fetchInputMeta(helper.diskAccessRequired() ? helper.queryFetchInputMeta() : nullptr),
       isHalfKeyed(!helper.diskAccessRequired()),
-      variableIndexFileName(allFilesDynamic || queryFactory.isDynamic() ||
-                            askFixedFlags<&IHVundKeyedJoinArg::getJoinFlags>(varIndexFlags)),
-      variableFetchFileName(allFilesDynamic || queryFactory.isDynamic() ||
-                            (helper.getFetchFlags() & (FFvarfilename | FFdynamicfilename)))
+      variableIndexFileName(areFilesDynamic() || askFixedFlags<&IHVundKeyedJoinArg::getJoinFlags>(varIndexFlags)),
+      variableFetchFileName(areFilesDynamic() || helper.getFetchFlags() & (FFvarfilename | FFdynamicfilename))
 {
     size32_t indexLayoutSize = 0;
     REQUIRE_AS(helper.queryIndexLayout(indexLayoutSize) || !indexLayoutSize, "indexLayoutSize== 0");
@@ -69,12 +66,6 @@ ReadIndex CQuirnServerKeyedJoinActivityFactory::openIndex(const IResolvedFile &f
     if (!queryFactory.queryOptions().disableLocalOptimizations)
         opened.openParts(file);
     return opened;
-}
-
-Owned<const IResolvedFile> CQuirnServerKeyedJoinActivityFactory::findFile(const char *name, bool isOpt) const
-{
-    return Owned<const IResolvedFile>(queryFactory.queryPackage().lookupFileName(
-        name, isOpt, true, true, queryFactory.queryWorkUnit(), true, isCodeSigned));
 }
 
 IQuirnServerActivity *CQuirnServerKeyedJoinActivityFactory::createActivity(IQuirnAgentContext *ctx,

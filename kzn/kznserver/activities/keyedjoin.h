@@ -40,7 +40,6 @@ private:
     {
     }
     CQuirnServerKeyedJoinActivityFactory(const ActivityNode &node, IHVundKeyedJoinArg &helper);
-    Owned<const IResolvedFile> findFile(const char *name, bool isOpt) const;
 
     Owned<const IResolvedFile> indexfile, datafile;
     bool isSimple; // whether all lookups can be done in this process
