@@ -206,14 +206,21 @@ AggregateRowBuilder &RowAggregator::addRow(const void *row)
 
 AggregateRowBuilder &RowAggregator::mergeElement(const void *partial)
 {
-    unsigned hash = keys.queryGroupHash()->hash(partial);
-    ICompare &compare = *keys.queryGroupCompare();
-    Slot &slot = findSlot(hash, [&](size_t group) { return compare.docompare(partial, rowOf(group)) == 0; });
-    if (!slot.group)
-        return addGroup(slot, hash, [&](ARowBuilder &group) {
-            return cloneRow(group, partial, group.queryAllocator()->queryOutputMeta());
-        });
-    AggregateRowBuilder &group = openGroup(slot.group - 1);
+    const ICompare &compare = *keys.queryGroupCompare();
+    const int order = isSorted && open != none ? compare.docompare(partial, builder->queryRow()) : -1;
+    if (order != 0) {
+        const unsigned hash = keys.queryGroupHash()->hash(partial);
+        Slot unused{};
+        Slot &slot = order > 0
+                         ? unused
+                         : findSlot(hash, [&](size_t group) { return compare.docompare(partial, rowOf(group)) == 0; });
+        if (!slot.group)
+            return addGroup(slot, hash, [&](ARowBuilder &group) {
+                return cloneRow(group, partial, group.queryAllocator()->queryOutputMeta());
+            });
+        openGroup(slot.group - 1);
+    }
+    AggregateRowBuilder &group = *builder;
     group.setSize(helper.mergeAggregate(group, partial));
     return group;
 }
