@@ -3,6 +3,7 @@
 // Functions for all programs that work on the cluster store.
 
 #include "kzn/kznmain/options.h"
+#include "platform/core/caught.h"
 #include "platform/core/error.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/traceflags.h"
@@ -16,7 +17,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <exception>
 #include <initializer_list>
 #include <string>
 #include <unistd.h>
@@ -85,12 +85,10 @@ template <class Work> int withOptions(char **argv, Work work)
                 others.push_back(*argument);
         Owned<IPropertyTree> options(loadConfiguration("version: \"1.0\"\nquirn:\n", argv, "quirn", "QUIRN", nullptr));
         result = work(*options, others) ? 0 : 1;
-    } catch (IException *e) {
-        Owned<IException> failure(e);
+    } catch (...) { // also exceptions of the standard library, for example for a folder that may not be read
+        const Owned<IException> failure(takeCaught());
         StringBuffer message;
-        fprintf(stderr, "%s\n", e->errorMessage(message).text());
-    } catch (const std::exception &e) { // for example a folder that may not be read
-        fprintf(stderr, "%s\n", e.what());
+        fprintf(stderr, "%s\n", failure->errorMessage(message).text());
     }
     clientShutdownWorkUnit();
     closedownClientProcess();

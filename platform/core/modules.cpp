@@ -1,5 +1,6 @@
 // The init hooks of the libraries, and shared texts that exist as long as the libraries do.
 
+#include "platform/core/caught.h"
 #include "platform/core/process.h"
 
 #include <algorithm>
@@ -84,10 +85,8 @@ void InitModuleObjects()
         try {
             if (!hooks->init())
                 failure.take(makeErrorf(errorInternal, "Initialisation of module %u failed", hooks->order));
-        } catch (IException *e) {
-            failure.take(e);
-        } catch (const std::exception &e) {
-            failure.take(makeError(errorInternal, e.what()));
+        } catch (...) {
+            failure.take(takeCaught());
         }
         if (failure) {
             modules().cancel(hooks);
@@ -105,12 +104,10 @@ void ExitModuleObjects()
             continue;
         try {
             exit();
-        } catch (IException *e) {
-            Owned<IException> failure(e);
+        } catch (...) {
+            const Owned<IException> failure(takeCaught());
             StringBuffer text;
-            baseMessage(baseError, "A module's exit failed: %s", describeError(e, text).text());
-        } catch (const std::exception &e) {
-            baseMessage(baseError, "A module's exit failed: %s", e.what());
+            baseMessage(baseError, "A module's exit failed: %s", describeError(failure.get(), text).text());
         }
     }
 }

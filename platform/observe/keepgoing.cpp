@@ -3,26 +3,11 @@
 #include "platform/core/error.h"
 #include "platform/observe/log.h"
 
-#include <exception>
-
-static void logCurrent(const char *what)
-{
-    try {
-        throw;
-    } catch (IException *e) {
-        Owned<IException> caught(e);
-        logException(e, "%s", what);
-    } catch (const std::exception &e) {
-        logOperatorError("%s: %s", what, e.what());
-    } catch (...) {
-        logOperatorError("%s: unknown exception", what);
-    }
-}
-
 void logCaught(const char *what) noexcept
 {
+    const Owned<IException> caught(takeCaught());
     try {
-        logCurrent(what);
+        logException(caught.get(), "%s", what);
     } catch (...) {
         dropCaught();
     }

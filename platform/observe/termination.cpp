@@ -1,4 +1,5 @@
 #include "platform/observe/termination.h"
+#include "platform/core/caught.h"
 #include "platform/core/error.h"
 #include "platform/observe/log.h"
 
@@ -6,10 +7,8 @@ TerminationCallbackInfo::~TerminationCallbackInfo()
 {
     try {
         callback(id.get());
-    } catch (IException *e) {
-        Owned<IException> caught(e);
-        logException(e, "Termination of %s failed", id.isEmpty() ? "unnamed" : id.get());
     } catch (...) {
-        logInternalError("Termination of %s failed", id.isEmpty() ? "unnamed" : id.get());
+        const Owned<IException> caught(takeCaught());
+        logException(caught.get(), "Termination of %s failed", id.isEmpty() ? "unnamed" : id.get());
     }
 }

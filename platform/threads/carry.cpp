@@ -138,25 +138,12 @@ void callThreadTerminationHooks(bool isPooled)
 
 // ---- Failures --------------------------------------------------------------------------------------------------
 
-static void describeFailure(const char *threadName)
-{
-    try {
-        throw;
-    } catch (IException *e) {
-        Owned<IException> caught(e);
-        StringBuffer text;
-        baseMessage(baseError, "Exception in thread %s: %s", threadName, describeError(e, text).text());
-    } catch (const std::exception &e) {
-        baseMessage(baseError, "Exception in thread %s: %s", threadName, e.what());
-    } catch (...) {
-        baseMessage(baseError, "Unknown exception in thread %s", threadName);
-    }
-}
-
 void reportFailure(const char *threadName) noexcept
 {
+    const Owned<IException> caught(takeCaught());
     try {
-        describeFailure(threadName);
+        StringBuffer text;
+        baseMessage(baseError, "Exception in thread %s: %s", threadName, describeError(caught.get(), text).text());
     } catch (...) { // there is no memory for the log line
         dropCaught();
     }

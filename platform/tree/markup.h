@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/core/caught.h"
 #include "platform/core/types.h"
 #include "platform/tree/builder.h"
 #include "platform/tree/reader.h"
@@ -161,9 +162,8 @@ public:
     {
         try {
             throwFailure(); // nobody has requested the failure
-        } catch (IException *e) {
-            e->Release();
         } catch (...) {
+            dropCaught();
         }
     }
 

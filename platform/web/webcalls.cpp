@@ -298,12 +298,8 @@ void WebCalls::makeCalls(HttpClient &client)
                 callForRow(client, row);
             }
         }
-    } catch (IException *e) {
-        fail(e);
-    } catch (const std::bad_alloc &) {
+    } catch (...) {
         fail(takeCaught());
-    } catch (const std::exception &e) {
-        fail(makeErrorf(errorInternal, "Web call: %s", e.what()));
     }
     LockScope block(lock);
     --running;

@@ -1,5 +1,6 @@
 // quirnembed --name NAME --query FILE.xml --out DIR [--sources FILE] [--data FILE...] [--manifest TYPE FILE ...]
 // Makes the resources of a query library; run by quirn_add_query_library.
+#include "platform/core/caught.h"
 #include "platform/core/error.h"
 #include "platform/core/text.h"
 #include "platform/loader/embed.h"
@@ -48,12 +49,10 @@ int main(int argc, char **argv)
     try {
         embedQuery(request);
         return 0;
-    } catch (IException *e) {
-        Owned<IException> failure(e);
+    } catch (...) {
+        const Owned<IException> failure(takeCaught());
         StringBuffer message;
-        fprintf(stderr, "%s\n", e->errorMessage(message).text());
-    } catch (const std::exception &e) {
-        fprintf(stderr, "%s\n", e.what());
+        fprintf(stderr, "%s\n", failure->errorMessage(message).text());
     }
     return 1;
 }
