@@ -164,7 +164,8 @@ bool Message::complete()
 std::vector<Message::Part> storeInPieces(const byte *content, uint32_t length, uint32_t number)
 {
     std::vector<Message::Part> pieces;
-    for (uint32_t offset = 0; offset < length;) {
+    uint32_t offset = 0;
+    do { // a part may be empty
         const uint32_t piece = std::min(length - offset, quirnmem::DataBlock::dataSize());
         Owned<quirnmem::DataBlock> block(bufferManager->tryAllocate());
         if (!block)
@@ -173,7 +174,7 @@ std::vector<Message::Part> storeInPieces(const byte *content, uint32_t length, u
         memcpy(data, content + offset, piece);
         pieces.push_back({std::move(block), data, number, piece, offset});
         offset += piece;
-    }
+    } while (offset < length);
     return pieces;
 }
 
@@ -189,7 +190,7 @@ MessageCollator::~MessageCollator()
         sockets->giveBack(std::move(replySocket));
 }
 
-void MessageCollator::add(const DatagramHead &head, std::span<Message::Part> pieces)
+void MessageCollator::add(const DatagramHead &head, std::vector<Message::Part> &&pieces)
 {
     for (const Message::Part &piece : pieces)
         bytesReceived.fetch_add(piece.length, std::memory_order_relaxed);
@@ -209,9 +210,11 @@ void MessageCollator::add(const DatagramHead &head, std::span<Message::Part> pie
         message.expected = head.parts;
         message.headerLength = head.headerLength;
         message.metaLength = head.metaLength;
+        message.parts = std::move(pieces);
+    } else {
+        message.parts.insert(message.parts.end(), std::make_move_iterator(pieces.begin()),
+                             std::make_move_iterator(pieces.end()));
     }
-    for (Message::Part &piece : pieces)
-        message.parts.push_back(std::move(piece));
     if (++message.arrived < message.expected)
         return;
     if (message.complete()) {

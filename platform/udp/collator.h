@@ -6,7 +6,6 @@
 #include <list>
 #include <map>
 #include <memory>
-#include <span>
 #include <vector>
 
 class ReplySocket;
@@ -31,7 +30,8 @@ struct Message
     bool complete();
 };
 
-/// Stores a part that is longer than a block of this node. Returns nothing if there is no memory for it.
+/// Stores a part in one block, or in several if it is longer than a block of this node. Returns nothing if there is no
+/// memory for it.
 std::vector<Message::Part> storeInPieces(const byte *content, uint32_t length, uint32_t number);
 
 class MessageCollator final : public CInterfaceOf<IMessageCollator>
@@ -43,7 +43,7 @@ public:
 
     // The receiving thread calls these with a lock, which is also needed to detach the collator.
     /// Takes ownership of the pieces of one part.
-    void add(const DatagramHead &head, std::span<Message::Part> pieces);
+    void add(const DatagramHead &head, std::vector<Message::Part> &&pieces);
     void wakeReader(); // to be called after one or more calls of `add`
     void noteRepeated() { duplicates.fetch_add(1, std::memory_order_relaxed); }
 

@@ -157,24 +157,10 @@ private:
 
     bool deliver(const Datagram &datagram, CollatorFinder &finder)
     {
-        const uint32_t number = datagram.head.part;
-        if (datagram.length > quirnmem::DataBlock::dataSize()) {
-            std::vector<Message::Part> pieces = storeInPieces(datagram.content, datagram.length, number);
-            if (!pieces.empty())
-                give(datagram.head, pieces, finder);
-            return !pieces.empty();
-        }
-        Owned<quirnmem::DataBlock> block(bufferManager->tryAllocate());
-        if (!block)
+        const DatagramHead &head = datagram.head;
+        std::vector<Message::Part> pieces = storeInPieces(datagram.content, datagram.length, head.part);
+        if (pieces.empty())
             return false;
-        byte *data = block->data();
-        memcpy(data, datagram.content, datagram.length);
-        Message::Part part{std::move(block), data, number, datagram.length};
-        give(datagram.head, {&part, 1}, finder);
-        return true;
-    }
-    static void give(const DatagramHead &head, std::span<Message::Part> pieces, CollatorFinder &finder)
-    {
         MessageCollator *collator = finder.find(head.ruid);
         if (!collator) {
             unwantedDiscarded.fetch_add(1, std::memory_order_relaxed);
@@ -184,7 +170,8 @@ private:
                 collator = finder.find(discardRuid);
         }
         if (collator)
-            collator->add(head, pieces);
+            collator->add(head, std::move(pieces));
+        return true;
     }
 
     void refuse(ServerIdentifier from)

@@ -70,10 +70,7 @@ public:
 private:
     void deliver(const Datagram &datagram)
     {
-        Owned<quirnmem::DataBlock> block = copyContent(datagram);
-        const byte *content = block->data();
-        Message::Part part{std::move(block), content, datagram.head.part, datagram.length};
-        collator->add(datagram.head, {&part, 1});
+        collator->add(datagram.head, storeInPieces(datagram.content, datagram.length, datagram.head.part));
     }
     void deliverWhole(Datagram datagram)
     {

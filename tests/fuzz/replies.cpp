@@ -69,10 +69,7 @@ void receiveParts(MessageCollator &collator, const Reply &reply, uint32_t partLe
     for (uint32_t i = 0; i < head.parts; i++) {
         head.part = (i + order) % head.parts;
         const uint32_t from = head.part * partLength, length = std::min(partLength, reply.length - from);
-        Owned<quirnmem::DataBlock> block = copyOf(reply.bytes + from, length);
-        const byte *content = block->data();
-        Message::Part part{std::move(block), content, head.part, length};
-        collator.add(head, {&part, 1});
+        collator.add(head, storeInPieces(reply.bytes + from, length, head.part));
     }
 }
 
