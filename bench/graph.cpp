@@ -13,7 +13,8 @@
 #include <vector>
 
 // What a small query costs beside its rows: the graph of ten activities is created, started, run for one row, reset and
-// released. Counted in pairs of malloc and free, which cost the same share on every machine.
+// released. Then what each round of a loop adds, and each child query. Counted in pairs of malloc and free, which cost
+// the same share on every machine.
 
 static Owned<IOutputMetaData> format(createRecordMeta("unsigned4 id; string name"));
 
@@ -48,9 +49,8 @@ struct First : CVundArgOf<IHVundFirstNArg>
     uint64_t getLimit() override { return 10; }
 };
 
-static double secondsForGraph(TestGraph &graph)
+static double secondsForGraph(TestGraph &graph, unsigned graphs = 20000)
 {
-    constexpr unsigned graphs = 20000;
     double start = cpuSeconds();
     graph.repeat(graphs);
     return (cpuSeconds() - start) / graphs;
@@ -80,6 +80,62 @@ static std::unique_ptr<TestGraph> tenActivities()
     return made;
 }
 
+// ---- Rounds of a loop, and child queries ----------------------------------------------------------------------------
+
+constexpr unsigned rounds = 10000;
+
+struct Stored : CVundArgOf<IHVundLocalResultReadArg>
+{
+    Stored() : CVundArgOf(format.get()) {}
+    unsigned querySequence() override { return 1; }
+};
+
+struct Store : CVundArgOf<IHVundLocalResultWriteArg>
+{
+    Store() : CVundArgOf(format.get()) {}
+    unsigned querySequence() override { return 0; }
+};
+
+struct Repeat : CVundArgOf<IHVundLoopArg>
+{
+    Repeat() : CVundArgOf(format.get()) {}
+    unsigned getFlags() override { return 0; }
+    int getIterationCount() override { return rounds; }
+};
+
+/// Runs the child query as often as the loop runs its body.
+struct AskChild : Copy
+{
+    void onCreate(ICodeContext *context, IHVundArg *colocalParent, MemoryBuffer *extra) override
+    {
+        Copy::onCreate(context, colocalParent, extra);
+        child.take(context->resolveChildQuery(20, this));
+    }
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        for (unsigned i = 0; i < rounds; ++i)
+            Owned<IOxtGraphResults>(child->evaluate(0, nullptr));
+        return Copy::transform(out, row);
+    }
+    Owned<IVundChildGraph> child;
+};
+
+/// The same three activities, in which one row is filtered and stored, as the body of a loop or as a child query.
+static std::unique_ptr<TestGraph> repeated(const char *kind, const char *source, const HelperMaker &owner)
+{
+    auto made = std::make_unique<TestGraph>(
+        (std::string("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='") + kind +
+         "' in='1' _loopid='20'/><ChildQuery id='20' of='2'><Activity id='21' _graphId='20' kind='" + source +
+         "'/><Activity id='22' kind='filter' in='21'/><Activity id='23' kind='localresultwrite' in='22' "
+         "_graphId='20'/></ChildQuery><Activity id='3' kind='workunitwrite' in='2'/>")
+            .c_str());
+    const bool isLoop = source == std::string("localresultread");
+    made->helper(1, [] { return new OneRow; }).helper(2, owner).helper(22, [] { return new All; });
+    made->helper(21, [=]() -> IHVundArg * { return isLoop ? static_cast<IHVundArg *>(new Stored) : new OneRow; });
+    made->helper(23, [] { return new Store; });
+    return made;
+}
+
 // The CPU time of a graph while `numThreads` make graphs of their own. They share what helpers of one query share.
 static double secondsForGraphs(unsigned numThreads)
 {
@@ -95,17 +151,24 @@ static double secondsForGraphs(unsigned numThreads)
 int main()
 {
     std::unique_ptr<TestGraph> graph = tenActivities();
-    if (graph->run() != "0,n")
-        return 2;
+    std::unique_ptr<TestGraph> loop = repeated("loopcount", "localresultread", [] { return new Repeat; });
+    std::unique_ptr<TestGraph> parent = repeated("project", "inlinetable", [] { return new AskChild; });
+    for (TestGraph *each : {graph.get(), loop.get(), parent.get()})
+        if (each->run() != "0,n")
+            return 2;
 
     // Of several rounds, the ones that others on the machine disturbed least.
-    double best = 1e9, alone = 1e9, beside = 1e9;
+    double best = 1e9, ofLoop = 1e9, ofChild = 1e9, alone = 1e9, beside = 1e9;
     for (int round = 0; round < 5; round++) {
         best = std::min(best, secondsForGraph(*graph) / secondsForMalloc());
+        ofLoop = std::min(ofLoop, secondsForGraph(*loop, 10) / rounds / secondsForMalloc());
+        ofChild = std::min(ofChild, secondsForGraph(*parent, 10) / rounds / secondsForMalloc());
         alone = std::min(alone, secondsForGraphs(1));
         beside = std::min(beside, secondsForGraphs(4));
     }
     report("graph_of_ten_activities", best, atMost, 1700);
+    report("round_of_loop", ofLoop, atMost, 250);
+    report("child_query", ofChild, atMost, 200);
     report("graph_beside_three_threads", beside / alone, atMost, 1.3);
     return exitStatus();
 }

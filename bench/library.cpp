@@ -1,7 +1,8 @@
 // What a library asks of its catalogue: books by several words, in pages and with their numbers by subject and year,
-// what readers of a book borrowed, too, authors by the beginnings of their names, and fees; and three queries about the
-// buses that go there. Beside PostgreSQL with prepared statements and beside SQLite behind a small HTTP server with a
-// connection for each client. All are asked by TCP, have all in memory, and share the machine with their clients.
+// what readers of a book borrowed, too, authors by the beginnings of their names, the subjects above another one, and
+// fees; and three queries about the buses that go there. Beside PostgreSQL with prepared statements and beside SQLite
+// behind a small HTTP server with a connection for each client. All are asked by TCP, have all in memory, and share the
+// machine with their clients.
 //
 // What counts is the processor time that a server needs for a request of one client: with 16 of them PostgreSQL needs
 // some times as much in virtual machines where a change of processes takes long, which says nothing of others.
@@ -21,7 +22,8 @@
 namespace {
 
 unsigned numBooks = 200000;
-constexpr unsigned loansOfBook = 4, numClients = 16, rounds = 3, requestsOfKind = 500, numPieces = 10;
+constexpr unsigned loansOfBook = 4, numHeadings = 80000, numClients = 16, rounds = 3, requestsOfKind = 500,
+                   numPieces = 10;
 constexpr std::chrono::milliseconds roundTime(700);
 
 // ---- The catalogue -------------------------------------------------------------------------------------------------
@@ -87,8 +89,27 @@ Requests writeCatalogue(const Directory &directory)
             requests["also"].push_back({{{"book", std::to_string(book)}}});
     }
     directory.write("loans.csv", text);
+
+    // One in eight stands below two others. The top is seven steps away on average.
+    text = "id,above,name\n";
+    const std::vector<std::string> names = makeNames(numHeadings);
+    for (unsigned id = 2; id <= numHeadings; ++id) {
+        std::set<uint64_t> above;
+        for (uint64_t left = below(8) ? 1 : 2; left--;)
+            above.insert(1 + below((id + 1) / 2));
+        for (const uint64_t each : above)
+            text += std::to_string(id) + "," + std::to_string(each) + "," + names[each - 1] + "\n";
+        if (id % (numHeadings / requestsOfKind) == 0)
+            requests["broader"].push_back({{{"id", std::to_string(id)}}});
+    }
+    directory.write("broader.csv", text);
     return requests;
 }
+
+// Both databases understand this.
+constexpr char walk[] =
+    "WITH RECURSIVE up(id, steps, name) AS (SELECT CAST($1 AS int), 0, '' UNION SELECT b.above, steps + 1, b.name FROM "
+    "up JOIN broader b ON b.id = up.id) SELECT id, min(steps), name FROM up GROUP BY id, name ORDER BY 2, 1";
 
 // ---- PostgreSQL ----------------------------------------------------------------------------------------------------
 
@@ -103,6 +124,7 @@ const std::map<std::string, const char *> statements = {
     {"also", "SELECT t.book, t.n, b.title, b.author FROM (SELECT l.book, count(DISTINCT l.reader) n FROM (SELECT "
              "DISTINCT reader FROM loans WHERE book = $1::int) r JOIN loans l USING (reader) WHERE l.book <> $1::int "
              "GROUP BY l.book ORDER BY 2 DESC, 1 LIMIT 10) t JOIN books b ON b.id = t.book ORDER BY t.n DESC, t.book"},
+    {"broader", walk},
     {"page", "SELECT b.id, b.title, b.author, b.year FROM (SELECT id, title FROM books WHERE subject = $1 ORDER BY "
              "title, id LIMIT 20 OFFSET $2::int) t JOIN books b USING (id) ORDER BY t.title, t.id"},
     {"authors", "SELECT author, books FROM authors WHERE author >= $1 AND author < $1 || U&'\\+10FFFF' ORDER BY author "
@@ -123,14 +145,16 @@ public:
         run("SET maintenance_work_mem = '512MB'");
         run("CREATE TABLE books(id int PRIMARY KEY, title text, author text, subject text, year int, words text)");
         run("CREATE TABLE loans(reader int, book int, day date, fee numeric(7,2))");
+        run("CREATE TABLE broader(id int, above int, name text)");
         run(timetable::tables);
-        for (const std::string table : {"books", "loans", "stops", "trips", "calls"})
+        for (const std::string table : {"books", "loans", "broader", "stops", "trips", "calls"})
             run(("COPY " + table + " FROM '" + folder + "/" + table + ".csv' (FORMAT csv, HEADER)").c_str());
         run(timetable::indexes);
         run("CREATE INDEX ON books USING gin (string_to_array(words, ' ')) WITH (fastupdate = off)");
         run("CREATE INDEX ON books(subject, title, id)");
         run("CREATE TABLE authors AS SELECT author, count(*)::int AS books FROM books GROUP BY author");
         run("CREATE UNIQUE INDEX ON authors(author) INCLUDE (books)");
+        run("CREATE INDEX ON broader(id) INCLUDE (above, name)");
         run("CREATE INDEX ON loans(book, reader)");
         run("CREATE INDEX ON loans(reader, book)");
         run("CREATE INDEX ON loans(day) INCLUDE (reader, fee)");
@@ -172,6 +196,7 @@ const std::map<std::string, const char *> statementsOfSqlite = {
              "DISTINCT reader FROM loans WHERE book = ?1 + 0) r CROSS JOIN loans l ON l.reader = r.reader WHERE l.book "
              "<> ?1 + 0 GROUP BY l.book ORDER BY 2 DESC, 1 LIMIT 10) t JOIN books b ON b.id = t.book ORDER BY t.n "
              "DESC, t.book"},
+    {"broader", walk},
     {"page", "SELECT b.id, b.title, b.author, b.year FROM (SELECT id, title FROM books WHERE subject = ?1 ORDER BY "
              "title, id LIMIT 20 OFFSET ?2 + 0) t JOIN books b ON b.id = t.id ORDER BY t.title, t.id"},
     {"authors", "SELECT author, books FROM authors WHERE author >= ?1 AND author < ?1 || char(1114111) ORDER BY author "
@@ -225,10 +250,12 @@ public:
             "PRAGMA temp_store = memory; BEGIN;"
             "CREATE TABLE books(id integer PRIMARY KEY, title text, author text, subject text, year int, words text);"
             "CREATE TABLE loans(reader int, book int, day text, cents int);"
+            "CREATE TABLE broader(id int, above int, name text);"
             "CREATE VIRTUAL TABLE found USING fts5(words, content='', detail=none, "
             "tokenize='unicode61 remove_diacritics 0');");
         copy(directory.place / "books.csv", "INSERT INTO books VALUES(?,?,?,?,?,?)");
         copy(directory.place / "loans.csv", "INSERT INTO loans VALUES(?,?,?,round(?*100))");
+        copy(directory.place / "broader.csv", "INSERT INTO broader VALUES(?,?,?)");
         run(timetable::tables);
         copy(directory.place / "stops.csv", "INSERT INTO stops VALUES(?,?,?,?)");
         copy(directory.place / "trips.csv", "INSERT INTO trips VALUES(?,?,?)");
@@ -238,6 +265,7 @@ public:
             "CREATE INDEX by_subject ON books(subject, title, id);"
             "CREATE TABLE authors(author text PRIMARY KEY, books int) WITHOUT ROWID;"
             "INSERT INTO authors SELECT author, count(*) FROM books GROUP BY author;"
+            "CREATE INDEX broader_id ON broader(id, above, name);"
             "CREATE INDEX loans_book ON loans(book, reader); CREATE INDEX loans_reader ON loans(reader, book);"
             "CREATE INDEX loans_day ON loans(day, reader, cents); ANALYZE; COMMIT");
     }
@@ -422,9 +450,9 @@ void printFigures(std::vector<Contender> &contenders)
     {
         const char *kind;
         double byPostgres, bySqlite;
-    } bounds[] = {{"search", 1.5, 1.2},     {"facets", 1.5, 1.5}, {"also", 2, 1.5},
-                  {"page", 1.5, 0.9},       {"fees", 2.5, 1.7},   {"authors", 0.8, 0.8},
-                  {"departures", 0.9, 0.8}, {"nearby", 1, 0.8},   {"direct", 1.5, 0.6}};
+    } bounds[] = {{"search", 1.5, 1.2}, {"facets", 1.5, 1.5}, {"also", 2, 1.5},      {"broader", 0.7, 0.65},
+                  {"page", 1.5, 0.9},   {"fees", 2.5, 1.7},   {"authors", 0.8, 0.8}, {"departures", 0.9, 0.8},
+                  {"nearby", 1, 0.8},   {"direct", 1.5, 0.6}};
     printf("# %-11s microseconds of a processor for a request   requests a second of %u clients\n# %11s", "",
            numClients, "");
     for (int i = 0; i < 2; ++i)

@@ -8,7 +8,8 @@ static const RowFormat book("unsigned4 id; string title; string author; string s
     byWord("string16 word; bigint2 newest; bigunsigned4 id; payload: unsigned2 year; string16 subject"),
     byAuthor("string40 author; payload: unsigned4 books"), loansByBook("bigunsigned4 book; bigunsigned4 reader"),
     loansByReader("bigunsigned4 reader; bigunsigned4 book"),
-    loansByDay("string10 day; payload: unsigned4 reader; decimal7_2 fee");
+    loansByDay("string10 day; payload: unsigned4 reader; decimal7_2 fee"),
+    broader("bigunsigned4 id; bigunsigned4 above; payload: string name");
 
 inline std::vector<std::string> wordsOf(const std::string &text)
 {

@@ -4,10 +4,11 @@
 #include <filesystem>
 
 static const std::filesystem::path folder = std::filesystem::current_path();
-static const std::string books = folder / "books.csv", loans = folder / "loans.csv", stops = folder / "stops.csv",
-                         trips = folder / "trips.csv", calls = folder / "calls.csv";
+static const std::string books = folder / "books.csv", loans = folder / "loans.csv", headings = folder / "broader.csv",
+                         stops = folder / "stops.csv", trips = folder / "trips.csv", calls = folder / "calls.csv";
 static const RowFormat wordRow("string word; int2 newest; unsigned4 id; unsigned2 year; string subject"),
-    authorRow("string author; unsigned4 books"), loan("unsigned4 reader; unsigned4 book; string10 day; decimal7_2 fee");
+    authorRow("string author; unsigned4 books"), loan("unsigned4 reader; unsigned4 book; string10 day; decimal7_2 fee"),
+    heading("unsigned4 id; unsigned4 above; string name");
 
 struct Words : CVundArgOf<IHVundNormalizeArg>
 {
@@ -51,6 +52,9 @@ QUIRN_HELPER(24, Sort(loan, "reader, book"))
 QUIRN_HELPER(25, IndexWrite("library::loans_by_reader", loansByReader, loan))
 QUIRN_HELPER(26, Sort(loan, "day"))
 QUIRN_HELPER(27, IndexWrite("library::loans_by_day", loansByDay, loan))
+
+QUIRN_HELPER(28, CsvRead(headings.c_str(), ",", 1, heading))
+QUIRN_HELPER(29, IndexWrite("library::broader", broader, heading))
 
 QUIRN_HELPER(30, CsvRead(stops.c_str(), ",", 1, stop))
 QUIRN_HELPER(31, Split(stop, 2))
