@@ -13,6 +13,13 @@
 #include "platform/udp/topology.h"
 #include "platform/workunit/workunit.h"
 
+/// Tells a user how queries of this package may name files by their path. The option is for queries without a package.
+static std::string settingForPaths(const CPackageNode &package)
+{
+    const char *id = package.queryId();
+    return id ? "resolveLocally=\"1\" in the package \"" + std::string(id) + "\"" : "--resolveLocally=true";
+}
+
 // ---- Files to read --------------------------------------------------------------------------------------------------
 
 const IResolvedFile *CQuirnPackageNode::lookupFileName(const char *fileName, bool opt, bool useCache, bool cacheResult,
@@ -34,19 +41,19 @@ const IResolvedFile *CQuirnPackageNode::lookupFileName(const char *fileName, boo
         return file.detach();
 
     const char *shown = name.isEmpty() && fileName ? fileName : name.text();
-    const char *suffix = isCompulsory() ? " (Package is compulsory)"
-                         : !resolveLocally() && shown && strchr(shown, '/')
-                             ? " (to read a file by its path, set --resolveLocally=true)"
-                         : oneShotQuirn && fileNameServicePilk.isEmpty()
-                             ? " (to use published files, name the configuration with --config=FILE)"
-                             : "";
+    const std::string suffix = isCompulsory() ? " (Package is compulsory)"
+                               : !resolveLocally() && shown && strchr(shown, '/')
+                                   ? " (to read a file by its path, set " + settingForPaths(*this) + ")"
+                               : oneShotQuirn && fileNameServicePilk.isEmpty()
+                                   ? " (to use published files, name the configuration with --config=FILE)"
+                                   : "";
     if (!opt && !pretendAllOpt) {
         StringBuffer message("Could not resolve filename ");
-        message.append(shown).append(suffix);
+        message.append(shown).append(suffix.c_str());
         throw static_cast<IUnknownFile *>(new ErrorOf<IUnknownFile>(MSGAUD_operator, errorFile, message.text()));
     }
     if (doTrace(traceQuirnFiles))
-        DBGLOG("Could not resolve OPT filename %s%s", shown, suffix);
+        DBGLOG("Could not resolve OPT filename %s%s", shown, suffix.c_str());
     return nullptr;
 }
 
@@ -179,8 +186,8 @@ IQuirnWriteHandler *CQuirnPackageNode::createWriteHandler(const char *fileName, 
         throwErrorf(
             MSGAUD_user, errorFile,
             "Cannot write %s: published files have names like folder::file. To write to a path on this machine, "
-            "set --resolveLocally=true",
-            name.text());
+            "set %s",
+            name.text(), settingForPaths(*this).c_str());
     if (replaces && extend)
         throwUnimplemented("Appending to a file");
     if (replaces && !overwrite)

@@ -152,7 +152,7 @@ TEST_F(Files, WritingNeedsLeaveToOverwrite)
     EXPECT_THAT(write("s::one", true), HasSubstr("Unimplemented"));
     EXPECT_EQ(contents("base", "s::one"), "s::one") << "not removed before there is something in its place";
     EXPECT_THAT(write("a/b", true), HasSubstr("Cannot write a/b: queries can read from paths"));
-    EXPECT_THAT(write("people.csv", true), HasSubstr("set --resolveLocally=true"));
+    EXPECT_THAT(write("people.csv", true), HasSubstr("set resolveLocally=\"1\" in the package \"base\""));
 }
 
 TEST_F(Files, ReplacedByOtherProcessesAreFoundAtTheNextFullReload)
