@@ -320,13 +320,13 @@ TEST_F(Cluster, GivesTheAnswersOfOneNode)
 {
     start(1, 1);
     for (unsigned key = 0; key < numKeys; key += 7)
-        EXPECT_EQ(ask(nodes[0], key), expectedAnswer(key));
+        ASSERT_EQ(ask(nodes[0], key), expectedAnswer(key));
     end(nodes[0], SIGTERM);
     nodes.clear();
     start(8, 2);
     for (const Node &node : nodes)
         for (unsigned key = 0; key < numKeys; key += 7)
-            EXPECT_EQ(ask(node, key), expectedAnswer(key)) << node.host;
+            ASSERT_EQ(ask(node, key), expectedAnswer(key)) << node.host;
 }
 
 /// What child queries find, values and rows of the request, datasets of a parent row, and long texts.
