@@ -12,10 +12,7 @@
 /// Returns whether the configuration has agents that answer other nodes.
 inline bool sharesAgents(const IPropertyTree &options)
 {
-    unsigned nodes = 0;
-    for ([[maybe_unused]] const IPropertyTree &node : eachMatch(options, "QuirnServerProcess"))
-        ++nodes;
-    return nodes > 1 && !options.readBool("@localAgent");
+    return options.countMatches("QuirnServerProcess") > 1 && !options.readBool("@localAgent");
 }
 
 /// Looks up on this machine what the map does not say about a part.

@@ -298,14 +298,6 @@ int becomeNode(Arguments &arguments, const Mistakes &mistakes)
     return 1;
 }
 
-unsigned countNodes(const IPropertyTree &options)
-{
-    unsigned nodes = 0;
-    for ([[maybe_unused]] const IPropertyTree &node : eachMatch(options, "QuirnServerProcess"))
-        ++nodes;
-    return nodes;
-}
-
 } // namespace
 
 /// Runs a data program in a child process, which keeps the new files apart until the other programs have run.
@@ -336,7 +328,8 @@ int main(int argc, const char **argv)
             Service service(options, arguments);
             if (arguments.greeted)
                 service.greet();
-            else if (countNodes(options) < 2) // for a cluster, queries are published once, from any of its machines
+            else if (options.countMatches("QuirnServerProcess") <
+                     2) // for a cluster, queries are published once, from any of its machines
                 isServed = service.renew(mistakes);
             if (isServed)
                 print(mistakes);

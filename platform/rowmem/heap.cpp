@@ -460,7 +460,7 @@ RowHead *HeapSet::allocateLarge(uint64_t placeSize, uint32_t owner)
 void *allocateForOwnerOf(const void *row, size_t bytes)
 {
     REQUIRE(bytes >= maxPlaceSize);
-    if ((reinterpret_cast<uintptr_t>(row) - region.start) >> pageShift >= region.numPages)
+    if (!isRowMemory(row))
         return nullptr;
     Page &page = pageOf(row);
     if (page.use.load(std::memory_order_relaxed) == PageUse::blocks || page.heap->run.isClosed())

@@ -313,6 +313,10 @@ std::vector<ActivityRows> rowsByActivity(RunHeap &run);
 
 /// Frees a place. Any thread may call it.
 void freePlace(RowHead *head, Page &page);
+inline bool isRowMemory(const void *place)
+{
+    return (reinterpret_cast<uintptr_t>(place) - region.start) >> pageShift < region.numPages;
+}
 inline Page &pageOf(const void *place)
 {
     return region.pages[(reinterpret_cast<uintptr_t>(place) - region.start) >> pageShift];

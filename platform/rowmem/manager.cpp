@@ -492,12 +492,11 @@ static bool isAlive(RunHeap &run, uintptr_t row)
 
 bool hasRowAddress(IRowManager &manager, const void *bytes, size_t size)
 {
-    const uintptr_t start = heap::region.start, length = heap::region.numPages << heap::pageShift;
     const char *from = static_cast<const char *>(bytes);
     for (size_t i = 0; i + sizeof(uintptr_t) <= size; ++i) {
         uintptr_t value;
         memcpy(&value, from + i, sizeof(value));
-        if (value - start < length && isAlive(runOf(manager), value))
+        if (isRowMemory(reinterpret_cast<const void *>(value)) && isAlive(runOf(manager), value))
             return true;
     }
     return false;

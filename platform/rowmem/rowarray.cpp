@@ -7,11 +7,6 @@
 
 namespace quirnmem {
 
-static bool isRowMemory(const void *storage)
-{
-    return (reinterpret_cast<uintptr_t>(storage) - region.start) >> pageShift < region.numPages;
-}
-
 static void freeStorage(const void **storage)
 {
     if (isRowMemory(storage))

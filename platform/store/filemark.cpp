@@ -103,7 +103,7 @@ void settlePublished(std::vector<Abandoned> &all)
     });
 }
 
-void removeFilesOf(const std::vector<Abandoned> &all, const char *directory, const char *why)
+void removeFilesOf(const std::vector<Abandoned> &all, const char *directory)
 {
     StringArray names;
     // Lists the files again, as some may have been written before the lock was taken.
@@ -111,7 +111,7 @@ void removeFilesOf(const std::vector<Abandoned> &all, const char *directory, con
     for (const Abandoned &one : all) {
         for (unsigned i = 0; i < names.length(); ++i)
             if (std::string_view(names.item(i)).ends_with(one.suffix) && unlink(names.item(i)) == 0)
-                DBGLOG("Removed %s, %s", names.item(i), why);
+                DBGLOG("Removed %s, which was never completed", names.item(i));
         unlink(one.path.c_str());
     }
 }
@@ -185,7 +185,7 @@ void clearAbandonedFiles(const char *directory)
         if (std::any_of(all.begin(), all.end(), [](const Abandoned &one) { return one.isOffered; }))
             settlePublished(all);
         if (!all.empty())
-            removeFilesOf(all, directory, "which was never completed");
+            removeFilesOf(all, directory);
     } catch (IException *e) { // the directory may not be readable, or the store not available
         Owned<IException> failure(e);
         logException(e, "Could not remove incomplete files from %s", directory);

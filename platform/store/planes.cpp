@@ -1,7 +1,7 @@
 #include "platform/store/planes.h"
 #include "platform/core/containers.h"
 #include "platform/core/refcount.h"
-#include "platform/observe/log.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/store/client.h"
 #include "platform/tree/config.h"
 #include "platform/tree/tree.h"
@@ -45,10 +45,9 @@ public:
         isRead = false;
         try {
             subscription = querySDS().subscribe("StoragePlanes", this, true, false);
-        } catch (IException *e) {
-            Owned<IException> failure(e);
+        } catch (...) {
             followed = 0;
-            logException(e, "Could not watch the storage planes of the cluster store");
+            logCaught("Could not watch the storage planes of the cluster store");
         }
     }
     void leave()
@@ -63,9 +62,8 @@ private:
     {
         try {
             load();
-        } catch (IException *e) { // the known planes stay in use, and the next caller tries again
-            Owned<IException> failure(e);
-            logException(e, "Could not read the storage planes of the cluster store");
+        } catch (...) { // the known planes stay in use, and the next caller tries again
+            logCaught("Could not read the storage planes of the cluster store");
         }
     }
     void load()
