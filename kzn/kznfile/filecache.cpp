@@ -202,7 +202,7 @@ private:
             return FileNotFound;
         try {
             Owned<IFile> candidate(createFileObject(location));
-            QuirnFileStatus status = fileUpToDate(*candidate, file.queryVersion(), true);
+            QuirnFileStatus status = fileUpToDate(*candidate, file.queryVersion());
             source = std::move(candidate);
             return status;
         } catch (IException *e) {
@@ -392,7 +392,7 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
     Owned<CQuirnLazyFileIO> file(new CQuirnLazyFileIO(local.get(), wanted.version));
     FileStamp stamp = getFileStamp(name);
     StringArray originals;
-    QuirnFileStatus status = fileUpToDate(*local, wanted.version, true);
+    QuirnFileStatus status = fileUpToDate(*local, wanted.version);
     if (!wanted.places.empty()) {
         const bool isOriginal = !isCopy(name, stamp) && stamp.exists();
         file->setPlaces(wanted.places, isOriginal);

@@ -4,7 +4,6 @@
 #include "kzn/kznfile/filelookup.h"
 #include "platform/io/compress.h"
 #include "platform/observe/log.h"
-#include "platform/remotefile/remotefile.h"
 
 #include <cerrno>
 #include <cstdlib>
@@ -35,7 +34,7 @@ static bool isDateValid(IFile &file, const PartVersion &version)
     return ignoreFileDateMismatches;
 }
 
-static QuirnFileStatus testFile(IFile &file, const PartVersion &version)
+QuirnFileStatus fileUpToDate(IFile &file, const PartVersion &version)
 {
     offset_t size = file.size();
     if (size == unknownFileSize)
@@ -47,20 +46,6 @@ static QuirnFileStatus testFile(IFile &file, const PartVersion &version)
             return FileSizeMismatch;
     }
     return isDateValid(file, version) ? FileIsValid : FileDateMismatch;
-}
-
-QuirnFileStatus fileUpToDate(IFile &file, const PartVersion &version, bool autoDisconnect)
-{
-    struct Disconnect
-    {
-        ~Disconnect()
-        {
-            if (file)
-                disconnectRemoteFile(file);
-        }
-        IFile *file;
-    } atEnd{autoDisconnect && useRemoteResources ? &file : nullptr};
-    return testFile(file, version);
 }
 
 // ---- Life -----------------------------------------------------------------------------------------------------------
@@ -169,8 +154,6 @@ void CQuirnLazyFileIO::openAnySource()
         QuirnFileStatus outcome = openSource(source);
         if (current)
             return noteOpen();
-        if (useRemoteResources)
-            disconnectRemoteFile(&source);
         if (tries < count)
             continue;
         reasons.append(' ').append(source.queryFilename());
@@ -212,7 +195,7 @@ QuirnFileStatus CQuirnLazyFileIO::testSource(IFile &source, FileStamp &stamp) co
     const FileStamp found = getStamp();
     const bool isTarget = &source == target.get();
     stamp = isTarget && found.exists() ? getFileStamp(queryFilename()) : followsOriginal ? source.getStamp() : found;
-    const QuirnFileStatus outcome = fileUpToDate(source, version, false);
+    const QuirnFileStatus outcome = fileUpToDate(source, version);
     const bool isKnown = !lastAccess || (isTarget ? stamp == found : stamp.isVersionOf(found));
     return outcome == FileIsValid && !isKnown ? FileDateMismatch : outcome;
 }
@@ -239,8 +222,6 @@ QuirnFileStatus CQuirnLazyFileIO::openSource(IFile &source)
         }
         if (doTrace(traceQuirnFiles))
             DBGLOG("Opening %s", source.queryFilename());
-        if (useRemoteResources)
-            disconnectRemoteIoOnExit(copy->io.get());
         current = std::move(copy);
     } catch (IException *e) { // the next source may work
         Owned<IException> failure(e);
@@ -407,7 +388,7 @@ bool CQuirnLazyFileIO::createHardFileLink()
 bool CQuirnLazyFileIO::copyComplete()
 {
     const FileStamp copied = getFileStamp(queryFilename());
-    bool isValid = fileUpToDate(*target, version, true) == FileIsValid;
+    bool isValid = fileUpToDate(*target, version) == FileIsValid;
     LockScope block(crit);
     copying = false;
     if (!isValid || !isWanted(copied))

@@ -33,7 +33,7 @@ enum QuirnFileStatus
     FileIsValid = 3,
     FileNotFound = 4
 };
-QuirnFileStatus fileUpToDate(IFile &file, const PartVersion &version, bool autoDisconnect);
+QuirnFileStatus fileUpToDate(IFile &file, const PartVersion &version);
 
 // These are for the whole process; numFilesOpen has one number for local and one for remote parts
 extern std::atomic<unsigned> numFilesOpen[NumLocalities];

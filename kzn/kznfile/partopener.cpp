@@ -107,7 +107,7 @@ static std::optional<offset_t> findOnDisk(IPartDescriptor &part)
     const PartVersion version = getVersion(part);
     const FileStamp stamp = getFileStamp(path.text());
     if (!stamp.exists() || (version.modified.isNull() && !findUniqueSuffix(path.text())) ||
-        fileUpToDate(*Owned<IFile>(createFileObject(path.text())), version, true) != FileIsValid)
+        fileUpToDate(*Owned<IFile>(createFileObject(path.text())), version) != FileIsValid)
         return {};
     return stamp.size;
 }

@@ -300,8 +300,6 @@ void Node::startServices()
         moveRuidToRandomPlace();
         openMulticastSocket();
     }
-    setRemoteSocketCaching(true);
-    enableForceRemoteReads();
     if (!oneShotQuirn) {
         queryFileCache()->start();
         loadPlugins();
@@ -438,7 +436,6 @@ void Node::runSingleQuery()
 void Node::stopServices()
 {
     shuttingDown = true;
-    stopTopoThread();
     setSEHtoExceptionHandler(nullptr);
     for (auto *listener : socketListeners)
         guarded([listener] { listener->stop(); });
@@ -474,8 +471,6 @@ void Node::releaseProcess()
     releaseAgentDynamicFileCache();
     stopFileCache();
     releaseQuirnStateCache();
-    setRemoteSocketCaching(false);
-    setNodeCaching(false);
     perfMonHook.clear();
     quirnmem::releaseQuirnHeap();
     UseSysLogForOperatorMessages(false);
@@ -568,7 +563,6 @@ int quirn_main(int argc, const char **argv, const char *defaultYaml)
             throwError(MSGAUD_operator, errorInternal, "Cannot run as a daemon");
         startHeapThread();
         enableSEHtoExceptionMapping();
-        setTerminateOnSEH(true);
         init_signals();
         InitModuleObjects();
         atexit(ExitModuleObjects);

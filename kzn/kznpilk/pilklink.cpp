@@ -75,7 +75,6 @@ void PilkLink::disconnect()
         return;
     disableStoragePlanesPilkUpdates();
     connected.store(false, std::memory_order_release);
-    closeDllServer();
     closeEnvironment();
     clientShutdownWorkUnit();
     disconnectQuirnQueues();

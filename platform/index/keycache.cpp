@@ -18,7 +18,6 @@ void setLeafCacheMem(uint64_t bytes) { nodeCaches[LeafCache].setLimit(bytes); }
 void setBlobCacheMem(uint64_t bytes) { nodeCaches[BlobCache].setLimit(bytes); }
 void setKeyIndexCacheSize(unsigned keys) { indexSettings.maxOpenKeys = keys; }
 void setNodeFetchThresholdNs(int64_t ns) { indexSettings.nodeFetchThresholdNs = ns; }
-void setCompressPayloadInMemory(bool) {}
 
 void setIndexWarningThresholds(const IPropertyTree *config)
 {

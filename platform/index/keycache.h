@@ -20,8 +20,6 @@ void setKeyIndexCacheSize(unsigned keys);
 void setNodeFetchThresholdNs(int64_t ns);
 // Reads "expert/@maxSeeksPerMatch". A search that needs more seeks for each match is logged; 0: none is.
 void setIndexWarningThresholds(const IPropertyTree *config);
-// Has no effect, because rows always stay packed in the cache. Older configurations set it.
-void setCompressPayloadInMemory(bool on);
 
 extern std::atomic<bool> linuxYield;
 extern std::atomic<bool> useMemoryMappedIndexes;

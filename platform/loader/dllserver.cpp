@@ -281,7 +281,6 @@ void initDllServer(const char *localRootDir) { server().setDirectory(localRootDi
 IDllServer &queryDllServer() { return server(); }
 bool refetchDll(const char *name) { return server().refetch(name); }
 void removeFetchedDlls(bool (*isInUse)(const char *name)) { server().removeFetched(isInUse); }
-void closeDllServer() {}
 
 bool isPlainDllName(const char *name)
 {

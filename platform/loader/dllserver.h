@@ -92,7 +92,6 @@ IDllServer &queryDllServer();
 bool refetchDll(const char *name);
 /// Removes the local copies of published libraries that are not in use. They can be fetched again.
 void removeFetchedDlls(bool (*isInUse)(const char *name));
-void closeDllServer(); // releases the cluster store; may be called again
 
 // Names come from workunits, query sets and the store, and the files are opened as code. So names are checked.
 

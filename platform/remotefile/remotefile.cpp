@@ -64,9 +64,3 @@ void installDefaultFileHooks(const IPropertyTree *config)
 }
 
 void setRemoteNameTranslator(RemoteNameTranslator translator) { translateName = translator; }
-
-void setRemoteFileTimeouts(unsigned, unsigned) {}
-void setRemoteSocketCaching(bool) {}
-void enableForceRemoteReads() {}
-void disconnectRemoteFile(IFile *) {}
-void disconnectRemoteIoOnExit(IFileIO *, bool) {}

@@ -1,8 +1,6 @@
 #pragma once
 #include "platform/core/text.h"
 
-class IFile;
-class IFileIO;
 class IPropertyTree;
 
 /// Makes files of other hosts ("//host/path") available. "RemoteFiles/Host" elements of the configuration map a host
@@ -13,10 +11,3 @@ void installDefaultFileHooks(const IPropertyTree *config);
 /// Translates the name of a remote file to a local path. Returns false if it does not translate this name.
 using RemoteNameTranslator = bool (*)(const char *name, StringBuffer &localPath);
 void setRemoteNameTranslator(RemoteNameTranslator translator); // null: there is none
-
-// These have no effect, as there is no remote file server. They are kept for their callers.
-void setRemoteFileTimeouts(unsigned lookupMs, unsigned readMs); // 0: not changed
-void setRemoteSocketCaching(bool on);
-void enableForceRemoteReads();
-void disconnectRemoteFile(IFile *file);
-void disconnectRemoteIoOnExit(IFileIO *io, bool on = true);

@@ -156,8 +156,6 @@ void initMyNode(unsigned short)
         myNode.setIp(queryHostAddress());
 }
 
-void setNodeCaching(bool) {}
-
 INamedGroups &queryNamedGroupStore()
 {
     static NamedGroups groups;

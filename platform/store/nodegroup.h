@@ -24,8 +24,6 @@ IGroup *createIGroup(unsigned count, const SocketEndpoint *endpoints);
 SocketEndpoint queryMyNode();
 /// Gives this process its identity, unless it has one already. May be called again.
 void initMyNode(unsigned short port);
-/// Does nothing, as no data about nodes is cached. Some callers still use it.
-void setNodeCaching(bool on);
 
 class INamedGroups
 {

@@ -440,8 +440,6 @@ void enableSEHtoExceptionMapping()
         sigaction(number, &action, nullptr);
 }
 
-void setTerminateOnSEH(bool) {}
-
 void setSEHtoExceptionHandler(IExceptionHandler *handler) { faultHandler.store(handler); }
 void setFaultNote(void (*note)()) { faultNote.store(note); }
 void setFaultEnd(void (*end)()) { faultEnd.store(end); }

@@ -35,9 +35,7 @@ void handleSignal(int signalNumber, void (*handler)(int));
 /// returns true, the memory can be read now, and the thread continues.
 void setBusErrorHandler(bool (*handler)(const void *address));
 
-void enableSEHtoExceptionMapping(); // may be called again
-/// Has no effect, because a fault always ends the process; kept for existing callers.
-void setTerminateOnSEH(bool terminate);
+void enableSEHtoExceptionMapping();                        // may be called again
 void setSEHtoExceptionHandler(IExceptionHandler *handler); // borrowed; null removes it
 void setFaultNote(void (*note)()); // called on the faulting thread, before the handler; it may only copy data
 void setFaultEnd(void (*end)());   // called after each report, to make sure that it is written

@@ -26,15 +26,12 @@ unsigned udpFlowAckTimeout = 5;
 unsigned udpRequestTimeout = 20;
 unsigned udpRequestDeadTimeout = 10000;
 unsigned udpDataSendTimeout = 10000;
-unsigned udpResendDelay = 1;
 bool udpResendLostPackets = true;
 bool udpResendAllMissingPackets = true;
 bool udpAssumeSequential = false;
 
 int udpOutQsPriority = 0;
 bool udpAdjustThreadPriorities = true;
-bool udpRemoveDuplicatePermits = true;
-bool udpEncryptOnSendThread = true;
 
 std::atomic<unsigned> udpTraceLevel{1};
 std::atomic<bool> udpTraceFlow{false};

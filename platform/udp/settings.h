@@ -41,11 +41,6 @@ extern bool udpAssumeSequential;        // one later datagram proves a loss; oth
 extern int udpOutQsPriority; // how many datagrams are sent from a higher queue before one from the next lower; 0: all
 extern bool udpAdjustThreadPriorities; // the transport's threads run at priority 3
 
-// These have no effect, as the transport always works like this. They are kept for the configuration.
-extern bool udpRemoveDuplicatePermits;
-extern unsigned udpResendDelay; // a question on the flow port is answered after the data port has been read
-extern bool udpEncryptOnSendThread;
-
 // Logging
 extern std::atomic<unsigned> udpTraceLevel;
 extern std::atomic<bool> udpTraceFlow;

@@ -227,8 +227,6 @@ unsigned getNumAgents(unsigned channel) { return unsigned(topologies().query().q
 
 void freezeTopology(bool freeze) { frozen = freeze; }
 
-void stopTopoThread() {}
-
 unsigned getIbytiDelay(ServerIdentifier agent)
 {
     if (!doIbytiDelay.load(std::memory_order_relaxed))

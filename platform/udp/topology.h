@@ -73,7 +73,6 @@ void createStaticTopology(const std::vector<QuirnEndpointInfo> &endpoints, unsig
 unsigned getNumAgents(unsigned channel);
 // Only changes the report, because the topology never changes by itself.
 void freezeTopology(bool freeze);
-void stopTopoThread();
 
 // Returns how many ms to wait for a sign of an agent before doing its work, or 0 if doIbytiDelay is off. For an agent
 // that was reported sick, the time is short until it answers again.
