@@ -28,6 +28,7 @@ std::string superFileEntry(const char *name) { return collectionEntry("Files/Sup
 std::string accessEntry(const char *name) { return collectionEntry("FileAccess/File", name); }
 std::string oldPartEntry(const char *path) { return collectionEntry("OldParts/File", path); }
 std::string newFileEntry(const char *name) { return collectionEntry("NewFiles/File", name); }
+std::string nameOf(const char *entry) { return StorePath(entry).parsed.steps.back().predicates[0].value.get(); }
 
 /// What the files of this process are made from, if it keeps them apart. It is set before there are other threads.
 std::optional<std::string> keptApart;
@@ -697,10 +698,9 @@ void removeOldParts()
     store->readAll({"OldParts"}, entries);
     std::vector<StoreWrite> writes;
     for (const StoreEntry &entry : entries) {
-        Owned<IPropertyTree> element(createStep(StorePath(entry.path.c_str()).parsed.steps.back()));
         RemoteFilename place;
         StringBuffer local;
-        place.set(element->queryAttribute("@name"));
+        place.set(nameOf(entry.path.c_str()).c_str());
         if (!place.isLocal() || !findUniqueSuffix(place.getLocalPath(local).text()))
             continue;
         if (removePart(local.text())) // otherwise the next call tries again
@@ -736,7 +736,7 @@ std::vector<std::string> listNewFiles()
     getStoreBackend()->list("NewFiles", entries);
     std::vector<std::string> names;
     for (unsigned i = 0; i < entries.length(); ++i)
-        names.push_back(StorePath(entries.item(i)).parsed.steps[1].predicates[0].value.get());
+        names.push_back(nameOf(entries.item(i)));
     return names;
 }
 

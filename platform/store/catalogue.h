@@ -98,15 +98,6 @@ void publishNewFiles(const std::vector<std::string> &names);
 std::vector<std::string> listNewFiles();
 void removeNewFiles(const std::vector<std::string> &names);
 
-class ISimpleSuperFileEnquiry : public IInterface
-{
-public:
-    virtual unsigned numSubFiles() const = 0;
-    virtual bool getSubFileName(unsigned num, StringBuffer &name) const = 0;
-    virtual unsigned findSubName(const char *subname) const = 0; // NotFound: there is none
-    virtual unsigned getContents(StringArray &contents) const = 0;
-};
-
 enum class AccessMode : unsigned // modes with the bit of value 2 write
 {
     none = 0,

@@ -29,6 +29,20 @@ public:
 private:
     StringBuffer text;
 };
+
+/// Releases a lock that `tryEnter` has taken.
+struct Leaving
+{
+    ~Leaving() { crit.leave(); }
+    CriticalSection &crit;
+};
+
+uint32_t readBlockHead(SocketInput &input)
+{
+    uint32_t head;
+    input.read(sizeof(head), reinterpret_cast<byte *>(&head));
+    return __builtin_bswap32(head);
+}
 } // namespace
 
 CSafeSocket::CSafeSocket(ISocket *taken) : socket(taken), input(new SocketInput(*taken)), reply(new HttpReply) {}
@@ -105,11 +119,8 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
         readHttp(text, http, isStatus, maxBlockSize);
         return true;
     }
-    uint32_t head;
-    memcpy(&head, first, 4);
-    input->skip(4);
-    if (head)
-        readNative(__builtin_bswap32(head), text, http, continuationNeeded, maxBlockSize);
+    if (const uint32_t head = readBlockHead(*input))
+        readNative(head, text, http, continuationNeeded, maxBlockSize);
     else
         isStatus = true;
     return true;
@@ -242,13 +253,11 @@ bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, un
         if (!input->waitForMessage(waitMs, waitMs == WAIT_FOREVER ? restOfRequestMs : waitMs))
             throw makeSocketError(SocketClosedByPeer, "Client closed the connection instead of sending data");
     }
-    byte head[4];
-    input->read(4, head);
-    uint32_t announced = (uint32_t(head[0] & 0x7F) << 24) | uint32_t(head[1]) << 16 | uint32_t(head[2]) << 8 | head[3];
-    if (!announced && !(head[0] & 0x80))
+    const uint32_t head = readBlockHead(*input);
+    if (!head)
         return false;
     MemoryBuffer answer;
-    input->readPieces(announced, [&](size_t piece, const byte *bytes) { answer.append(piece, bytes); });
+    input->readPieces(head & ~specialBlock, [&](size_t piece, const byte *bytes) { answer.append(piece, bytes); });
     if (answer.length() < 10 || answer.toByteArray()[0] != 'D' ||
         !memchr(answer.toByteArray() + 9, 0, answer.length() - 9))
         throwError(errorClientData, "Malformed data block from client");
@@ -323,11 +332,7 @@ bool CSafeSocket::sendRest(unsigned ms)
         return true;
     if (!crit.tryEnter())
         return false; // another thread is sending
-    struct Leave
-    {
-        ~Leave() { crit.leave(); }
-        CriticalSection &crit;
-    } leave{crit};
+    const Leaving leaving{crit};
     if (!unsent)
         return true;
     try {
@@ -453,11 +458,7 @@ void CSafeSocket::sendHeartBeat(const IContextLogger &logger)
 {
     if (!crit.tryEnter())
         return; // another thread is sending
-    struct Leave
-    {
-        ~Leave() { crit.leave(); }
-        CriticalSection &crit;
-    } leave{crit};
+    const Leaving leaving{crit};
     if (reply->isActive() || broken || unsent)
         return;
     pollfd entry{socket->queryHandle(), POLLOUT, 0};
@@ -568,9 +569,7 @@ bool CSafeSocket::readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsig
     for (;;) {
         if (!input->waitForMessage(waitMs, waitMs))
             throw makeSocketError(SocketClosedByPeer, "Connection was closed in the middle of a reply");
-        byte bytes[4];
-        input->read(4, bytes);
-        uint32_t head = uint32_t(bytes[0]) << 24 | uint32_t(bytes[1]) << 16 | uint32_t(bytes[2]) << 8 | bytes[3];
+        const uint32_t head = readBlockHead(*input);
         if (!head)
             return false;
         uint32_t length = head & ~specialBlock;
