@@ -37,10 +37,12 @@ struct Leaving
     CriticalSection &crit;
 };
 
+/// Whoever continues an unfinished request reads the head again, so this must not use SocketInput::read.
 uint32_t readBlockHead(SocketInput &input)
 {
     uint32_t head;
-    input.read(sizeof(head), reinterpret_cast<byte *>(&head));
+    memcpy(&head, input.peek(sizeof(head)), sizeof(head));
+    input.skip(sizeof(head));
     return __builtin_bswap32(head);
 }
 } // namespace
