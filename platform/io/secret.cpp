@@ -126,25 +126,14 @@ public:
     {
         for (const char *part : {category, name})
             checkName(part);
-        std::string key = std::string(category) + '/' + name;
-        std::shared_ptr<const Secret> known;
-        {
-            LockScope block(crit);
-            if (auto found = secrets.find(key); found != secrets.end())
-                known = found->second;
-        }
+        const std::string key = std::string(category) + '/' + name;
+        const std::shared_ptr<const Secret> known = find(key);
         return known && isFresh(*known) ? known : refresh(key, known);
     }
     void refreshNow(const char *category, const char *name)
     {
         const std::string key = std::string(category) + '/' + name;
-        std::shared_ptr<const Secret> known;
-        {
-            LockScope block(crit);
-            if (auto found = secrets.find(key); found != secrets.end())
-                known = found->second;
-        }
-        refresh(key, known);
+        refresh(key, find(key));
     }
     void refreshAll()
     {
@@ -165,6 +154,12 @@ public:
     std::atomic<bool> refreshed{false}; // whether a thread reads the secrets again regularly
 
 private:
+    std::shared_ptr<const Secret> find(const std::string &key)
+    {
+        LockScope block(crit);
+        const auto found = secrets.find(key);
+        return found != secrets.end() ? found->second : nullptr;
+    }
     bool isFresh(const Secret &known) const
     {
         const uint64_t seconds = known.hasRefused ? 1 : defaultRefreshSeconds;
