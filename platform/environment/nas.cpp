@@ -28,10 +28,8 @@ std::string withoutSeparator(const char *path)
 void useNASTranslation(const IPropertyTree *config)
 {
     mounts.clear();
-    Owned<IPTreeIterator> configured(config->getMatches("NAS/Mount"));
-    for (bool more = configured->first(); more; more = configured->next()) {
-        const char *prefix = configured->query().queryText("@prefix");
-        const char *local = configured->query().queryText("@local");
+    for (const IPropertyTree &mount : eachMatch(config, "NAS/Mount")) {
+        const char *prefix = mount.queryText("@prefix"), *local = mount.queryText("@local");
         if (prefix && *prefix && local && *local)
             mounts.push_back({withoutSeparator(prefix), withoutSeparator(local)});
     }

@@ -12,28 +12,6 @@ struct Value
     uint64_t value;
 };
 
-void mergeValue(uint64_t &old, uint64_t value, StatsMergeAction action)
-{
-    switch (action) {
-    case StatsMergeSum:
-        old += value;
-        break;
-    case StatsMergeEarliest:
-        if (value && (!old || value < old))
-            old = value;
-        break;
-    case StatsMergeLargest:
-        old = std::max(old, value);
-        break;
-    case StatsMergeJoinBits:
-        old |= value;
-        break;
-    default:
-        old = value;
-        break;
-    }
-}
-
 struct Scope
 {
     using Key = std::tuple<StatisticScopeType, unsigned, unsigned, std::string>;
@@ -44,8 +22,10 @@ struct Scope
     {
         if (action != StatsMergeAppend)
             for (Value &old : values)
-                if (old.kind == kind)
-                    return mergeValue(old.value, value, action);
+                if (old.kind == kind) {
+                    old.value = mergeStatistic(old.value, value, action);
+                    return;
+                }
         values.push_back({kind, value});
     }
 

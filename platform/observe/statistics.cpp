@@ -34,17 +34,19 @@ CRuntimeStatisticCollection::~CRuntimeStatisticCollection() { delete nested.load
 
 // ---- Merging ----
 
-static uint64_t combine(uint64_t old, uint64_t value, StatsMergeAction rule)
+uint64_t mergeStatistic(uint64_t old, uint64_t value, StatsMergeAction action)
 {
-    switch (rule) {
+    switch (action) {
+    case StatsMergeSum:
+        return old + value;
     case StatsMergeEarliest:
-        return old ? std::min(old, value) : value;
+        return !old || (value && value < old) ? value : old;
     case StatsMergeLargest:
         return std::max(old, value);
     case StatsMergeJoinBits:
         return old | value;
     default:
-        return old + value;
+        return value;
     }
 }
 
@@ -62,8 +64,8 @@ void CRuntimeStatisticCollection::combineInto(Counter &counter, uint64_t value, 
 {
     uint64_t old = counter.load(std::memory_order_relaxed);
     if (users == Users::oneThread)
-        return counter.store(combine(old, value, rule), std::memory_order_relaxed);
-    for (uint64_t now; (now = combine(old, value, rule)) != old;)
+        return counter.store(mergeStatistic(old, value, rule), std::memory_order_relaxed);
+    for (uint64_t now; (now = mergeStatistic(old, value, rule)) != old;)
         if (counter.compare_exchange_weak(old, now, std::memory_order_relaxed))
             return;
 }

@@ -178,6 +178,8 @@ enum StatsMergeAction
 };
 
 StatsMergeAction queryMergeMode(StatisticKind kind);
+/// Returns the value that results if another one is added. 0 stands for no value.
+uint64_t mergeStatistic(uint64_t old, uint64_t value, StatsMergeAction action);
 StatisticMeasure queryMeasure(StatisticKind kind);
 const char *queryStatisticName(StatisticKind kind); // returns the name without "St", such as "NumRowsProcessed"
 StatisticKind findStatistic(const char *name);      // accepts names with or without "St"; StKindCount: unknown

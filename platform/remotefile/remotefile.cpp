@@ -50,10 +50,8 @@ IFile *findRemoteFile(const char *name)
 void installDefaultFileHooks(const IPropertyTree *config)
 {
     mappedHosts.clear();
-    Owned<IPTreeIterator> hosts(config->getMatches("RemoteFiles/Host"));
-    for (bool more = hosts->first(); more; more = hosts->next()) {
-        const char *address = hosts->query().queryText("@address");
-        const char *directory = hosts->query().queryText("@directory");
+    for (const IPropertyTree &host : eachMatch(config, "RemoteFiles/Host")) {
+        const char *address = host.queryText("@address"), *directory = host.queryText("@directory");
         if (!address || !directory)
             continue;
         StringBuffer numeric;

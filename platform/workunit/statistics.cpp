@@ -8,22 +8,6 @@
 #include <map>
 
 namespace {
-uint64_t merged(uint64_t old, uint64_t value, StatsMergeAction action)
-{
-    switch (action) {
-    case StatsMergeSum:
-        return old + value;
-    case StatsMergeEarliest:
-        return !old || (value && value < old) ? value : old;
-    case StatsMergeLargest:
-        return std::max(old, value);
-    case StatsMergeJoinBits:
-        return old | value;
-    default:
-        return value;
-    }
-}
-
 uint64_t readValue(const IPropertyTree &tree, const char *attribute) { return uint64_t(tree.readInt64(attribute)); }
 void writeValue(IPropertyTree &tree, const char *attribute, uint64_t value)
 {
@@ -85,7 +69,7 @@ public:
     {
         auto [at, isNew] = scopes[queryScope()].try_emplace(kind, value);
         if (!isNew)
-            at->second = merged(at->second, value, action);
+            at->second = mergeStatistic(at->second, value, action);
     }
     void write(IPropertyTree &graph) const
     {
@@ -107,7 +91,7 @@ private:
         StringBuffer attribute("@");
         attribute.append(queryStatisticName(kind));
         if (scope.queryAttribute(attribute.text()))
-            value = merged(readValue(scope, attribute.text()), value, queryMergeMode(kind));
+            value = mergeStatistic(readValue(scope, attribute.text()), value, queryMergeMode(kind));
         writeValue(scope, attribute.text(), value);
     }
 
@@ -168,7 +152,7 @@ void writeStatistic(IPropertyTree &workunit, const WorkUnitStatistic &statistic,
     IPropertyTree *all = workunit.ensureChild("Statistics");
     if (IPropertyTree *old = action == StatsMergeAppend ? nullptr : findStatistic(*all, statistic)) {
         bool replaces = action == StatsMergeReplace;
-        writeValue(*old, "@value", merged(readValue(*old, "@value"), statistic.value, action));
+        writeValue(*old, "@value", mergeStatistic(readValue(*old, "@value"), statistic.value, action));
         writeValue(*old, "@count", replaces ? statistic.count : readValue(*old, "@count") + statistic.count);
         writeValue(*old, "@max", replaces ? statistic.max : std::max(readValue(*old, "@max"), statistic.max));
         return;
