@@ -495,7 +495,10 @@ TEST_F(Network, DebuggedRequestsOfServersOfEarlierBuildsEnd)
         MemoryBuffer packet = makeRequest(request, myPlace);
         packet.writeAt(offsetof(QuirnPacketHeader, layout), uint32_t(0));
         send(packet);
-        const Reply reply = request.receive();
+        Reply reply;
+        do // on a busy machine it is acknowledged first
+            reply = request.receive();
+        while (reply.activityId == QUIRN_ALIVE);
         EXPECT_EQ(reply.activityId, unsigned(QUIRN_EXCEPTION));
         EXPECT_EQ(reply.retries, myPlace ? 12u : unsigned(QUERY_ABORTED));
     }
