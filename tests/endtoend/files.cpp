@@ -116,7 +116,8 @@ TEST_F(CharactersTest, AreReadByChannelsOnceTheirFilesAreSplit)
     std::ofstream(directory + "/channels.yaml")
         << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  querySets: examples\n  queryDir: others\n  "
            "storeDirectory: "
-        << storeDirectory() << "\n  agentConfig: overloaded\n  channelsPerNode: 3\n  QuirnServerProcess:\n"
+        << storeDirectory() << "\n  agentConfig: overloaded\n  channelsPerNode: 3\n"
+        << "  disableLocalOptimizations: true\n  QuirnServerProcess:\n"
         << "    - netAddress: " << host << "\n  QuirnFarmProcess:\n    - port: " << otherPort << "\n";
     const int other =
         startProgram(directory, "quirn", {"--config=channels.yaml"}, "channels.log", {"QUIRN_HOST=" + host});
