@@ -12,6 +12,7 @@
 #include "platform/runtime/activities.h"
 #include "platform/runtime/runtime.h"
 #include "platform/store/catalogue.h"
+#include "platform/store/storepath.h"
 #include "platform/store/storeplace.h"
 #include "platform/store/update.h"
 #include "platform/tree/tree.h"
@@ -206,7 +207,7 @@ private:
     }
 
     // Files that are not in the catalogue, such as "people.csv", have an entry with the version that was written.
-    static std::string entryOf(const std::string &path) { return "MadeFiles/File[@name='" + path + "']"; }
+    static std::string entryOf(const std::string &path) { return collectionEntry("MadeFiles/File", path.c_str()); }
     static std::string getVersion(const std::string &path)
     {
         const FileStamp stamp = getFileStamp(path.c_str());

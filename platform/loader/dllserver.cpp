@@ -5,6 +5,7 @@
 #include "platform/io/file.h"
 #include "platform/loader/dllentry.h"
 #include "platform/loader/publish.h"
+#include "platform/store/storepath.h"
 #include "platform/store/update.h"
 #include "platform/threads/lock.h"
 
@@ -257,8 +258,7 @@ DllServer &server()
 
 std::string entryOfDll(const char *name, const char *collection)
 {
-    StringBuffer entry(collection);
-    return appendPathValue(entry.append("/Dll[@name="), name).append(']').text();
+    return collectionEntry((std::string(collection) + "/Dll").c_str(), name);
 }
 
 void setDll(IPropertyTree &entry, StoreWrites &more, const char *name, const char *kind, const char *path,

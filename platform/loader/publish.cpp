@@ -2,6 +2,7 @@
 #include "platform/core/hash.h"
 #include "platform/io/file.h"
 #include "platform/loader/dllserver.h"
+#include "platform/store/storepath.h"
 #include "platform/store/storeplace.h"
 #include "platform/store/update.h"
 #include "platform/tree/path.h"
@@ -208,10 +209,8 @@ static IPropertyTree &ensurePackageSet(IPropertyTree &all, const char *id)
 
 uint64_t publishPackageMap(const IPropertyTree &map, const char *querySet, const char *id)
 {
-    StringBuffer entry("PackageMaps/PackageMap[@id=");
-    appendPathValue(entry, id).append(']');
-    const std::vector<uint64_t> changes =
-        updateStore({entry.text(), "PackageSets"}, [&](StoreTrees &trees, StoreWrites &) {
+    const std::vector<uint64_t> changes = updateStore(
+        {collectionEntry("PackageMaps/PackageMap", id), "PackageSets"}, [&](StoreTrees &trees, StoreWrites &) {
             IPropertyTree &stored = *trees.front();
             for (IPropertyTree &old : eachMatch(stored, "*"))
                 stored.removeChild(&old);

@@ -1,5 +1,6 @@
 #include "platform/scheduler/eventscheduler.h"
 #include "platform/store/store.h"
+#include "platform/store/storepath.h"
 #include "platform/workunit/jobqueue.h"
 #include "platform/workunit/workunit.h"
 #include <string>
@@ -75,9 +76,8 @@ private:
     }
     static bool deliver(const Event &event, const char *wuid)
     {
-        StringBuffer path("Schedule/Wait[@wuid=");
-        appendPathValue(path, wuid).append(']');
-        Owned<IRemoteConnection> entry(querySDS().connect(path.text(), 0, StoreModeWrite, lockTimeoutMs));
+        const std::string path = collectionEntry("Schedule/Wait", wuid);
+        Owned<IRemoteConnection> entry(querySDS().connect(path.c_str(), 0, StoreModeWrite, lockTimeoutMs));
         if (!entry || !event.reaches(*entry->queryTree()))
             return false; // the workunit has ended, or waits for something else now
         IPropertyTree &waiting = *entry->queryTree();

@@ -256,8 +256,7 @@ IPropertyTree *readStoreEntry(IStoreBackend &backend, const std::string &entry)
     uint64_t version;
     if (!backend.read(entry.c_str(), bytes, version))
         return nullptr;
-    StorePath path(entry.c_str());
-    return bytes.length() ? deserializePTree(bytes) : createStep(path.parsed.steps.back());
+    return treeOfEntry(bytes, StorePath(entry.c_str()).parsed.steps.back());
 }
 
 static void connectClient(IGroup &servers, StoreClientRole role, bool mustExist)

@@ -14,12 +14,6 @@ namespace {
 
 constexpr unsigned lockBits = StoreModeRead | StoreModeWrite;
 
-IPropertyTree *treeOfEntry(MemoryBuffer &bytes, const PTreePathStep &step)
-{
-    // Empty: a lock created the entry, and nothing was written yet.
-    return bytes.length() ? deserializePTree(bytes) : createStep(step);
-}
-
 std::string bytesOf(const IPropertyTree *tree)
 {
     MemoryBuffer bytes;

@@ -171,6 +171,11 @@ IPropertyTree *createStep(const PTreePathStep &step)
     return made.detach();
 }
 
+IPropertyTree *treeOfEntry(MemoryBuffer &bytes, const PTreePathStep &step)
+{
+    return bytes.length() ? deserializePTree(bytes) : createStep(step);
+}
+
 IPropertyTree &ensureSteps(IPropertyTree &from, const PTreePath &path, unsigned first, unsigned end)
 {
     IPropertyTree *at = &from;

@@ -35,4 +35,7 @@ std::string collectionEntry(const char *form, const char *key); // "Files/File" 
 /// Finds the element below `parent` that a step names, or returns null.
 IPropertyTree *findStep(const IPropertyTree &parent, const PTreePathStep &step);
 IPropertyTree *createStep(const PTreePathStep &step); // with the attributes that are in the step
+/// Returns the tree of the entry that ends with this step. An entry is empty if nothing was written since it was
+/// created, for example by a lock.
+IPropertyTree *treeOfEntry(MemoryBuffer &bytes, const PTreePathStep &step);
 IPropertyTree &ensureSteps(IPropertyTree &from, const PTreePath &path, unsigned first, unsigned end);

@@ -62,9 +62,7 @@ std::vector<uint64_t> updateStore(const std::vector<std::string> &entries,
         StoreTrees trees;
         std::vector<MemoryBuffer> before;
         for (StoreEntry &entry : known) {
-            const StorePath path(entry.path.c_str());
-            trees.emplace_back(entry.tree.length() ? deserializePTree(entry.tree)
-                                                   : createStep(path.parsed.steps.back()));
+            trees.emplace_back(treeOfEntry(entry.tree, StorePath(entry.path.c_str()).parsed.steps.back()));
             before.push_back(bytesOf(*trees.back()));
         }
         std::vector<uint64_t> versions(known.size());

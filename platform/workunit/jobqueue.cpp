@@ -1,6 +1,7 @@
 #include "platform/workunit/jobqueue.h"
 #include "platform/core/containers.h"
 #include "platform/observe/keepgoing.h"
+#include "platform/store/storepath.h"
 #include "platform/store/update.h"
 #include "platform/threads/deadline.h"
 #include "platform/threads/lock.h"
@@ -26,10 +27,7 @@ constexpr unsigned deadSessionInterval = 1000; // in ms; a process that dies doe
 class QueueEntry
 {
 public:
-    explicit QueueEntry(const char *name) : name(name)
-    {
-        appendPathValue(path.append("JobQueues/Queue[@name="), name).append(']');
-    }
+    explicit QueueEntry(const char *name) : name(name), path(collectionEntry("JobQueues/Queue", name)) {}
 
     /// `change(queue)` returns false if nothing has to be written. Returns the result of its last call. Without
     /// `durable`, a power failure may put a job back into the queue as if it had not been taken.
@@ -40,7 +38,7 @@ public:
             MemoryBuffer bytes;
             uint64_t version = 0;
             Owned<IPropertyTree> queue;
-            if (backend->read(path.text(), bytes, version) && bytes.length())
+            if (backend->read(path.c_str(), bytes, version) && bytes.length())
                 queue.take(deserializePTree(bytes));
             if (!queue) {
                 queue.take(createPTree("Queue"));
@@ -49,7 +47,7 @@ public:
             if (!change(*queue))
                 return false;
             StoreWrites changed;
-            changed.add(path.text(), *queue, int64_t(version));
+            changed.add(path, *queue, int64_t(version));
             if (changed.run(durable))
                 return true;
         }
@@ -66,7 +64,7 @@ public:
 
 private:
     StringAttr name;
-    StringBuffer path;
+    const std::string path;
 };
 
 /// Jobs that this process has, or is about to take, by the ids of their items. The process may have lost its session

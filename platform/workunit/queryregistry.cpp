@@ -1,5 +1,6 @@
 #include "platform/workunit/queryregistry.h"
 #include "platform/core/containers.h"
+#include "platform/store/storepath.h"
 #include "platform/store/update.h"
 #include "platform/workunit/handle.h"
 #include "platform/workunit/workunit.h"
@@ -57,11 +58,7 @@ void gatherLibraryNames(StringArray &names, StringArray &unresolved, IWorkUnitFa
     }
 }
 
-std::string registryEntry(const char *querySet)
-{
-    StringBuffer path("QuerySets/QuerySet[@id=");
-    return appendPathValue(path, querySet).append(']').text();
-}
+std::string registryEntry(const char *querySet) { return collectionEntry("QuerySets/QuerySet", querySet); }
 
 bool isPublished(const IPropertyTree &registry, const char *id, const char *dll)
 {

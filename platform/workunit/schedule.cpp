@@ -1,4 +1,5 @@
 #include "platform/store/store.h"
+#include "platform/store/storepath.h"
 #include "platform/workunit/handle.h"
 #include "platform/workunit/workflow.h"
 #include "platform/workunit/workunit.h"
@@ -6,11 +7,6 @@
 #include <string>
 
 namespace {
-
-StringBuffer &appendSchedulePath(StringBuffer &path, const char *wuid)
-{
-    return appendPathValue(path.append("Schedule/Wait[@wuid="), wuid).append(']');
-}
 
 /// The entry "Schedule/Wait" of one workunit. It has "Item" elements for what the workunit waits for, and "Event"
 /// elements for what has come. The event scheduler adds the latter.
@@ -20,12 +16,12 @@ public:
     explicit Schedule(const char *wuid) : wuid(wuid)
     {
         checkWorkUnitId(wuid);
-        appendSchedulePath(path, wuid);
+        path = collectionEntry("Schedule/Wait", wuid);
     }
 
     void lock() override
     {
-        entry.take(querySDS().connect(path.text(), 0, StoreModeWrite | StoreModeCreate, lockTimeoutMs));
+        entry.take(querySDS().connect(path.c_str(), 0, StoreModeWrite | StoreModeCreate, lockTimeoutMs));
     }
     void unlock() override { entry.clear(); }
 
@@ -83,10 +79,9 @@ private:
     /// Notes the queue through which an event brings the workunit back to a process like this one.
     void noteQueue()
     {
-        StringBuffer server("Servers/Server[@session=");
-        std::string session = std::to_string(querySessionManager().queryOwnSession());
-        appendPathValue(server, session.c_str()).append(']');
-        Owned<IRemoteConnection> own(querySDS().connect(server.text(), 0, StoreModeNone, lockTimeoutMs));
+        const std::string session = std::to_string(querySessionManager().queryOwnSession());
+        const std::string server = collectionEntry("Servers/Server", session.c_str());
+        Owned<IRemoteConnection> own(querySDS().connect(server.c_str(), 0, StoreModeNone, lockTimeoutMs));
         if (const char *queues = own ? own->queryTree()->queryAttribute("@queue") : nullptr)
             tree().setAttribute("@queue", queues);
     }
@@ -105,7 +100,7 @@ private:
     }
 
     StringAttr wuid;
-    StringBuffer path;
+    std::string path;
     Owned<IRemoteConnection> entry; // set while the entry is locked
     bool isServed = false;          // whether the items of the first event have run, or are running
 };
@@ -115,9 +110,8 @@ IWorkflowSchedule *createWorkflowSchedule(const char *wuid) { return new Schedul
 
 void removeWorkflowSchedule(const char *wuid)
 {
-    StringBuffer path;
-    Owned<IRemoteConnection> entry(
-        querySDS().connect(appendSchedulePath(path, wuid).text(), 0, StoreModeWrite, lockTimeoutMs));
+    const std::string path = collectionEntry("Schedule/Wait", wuid);
+    Owned<IRemoteConnection> entry(querySDS().connect(path.c_str(), 0, StoreModeWrite, lockTimeoutMs));
     if (entry)
         entry->close(true);
 }
