@@ -11,12 +11,13 @@
 
 struct WaitingRun
 {
-    std::string name;                     // the id of its workunit
-    std::string wanted;                   // the path of the lock
-    bool wantsToWrite = false;            // false: it only waits for a writer
-    bool canStartOver = false;            // it can give up its locks and start over
-    std::string stalePersist, staleBuild; // if it has to build a persist: its name, and the build that it found
-    std::map<std::string, bool> held;     // locks by path; true: for writing
+    std::string name = {};                 // the id of its workunit
+    std::string wanted = {};               // the path of the lock
+    bool wantsToWrite = false;             // false: it only waits for a writer
+    bool canStartOver = false;             // it can give up its locks and start over
+    std::string stalePersist = {};         // the name of the persist that it has to build, if any
+    std::string staleBuild = {};           // the build of this persist that it found
+    std::map<std::string, bool> held = {}; // locks by path; true: for writing
 };
 
 /// One run's entry in the list of runs that wait. The entry is removed when the run has the lock, or when its process

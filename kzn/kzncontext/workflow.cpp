@@ -196,7 +196,7 @@ IRemoteConnection *QuirnWorkflowMachine::takeLock(const char *path, unsigned mod
 {
     if (RunLock *own = runLocks.getValue(path))
         return linked(own);
-    Wait wait{.path = path, .use = use, .forWriting = (mode & StoreModeWrite) != 0};
+    Wait wait{.run = {.wanted = path, .wantsToWrite = (mode & StoreModeWrite) != 0}, .use = use};
     auto lookAround = [&] {
         if (waitingText)
             logctx.CTXLOG("%s", waitingText);
@@ -220,15 +220,12 @@ IRemoteConnection *QuirnWorkflowMachine::takeLock(const char *path, unsigned mod
 
 void QuirnWorkflowMachine::checkWaits(Wait &wait)
 {
-    WaitingRun own{.name = workunit->queryId(),
-                   .wanted = wait.path,
-                   .wantsToWrite = wait.forWriting,
-                   .canStartOver = canStartOver(),
-                   .stalePersist = wait.stalePersist,
-                   .staleBuild = wait.staleBuild,
-                   .held = {}};
+    WaitingRun &own = wait.run;
+    own.name = workunit->queryId();
+    own.canStartOver = canStartOver();
+    own.held.clear();
     runLocks.forEach([&](const char *path, const RunLock *lock) {
-        if (wait.path != path)
+        if (own.wanted != path)
             own.held[path] = lock->isWriting();
     });
     wait.notice.tell(own);
@@ -251,8 +248,8 @@ void QuirnWorkflowMachine::checkWaits(Wait &wait)
     if (!own.canStartOver)
         throwError(errorInternal, text.text());
     logctx.CTXLOG("This workunit releases its locks and starts over, because workunit %s is waiting for it", holder);
-    gaveWayFor = wait.path;
-    gaveWayMode = (wait.forWriting ? StoreModeWrite : StoreModeRead) | StoreModeCreate | StoreModeEphemeral;
+    gaveWayFor = own.wanted;
+    gaveWayMode = (own.wantsToWrite ? StoreModeWrite : StoreModeRead) | StoreModeCreate | StoreModeEphemeral;
     throw new WorkflowException(errorInternal, text.text(), 0, WorkflowException::GIVE_WAY, MSGAUD_user);
 }
 

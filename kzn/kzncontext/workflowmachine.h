@@ -55,9 +55,8 @@ private:
     /// What this run waits for. `use` completes the text "Cannot ..." in messages.
     struct Wait
     {
-        std::string path, use;
-        bool forWriting;
-        std::string stalePersist = {}, staleBuild = {}; // see WaitingRun
+        WaitingRun run;
+        std::string use;
         WaitNotice notice = {};
     };
     /// Throws if this run and others wait for each other, and this one has to give way.
@@ -70,6 +69,7 @@ private:
 
     // Persists. `name` is the name in the query, while `expanded` is the full name.
     void setState(WUState state, const char *waitingFor = nullptr);
+    Owned<IWorkUnitResult> findPersistEntry(const char *expanded, const char *suffix = "") const; // null: not there
     std::optional<int64_t> readPersistValue(const char *expanded, const char *suffix) const;
     std::string readPersistText(const char *expanded, const char *suffix) const; // "" if there is none
     std::string describeBuild(const char *expanded) const;                       // another text for each build

@@ -147,13 +147,19 @@ void QuirnWorkflowMachine::setState(WUState state, const char *waitingFor)
     }
 }
 
-std::optional<int64_t> QuirnWorkflowMachine::readPersistValue(const char *expanded, const char *suffix) const
+Owned<IWorkUnitResult> QuirnWorkflowMachine::findPersistEntry(const char *expanded, const char *suffix) const
 {
     StringBuffer name(expanded);
     Owned<IWorkUnitResult> result(getWorkUnitResult(workunit, name.append(suffix).text(), ResultSequencePersist));
-    if (!result || result->getStatus() == ResultStatusUndefined)
-        return {};
-    return result->getInt();
+    if (result && result->getStatus() == ResultStatusUndefined)
+        result.clear();
+    return result;
+}
+
+std::optional<int64_t> QuirnWorkflowMachine::readPersistValue(const char *expanded, const char *suffix) const
+{
+    const Owned<IWorkUnitResult> result = findPersistEntry(expanded, suffix);
+    return result ? std::optional(result->getInt()) : std::nullopt;
 }
 
 void QuirnWorkflowMachine::writePersistValue(const char *expanded, const char *suffix, int64_t value)
@@ -164,9 +170,8 @@ void QuirnWorkflowMachine::writePersistValue(const char *expanded, const char *s
 
 std::string QuirnWorkflowMachine::readPersistText(const char *expanded, const char *suffix) const
 {
-    StringBuffer name(expanded);
-    Owned<IWorkUnitResult> result(getWorkUnitResult(workunit, name.append(suffix).text(), ResultSequencePersist));
-    if (!result || result->getStatus() == ResultStatusUndefined)
+    const Owned<IWorkUnitResult> result = findPersistEntry(expanded, suffix);
+    if (!result)
         return {};
     unsigned length;
     void *data;
@@ -303,10 +308,10 @@ bool QuirnWorkflowMachine::isPersistUptoDate(Owned<IRemoteConnection> &lock, CWo
 {
     StringBuffer path, expanded;
     expandLogicalFilename(expanded, name, workunit, false, false);
-    Wait wait{.path = appendLockPath(path, name, workunit).text(),
-              .use = std::string("build PERSIST('") + name + "')",
-              .forWriting = true,
-              .stalePersist = expanded.text()};
+    Wait wait{.run = {.wanted = appendLockPath(path, name, workunit).text(),
+                      .wantsToWrite = true,
+                      .stalePersist = expanded.text()},
+              .use = std::string("build PERSIST('") + name + "')"};
     for (;;) {
         StringBuffer text;
         if (checkPersistUptoDate(item, name, oxtCRC, allCRC, isFile, text)) {
@@ -318,7 +323,7 @@ bool QuirnWorkflowMachine::isPersistUptoDate(Owned<IRemoteConnection> &lock, CWo
         setState(WUStateBlocked, name);
         if (tryWriteLock(*lock, name))
             break;
-        wait.staleBuild = describeBuild(expanded.text());
+        wait.run.staleBuild = describeBuild(expanded.text());
         checkWaits(wait);
         retakeReadLock(*lock, name, wait);
         setState(WUStateRunning);
@@ -349,8 +354,7 @@ bool QuirnWorkflowMachine::checkPersistUptoDate(CWorkflowItem &item, const char 
         return false;
     };
 
-    Owned<IWorkUnitResult> result(getWorkUnitResult(workunit, expanded, ResultSequencePersist));
-    if (!result || result->getStatus() == ResultStatusUndefined) {
+    if (!findPersistEntry(expanded)) {
         text.appendFormat("Building PERSIST('%s'): It hasn't been calculated before", name);
         return false;
     }
@@ -391,8 +395,7 @@ void QuirnWorkflowMachine::checkPersistMatches(const char *name, unsigned oxtCRC
 {
     StringBuffer expanded;
     expandLogicalFilename(expanded, name, workunit, true, false);
-    Owned<IWorkUnitResult> result(getWorkUnitResult(workunit, expanded.text(), ResultSequencePersist));
-    if (!result || result->getStatus() == ResultStatusUndefined)
+    if (!findPersistEntry(expanded.text()))
         throwErrorf(errorPersist, "Frozen PERSIST('%s') hasn't been calculated ", name);
     if (readPersistValue(expanded.text(), oxtCrcSuffix).value_or(oxtCRC) != int64_t(oxtCRC))
         throwErrorf(errorPersist, "Frozen PERSIST('%s') OXT has changed", name);
