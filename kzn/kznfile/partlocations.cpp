@@ -2,8 +2,10 @@
 #include "kzn/kzn/settings.h"
 #include "platform/observe/log.h"
 #include "platform/store/filedesc.h"
+#include "platform/store/planes.h"
 
 #include <algorithm>
+#include <climits>
 
 namespace {
 
@@ -37,6 +39,8 @@ public:
 private:
     static int getPriority(unsigned copy, const char *clusterName)
     {
+        if (const unsigned place = getPlanePreference(clusterName); place != NotFound) // planes are named like clusters
+            return INT_MAX - int(place);
         if (preferredClusters.empty())
             return int(copy);
         constexpr int notListed = 100;

@@ -471,7 +471,7 @@ const std::vector<OptionGroup> optionTable = {
           }),
           "Text that replaces line breaks in logged calls to web services"},
          {"@udpTraceLevel", none, Int, levelUnlessOnce, any, to(udpTraceLevel),
-          "How much the transport between nodes logs"},
+          "0: the transport between nodes logs only warnings and errors"},
          {"@udpTraceFlow", none, Bool, false, any, to(udpTraceFlow),
           "Log the flow control of the transport between nodes"},
          {"@udpTraceTimeouts", none, Bool, false, any, to(udpTraceTimeouts),

@@ -23,7 +23,7 @@ sockaddr_in toAddress(ServerIdentifier node, int port)
 void traceSlowSend(uint64_t started)
 {
     const uint64_t ms = (nsTick() - started) / 1000000;
-    if (ms >= udpSendTraceThresholdMs)
+    if (ms >= udpSendTraceThresholdMs && udpTraceLevel)
         DBGLOG("Sending datagrams took %llu ms", (unsigned long long)ms);
 }
 

@@ -142,7 +142,7 @@ public:
     void tick(unsigned now)
     {
         const unsigned interval = udpStatsReportInterval;
-        if (!interval || now - last < interval)
+        if (!interval || !udpTraceLevel || now - last < interval)
             return;
         last = now;
         const unsigned traffic = dataPacketsSent + dataPacketsReceived;

@@ -1,6 +1,16 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/fileioarray.h"
+#include "platform/store/planes.h"
+#include "platform/tree/config.h"
 #include "tests/kznfile/support.h"
+
+static void preferPlanes(const char *names)
+{
+    const char *argv[] = {"test", nullptr};
+    const std::string text = "version: \"1.0\"\nquirn:\n  preferredPlanes: \"" + std::string(names) + "\"\n";
+    Owned<IPropertyTree>(loadConfiguration(text.c_str(), argv, "quirn", "QUIRN_TEST", "/nonexistent.xml"));
+    configurePreferredPlanes();
+}
 
 TEST_F(FileCacheTest, ListsTheCopiesOfAPartByPreference)
 {
@@ -16,13 +26,15 @@ TEST_F(FileCacheTest, ListsTheCopiesOfAPartByPreference)
         const char *from;
         bool include;
         std::map<std::string, int> preferred;
-        const char *hosts;
+        const char *hosts, *planes = "";
     };
     for (const Case &c : {Case{"here", false, {}, "10.9.1.1 10.9.1.2 10.9.0.3"},
                           {"here", true, {}, "10.9.0.2"},
                           {nullptr, false, {{"there", 20}, {"third", 10}}, "10.9.0.2 10.9.0.3 10.9.1.1 10.9.1.2"},
-                          {"here", false, {{"third", -1}}, "10.9.0.3"}}) {
+                          {"here", false, {{"third", -1}}, "10.9.0.3"},
+                          {nullptr, false, {}, "10.9.1.1 10.9.1.2 10.9.0.3 10.9.0.2", "third"}}) {
         preferredClusters = c.preferred;
+        preferPlanes(c.planes);
         StringArray locations;
         appendRemoteLocations(*file->queryPartAt(0), locations, pathOf("f.1").c_str(), c.from, c.include);
         std::string hosts;
@@ -33,6 +45,7 @@ TEST_F(FileCacheTest, ListsTheCopiesOfAPartByPreference)
         EXPECT_EQ(hosts, c.hosts);
     }
     preferredClusters.clear();
+    preferPlanes("");
 }
 
 TEST_F(FileCacheTest, AnArrayNumbersThePartsOfItsChannel)
