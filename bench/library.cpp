@@ -1,5 +1,6 @@
 // What a library asks of its catalogue: books by several words, in pages and with their numbers by subject and year,
-// what readers of a book borrowed, too, authors by the beginnings of their names, the subjects above another one, and
+// what readers of a book borrowed, too, books that nobody has borrowed, authors by the beginnings of their names, the
+// subjects above another one, and
 // fees; and three queries about the buses that go there. Beside PostgreSQL with prepared statements and beside SQLite
 // behind a small HTTP server with a connection for each client. All are asked by TCP, have all in memory, and share the
 // machine with their clients.
@@ -71,6 +72,7 @@ Requests writeCatalogue(const Directory &directory)
         requests["search"].push_back({{{"q", some}}});
         requests["facets"].push_back({{{"q", some}}});
         requests["page"].push_back({{{"subject", subject}, {"skip", std::to_string(20 * skewed(250, 1))}}});
+        requests["unread"].push_back({{{"subject", subject}}});
         requests["authors"].push_back({{{"name", beginningOf(author)}}});
         const uint64_t day = below(3300);
         requests["fees"].push_back({{{"from", dayAt(day)}, {"to", dayAt(day + below(14))}}});
@@ -127,6 +129,9 @@ const std::map<std::string, const char *> statements = {
     {"broader", walk},
     {"page", "SELECT b.id, b.title, b.author, b.year FROM (SELECT id, title FROM books WHERE subject = $1 ORDER BY "
              "title, id LIMIT 20 OFFSET $2::int) t JOIN books b USING (id) ORDER BY t.title, t.id"},
+    {"unread",
+     "SELECT id, title FROM books WHERE subject = $1 AND NOT EXISTS (SELECT 1 FROM loans WHERE book = id) ORDER "
+     "BY title, id LIMIT 50"},
     {"authors", "SELECT author, books FROM authors WHERE author >= $1 AND author < $1 || U&'\\+10FFFF' ORDER BY author "
                 "LIMIT 10"},
     {"fees", "SELECT reader, sum(fee), count(*) FROM loans WHERE day BETWEEN $1::date AND $2::date GROUP BY reader "
@@ -199,6 +204,9 @@ const std::map<std::string, const char *> statementsOfSqlite = {
     {"broader", walk},
     {"page", "SELECT b.id, b.title, b.author, b.year FROM (SELECT id, title FROM books WHERE subject = ?1 ORDER BY "
              "title, id LIMIT 20 OFFSET ?2 + 0) t JOIN books b ON b.id = t.id ORDER BY t.title, t.id"},
+    {"unread",
+     "SELECT id, title FROM books WHERE subject = ?1 AND NOT EXISTS (SELECT 1 FROM loans WHERE book = id) ORDER "
+     "BY title, id LIMIT 50"},
     {"authors", "SELECT author, books FROM authors WHERE author >= ?1 AND author < ?1 || char(1114111) ORDER BY author "
                 "LIMIT 10"},
     {"fees", "SELECT reader, printf('%d.%02d', c / 100, c % 100), n FROM (SELECT reader, sum(cents) c, count(*) n FROM "
@@ -450,9 +458,9 @@ void printFigures(std::vector<Contender> &contenders)
     {
         const char *kind;
         double byPostgres, bySqlite;
-    } bounds[] = {{"search", 1.5, 1.2}, {"facets", 1.5, 1.5}, {"also", 2, 1.5},      {"broader", 0.7, 0.65},
-                  {"page", 1.5, 0.9},   {"fees", 2.5, 1.7},   {"authors", 0.8, 0.8}, {"departures", 0.9, 0.8},
-                  {"nearby", 1, 0.8},   {"direct", 1.5, 0.6}};
+    } bounds[] = {{"search", 1.5, 1.2},     {"facets", 1.5, 1.5}, {"also", 2, 1.5},    {"broader", 0.7, 0.65},
+                  {"page", 1.5, 0.9},       {"unread", 1.2, 1},   {"fees", 2.5, 1.7},  {"authors", 0.8, 0.8},
+                  {"departures", 0.9, 0.8}, {"nearby", 1, 0.8},   {"direct", 1.5, 0.6}};
     printf("# %-11s microseconds of a processor for a request   requests a second of %u clients\n# %11s", "",
            numClients, "");
     for (int i = 0; i < 2; ++i)

@@ -43,20 +43,26 @@ struct RowDemand
 class RowsAhead
 {
 public:
+    /// The reader takes only the first `rows` of this run.
+    void limit(uint64_t rows) { most = rows; }
     /// Call this whenever the reader wants rows. `taken` is the number of rows that it has got in this run. If it comes
-    /// back for as many rows again, it does not say how many it wants, and may want as many as it has got already.
+    /// back for as many rows again, it does not say how many it wants: then twice as many as the last time are likely.
     void expect(uint64_t taken, unsigned expected)
     {
         if (taken + expected <= last)
             return;
-        last = taken + (expected < lastExpected ? expected : std::max<uint64_t>(expected, taken));
+        const uint64_t more = expected < lastExpected ? 0 : 2 * likely;
+        likely = std::clamp<uint64_t>(more, expected, allRows);
+        last = std::min(taken + likely, most);
         lastExpected = expected;
     }
     /// Returns how many rows after those that were taken are probably wanted.
-    uint64_t count(uint64_t taken) const { return std::min<uint64_t>(last - std::min(last, taken), allRows); }
+    uint64_t count(uint64_t taken) const { return last - std::min(last, taken); }
 
 private:
-    uint64_t last = 0; // number of the last row that is probably wanted
+    uint64_t most = ~uint64_t(0);
+    uint64_t last = 0;   // number of the last row that is probably wanted
+    uint64_t likely = 0; // how many rows were likely the last time
     unsigned lastExpected = 0;
 };
 

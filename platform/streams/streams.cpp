@@ -47,10 +47,12 @@ void IEngineRowStream::readAll(RtlLinkedDatasetBuilder &to, bool isGrouped)
 
 uint64_t IEngineRowStream::skipRows(uint64_t count)
 {
-    for (uint64_t passed = 0; passed < count; ++passed)
-        if (!quirnmem::OwnedRow(nextRow()))
-            return passed;
-    return count;
+    constexpr bool areKept = false;
+    BatchReader rows(*this, areKept);
+    uint64_t passed = 0;
+    while (passed < count && rows.lookAtNext(unsigned(std::min<uint64_t>(count - passed, allRows))))
+        ++passed;
+    return passed;
 }
 
 const void *IEngineRowStream::nextRowGE(const void *, unsigned, bool &, const SmartStepExtra &)

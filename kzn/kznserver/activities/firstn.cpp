@@ -16,8 +16,7 @@ public:
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        if (doneThisGroup < skip && !grouped && !eof)
-            eof = !passSkipped();
+        passSkipped();
         while (!eof) {
             // Finding the next row may take long. So the input is not read any further if no more rows can be returned
             // and the input does nothing at its end.
@@ -57,12 +56,15 @@ public:
     }
 
 protected:
-    /// This reads only rows in the middle. nextRow returns the first row, the ends, and rows of groups.
+    /// This does not read the ends, nor rows of groups: nextRow does.
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override
     {
-        if (grouped || eof || doneThisGroup < skip || doneThisGroup == last)
+        if (grouped || eof || doneThisGroup == last)
             return CQuirnServerLateStartActivity::nextBatch(batch, wanted);
         ActivityTimer timer(activityStats, timeActivities);
+        passSkipped();
+        if (eof || doneThisGroup >= last)
+            return batch.addEnd();
         RowDemand ofInput = wanted.ofInput(wanted.areKept);
         ofInput.most = unsigned(std::min<uint64_t>(ofInput.most, last - doneThisGroup));
         ofInput.expected = unsigned(std::min<uint64_t>(ofInput.expected, last - doneThisGroup));
@@ -86,16 +88,14 @@ protected:
     }
 
 private:
-    /// Skips the first rows of the whole input. Returns false if the input ended before that.
-    bool passSkipped()
+    /// Skips the first rows of the whole input, unless this was done before.
+    void passSkipped()
     {
-        for (bool wasNull = false; doneThisGroup < skip; wasNull = true) {
+        for (bool wasNull = false; doneThisGroup < skip && !grouped && !eof; wasNull = true) {
             const uint64_t passed = inputStream->skipRows(skip - doneThisGroup);
-            if (!passed && wasNull)
-                return false;
+            eof = !passed && wasNull;
             doneThisGroup += passed;
         }
-        return true;
     }
 
     IHVundFirstNArg &helper = kindHelper<IHVundFirstNArg>();

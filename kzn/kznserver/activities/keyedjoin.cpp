@@ -210,8 +210,9 @@ void CQuirnServerKeyedJoinBase::gatherStats(CRuntimeStatisticCollection &merged)
 const void *CQuirnServerKeyedJoinBase::nextRow()
 {
     ActivityTimer timer(activityStats, timeActivities);
+    constexpr unsigned few = 8; // who takes single rows does not say how many
+    ahead.expect(rowsOfRun, few);
     unsigned one = 1;
-    ahead.expect(rowsOfRun, one);
     putNext(single, true, one);
     return single.take();
 }

@@ -65,6 +65,11 @@ public:
     const IResolvedFile *queryVarFileInfo() const override { return varIndexFile.get(); }
     void gatherStats(CRuntimeStatisticCollection &merged) const override;
     const void *nextRow() override;
+    void limitRows(uint64_t most) override
+    {
+        if (!meta.isGrouped())
+            ahead.limit(most);
+    }
 
 protected:
     /// Returns the next left row that was looked up, in the order of the input, or null if none is ready. The row is
