@@ -145,55 +145,6 @@ void answerControlRequest(CascadeManager &cascade, IZorvProtocolMsgSink &sink, c
 
 // ---- The reference ---------------------------------------------------------------------------------------------
 
-static constexpr char introduction[] =
-    "# Control commands\n"
-    "\n"
-    "With control commands, you look into a running node and change its settings. Send them to the operators' port. In "
-    "the shipped configuration, this is port 9886, and only the node's own machine can connect to it "
-    "([security.md](security.md) describes the ports). For example, log more:\n"
-    "\n"
-    "    $ curl 'http://localhost:9886/control/trace/json?@level=2'\n"
-    "    {\"Control\": {\"Endpoint\": {\"@ep\": \"192.0.2.2:9886\",\"Status\": \"ok\"}}}\n"
-    "\n"
-    "## The most useful commands\n"
-    "\n"
-    "| Command | Use it to |\n"
-    "|---|---|\n"
-    "| `alive` | check that the node answers |\n"
-    "| `queries` | list the queries, and see which are suspended |\n"
-    "| `queryAggregates` | see how often each query ran, how often it failed, and how long it took |\n"
-    "| `queryStats` | see what each activity of a query did |\n"
-    "| `metrics` | read the counters of the whole node for monitoring |\n"
-    "| `topology` | see the configuration in use |\n"
-    "| `state` | check the connection to the cluster store, and compare what the nodes serve |\n"
-    "| `reload` | load the published queries again, and see which queries cannot run |\n"
-    "| `trace` | log more or less, from `@level=0` to `@level=100` |\n"
-    "| `closedown` | stop the node after its current requests have finished |\n"
-    "\n"
-    "## Send a command\n"
-    "\n"
-    "**As a URL.** The path is `/control/` and the name of the command. Arguments follow the `?`, with their `@`. Put "
-    "`/json` after the name if you want JSON instead of XML. Upper and lower case make no difference in the name of a "
-    "command.\n"
-    "\n"
-    "**As XML.** Arguments such as `Query/@id` belong to an element inside the command. A URL cannot carry them, so "
-    "send the command as XML:\n"
-    "\n"
-    "    curl -H 'Content-Type: text/xml' http://localhost:9886 -d '<control:queryStats><Query "
-    "id=\"hello\"/></control:queryStats>'\n"
-    "\n"
-    "**To all nodes of a cluster.** Add the argument `@lock=1`. The answer has an `Endpoint` element for each node. "
-    "Only one such command can run at a time. If some nodes could not be locked, the answer says how many were locked. "
-    "If no node could be locked, the command has not run.\n"
-    "\n"
-    "**Errors.** The HTTP status is 200 even if a command fails. Let scripts search the answer for `Exception` and "
-    "`Failed`.\n"
-    "\n"
-    "## All commands\n"
-    "\n"
-    "If you leave an argument out, the value in brackets is used. Times in answers are in nanoseconds unless the table "
-    "or the name of the value gives another unit.\n";
-
 static void describeCommands(const ControlGroup &group, StringBuffer &out)
 {
     const bool areSettings = group.commands.front().change.option;
@@ -226,21 +177,7 @@ static void describeFailingCommands(const ControlGroup &group, StringBuffer &out
 
 StringBuffer &describeControlCommands(StringBuffer &out)
 {
-    out.append(introduction);
     for (const ControlGroup &group : controlTable)
-        if (group.title)
-            describeCommands(group, out);
-    out.append(
-        "\n### Commands of the listener\n\n"
-        "| Command | Arguments | Effect |\n|---|---|---|\n"
-        "| `lock` |  | Locks all nodes of the cluster for the next command on the same connection. This command "
-        "has to follow within 30 seconds |\n"
-        "| `queryaclinfo` |  | Shows the access rules of the clients' port. If the node has only one port, it shows "
-        "the rules of this port |\n");
-    for (const ControlGroup &group : controlTable)
-        if (!group.title)
-            describeFailingCommands(group, out);
-    return out.append(
-        "\nThis page is made from the table in `kzn/kzncontrol/commandtable.cpp`. Change the table, not the "
-        "page: a test compares them.\n");
+        group.title ? describeCommands(group, out) : describeFailingCommands(group, out);
+    return out;
 }

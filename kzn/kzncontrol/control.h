@@ -25,5 +25,5 @@ bool isChangingCommand(const IPropertyTree &request);
 /// The next one waits for at most 20 s, and then fails with 1407. Commands that only report something do not wait.
 void doControlMessage(const IPropertyTree &control, StringBuffer &reply, const IQuirnContextLogger &logctx);
 
-/// Appends the reference of all commands as Markdown. It is made from their table.
+/// Appends the tables of docs/control.md. They are made from the table of commands.
 StringBuffer &describeControlCommands(StringBuffer &out);

@@ -775,17 +775,13 @@ template <class F> static void forEachDescribed(F visit)
 {
     for (const OptionGroup &group : optionTable)
         for (const Option &option : group.options)
-            visit(group, option);
+            visit(option);
 }
 
 static void describeUsualOptions(StringBuffer &out)
 {
-    out.append(
-        "\n## Options that most installations set\n\n"
-        "The examples are lines of the configuration file. `port` and `numThreads` belong to an entry of the list "
-        "`QuirnFarmProcess`, as in `etc/quirn.yaml`.\n\n"
-        "| Option | Example | Meaning |\n|---|---|---|\n");
-    forEachDescribed([&](const OptionGroup &, const Option &option) {
+    out.append("\n| Option | Example | Meaning |\n|---|---|---|\n");
+    forEachDescribed([&](const Option &option) {
         if (option.example)
             out.appendFormat("| `%s` | `%s` | %s |\n", getShownName(option.name).c_str(), option.example, option.help);
     });
@@ -807,7 +803,7 @@ static void describeContents(StringBuffer &out)
     for (const OptionGroup &group : optionTable)
         if (group.section.title)
             add(group.section.title);
-    for (const char *title : {"Trace flags", "Environment variables", "Options without effect"})
+    for (const char *title : {"Trace flags", "Options without effect", "Environment variables"})
         add(title);
 }
 
@@ -840,7 +836,7 @@ static void describeOptionsWithoutEffect(StringBuffer &out)
 {
     out.append("\n### Options without effect\n\nThe node accepts these options, but ignores them: ");
     const char *separator = "";
-    forEachDescribed([&](const OptionGroup &, const Option &option) {
+    forEachDescribed([&](const Option &option) {
         if (*option.help)
             return;
         out.append(separator).append("`").append(getShownName(option.name).c_str()).append("`");
@@ -851,33 +847,12 @@ static void describeOptionsWithoutEffect(StringBuffer &out)
 
 StringBuffer &describeOptions(StringBuffer &out)
 {
-    out.append(
-        "# Options\n\n"
-        "You can set an option in three places. If an option is set in several places, the command line wins, then the "
-        "environment, then the configuration file.\n\n"
-        "| Place | `traceLevel` | `expert.storeBackend` |\n|---|---|---|\n"
-        "| Command line | `--traceLevel=2` | `--expert.storeBackend=postgres` |\n"
-        "| Environment | `QUIRN_traceLevel=2` | `QUIRN_expert__storeBackend=postgres` |\n"
-        "| Configuration file, below `quirn:` | `traceLevel: 2` | `expert:`, and below it `storeBackend: postgres` "
-        "|\n\n"
-        "The node reads options when it starts. Some can be changed while it runs: see "
-        "[control.md](control.md#settings).\n");
     describeUsualOptions(out);
     describeContents(out);
     out.append("\nThe types are `bool` (`true` or `false`), `int` (a whole number), `real` (a number), `size` (such as "
                "`500M` or `4G`) and `text`.\n");
     describeTable(out);
     describeTraceFlags(out);
-    out.append(
-        "\n### Environment variables\n\n"
-        "| Variable | Meaning |\n|---|---|\n"
-        "| `QUIRN_HOST` | Address of this machine. Set it if the machine has several addresses |\n"
-        "| `QUIRN_SECRETS` | Directory of the secret store. Default: `/run/secrets/quirn` |\n"
-        "| `QUIRN_SENTINEL` | File that exists while the node serves. Default: `quirn.sentinel` in the working "
-        "directory |\n"
-        "| `ZORV_DLLSERVER_PATH` | Directory where the node saves the list of pages in the page cache. At the next "
-        "start, it reads these pages ahead. Without this variable, nothing is saved |\n");
     describeOptionsWithoutEffect(out);
-    return out.append("\nThis page is made from the table in `kzn/kznmain/optiontable.cpp`. Change the table, not the "
-                      "page: a test compares them.\n");
+    return out;
 }

@@ -99,5 +99,5 @@ struct AccessOptions
 };
 AccessOptions readAccessOptions(const IPropertyTree &access);
 
-/// Appends the reference of all options as Markdown. It is made from the table that is used to read them.
+/// Appends the tables of docs/options.md. They are made from the table that is used to read the options.
 StringBuffer &describeOptions(StringBuffer &out);

@@ -12,3 +12,12 @@ inline void expectPage(const char *name, const std::string &current)
         std::ofstream(path) << current;
     EXPECT_TRUE(readFile(path) == current) << name << " is out of date. With QUIRN_WRITE_DOCS=1 this test writes it";
 }
+
+/// The same for a page that is written by hand, except for the part between the comments "Made from" and "End".
+inline void expectPart(const char *name, const std::string &current)
+{
+    std::string page = readFile(projectRoot() / name);
+    const size_t begin = page.find('\n', page.find("<!-- Made from ")) + 1, end = page.find("\n<!-- End ", begin);
+    ASSERT_NE(end, page.npos) << name << " does not show where the part ends";
+    expectPage(name, page.replace(begin, end - begin, current));
+}

@@ -293,5 +293,5 @@ TEST_F(Commands, ReferenceIsUpToDate)
 {
     StringBuffer current;
     describeControlCommands(current);
-    expectPage("docs/control.md", current.text());
+    expectPart("docs/control.md", current.text());
 }

@@ -393,7 +393,7 @@ TEST_F(Options, ReferenceIsUpToDate)
 {
     StringBuffer current;
     describeOptions(current);
-    expectPage("docs/options.md", current.text());
+    expectPart("docs/options.md", current.text());
 }
 
 } // namespace
