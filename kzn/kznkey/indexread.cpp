@@ -1,6 +1,5 @@
 #include "kzn/kznkey/indexread.h"
 #include "kzn/kznfile/resolvedfile.h"
-#include "kzn/kznkey/keptconditions.h"
 #include "platform/runtime/activities/index.h"
 
 IndexFormat::IndexFormat(IHVundIndexReadBaseArg &helper)
@@ -87,13 +86,6 @@ void applyFilter(IKeyManager &manager, IHVundIndexReadBaseArg &helper)
 {
     manager.clearFilter();
     helper.createSegmentMonitors(&manager);
-    manager.sealFilter();
-}
-
-void applyFilter(IKeyManager &manager, const KeptConditions &kept)
-{
-    manager.clearFilter();
-    kept.handTo(manager);
     manager.sealFilter();
 }
 

@@ -8,7 +8,6 @@
 #include <algorithm>
 
 class IResolvedFile;
-class KeptConditions;
 struct IHVundIndexReadBaseArg;
 
 /// Describes the rows of an index: how the query expects them to be stored, and in which format it wants them.
@@ -69,9 +68,8 @@ struct ReadIndex
     }
 };
 
-// These replace the conditions of an earlier run.
+/// Replaces the conditions of an earlier run.
 void applyFilter(IKeyManager &manager, IHVundIndexReadBaseArg &helper);
-void applyFilter(IKeyManager &manager, const KeptConditions &kept);
 
 /// Provides transforms with the blobs of the row that they work on.
 class CIndexTransformCallback : public IVundIndexCallback

@@ -77,7 +77,9 @@ void IndexSourceActivity::reset()
 
 void IndexSourceActivity::setFilter(IKeyManager &keys)
 {
-    hasChildren ? applyFilter(keys, findConditions()) : applyFilter(keys, indexHelper);
+    keys.clearFilter();
+    addConditions(keys);
+    keys.sealFilter();
 }
 
 const KeptConditions &IndexSourceActivity::findConditions() const
