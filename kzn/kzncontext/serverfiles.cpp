@@ -4,6 +4,7 @@
 #include "kzn/kzncontext/filecallback.h"
 #include "kzn/kzncontext/serverrun.h"
 #include "kzn/kznfile/createresolvedfile.h"
+#include "kzn/kznfile/writehandler.h"
 #include "kzn/kznstate/package.h"
 #include "platform/fileservice/fileservice.h"
 #include "platform/io/socket.h"
@@ -62,12 +63,8 @@ IQuirnWriteHandler *CQuirnServerContext::createWriteHandler(const char *filename
                                                             const StringArray &clusters, bool isPrivilegedUser)
 {
     StringBuffer expanded;
-    const Owned<IDistributedFile> written(findNewFile(expandName(expanded, filename, workUnit.get()).text()));
-    if (written && extend)
-        throwUnimplemented("Appending to a file");
-    if (written && !overwrite)
-        throwErrorf(MSGAUD_user, errorFileExists, "Cannot write %s, file already exists (missing OVERWRITE attribute?)",
-                    expanded.text());
+    if (Owned<IDistributedFile>(findNewFile(expandName(expanded, filename, workUnit.get()).text())))
+        checkReplaces(expanded.text(), overwrite, extend);
     Owned<IQuirnWriteHandler> handler(factory->queryPackage().createWriteHandler(filename, overwrite, extend, clusters,
                                                                                  workUnit.get(), isPrivilegedUser));
     LockScope block(resolveCrit);

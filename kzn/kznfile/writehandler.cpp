@@ -372,6 +372,15 @@ void CQuirnWriteHandler::publishAll(const Handlers &handlers)
 
 } // namespace
 
+void checkReplaces(const char *name, bool overwrite, bool extend)
+{
+    if (extend)
+        throwUnimplemented("Appending to a file");
+    if (!overwrite)
+        throwErrorf(MSGAUD_user, errorFileExists, "Cannot write %s, file already exists (missing OVERWRITE attribute?)",
+                    name);
+}
+
 IQuirnWriteHandler *createQuirnWriteHandler(IQuirnPilkHelper *pilkHelper, ILocalOrDistributedFile *dFile,
                                             const StringArray &clusters, bool overwrite)
 {

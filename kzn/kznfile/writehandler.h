@@ -49,6 +49,9 @@ public:
     virtual void publishWith(INewFiles *others) = 0; // links it
 };
 
+/// Throws if a file that already exists cannot be written with these options.
+void checkReplaces(const char *name, bool overwrite, bool extend);
+
 /// Returns a new handler, which takes ownership of `dFile`. `clusters` says where the file has to be. A file of the
 /// catalogue is written on one of their nodes. If `overwrite` is set, it may replace another file.
 IQuirnWriteHandler *createQuirnWriteHandler(IQuirnPilkHelper *pilkHelper, ILocalOrDistributedFile *dFile,

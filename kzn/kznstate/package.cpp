@@ -188,11 +188,8 @@ IQuirnWriteHandler *CQuirnPackageNode::createWriteHandler(const char *fileName, 
             "Cannot write %s: published files have names like folder::file. To write to a path on this machine, "
             "set %s",
             name.text(), settingForPaths(*this).c_str());
-    if (replaces && extend)
-        throwUnimplemented("Appending to a file");
-    if (replaces && !overwrite)
-        throwErrorf(MSGAUD_user, errorFileExists, "Cannot write %s, file already exists (missing OVERWRITE attribute?)",
-                    present->queryFileName());
+    if (replaces)
+        checkReplaces(present->queryFileName(), overwrite, extend);
     if (replaces && present->isSuperFile())
         throwUnimplemented("Replacing a superfile");
     const char *physicalName = present->queryPhysicalName();
