@@ -1,9 +1,8 @@
 // What a library asks of its catalogue: books by several words, in pages and with their numbers by subject and year,
 // what readers of a book borrowed, too, books that nobody has borrowed, authors by the beginnings of their names, the
-// subjects above another one, and
-// fees; and three queries about the buses that go there. Beside PostgreSQL with prepared statements and beside SQLite
-// behind a small HTTP server with a connection for each client. All are asked by TCP, have all in memory, and share the
-// machine with their clients.
+// subjects above another one, and fees; and three queries about the buses that go there. Beside PostgreSQL with prepared
+// statements and beside SQLite behind a small HTTP server with a connection for each client. All are asked by TCP, have
+// all in memory, and share the machine with their clients.
 //
 // What counts is the processor time that a server needs for a request of one client: with 16 of them PostgreSQL needs
 // some times as much in virtual machines where a change of processes takes long, which says nothing of others.
