@@ -28,9 +28,13 @@ bool IEngineRowStream::nextGroup(ConstPointerArray &group)
 
 void IEngineRowStream::readAll(RtlLinkedDatasetBuilder &to, bool isGrouped)
 {
+    constexpr unsigned fewRows = 16; // most results are short
+    RowBatch batch;
     bool groupEnded = false;
     for (;;) {
-        const void *row = nextRow();
+        if (batch.isEmpty())
+            batch.fill(*this, {.most = std::max(to.count(), fewRows), .expected = allRows});
+        const void *row = batch.take();
         if (!row) {
             if (groupEnded || !isGrouped)
                 return;
