@@ -25,7 +25,11 @@ public:
     void takeOne(); // for a thread that runs anyway
     /// Takes up to `wanted` free cores. Returns how many it has taken.
     unsigned takeFree(unsigned wanted);
-    void giveBack() { taken -= std::exchange(own, 0u); }
+    void giveBack()
+    {
+        if (own) // `taken` is shared by all threads
+            taken -= std::exchange(own, 0u);
+    }
     bool isEmpty() const { return !own; }
 
 private:
