@@ -19,9 +19,9 @@ class IStatisticGatherer;
 class ILocalGraphEx : public IOxtGraphResults
 {
 public:
-    virtual void setResult(unsigned id, IGraphResult *result) = 0; // links
+    virtual void setResult(unsigned id, Owned<IGraphResult> result) = 0;
     virtual IEngineRowStream *createResultIterator(unsigned id) = 0;
-    virtual void setGraphLoopResult(IGraphResult *result) = 0; // links; numbered from 0, in the order of the calls
+    virtual void setGraphLoopResult(Owned<IGraphResult> result) = 0; // numbered from 0, in the order of the calls
     virtual IEngineRowStream *createGraphLoopResultIterator(unsigned id) = 0;
 };
 
@@ -58,7 +58,7 @@ public:
     virtual IFinalQuirnInput *startOutput(unsigned id, unsigned parentExtractSize, const byte *parentExtract,
                                           bool paused) = 0;
     virtual IFinalQuirnInput *selectOutput(unsigned id) = 0;
-    virtual void setInputResult(unsigned id, IGraphResult *result) = 0; // links
+    virtual void setInputResult(unsigned id, Owned<IGraphResult> result) = 0;
     // returns true if the input was taken
     virtual bool querySetInputResult(unsigned id, unsigned sourceIdx, IFinalQuirnInput *borrowed) = 0;
     /// Appends the sinks that never run if the graph's owner reads these outputs. The owner has to stop them, because
@@ -70,7 +70,7 @@ public:
     virtual void afterExecute() = 0;
     virtual void clearGraphLoopResults() = 0;
     virtual void executeGraphLoop(unsigned parentExtractSize, const byte *parentExtract) = 0;
-    virtual void setGraphLoopResult(unsigned id, IGraphResult *result) = 0;      // links
+    virtual void setGraphLoopResult(unsigned id, Owned<IGraphResult> result) = 0;
     [[nodiscard]] virtual IEngineRowStream *getGraphLoopResult(unsigned id) = 0; // new
     // These are for iterations of a parallel graph loop.
     [[nodiscard]] virtual CGraphIterationInfo *selectGraphLoopOutput() = 0; // new; null for other graphs

@@ -55,13 +55,15 @@ public:
     const void *getLinkedRowResult(unsigned id) override;
     IEngineRowStream *createIterator(unsigned id) override;
 
-    Owned<IGraphResult> select(unsigned id) const;     // throws 1436 if there is none; the caller may keep the result
-                                                       // longer than the entry exists
-    void setResult(unsigned id, IGraphResult *result); // links; gaps become placeholders
-    void appendResult(IGraphResult *result);           // links
+    Owned<IGraphResult> select(unsigned id) const; // throws 1436 if there is none; the caller may keep the result
+                                                   // longer than the entry exists
+    void setResult(unsigned id, Owned<IGraphResult> result); // gaps become placeholders
+    void appendResult(Owned<IGraphResult> result);
     void clear();
 
 private:
+    IGraphResult &find(unsigned id) const NEEDS_LOCK(cs);
+
     mutable BriefMutex cs;
     IArrayOf<IGraphResult> results GUARDED_BY(cs); // no null entries
 };

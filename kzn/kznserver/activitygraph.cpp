@@ -441,18 +441,24 @@ void CActivityGraph::getDictionaryResult(unsigned &count, const byte **&rows, un
 
 const void *CActivityGraph::getLinkedRowResult(unsigned resultId) { return useResults().getLinkedRowResult(resultId); }
 
-void CActivityGraph::setResult(unsigned resultId, IGraphResult *result) { useResults().setResult(resultId, result); }
+void CActivityGraph::setResult(unsigned resultId, Owned<IGraphResult> result)
+{
+    useResults().setResult(resultId, std::move(result));
+}
 
 IEngineRowStream *CActivityGraph::createResultIterator(unsigned resultId)
 {
     return useResults().createIterator(resultId);
 }
 
-void CActivityGraph::setGraphLoopResult(IGraphResult *result) { graphLoopResults.appendResult(result); }
-
-void CActivityGraph::setGraphLoopResult(unsigned resultId, IGraphResult *result)
+void CActivityGraph::setGraphLoopResult(Owned<IGraphResult> result)
 {
-    graphLoopResults.setResult(resultId, result);
+    graphLoopResults.appendResult(std::move(result));
+}
+
+void CActivityGraph::setGraphLoopResult(unsigned resultId, Owned<IGraphResult> result)
+{
+    graphLoopResults.setResult(resultId, std::move(result));
 }
 
 IEngineRowStream *CActivityGraph::getGraphLoopResult(unsigned resultId)

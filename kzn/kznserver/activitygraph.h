@@ -86,9 +86,9 @@ public:
     void getLinkedResult(unsigned &count, const byte **&rows, unsigned resultId) override;
     void getDictionaryResult(unsigned &count, const byte **&rows, unsigned resultId) override;
     const void *getLinkedRowResult(unsigned resultId) override;
-    void setResult(unsigned resultId, IGraphResult *result) override;
+    void setResult(unsigned resultId, Owned<IGraphResult> result) override;
     IEngineRowStream *createResultIterator(unsigned resultId) override;
-    void setGraphLoopResult(IGraphResult *result) override;
+    void setGraphLoopResult(Owned<IGraphResult> result) override;
     IEngineRowStream *createGraphLoopResultIterator(unsigned resultId) override;
 
     // IQuirnServerChildGraph
@@ -96,7 +96,10 @@ public:
     IFinalQuirnInput *startOutput(unsigned outputId, unsigned parentExtractSize, const byte *parentExtract,
                                   bool paused) override;
     IFinalQuirnInput *selectOutput(unsigned outputId) override;
-    void setInputResult(unsigned resultId, IGraphResult *result) override { setResult(resultId, result); }
+    void setInputResult(unsigned resultId, Owned<IGraphResult> result) override
+    {
+        setResult(resultId, std::move(result));
+    }
     bool querySetInputResult(unsigned resultId, unsigned sourceIdx, IFinalQuirnInput *borrowed) override;
     void listUnusedSinks(const UnownedArrayOf<IFinalQuirnInput> &readOutputs,
                          UnownedArrayOf<IEngineRowStream> &unused) override;
@@ -104,7 +107,7 @@ public:
     void afterExecute() override;
     void clearGraphLoopResults() override;
     void executeGraphLoop(unsigned parentExtractSize, const byte *parentExtract) override;
-    void setGraphLoopResult(unsigned resultId, IGraphResult *result) override;
+    void setGraphLoopResult(unsigned resultId, Owned<IGraphResult> result) override;
     IEngineRowStream *getGraphLoopResult(unsigned resultId) override;
     CGraphIterationInfo *selectGraphLoopOutput() override { return nullptr; }
     void gatherIterationUsage(IQuirnServerLoopResultProcessor &processor) override;

@@ -82,31 +82,40 @@ void CGraphResults::getDictionaryResult(unsigned &count, const byte **&rows, uns
 
 const void *CGraphResults::getLinkedRowResult(unsigned id) { return select(id)->getLinkedRowResult(); }
 
-IEngineRowStream *CGraphResults::createIterator(unsigned id) { return select(id)->createIterator(); }
+IEngineRowStream *CGraphResults::createIterator(unsigned id)
+{
+    LockScope block(cs);
+    return find(id).createIterator();
+}
 
 Owned<IGraphResult> CGraphResults::select(unsigned id) const
 {
     LockScope block(cs);
-    if (id >= results.length())
-        throwUncalculatedResult(id);
-    return Owned<IGraphResult>(linked(results.item(id)));
+    return Owned<IGraphResult>(linked(&find(id)));
 }
 
-void CGraphResults::setResult(unsigned id, IGraphResult *result)
+IGraphResult &CGraphResults::find(unsigned id) const
+{
+    if (id >= results.length())
+        throwUncalculatedResult(id);
+    return *results.item(id);
+}
+
+void CGraphResults::setResult(unsigned id, Owned<IGraphResult> result)
 {
     LockScope block(cs);
     while (results.length() < id)
         results.append(new CGraphResult);
     if (id < results.length())
-        results.replace(linked(result), id);
+        results.replace(result.detach(), id);
     else
-        results.append(linked(result));
+        results.append(result.detach());
 }
 
-void CGraphResults::appendResult(IGraphResult *result)
+void CGraphResults::appendResult(Owned<IGraphResult> result)
 {
     LockScope block(cs);
-    results.append(linked(result));
+    results.append(result.detach());
 }
 
 void CGraphResults::clear()

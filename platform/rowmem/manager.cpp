@@ -335,10 +335,11 @@ public:
 
     void *allocate(size_t size, unsigned activityId) override
     {
-        uint64_t last = lastPlainOwner.load(std::memory_order_relaxed);
+        std::atomic<uint64_t> &known = knownPlainOwners[activityId % std::size(knownPlainOwners)];
+        uint64_t last = known.load(std::memory_order_relaxed);
         if (last >> 32 != uint64_t(activityId) + 1) {
             last = (uint64_t(activityId) + 1) << 32 | run.plainOwner(activityId);
-            lastPlainOwner.store(last, std::memory_order_relaxed);
+            known.store(last, std::memory_order_relaxed);
         }
         return plainRows.allocate(size, uint32_t(last));
     }
@@ -390,7 +391,8 @@ private:
 
     Linked<IInterface> cache; // holds the end hooks of all rows
     OwnedRows plainRows;
-    std::atomic<uint64_t> lastPlainOwner{0}; // (activity + 1) << 32 | owner
+    /// (activity + 1) << 32 | owner. The last digits of an activity's number tell its place.
+    std::atomic<uint64_t> knownPlainOwners[8] = {};
 };
 
 } // namespace

@@ -207,8 +207,7 @@ TEST(Factory, RefusesASecondInput)
 TEST(GraphResults, TellMissingOnesFromUnwrittenOnes)
 {
     CGraphResults results;
-    Owned<IGraphResult> empty(new CGraphResult(0, nullptr));
-    results.setResult(3, empty.get());
+    results.setResult(3, Owned<IGraphResult>(new CGraphResult(0, nullptr)));
     EXPECT_EQ(errorOf([&] { results.getLinkedRowResult(1); }),
               "1436: Internal Error: Reading uninitialised graph result");
     EXPECT_EQ(errorOf([&] { results.getLinkedRowResult(4); }),

@@ -230,9 +230,8 @@ void storeExtract(Sink &self, const byte *parentExtract)
     parseRows(rows, *allocator, std::to_string(*parentExtract));
     RtlLinkedDatasetBuilder set(allocator.get());
     set.append(rows.detachItem(0));
-    Owned<IGraphResult> result(new CGraphResult(set.count(), set.linkRows()));
     auto *graph = dynamic_cast<ILocalGraphEx *>(self.queryContext()->queryCodeContext()->resolveLocalQuery(20));
-    graph->setResult(0, result.get());
+    graph->setResult(0, Owned<IGraphResult>(new CGraphResult(set.count(), set.linkRows())));
     if (*parentExtract == 13)
         throwError(13, "unlucky");
 }

@@ -112,7 +112,7 @@ private:
             runLoopBody(body(), *this, "Exception thrown in graph body - cleaning up", [&] {
                 constexpr unsigned counterResult = 0;
                 if (hasCounter)
-                    body().setInputResult(counterResult, createCounterResult(*counterAllocator, counter).get());
+                    body().setInputResult(counterResult, createCounterResult(*counterAllocator, counter));
                 body().executeGraphLoop(bodyExtract.size(), bodyExtract.bytes());
             });
         }
@@ -122,8 +122,7 @@ private:
     {
         RtlLinkedDatasetBuilder rows(rowAllocator.get());
         inputStream->readAll(rows, hasGroups(*input));
-        Owned<IGraphResult> result(new CGraphResult(rows.count(), rows.linkRows()));
-        body().setGraphLoopResult(0, result.get());
+        body().setGraphLoopResult(0, Owned<IGraphResult>(new CGraphResult(rows.count(), rows.linkRows())));
     }
 
     const bool hasCounter = static_cast<const CQuirnServerGraphLoopActivityFactory *>(factory)->hasCounter;

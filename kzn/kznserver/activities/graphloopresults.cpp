@@ -216,7 +216,10 @@ public:
     IInputSteppingMeta *querySteppingMeta() override { return input->querySteppingMeta(); }
 
 protected:
-    void store(ILocalGraphEx &graph, IGraphResult *result) override { graph.setGraphLoopResult(result); }
+    void store(ILocalGraphEx &graph, Owned<IGraphResult> result) override
+    {
+        graph.setGraphLoopResult(std::move(result));
+    }
 };
 
 } // namespace

@@ -52,7 +52,7 @@ public:
     {
         if (!rowAllocator)
             rowAllocator.take(createRowAllocator(input->queryOutputMeta()));
-        store(*graph, Owned<IGraphResult>(createResult()).get());
+        store(*graph, Owned<IGraphResult>(createResult()));
     }
     IOutputMetaData *queryOutputMeta() const override { return input->queryOutputMeta(); }
 
@@ -63,7 +63,7 @@ protected:
         inputStream->readAll(rows, hasGroups(*input));
         return new CGraphResult(rows.count(), rows.linkRows());
     }
-    virtual void store(ILocalGraphEx &graph, IGraphResult *result) = 0;
+    virtual void store(ILocalGraphEx &graph, Owned<IGraphResult> result) = 0;
 
 private:
     ILocalGraphEx *graph = nullptr;

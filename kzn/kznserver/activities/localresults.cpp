@@ -90,7 +90,10 @@ public:
     const void *nextRow() override { return inputStream->nextRow(); }
 
 protected:
-    void store(ILocalGraphEx &graph, IGraphResult *result) override { graph.setResult(helper.querySequence(), result); }
+    void store(ILocalGraphEx &graph, Owned<IGraphResult> result) override
+    {
+        graph.setResult(helper.querySequence(), std::move(result));
+    }
 
     Helper &helper = helperOf<Helper>();
 };

@@ -52,7 +52,7 @@ void CQuirnServerLoopActivity::stop()
 void CQuirnServerLoopActivity::setCounterResult(IQuirnServerChildGraph &body, unsigned counter) const
 {
     if (flags & LFcounter)
-        body.setInputResult(counterResult, createCounterResult(*counterAllocator, counter).get());
+        body.setInputResult(counterResult, createCounterResult(*counterAllocator, counter));
 }
 
 // ---- One iteration after another ---------------------------------------------------------------------------------
@@ -165,7 +165,7 @@ private:
                 rowsAsStream.init(collected->count(), reinterpret_cast<const void **>(collected->queryRows()));
                 body.querySetInputResult(inputResult, 0, &rowsAsStream);
             }
-            body.setInputResult(inputResult, takeCollected().get()); // this keeps the rows until the next iteration
+            body.setInputResult(inputResult, takeCollected()); // this keeps the rows until the next iteration
             setCounterResult(body, loopCounter);
             results.take(body.execute(loopExtract.size(), loopExtract.bytes()));
         });
