@@ -28,13 +28,9 @@ bool IEngineRowStream::nextGroup(ConstPointerArray &group)
 
 void IEngineRowStream::readAll(RtlLinkedDatasetBuilder &to, bool isGrouped)
 {
-    constexpr unsigned fewRows = 16; // most results are short
-    RowBatch batch;
     bool groupEnded = false;
     for (;;) {
-        if (batch.isEmpty())
-            batch.fill(*this, {.most = std::max(to.count(), fewRows), .expected = allRows});
-        const void *row = batch.take();
+        const void *row = nextRow();
         if (!row) {
             if (groupEnded || !isGrouped)
                 return;
