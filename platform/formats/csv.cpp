@@ -211,6 +211,12 @@ size32_t CSVSplitter::splitLine(size32_t available, const byte *line)
 /// Some programs write this at the start of a file.
 static constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
 
+/// Spreadsheets write UTF-16 as "Unicode text". Read as UTF-8, its numbers and line ends would seem valid.
+static bool beginsAsUtf16(std::string_view text)
+{
+    return text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF");
+}
+
 size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
 {
     // If a terminator is at the end of the visible text, it may be the beginning of a longer terminator.
@@ -221,6 +227,8 @@ size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
         size32_t got = 0;
         auto text = static_cast<const char *>(in->peek(asked, got));
         const bool hasMark = std::string_view(text, got).starts_with(byteOrderMark) && !in->tell();
+        if (beginsAsUtf16({text, got}) && !in->tell())
+            throwError(MSGAUD_user, errorBadText, "The file is in UTF-16. Save it in UTF-8");
         const size32_t before = hasMark ? byteOrderMark.size() : 0;
         if (got == before) {
             reset();

@@ -333,6 +333,9 @@ TEST_F(RowsTest, CsvLines)
     const Owned<ISerialInputStream> unended(createBufferSerialStream(open));
     EXPECT_EQ(errorOf([&] { splitter.splitLine(unended.get(), 100); }),
               "3002: A field begins with a quote that is never closed");
+    MemoryBuffer wide(8, u"\uFEFF1\n2");
+    const Owned<ISerialInputStream> utf16(createBufferSerialStream(wide));
+    EXPECT_EQ(errorOf([&] { splitter.splitLine(utf16.get(), 100); }), "3002: The file is in UTF-16. Save it in UTF-8");
 
     CSVOutputStream out;
     out.init(&defaultCsvParameters, false);
