@@ -30,6 +30,27 @@ inline bool isKnownFile(const CheckedPackage &package, const char *name)
                                                                           false, false, nullptr, true, timeoutMs));
 }
 
+/// Refuses to remove a file that belongs to a superfile: queries would go on without its rows.
+inline void checkIsInNoSuperFile(const char *file)
+{
+    const auto nameOf = [](const char *given) {
+        CDfsLogicalFileName logical;
+        logical.set(given, false, true);
+        return std::string(logical.get());
+    };
+    constexpr unsigned timeoutMs = 30000;
+    Owned<IRemoteConnection> maps(querySDS().connect("PackageMaps", 0, StoreModeNone, timeoutMs));
+    if (!maps)
+        return;
+    for (const IPropertyTree &map : eachMatch(*maps->queryTree(), "PackageMap"))
+        for (const IPropertyTree &member : eachMatch(map, "//SubFile"))
+            if (const char *name = member.queryAttribute("@value"); name && nameOf(name) == nameOf(file))
+                throwErrorf(MSGAUD_user, errorPackageId,
+                            "%s is not removed, because the package map %s names it. First publish the map without "
+                            "this file",
+                            file, map.queryAttribute("@id"));
+}
+
 inline void checkSubFiles(const CheckedPackage &package, StringArray &errors)
 {
     for (const IPropertyTree &superFile : eachMatch(package.queryTree(), "SuperFile")) {

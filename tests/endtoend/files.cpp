@@ -145,6 +145,15 @@ TEST_F(CharactersTest, AreServedWithoutTheirWriterAndCanBeTakenAway)
     EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=characters"}), 1);
 
     const std::vector<std::string> removal{"--config=node.yaml", "--removeFile=characters::by_code"};
+    const auto publishMap = [this](const char *file) {
+        std::ofstream(directory + "/map.xml") << "<PackageMap><Package id='all'><SuperFile id='characters::both'>"
+                                              << "<SubFile value='" << file << "'/></SuperFile></Package></PackageMap>";
+        return run("quirnpublish", {"--config=node.yaml", "--wait=false", "--packages=" + directory + "/map.xml"});
+    };
+    EXPECT_EQ(publishMap("~Characters::by_code"), 0);
+    EXPECT_EQ(run("quirnpublish", removal, &output), 1);
+    EXPECT_NE(output.find("because the package map examples names it"), output.npos) << output;
+    EXPECT_EQ(publishMap("characters::by_name"), 0);
     EXPECT_EQ(run("quirnpublish", removal), 0);
     EXPECT_EQ(run("quirnpublish", removal, &output), 1);
     EXPECT_NE(output.find("There is no published file characters::by_code"), output.npos) << output;
