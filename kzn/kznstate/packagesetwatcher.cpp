@@ -54,13 +54,23 @@ const SharedQuery *CQuirnPackageSetWatcher::findFallback(const char *querySet, c
     return nullptr;
 }
 
-const SharedQuery *CQuirnPackageSetWatcher::findWorking(const char *querySet, const char *id) const
+const SharedQuery *CQuirnPackageSetWatcher::find(const char *querySet, const char *id) const
 {
+    const SharedQuery *failed = nullptr;
     for (const Binding &binding : bindings)
         if (binding.isActive() && !strcmp(binding.queries->server->queryId(), querySet))
-            if (const SharedQuery *found = binding.queries->server->findById(id); found && !found->query->loadFailed())
-                return found;
-    return nullptr;
+            if (const SharedQuery *found = binding.queries->server->findById(id)) {
+                if (!found->query->loadFailed())
+                    return found;
+                failed = found;
+            }
+    return failed;
+}
+
+const SharedQuery *CQuirnPackageSetWatcher::findWorking(const char *querySet, const char *id) const
+{
+    const SharedQuery *found = find(querySet, id);
+    return found && !found->query->loadFailed() ? found : nullptr;
 }
 
 void CQuirnPackageSetWatcher::preloadOnce() const

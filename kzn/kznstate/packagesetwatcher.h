@@ -45,6 +45,8 @@ public:
     const std::vector<Failure> &queryFailures() const { return failures; }
     hash64_t queryHash() const { return stateHash; }  // of all queries, and of their order
     void addAgentsVersions(QueryVersions &out) const; // adds the versions that this node's agents have loaded
+    // borrowed; null if there is none. One that works is preferred to one that failed.
+    const SharedQuery *find(const char *querySet, const char *id) const;
     // borrowed; null if there is none, or it failed
     const SharedQuery *findWorking(const char *querySet, const char *id) const;
     void preloadOnce() const;

@@ -212,7 +212,8 @@ const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const cha
     const char *querySet = queries.server->queryId();
     const IQueryFactory &query = *newest.query;
     const hash64_t version = query.queryHash();
-    const SharedQuery *before = (served ? served->findWorking(querySet, id) : nullptr);
+    const SharedQuery *present = served ? served->find(querySet, id) : nullptr;
+    const SharedQuery *before = present && !present->query->loadFailed() ? present : nullptr;
     std::string reason = query.loadFailed() ? query.queryErrorMessage() : queries.agents->findFailure(id, version);
     const bool isFailure = query.loadFailed() || !reason.empty();
     if (!isFailure) {
@@ -230,7 +231,11 @@ const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const cha
         waitingSinceNs[version] = sinceNs;
     }
     behind.push_back({querySet, id, reason, isFailure});
-    return before ? before : isFailure ? &newest : nullptr;
+    if (before)
+        return before;
+    if (isFailure)
+        return &newest;
+    return hasBegun ? present : nullptr; // a suspended query stays suspended, rather than unknown
 }
 
 void ServedVersions::pickFallback(const char *querySet, const SharedQuery &newest, const SharedQuery *before,

@@ -455,6 +455,24 @@ TEST_F(Served, AVersionIsServedWhenTheAgentsOfAllNodesHaveIt)
     EXPECT_TRUE(soon([&] { return libraryOf("people") == second; }));
 }
 
+TEST_F(Served, ASuspendedQueryStaysKnownUntilAllNodesHaveTheNextVersion)
+{
+    connect();
+    shareAgents();
+    fs::remove(directory + "/" + publish("sales", "people"));
+    start();
+    follow();
+    EXPECT_EQ(libraryOf("people"), "suspended");
+    const std::string second = publish("sales", "people", 1);
+    EXPECT_TRUE(soon([] {
+        const auto behind = readNodeRecords(quirnName.text())["127.0.0.1"].behind;
+        return !behind.empty() && !behind[0].isFailure; // only the other node lacks it
+    }));
+    EXPECT_EQ(libraryOf("people"), "suspended");
+    follow();
+    EXPECT_TRUE(soon([&] { return libraryOf("people") == second; }));
+}
+
 TEST_F(Served, RecordsOfNodesThatHaveLeftGo)
 {
     connect();
