@@ -111,17 +111,25 @@ static double streamSeconds()
     });
 }
 
+static double medianOf(std::vector<double> values)
+{
+    const auto middle = values.begin() + values.size() / 2;
+    std::nth_element(values.begin(), middle, values.end());
+    return *middle;
+}
+
 int main()
 {
     mtu_size = 9000;
     quirnmem::configureDataBlocks(16384);
     myNode = server;
     createStaticTopology({{QuirnEndpointInfo::QuirnAgent, 1, {agent.getIpAddress(), 8887}, 0}}, 0);
-    double inReplies = 1e9, inStream = 1e9;
-    for (int attempt = 0; attempt < 5; attempt++) {
-        inReplies = std::min(inReplies, secondsOf(sendReplies, [](auto ready) { receiveReplies(ready); }));
-        inStream = std::min(inStream, streamSeconds());
+    std::vector<double> inReplies, inStream;
+    for (int attempt = 0; attempt < 21; attempt++) {
+        inReplies.push_back(secondsOf(sendReplies, [](auto ready) { receiveReplies(ready); }));
+        inStream.push_back(streamSeconds());
     }
-    report("reply_bytes_by_stream", inStream / inReplies, atLeast, 0.5);
+    // The fastest stream is up to twice as fast as the slowest, so the best of a few says little.
+    report("reply_bytes_by_stream", medianOf(inStream) / medianOf(inReplies), atLeast, 0.5);
     return exitStatus();
 }
