@@ -165,7 +165,7 @@ static SharedScan scanWithChannels(unsigned channels, const std::vector<std::str
     graph.activity(
         8, [](auto... with) { return new CountingSink(with...); }, true);
     SharedScan best;
-    for (int attempt = 0; attempt < 4; ++attempt) {
+    for (int attempt = 0; attempt < 12; ++attempt) {
         const double start = clockSeconds();
         const ThreadTimes before = ThreadTimes::sinceStart();
         graph.repeat(1);
