@@ -328,8 +328,7 @@ int main(int argc, const char **argv)
             Service service(options, arguments);
             if (arguments.greeted)
                 service.greet();
-            else if (options.countMatches("QuirnServerProcess") <
-                     2) // for a cluster, queries are published once, from any of its machines
+            else if (options.countMatches("QuirnServerProcess") < 2) // a cluster's queries are published by hand
                 isServed = service.renew(mistakes);
             if (isServed)
                 print(mistakes);

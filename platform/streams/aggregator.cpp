@@ -117,6 +117,7 @@ template <class Matches> RowAggregator::Slot &RowAggregator::findSlot(unsigned h
 {
     if (isSorted)
         makeSlots();
+    REQUIRE(slots.size());
     const size_t mask = slots.size() - 1;
     for (size_t at = hash & mask;; at = (at + 1) & mask) {
         Slot &slot = slots[at];
