@@ -42,10 +42,103 @@ void Table::startPlace(byte *out, std::vector<Piece> &pieces) const
 class Table::Search
 {
 public:
-    Search(const Table &table, const byte *key, bool behind) : table(table), key(key), equalIsBelow(behind)
+    Search(const Table &table, const byte *key, bool behind) : table(table), isNumber(takeSpans())
     {
-        if ((table.width == 4 || table.width == 8) && table.stride && takeNumber())
-            return;
+        isNumber ? lookForNumber(key, behind) : lookForBytes(key, behind);
+    }
+    // Looks for another key. It is quick if it is equal to the present one or if keys are numbers.
+    void lookFor(const byte *other, bool behind)
+    {
+        if (isNumber)
+            lookForNumber(other, behind);
+        else if (!behind || memcmp(key, other, table.width))
+            lookForBytes(other, behind);
+        else if (hasEqual && !equalIsBelow)
+            passEqual();
+    }
+    bool decides() const { return used != 0; } // if not, the result is the same for all rows
+    bool needsMoreThanHeads() const { return hasRest; }
+    bool isBelow(unsigned row) const
+    {
+        const uint64_t value = headOf(row);
+        if (value != head || !hasRest)
+            return value < head;
+        const int order = compareRest(row);
+        return order ? order < 0 : equalIsBelow;
+    }
+    uint64_t headOf(unsigned row) const { return headAt(table.values + size_t(row) * table.stride, shift); }
+    static uint64_t headAt(const byte *value, unsigned shift)
+    {
+        return __builtin_bswap64(load<uint64_t>(value)) >> shift;
+    }
+    // Guesses the first row that is not below the key, in proportion to the heads.
+    unsigned guess() const
+    {
+        const uint64_t smallest = headOf(0), largest = headOf(table.rows - 1);
+        if (head <= smallest || head >= largest)
+            return head <= smallest ? 0 : table.rows - 1;
+        return unsigned(double(head - smallest) / double(largest - smallest) * (table.rows - 1));
+    }
+
+    const Table &table;
+    uint64_t head;     // rows with a lower one are below the key; if there is no rest, no others are
+    unsigned used = 0; // how many columns are in the head
+    unsigned shift;
+    bool equalIsBelow; // whether rows are below that are equal in all columns that were compared
+
+private:
+    // Most keys have 4 or 8 bytes, and their columns are one or two spans of adjacent bytes, as in keys of two fields.
+    // They are compared as numbers. Returns false for other keys, and if the table cannot be right: then the file was
+    // changed.
+    bool takeSpans()
+    {
+        const unsigned stride = table.stride, width = table.width;
+        if ((width != 4 && width != 8) || !stride || stride > width)
+            return false;
+        const unsigned start = table.columnAt(0), end = table.columnAt(stride - 1) + 1;
+        unsigned first = stride; // the size of the first span
+        if (end - start != stride) {
+            unsigned next = start; // where the second span starts
+            for (first = 0; first < stride && next == start + first; first++)
+                next = table.columnAt(first + 1);
+            const unsigned second = stride - first;
+            if (!second || next < start + first || end - next != second)
+                return false;
+            spans[1] = {~uint64_t(0) >> (64 - 8 * second) << 8 * (width - end), 8 * (width - end)};
+        }
+        const unsigned behind = 8 * (width - start - first);
+        spans[0] = {~uint64_t(0) >> (64 - 8 * first) << behind, behind - 8 * (stride - first)};
+        shift = 64 - 8 * stride;
+        hasRest = false;
+        return true;
+    }
+    void lookForNumber(const byte *wanted, bool behind)
+    {
+        used = table.stride;
+        equalIsBelow = false;
+        uint64_t least = numberAt(wanted);
+        if (behind && !++least)
+            return passAll();
+        // Raise it to the next number that has the bytes that all rows have.
+        const uint64_t same = ~(spans[0].mask | spans[1].mask);
+        if (const uint64_t differs = (least ^ numberAt(table.first)) & same) {
+            const uint64_t fromThere = ~uint64_t(0) >> __builtin_clzll(differs), before = least & ~fromThere;
+            const bool areRowsLower = least & (fromThere ^ fromThere >> 1);
+            least = areRowsLower ? (before | fromThere | same) + 1 : before;
+            if (areRowsLower && !least)
+                return passAll();
+        }
+        head = (least & spans[0].mask) >> spans[0].shift | (least & spans[1].mask) >> spans[1].shift;
+    }
+    uint64_t numberAt(const byte *at) const
+    {
+        return table.width == 8 ? __builtin_bswap64(load<uint64_t>(at)) : __builtin_bswap32(load<uint32_t>(at));
+    }
+    void lookForBytes(const byte *wanted, bool behind)
+    {
+        key = wanted;
+        equalIsBelow = behind;
+        hasEqual = true;
         unsigned column = 0, taken = 0;
         uint64_t bytes = 0;
         for (;; taken++) {
@@ -65,70 +158,19 @@ public:
         rest = column;
         shift = 64 - 8 * used;
         hasRest = hasEqual && used < table.stride;
+        if (equalIsBelow && !hasRest)
+            passEqual();
     }
-    void goBehindEqual() { equalIsBelow = equalIsBelow || hasEqual; }
-    bool decides() const { return used != 0; } // if not, the result is the same for all rows
-    bool needsMoreThanHeads() const { return hasRest; }
-    bool isBelow(unsigned row) const
+    void passEqual()
     {
-        uint64_t value = headOf(row);
-        if (value != head)
-            return value < head;
-        if (hasRest)
-            if (int order = compareRest(row))
-                return order < 0;
-        return equalIsBelow;
+        equalIsBelow = true;
+        if (!hasRest && !++head)
+            passAll();
     }
-    uint64_t headOf(unsigned row) const
+    void passAll()
     {
-        return __builtin_bswap64(load<uint64_t>(table.values + size_t(row) * table.stride)) >> shift;
-    }
-
-    const Table &table;
-    const byte *const key;
-    uint64_t head;
-    unsigned used, shift; // `used`: how many columns are in the head
-    bool equalIsBelow;
-
-private:
-    // Most keys have 4 or 8 bytes, and are compared as one number. Returns false if the table cannot be right: then the
-    // file was changed.
-    bool takeNumber()
-    {
-        const unsigned stride = table.stride, width = table.width, start = table.columnAt(0);
-        if (stride > width)
-            return false;
-        const uint64_t wanted = numberAt(key), first = numberAt(table.first);
-        uint64_t mask = 0; // the bits of the columns
-        head = 0;
-        if (table.columnAt(stride - 1) - start == stride - 1) { // the columns are adjacent
-            const unsigned behind = 8 * (width - start - stride);
-            mask = ~uint64_t(0) >> (64 - 8 * stride) << behind;
-            head = (wanted & mask) >> behind;
-        } else {
-            for (unsigned i = 0; i < stride; i++) {
-                const unsigned behind = 8 * (width - 1 - table.columnAt(i));
-                mask |= uint64_t(0xFF) << behind;
-                head = head << 8 | (wanted >> behind & 0xFF);
-            }
-        }
-        used = stride;
-        hasRest = false;
-        // The first byte that differs decides about the rows that are equal to the key in all columns before it.
-        if (const uint64_t differs = (wanted ^ first) & ~mask) {
-            const unsigned last = 63 - unsigned(__builtin_clzll(differs));
-            equalIsBelow = wanted >> last & 1;
-            hasEqual = false;
-            for (uint64_t behind = mask & ((uint64_t(1) << last / 8 * 8) - 1); behind; behind >>= 8)
-                used -= behind & 1;
-            head = used ? head >> 8 * (stride - used) : 0;
-        }
-        shift = 64 - 8 * used;
-        return true;
-    }
-    uint64_t numberAt(const byte *at) const
-    {
-        return table.width == 8 ? __builtin_bswap64(load<uint64_t>(at)) : __builtin_bswap32(load<uint32_t>(at));
+        used = 0;
+        equalIsBelow = true;
     }
     // Returns the first column, from `column` on, in which the key differs from what all rows have, or `stop` if none
     // does.
@@ -142,9 +184,18 @@ private:
     }
     int compareRest(unsigned row) const;
 
-    unsigned rest;        // the first column after the head
-    bool hasEqual = true; // a row can be equal to the key
     bool hasRest;
+    struct Span // tells how the columns get from the bits of a number to the head
+    {
+        uint64_t mask = 0;
+        unsigned shift = 0;
+    };
+    Span spans[2];
+    const bool isNumber;
+    // These are for keys that are no numbers.
+    const byte *key;
+    unsigned rest; // the first column after the head
+    bool hasEqual; // a row can be equal to the key
 };
 
 int Table::Search::compareRest(unsigned row) const
@@ -165,52 +216,38 @@ int Table::Search::compareRest(unsigned row) const
 
 unsigned Table::find(const byte *key, bool behind, unsigned from) const
 {
-    return from < rows ? find(Search(*this, key, behind), from) : rows;
+    if (from >= rows)
+        return rows;
+    const Search search(*this, key, behind);
+    return find(search, from, from || !search.decides() ? from : search.guess());
 }
 
 unsigned Table::findStretch(const byte *lowest, const byte *highest, unsigned &count) const
 {
     Search search(*this, lowest, false);
-    const unsigned row = find(search, 0);
-    if (row == rows) {
-        count = 0;
-    } else if (width == 8 ? load<uint64_t>(lowest) != load<uint64_t>(highest) : memcmp(lowest, highest, width) != 0) {
-        count = find(highest, true, row) - row;
-    } else {
-        search.goBehindEqual();
-        count = countBelow(search, row);
-    }
+    const unsigned row = find(search, 0, search.decides() ? search.guess() : 0);
+    count = 0;
+    if (row == rows)
+        return row;
+    search.lookFor(highest, true);
+    // Most keys are there once or not at all.
+    while (count < 2 && row + count < rows && search.decides() && search.isBelow(row + count))
+        count++;
+    if (count == 2 || !search.decides())
+        count = find(search, row, row) - row;
     return row;
 }
 
-// Counts the rows from `from` on that are below the key; all rows before are. Looks at the next two first, because most
-// keys are there once or not at all.
-unsigned Table::countBelow(const Search &search, unsigned from) const
-{
-    for (unsigned number = 0; search.decides() && number < 2; number++)
-        if (from + number == rows || !search.isBelow(from + number))
-            return number;
-    return find(search, from) - from;
-}
-
-unsigned Table::find(const Search &search, unsigned from) const
+inline unsigned Table::find(const Search &search, unsigned from, unsigned guess) const
 {
     if (!search.decides())
         return search.equalIsBelow ? rows : from;
-    unsigned guess = from;
-    if (!from) {
-        uint64_t smallest = search.headOf(0), largest = search.headOf(rows - 1);
-        if (search.head < smallest || search.head > largest)
-            return search.head < smallest ? 0 : rows;
-        if (smallest < largest) // in proportion to the heads
-            guess = unsigned(double(search.head - smallest) / double(largest - smallest) * (rows - 1));
-    }
     if (search.needsMoreThanHeads())
         return findFirst(from, rows, guess, [&](unsigned row) { return search.isBelow(row); });
-    const uint64_t head = search.head;
-    if (search.equalIsBelow)
-        return findFirst(from, rows, guess, [&](unsigned row) { return search.headOf(row) <= head; });
-    return findFirst(from, rows, guess, [&](unsigned row) { return search.headOf(row) < head; });
+    return findFirst(from, rows, guess,
+                     [at = values, step = size_t(stride), shift = search.shift, head = search.head](unsigned row) {
+                         return Search::headAt(at + row * step, shift) < head;
+                     });
 }
 
 bool Table::addTest(size32_t offset, size32_t size, uint64_t least, uint64_t most, std::vector<Test> &tests) const

@@ -145,8 +145,7 @@ private:
     unsigned columnOrEnd(unsigned i) const { return i < stride ? columnAt(i) : width; }
 
     class Search;
-    unsigned find(const Search &search, unsigned from) const;
-    unsigned countBelow(const Search &search, unsigned from) const;
+    unsigned find(const Search &search, unsigned from, unsigned guess) const;
 
     const byte *first = nullptr, *columns = nullptr, *values = nullptr;
     unsigned stride = 0, width = 0, rows = 0;

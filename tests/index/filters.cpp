@@ -368,6 +368,58 @@ TEST(RangesBehindRanges, FindWhatAPlainLoopFinds)
     }
 }
 
+// Two numbers in a key, of which some bytes are the same in all rows: one or both are looked up, also where they lack.
+TEST(KeysOfTwoNumbers, FindWhatAPlainLoopFinds)
+{
+    std::mt19937 random(11);
+    const auto varying = [&] { // some bytes of a number
+        uint32_t bytes = 0;
+        for (unsigned i = 0; i < 4; i++)
+            bytes = bytes << 8 | (random() % 2 ? 0x13u : 0u);
+        return bytes;
+    };
+    for (unsigned file = 0; file < 40; file++) {
+        TestDirectory directory;
+        TestRows data("bigunsigned4 a; bigunsigned4 b; payload: bigunsigned8 p @fileposition");
+        const uint32_t differ[] = {varying(), varying()}, same[] = {uint32_t(random()), file % 2 ? ~0u : 0u};
+        const auto number = [&](unsigned i) { return (random() & differ[i]) | (same[i] & ~differ[i]); };
+        std::vector<std::pair<uint32_t, uint32_t>> rows(1000);
+        for (auto &[a, b] : rows) {
+            const uint32_t stored[4] = {__builtin_bswap32(a = number(0)), __builtin_bswap32(b = number(1))};
+            data.rows.emplace_back(reinterpret_cast<const char *>(stored), sizeof(stored));
+        }
+        data.sort();
+        data.build(directory / "index");
+        Owned<IKeyIndex> index(openKey(directory / "index"));
+        Owned<IKeyManager> manager(createLocalKeyManager(data.record, index.get(), nullptr, true, true));
+        for (unsigned round = 0; round < 100; round++) {
+            const auto near = [&](unsigned i) -> uint32_t { // most are there
+                const unsigned bit = random() % 64;
+                return number(i) ^ (bit < 32 ? 1u << bit : 0);
+            };
+            const uint32_t a = near(0), ends[] = {near(1), near(1)};
+            const bool isWild = round % 3 == 0, isSingle = round % 3 == 1;
+            const uint32_t low = isWild ? 0 : isSingle ? ends[0] : std::min(ends[0], ends[1]);
+            const uint32_t high = isWild ? ~0u : isSingle ? ends[0] : std::max(ends[0], ends[1]);
+            FieldRanges ranges;
+            ASSERT_TRUE(ranges.addIntegers(data.record, "a", a, a));
+            ASSERT_TRUE(isWild || ranges.addIntegers(data.record, "b", low, high));
+            manager->clearFilter();
+            static_cast<IIndexReadContext &>(*manager).append(data.record, ranges);
+            manager->sealFilter();
+            manager->rewind(false);
+            unsigned found = 0;
+            while (manager->nextMatch())
+                found++;
+            ASSERT_EQ(found, std::count_if(rows.begin(), rows.end(),
+                                           [&](const auto &row) {
+                                               return row.first == a && row.second >= low && row.second <= high;
+                                           }))
+                << a << ", " << low << " to " << high << " in file " << file;
+        }
+    }
+}
+
 // Keys that a guess by proportion, or by their first bytes, would miss.
 TEST(KeysOfAnyForm, AreFoundAloneAndMissedWhereTheyLack)
 {
