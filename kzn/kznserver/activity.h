@@ -158,10 +158,16 @@ protected:
     [[noreturn]] void throwTooDeep() const;
     /// numParallel: number of threads that use its child queries at once.
     void _onCreate(IHVundArg *colocalParent, unsigned numParallel);
-    template <class I> I &helperOf() const { return helperAs<I>(*basehelper, activityId, getKind()); }
-    /// Returns the helper as the interface of the activity's kind. It is not checked here: loading the query has
-    /// checked it.
-    template <class I> I &kindHelper() const { return static_cast<I &>(*basehelper); }
+    /// Returns the helper as the interface of the activity's kind. Loading the query has checked that it has this
+    /// interface. If a kind can have one of several, use helperAs.
+    template <class I> I &helperOf() const
+    {
+#ifdef QUIRN_DEBUG
+        return helperAs<I>(*basehelper, activityId, getKind());
+#else
+        return static_cast<I &>(*basehelper);
+#endif
+    }
     const void *counted(const void *row) // a row that is about to be returned, or null
     {
         processed += row != nullptr;

@@ -39,7 +39,7 @@ protected:
     /// its own group.
     virtual bool endGroups() { return false; }
 
-    Helper &groupHelper = this->template kindHelper<Helper>();
+    Helper &groupHelper = this->template helperOf<Helper>();
     RowAggregator groups{groupHelper, groupHelper};
 
 private:

@@ -223,7 +223,7 @@ private:
         stop();
     }
 
-    IHVundAggregateArg &helper = kindHelper<IHVundAggregateArg>();
+    IHVundAggregateArg &helper = helperOf<IHVundAggregateArg>();
     const Owned<AggregateCombiner> combiner{new AggregateCombiner(*this)};
     NullCallback nullCallback;
     Owned<IStrandBarrier> barrier; // for this run, if the strands are combined

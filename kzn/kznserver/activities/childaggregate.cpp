@@ -35,7 +35,7 @@ protected:
     }
 
 private:
-    IHVundChildAggregateArg &helper = kindHelper<IHVundChildAggregateArg>();
+    IHVundChildAggregateArg &helper = helperOf<IHVundChildAggregateArg>();
     bool eof = false;
 };
 

@@ -47,7 +47,7 @@ protected:
     }
 
 private:
-    IHVundChooseSetsArg &helper = kindHelper<IHVundChooseSetsArg>();
+    IHVundChooseSetsArg &helper = helperOf<IHVundChooseSetsArg>();
     std::vector<unsigned> setCounts; // the helper counts the rows of each set here
     bool done = false;
 };
@@ -130,7 +130,7 @@ private:
         return category ? &sets[category - 1] : nullptr;
     }
 
-    IHVundChooseSetsExArg &helper = kindHelper<IHVundChooseSetsExArg>();
+    IHVundChooseSetsExArg &helper = helperOf<IHVundChooseSetsExArg>();
     std::vector<Set> sets;
     // Rows of the group that are still to be looked at.
     quirnmem::RowArray gathered{&ctx->queryRowManager(), activityId};

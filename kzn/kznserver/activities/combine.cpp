@@ -69,7 +69,7 @@ private:
                 group.append(row);
     }
 
-    IHVundCombineArg &helper = kindHelper<IHVundCombineArg>();
+    IHVundCombineArg &helper = helperOf<IHVundCombineArg>();
     ReturnedGroups groups;
 };
 
@@ -126,7 +126,7 @@ private:
             throwErrorf(errorMissingGroup, "Missing LEFT record for Combine Group (%u)", activityId);
     }
 
-    IHVundCombineGroupArg &helper = kindHelper<IHVundCombineGroupArg>();
+    IHVundCombineGroupArg &helper = helperOf<IHVundCombineGroupArg>();
     ReturnedGroups groups;
 };
 

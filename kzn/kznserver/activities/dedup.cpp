@@ -80,7 +80,7 @@ private:
         return row.detach();
     }
 
-    IHVundDedupArg &helper = kindHelper<IHVundDedupArg>();
+    IHVundDedupArg &helper = helperOf<IHVundDedupArg>();
     quirnmem::OwnedRow prev; // the last row returned in this group
     unsigned numKept = 0;    // matching rows that were kept in addition to the first
     unsigned numToKeep = 1;
@@ -126,7 +126,7 @@ protected:
     }
 
 private:
-    IHVundDedupArg &helper = kindHelper<IHVundDedupArg>();
+    IHVundDedupArg &helper = helperOf<IHVundDedupArg>();
     const ICompare *compareBest = nullptr; // null to keep the last one
     quirnmem::OwnedRow kept;               // of the neighbours that match, the one to keep so far
     bool first = true;
@@ -210,7 +210,7 @@ private:
         }
     }
 
-    IHVundDedupArg &helper = kindHelper<IHVundDedupArg>();
+    IHVundDedupArg &helper = helperOf<IHVundDedupArg>();
     const ICompare *primaryCompare = nullptr; // null if the helper has none
     const bool keepLeft;
     quirnmem::RowArray group{&ctx->queryRowManager(), activityId};

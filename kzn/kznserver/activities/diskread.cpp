@@ -349,7 +349,7 @@ private:
                           [&] { return csvSplitter.splitLine(streamReader, factory.maxCsvRowSize); });
     }
 
-    IHVundCsvReadArg &readHelper = helperOf<IHVundCsvReadArg>();
+    IHVundCsvReadArg &readHelper = helperAs<IHVundCsvReadArg>(*basehelper, activityId, getKind());
     CSVSplitter csvSplitter;
     IDirectStreamReader *streamReader = nullptr;
     unsigned headerLines = 0; // header lines that are still to be skipped
@@ -406,7 +406,7 @@ protected:
     }
 
 private:
-    IHVundXmlReadArg &readHelper = helperOf<IHVundXmlReadArg>();
+    IHVundXmlReadArg &readHelper = helperAs<IHVundXmlReadArg>(*basehelper, activityId, getKind());
     Linked<IXmlToRowTransformer> rowTransformer;
     Owned<IXMLParse> xmlParser;
     Linked<IColumnProvider> lastMatch;

@@ -23,7 +23,7 @@ protected:
         stepCompare = stepping ? stepping->queryRangeCompare() : nullptr;
     }
 
-    Helper &helper = kindHelper<Helper>();
+    Helper &helper = helperOf<Helper>();
     IRangeCompare *stepCompare = nullptr; // null if the input cannot be sought
 };
 

@@ -98,7 +98,7 @@ private:
         }
     }
 
-    IHVundFirstNArg &helper = kindHelper<IHVundFirstNArg>();
+    IHVundFirstNArg &helper = helperOf<IHVundFirstNArg>();
     bool grouped = false;
     uint64_t skip = 0;
     uint64_t last = 0;          // number of the last row to return; in each group, numbers begin at 1

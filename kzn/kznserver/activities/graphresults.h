@@ -11,7 +11,7 @@
 /// Returns the graph that holds the results, borrowed.
 inline ILocalGraphEx *resolveLocalGraph(IQuirnAgentContext *ctx, unsigned graphId)
 {
-    return &dynamic_cast<ILocalGraphEx &>(*ctx->queryCodeContext()->resolveLocalQuery(graphId));
+    return &static_cast<ILocalGraphEx &>(*ctx->queryCodeContext()->resolveLocalQuery(graphId));
 }
 
 class GraphResultReader : public StoredRowsReader<IEngineRowStream>

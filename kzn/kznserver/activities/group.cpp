@@ -62,7 +62,7 @@ private:
         ++numGroups;
     }
 
-    IHVundGroupArg &helper = kindHelper<IHVundGroupArg>();
+    IHVundGroupArg &helper = helperOf<IHVundGroupArg>();
     quirnmem::OwnedRow next; // the next row, read ahead
     bool first = true;
     bool endPending = false; // the next call ends a group

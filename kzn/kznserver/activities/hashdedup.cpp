@@ -111,7 +111,7 @@ protected:
         table.start(helper.queryKeyCompare());
     }
 
-    IHVundHashDedupArg &helper = kindHelper<IHVundHashDedupArg>();
+    IHVundHashDedupArg &helper = helperOf<IHVundHashDedupArg>();
     const IHash *hasher = nullptr;
     HashDedupTable table{ctx->queryRowManager(), activityId};
     bool eof = false;

@@ -80,7 +80,7 @@ protected:
     }
 
     const CQuirnServerBaseIndexActivityFactory &indexFactory;
-    IHVundIndexReadBaseArg &indexHelper = kindHelper<IHVundIndexReadBaseArg>();
+    IHVundIndexReadBaseArg &indexHelper = helperOf<IHVundIndexReadBaseArg>();
     ReadIndex ownIndex;     // used if a run opens or joins the keys itself
     const ReadIndex &index; // ownIndex, or the factory's index if that can be used as it is
     Owned<const IResolvedFile> varFileInfo;

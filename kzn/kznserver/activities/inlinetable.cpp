@@ -78,7 +78,7 @@ public:
     StrandProcessor *createStrandProcessor(IEngineRowStream *) override { throwInternalError(); }
     StrandProcessor *createStrandSourceProcessor(bool inputOrdered) override
     {
-        return new InlineTableProcessor(*this, kindHelper<IHVundInlineTableArg>(), strands.ordinality(),
+        return new InlineTableProcessor(*this, helperOf<IHVundInlineTableArg>(), strands.ordinality(),
                                         strandOptions.blockSize, inputOrdered);
     }
 

@@ -55,7 +55,7 @@ private:
         counter = 0;
     }
 
-    IHVundIterateArg &helper = kindHelper<IHVundIterateArg>();
+    IHVundIterateArg &helper = helperOf<IHVundIterateArg>();
     KeptGroups groups;
     quirnmem::OwnedRow defaultRecord; // takes the place of the previous row at the start of each group
     quirnmem::OwnedRow left;          // the last row made in the group
@@ -123,7 +123,7 @@ private:
         counter = 0;
     }
 
-    IHVundProcessArg &helper = kindHelper<IHVundProcessArg>();
+    IHVundProcessArg &helper = helperOf<IHVundProcessArg>();
     IOutputMetaData *rightMeta = nullptr; // owned by the helper
     Owned<IEngineRowAllocator> rightRowAllocator;
     KeptGroups groups;

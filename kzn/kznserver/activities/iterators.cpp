@@ -26,7 +26,7 @@ public:
     }
 
 private:
-    IHVundLinkedRawIteratorArg &helper = kindHelper<IHVundLinkedRawIteratorArg>();
+    IHVundLinkedRawIteratorArg &helper = helperOf<IHVundLinkedRawIteratorArg>();
 };
 
 class CQuirnServerStreamedIteratorActivity : public CQuirnServerActivity
@@ -55,7 +55,7 @@ protected:
     }
 
 private:
-    IHVundStreamedIteratorArg &helper = kindHelper<IHVundStreamedIteratorArg>();
+    IHVundStreamedIteratorArg &helper = helperOf<IHVundStreamedIteratorArg>();
     Owned<IRowStream> rows; // exists from start to stop
 };
 

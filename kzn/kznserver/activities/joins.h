@@ -283,7 +283,7 @@ protected:
         return row;
     }
 
-    Helper &helper = this->template kindHelper<Helper>();
+    Helper &helper = this->template helperOf<Helper>();
     const JoinForm form;
     unsigned joinFlags = 0; // flags of this run, like the following ones
     bool leftOuterJoin = false;

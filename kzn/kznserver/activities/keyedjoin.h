@@ -89,7 +89,7 @@ protected:
     /// Whether rows of the output can be left rows, or begin as one in a denormalize.
     bool passesLeft() const { return has(JFtransformmatchesleft) || factory.getKind() == VAKkeyeddenormalize; }
 
-    IHVundKeyedJoinArg &helper = kindHelper<IHVundKeyedJoinArg>();
+    IHVundKeyedJoinArg &helper = helperOf<IHVundKeyedJoinArg>();
     const CQuirnServerKeyedJoinActivityFactory &factory;
     KeyedLookup lookup;
     /// Format of the matches: a header and the fields for the join. Its allocators outlive the activity.

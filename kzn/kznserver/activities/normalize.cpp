@@ -49,7 +49,7 @@ protected:
     }
 
 private:
-    IHVundNormalizeArg &helper = kindHelper<IHVundNormalizeArg>();
+    IHVundNormalizeArg &helper = helperOf<IHVundNormalizeArg>();
     KeptGroups groups;
     quirnmem::OwnedRow buffer; // the current input row
     unsigned numThisRow = 0;   // number of transforms for this row
@@ -107,7 +107,7 @@ protected:
     }
 
 private:
-    IHVundNormalizeChildArg &helper = kindHelper<IHVundNormalizeChildArg>();
+    IHVundNormalizeChildArg &helper = helperOf<IHVundNormalizeChildArg>();
     KeptGroups groups;
     quirnmem::OwnedRow buffer;                 // the current input row
     INormalizeChildIterator *cursor = nullptr; // owned by the helper
@@ -151,7 +151,7 @@ protected:
     }
 
 private:
-    IHVundNormalizeLinkedChildArg &helper = kindHelper<IHVundNormalizeLinkedChildArg>();
+    IHVundNormalizeLinkedChildArg &helper = helperOf<IHVundNormalizeLinkedChildArg>();
     KeptGroups groups;
     quirnmem::OwnedRow curParent;
     quirnmem::OwnedRow curChild; // the next child row to return

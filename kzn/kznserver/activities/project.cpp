@@ -111,7 +111,7 @@ public:
 
     StrandProcessor *createStrandProcessor(IEngineRowStream *instream) override
     {
-        return new ProjectProcessor(*this, instream, kindHelper<IHVundProjectArg>(), meta);
+        return new ProjectProcessor(*this, instream, helperOf<IHVundProjectArg>(), meta);
     }
     StrandProcessor *createStrandSourceProcessor(bool) override { throwInternalError(); }
 
@@ -152,7 +152,7 @@ protected:
                                  [this] { recordCount = 0; });
     }
 
-    Helper &helper = this->template kindHelper<Helper>();
+    Helper &helper = this->template helperOf<Helper>();
 
 private:
     KeptGroups groups;

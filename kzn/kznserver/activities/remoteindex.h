@@ -79,7 +79,7 @@ public:
     }
 
 protected:
-    Helper &readHelper = kindHelper<Helper>();
+    Helper &readHelper = helperOf<Helper>();
 };
 
 /// The complete factory of a kind whose activity needs only its factory, and no keys.

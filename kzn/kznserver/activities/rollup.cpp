@@ -59,7 +59,7 @@ private:
         return helper.getFlags() & RFrolledismatchleft;
     }
 
-    IHVundRollupArg &helper = kindHelper<IHVundRollupArg>();
+    IHVundRollupArg &helper = helperOf<IHVundRollupArg>();
     quirnmem::OwnedRow left; // the merged row so far
     quirnmem::OwnedRow prev; // the row that the next row has to match
     bool readFirstRow = false;
@@ -107,7 +107,7 @@ private:
         return size ? builder.finish(size) : nullptr;
     }
 
-    IHVundRollupGroupArg &helper = kindHelper<IHVundRollupGroupArg>();
+    IHVundRollupGroupArg &helper = helperOf<IHVundRollupGroupArg>();
     bool eof = false;
 };
 

@@ -41,7 +41,7 @@ protected:
     }
 
 private:
-    IHVundSampleArg &helper = kindHelper<IHVundSampleArg>();
+    IHVundSampleArg &helper = helperOf<IHVundSampleArg>();
     unsigned numSamples = 1;   // N
     unsigned skippedFirst = 0; // number of rows to skip at the start of each group
     unsigned numToSkip = 0;
@@ -87,7 +87,7 @@ protected:
     }
 
 private:
-    IHVundEnthArg &helper = kindHelper<IHVundEnthArg>();
+    IHVundEnthArg &helper = helperOf<IHVundEnthArg>();
     uint64_t numerator = 0;
     uint64_t denominator = 1;
     uint64_t counter = 0; // sum of the numerators since the last row that was returned

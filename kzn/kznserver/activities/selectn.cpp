@@ -47,7 +47,7 @@ private:
         return builder.finish(size);
     }
 
-    IHVundSelectNArg &helper = kindHelper<IHVundSelectNArg>();
+    IHVundSelectNArg &helper = helperOf<IHVundSelectNArg>();
     bool done = false; // the row was returned
 };
 

@@ -288,7 +288,7 @@ private:
         return nullptr;
     }
 
-    IHVundIndexReadArg &helper = kindHelper<IHVundIndexReadArg>();
+    IHVundIndexReadArg &helper = helperOf<IHVundIndexReadArg>();
     IndexStepping stepping;
     std::vector<byte> seekRoom;
     Owned<IKeyManager> keys; // kept for all runs that read the same file

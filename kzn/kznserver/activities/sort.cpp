@@ -118,7 +118,7 @@ private:
         readInput = false;
     }
 
-    IHVundSortArg &helper = kindHelper<IHVundSortArg>();
+    IHVundSortArg &helper = helperOf<IHVundSortArg>();
     static constexpr uint64_t allOfGroup = ~uint64_t(0);
     Owned<ISortAlgorithm> sorter;
     ICompare *compare = nullptr; // order of the sorter

@@ -146,7 +146,7 @@ private:
         kept = numBest = 0;
     }
 
-    IHVundTopNArg &helper = kindHelper<IHVundTopNArg>();
+    IHVundTopNArg &helper = helperOf<IHVundTopNArg>();
     const ICompare *compare = nullptr;
     quirnmem::RowArray sorted{&ctx->queryRowManager(), activityId};
     size_t kept = 0;    // number of rows in order, at the start of `sorted`

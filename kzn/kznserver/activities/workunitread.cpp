@@ -42,7 +42,7 @@ private:
         throwError(errorInternal, "Workunit read activity cannot be executed in agent context");
     }
 
-    IHVundWorkunitReadArg &helper = kindHelper<IHVundWorkunitReadArg>();
+    IHVundWorkunitReadArg &helper = helperOf<IHVundWorkunitReadArg>();
 };
 
 } // namespace

@@ -314,7 +314,7 @@ private:
         xmlns = callers->queryXmlns();
     }
 
-    IHVundWorkUnitWriteArg &helper = kindHelper<IHVundWorkUnitWriteArg>();
+    IHVundWorkUnitWriteArg &helper = helperOf<IHVundWorkUnitWriteArg>();
     const bool isReread;
     IQuirnServerContext *const serverContext; // belongs to the request
     int sequence;
