@@ -217,6 +217,21 @@ static bool beginsAsUtf16(std::string_view text)
     return text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF");
 }
 
+/// Some spreadsheets end lines in CR alone. The whole file would be one line then, which may pass for the headings.
+void CSVSplitter::refuseOtherLineEnds(const char *text, size32_t available)
+{
+    auto kindOf = [this](char end) { return find(&end, &end + 1).kind; };
+    if (kindOf('\n') != terminator || kindOf('\r') != plain)
+        return;
+    startsToken[byte('\r')] = true;
+    tokens.push_back({"\r", terminator});
+    const bool isOther = split(text, available) == End::terminated && lineLength < available;
+    tokens.pop_back();
+    if (isOther)
+        throwError(MSGAUD_user, errorBadText, "The lines of the file end in CR. Save it with lines that end in LF");
+    split(text, available);
+}
+
 size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
 {
     // If a terminator is at the end of the visible text, it may be the beginning of a longer terminator.
@@ -236,6 +251,8 @@ size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
         }
         auto seen = size32_t(std::min<uint64_t>(got, most));
         End end = split(text + before, seen - before);
+        if (end == End::unterminated && !in->tell() && (got < asked || seen == most))
+            refuseOtherLineEnds(text + before, seen - before);
         lineLength += before;
         if (end == End::openQuote && got < asked) // otherwise the whole rest of the file would be one field
             throwError(MSGAUD_user, errorBadText, "A field begins with a quote that is never closed");

@@ -64,6 +64,7 @@ private:
     Found find(const char *at, const char *end) const;
     class Line;
     End split(const char *text, size32_t available);
+    void refuseOtherLineEnds(const char *text, size32_t available);
     void addColumn(const char *from, const char *to);
 
     std::vector<Token> tokens; // the longest come first

@@ -336,6 +336,13 @@ TEST_F(RowsTest, CsvLines)
     MemoryBuffer wide(8, u"\uFEFF1\n2");
     const Owned<ISerialInputStream> utf16(createBufferSerialStream(wide));
     EXPECT_EQ(errorOf([&] { splitter.splitLine(utf16.get(), 100); }), "3002: The file is in UTF-16. Save it in UTF-8");
+    for (const char *text : {"name\rRome\rOslo", "\"R\ro\",me\r", "name\rRome\nOslo"}) {
+        const bool isRefused = text[0] == 'n' && !strchr(text, '\n');
+        MemoryBuffer bytes(strlen(text), text);
+        const Owned<ISerialInputStream> lines(createBufferSerialStream(bytes));
+        EXPECT_EQ(errorOf([&] { splitter.splitLine(lines.get(), 100); }),
+                  isRefused ? "3002: The lines of the file end in CR. Save it with lines that end in LF" : "");
+    }
 
     CSVOutputStream out;
     out.init(&defaultCsvParameters, false);
