@@ -193,6 +193,8 @@ ILoadedDllEntry *openDllEntry(const char *path, const char *name)
     StringBuffer damage, stamp;
     if (!checkSharedObjectFile(path, damage, stamp))
         throw new CorruptDllException(name, damage.text());
+    if (stamp.isEmpty())
+        throwErrorf(MSGAUD_operator, DllErrCannotLoad, "%s is a shared library, but has no query", name);
     if (strcmp(stamp.text(), headerStamp) != 0)
         throwErrorf(MSGAUD_operator, DllErrOtherHeaders,
                     "Query library %s was built for another version of Quirn: build the query again and publish it",

@@ -138,10 +138,10 @@ TEST_F(Libraries, DamagedFilesAreToldFromThoseThatLackSomething)
 TEST_F(Libraries, ThoseOfOtherHeadersAreNotOpened)
 {
     const std::string deadly = "#include <cstdlib>\nstatic const int opened = (abort(), 0);";
-    for (const std::string &head : {libraryHead("0123456789abcdef"), std::string()})
-        EXPECT_EQ(openFailure(compile("libold.so", head + deadly)),
-                  "1411: Query library libold.so was built for another version of Quirn: build the query again and "
-                  "publish it");
+    EXPECT_EQ(openFailure(compile("libold.so", libraryHead("0123456789abcdef") + deadly)),
+              "1411: Query library libold.so was built for another version of Quirn: build the query again and "
+              "publish it");
+    EXPECT_EQ(openFailure(compile("libplain.so", deadly)), "4162: libplain.so is a shared library, but has no query");
 }
 
 TEST_F(Libraries, StaticObjectsMayFail)
