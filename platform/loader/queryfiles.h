@@ -77,8 +77,8 @@ public:
                 return *this; // the usual case in a join
         return between(field, value, value);
     }
-    Conditions &equals(const char *field, const std::string &text) { return between(field, text, text); }
-    Conditions &beginsWith(const char *field, const std::string &text)
+    Conditions &equals(const char *field, std::string_view text) { return between(field, text, text); }
+    Conditions &beginsWith(const char *field, std::string_view text)
     {
         if (!ranges.addPrefix(record, field, text))
             filters.emplace_back(createPrefixFilter(record, field, text));
@@ -99,7 +99,7 @@ public:
         const std::string low = textOf(from), high = textOf(to);
         return where(field, low == high ? low : low + ".." + high);
     }
-    Conditions &between(const char *field, const std::string &from, const std::string &to)
+    Conditions &between(const char *field, std::string_view from, std::string_view to)
     {
         if (!ranges.addTexts(record, field, from, to))
             filters.emplace_back(createTextFilter(record, field, from, to));
@@ -107,7 +107,7 @@ public:
     }
     // Finds each of the values in a list such as "AT,DE". The list may come from the request: each item is taken as a
     // value, whatever characters it has. An empty list finds nothing.
-    Conditions &anyOf(const char *field, const std::string &list)
+    Conditions &anyOf(const char *field, std::string_view list)
     {
         std::string quoted;
         for (std::string_view rest = list; !rest.empty();) {

@@ -34,7 +34,7 @@ struct Regions : KeyedJoin
     Regions() : KeyedJoin(word, "places::regions", regionByCode, region) {}
     void choose(Conditions &conditions, const void *row) override
     {
-        conditions.equals("code", std::string(word.read(row).getText(1)));
+        conditions.equals("code", word.read(row).getText(1));
     }
 };
 

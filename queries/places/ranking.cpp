@@ -9,7 +9,7 @@ struct Names : KeyedJoin
     Names() : KeyedJoin(counted, "places::countries", countryByCode, ranked) {}
     void choose(Conditions &conditions, const void *row) override
     {
-        conditions.equals("alpha_2", std::string(counted.read(row).getText(0)));
+        conditions.equals("alpha_2", counted.read(row).getText(0));
     }
 };
 

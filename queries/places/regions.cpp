@@ -10,7 +10,7 @@ struct Regions : KeyedJoin
     unsigned getJoinFlags() override { return JFnewfilters | JFleftouter; } // also codes that no region has
     void choose(Conditions &conditions, const void *row) override
     {
-        conditions.equals("code", std::string(wanted.read(row).getText(0)));
+        conditions.equals("code", wanted.read(row).getText(0));
         if (!type.empty())
             conditions.equals("type", type);
     }

@@ -38,7 +38,7 @@ struct Names : KeyedJoin
     unsigned getJoinFlags() override { return JFnewfilters | JFleftouter; } // also letters without a name
     void choose(Conditions &conditions, const void *row) override
     {
-        conditions.equals("code", std::string(letter.read(row).getText(1)));
+        conditions.equals("code", letter.read(row).getText(1));
     }
 };
 
