@@ -152,7 +152,7 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
     const bool areSound = leaveOutFaulty(libraries, id);
     if (hasLibraries && libraries.empty())
         return Outcome::Partly;
-    connectToStore(options, true);
+    connectToStore(options, !removed);
     const ServingNodes nodes(querySet.c_str());
     uint64_t change = 0; // the last change that nodes have to serve
     std::vector<std::string> changed;
