@@ -177,7 +177,8 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
         }
     }
     if (options.readBool("@wait", true)) {
-        nodes.waitUntilServed(change, changed);
+        if (const std::string suspended = nodes.waitUntilServed(change, changed); !suspended.empty())
+            fprintf(stderr, "Note: the package map is served, but these queries are suspended:%s\n", suspended.c_str());
         tidyUp();
     }
     return areSound ? Outcome::Done : Outcome::Partly;

@@ -39,16 +39,17 @@ public:
                         querySet);
     }
     /// Waits until all nodes serve the store's content as of that change. Throws which nodes do not, and why. 0:
-    /// nothing has changed. `queries` has those that were published; if it is empty, any may have changed.
-    void waitUntilServed(uint64_t published, const std::vector<std::string> &queries) const
+    /// nothing has changed. `queries` has those that were published. If it is empty, a package map was: nodes serve it
+    /// even if a query is suspended. Returns these queries with their reasons.
+    std::string waitUntilServed(uint64_t published, const std::vector<std::string> &queries) const
     {
         constexpr unsigned patienceMs = 60000, withFailuresMs = 15000, pauseMs = 50;
         if (!published)
-            return;
+            return {};
         for (const ElapsedTimer timer;; sleepMs(pauseMs)) {
             const Missing missing = tryFindMissing(published, queries);
             if (missing.text.empty())
-                return;
+                return missing.suspended;
             if (timer.elapsedMs() > (missing.mayFollow ? patienceMs : withFailuresMs))
                 throwError(MSGAUD_user, DllErrNotFound, missing.text.c_str());
         }
@@ -59,6 +60,7 @@ private:
     {
         std::string text;       // empty: nothing is missing
         bool mayFollow = false; // false: the nodes have tried and failed
+        std::string suspended;
     };
 
     /// Everything is in the store by now. If the store goes away, it is enough to wait for it.
@@ -72,7 +74,7 @@ private:
         } catch (IPilkClient_Exception *e) {
             Owned<IException> failure(e);
             StringBuffer text("Published, but it is not known whether the nodes serve it: ");
-            return {e->errorMessage(text).text(), true};
+            return {e->errorMessage(text).text(), true, {}};
         }
     }
     Missing findMissing(uint64_t published, const std::vector<std::string> &queries) const
@@ -87,7 +89,8 @@ private:
             for (const NodeRecord::Behind &behind : node.behind) {
                 if (behind.querySet != querySet || !concerns(queries, behind.query))
                     continue;
-                missing.text += name + behind.query + ": " + behind.reason;
+                const bool isUnconcerned = queries.empty() && behind.isSuspended;
+                (isUnconcerned ? missing.suspended : missing.text) += name + behind.query + ": " + behind.reason;
                 missing.mayFollow |= !behind.isFailure;
             }
         });

@@ -230,7 +230,7 @@ const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const cha
         }
         waitingSinceNs[version] = sinceNs;
     }
-    behind.push_back({querySet, id, reason, isFailure});
+    behind.push_back({querySet, id, reason, isFailure, isFailure && !before});
     if (before)
         return before;
     if (isFailure)

@@ -53,7 +53,8 @@ NodeRecord readRecord(const IPropertyTree &node, const std::set<SessionId> &livi
         record.querySets.insert(textOf(serves.queryAttribute("@querySet")));
     for (const IPropertyTree &behind : eachMatch(node, "Behind"))
         record.behind.push_back({textOf(behind.queryAttribute("@querySet")), textOf(behind.queryAttribute("@query")),
-                                 textOf(behind.queryAttribute("@reason")), behind.readBool("@failed")});
+                                 textOf(behind.queryAttribute("@reason")), behind.readBool("@failed"),
+                                 behind.readBool("@suspended")});
     return record;
 }
 
@@ -77,6 +78,7 @@ void addRecord(IPropertyTree &cluster, const std::string &address, const NodeRec
         element.setAttribute("@query", behind.query.c_str());
         element.setAttribute("@reason", behind.reason.c_str());
         element.writeBool("@failed", behind.isFailure);
+        element.writeBool("@suspended", behind.isSuspended);
     }
 }
 

@@ -18,7 +18,8 @@ struct NodeRecord
     struct Behind
     {
         std::string querySet, query, reason;
-        bool isFailure; // false: the node waits for other nodes
+        bool isFailure;           // false: the node waits for other nodes
+        bool isSuspended = false; // after a failure, if the node has no earlier version to go on with
         bool operator==(const Behind &) const = default;
     };
 
