@@ -1,10 +1,12 @@
 #include "kzn/kznplan/querydll.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznstate/reloadqueue.h"
 #include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/log.h"
+#include "platform/observe/repeated.h"
 #include "platform/threads/lock.h"
 #include "platform/workunit/workunit.h"
 
@@ -92,7 +94,7 @@ void CQueryDll::ensureOpen(Opener *open)
     std::call_once(opened, [&] {
         ElapsedTimer timer;
         attempt([&] { dll.take(open(dllName.get())); });
-        if (traceLevel && !failure)
+        if (!failure && queryReloadQueue().isTraced())
             DBGLOG("Loading dll %s took %lluus", dllName.get(), (unsigned long long)(timer.elapsedNs() / 1000));
     });
 }
@@ -105,7 +107,9 @@ template <class F> void CQueryDll::attempt(F step)
     } catch (...) {
         failure.take(takeCaught());
     }
-    logException(failure.get(), "Loading dll %s", dllName.get());
+    StringBuffer text(dllName.get());
+    if (isDueAgain(failure->errorMessage(text).text()))
+        logException(failure.get(), "Loading dll %s", dllName.get());
 }
 
 void CQueryDll::beforeDispose()

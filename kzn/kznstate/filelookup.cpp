@@ -177,7 +177,7 @@ void forgetResolvedFile(const char *fileName)
 
 void refreshResolvedFiles()
 {
-    if (traceLevel)
+    if (queryReloadQueue().isTraced())
         DBGLOG("Clearing pilk misses cache");
     if (pilkMisses.clear()) // some of these files may exist by now
         ++resolvedFileChanges;

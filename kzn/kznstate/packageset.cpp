@@ -427,7 +427,9 @@ void CQuirnPackageSetManager::AutoReloadThread::report(const IException &failure
 /// Returns the reason if it failed.
 Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch)
 {
-    if (traceLevel)
+    const bool isTraced = queryReloadQueue().isTraced();
+    const unsigned failedBefore = versions.queryLatest()->countFailedQueries();
+    if (isTraced)
         DBGLOG("AutoReload: [%s] %u changes (%u waits) delayed %ums",
                batch.retry == Retry::outdated ? "force"
                : batch.incremental            ? "incremental"
@@ -447,8 +449,10 @@ Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch
     } catch (...) {
         return Owned<IException>(takeCaught());
     }
-    if (traceLevel)
+    if (isTraced)
         DBGLOG("AutoReload: took %ums (signal %u threads)", timer.elapsedMs(), unsigned(batch.waiters.size()));
+    else if (traceLevel && versions.queryLatest()->countFailedQueries() < failedBefore)
+        DBGLOG("AutoReload: queries that had failed to load are served now");
     return {};
 }
 

@@ -1,6 +1,7 @@
 #include "kzn/kznstate/packagesetwatcher.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznpilk/statecache.h"
+#include "kzn/kznstate/reloadqueue.h"
 #include "platform/core/pattern.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
@@ -162,11 +163,11 @@ void PackageSetLoader::bindQuerySet(const char *querySet)
     for (const IPropertyTree &packageSet : eachMatch(*packageSets, "PackageSet"))
         bindPackageSet(querySet, packageSet);
     if (loadedPackages) {
-        if (traceLevel)
+        if (queryReloadQueue().isTraced())
             DBGLOG("Loaded %u packages (%u active)", loadedPackages, activePackages);
         return;
     }
-    if (traceLevel)
+    if (queryReloadQueue().isTraced())
         DBGLOG("Loading empty package for QuerySet %s", querySet);
     CQuirnPackageMap &none = queryEmptyQuirnPackageMap();
     if (!reuse(querySet, none.queryPackageId(), 0, none.isActive()))
@@ -178,7 +179,7 @@ void PackageSetLoader::bindPackageSet(const char *querySet, const IPropertyTree 
     const char *process = packageSet.queryAttribute("@process");
     if (!matches(quirnName.text(), process))
         return;
-    if (traceLevel) {
+    if (queryReloadQueue().isTraced()) {
         const char *id = packageSet.queryAttribute("@id");
         DBGLOG("Loading package set %s, process spec %s", id ? id : "<no-id>", process ? process : "<*>");
     }
@@ -207,10 +208,10 @@ void PackageSetLoader::bindPackageMap(const char *querySet, const char *id, bool
     toXML(tree.get(), xml, 0, 1);
     hash64_t xmlHash = rtlHash64Data(xml.length(), xml.text(), seed);
     if (reuse(querySet, id, xmlHash, isActive)) {
-        if (traceLevel)
+        if (queryReloadQueue().isTraced())
             DBGLOG("Package map %s, active %s already loaded", id, shown(isActive));
     } else {
-        if (traceLevel)
+        if (queryReloadQueue().isTraced())
             DBGLOG("Loading package map %s, active %s", id, shown(isActive));
         loadPackageMap(querySet, id, isActive, *tree, xmlHash);
     }

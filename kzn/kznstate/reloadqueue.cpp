@@ -1,5 +1,6 @@
 #include "kzn/kznstate/reloadqueue.h"
 #include "platform/core/clock.h"
+#include "platform/observe/traceflags.h"
 
 #include <algorithm>
 
@@ -61,21 +62,26 @@ bool ReloadQueue::awaitWork(unsigned ms)
 bool ReloadQueue::take(Batch &batch)
 {
     LockScope block(lock);
+    bool isRetry = false;
     if (retryAt) {
-        awaitChange(unsigned(std::max(int(*retryAt - msTick()), 0)));
+        isRetry = !awaitChange(unsigned(std::max(int(*retryAt - msTick()), 0)));
         pending.changes++;
         pending.incremental = false;
         pending.retry = std::max(pending.retry, Retry::failed);
     }
     awaitChange(WAIT_FOREVER);
     mergeBurst(batch);
+    isOnlyRetry = isRetry && batch.changes == 1;
     return !closed;
 }
 
 void ReloadQueue::noteFailedLoad() { hasFailed = true; }
 
+bool ReloadQueue::isTraced() const { return traceLevel && !isOnlyRetry; }
+
 void ReloadQueue::planRetry()
 {
+    isOnlyRetry = false;
     LockScope block(lock);
     retryAt.reset();
     if (!hasFailed.exchange(false)) {

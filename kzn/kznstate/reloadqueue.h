@@ -44,6 +44,9 @@ public:
     /// Any thread. What was missing may be there later, such as a file, memory or disk space, so loading is tried again
     /// after a while.
     void noteFailedLoad();
+    /// Any thread. Returns whether the log is to have the steps of the present load. If nothing has changed, and only
+    /// what failed is tried again, nobody wants to read them every minute.
+    bool isTraced() const;
 
     // The following functions are for the one thread that reloads.
     void open();
@@ -67,6 +70,7 @@ private:
     Condition requested, finished;
     Batch pending GUARDED_BY(lock);
     std::atomic<bool> hasFailed{false};
+    std::atomic<bool> isOnlyRetry{false};
     unsigned retryPauseMs GUARDED_BY(lock) = shortestPauseMs;
     std::optional<unsigned> retryAt GUARDED_BY(lock); // msTick; it happens then, or with an earlier request
     bool closed GUARDED_BY(lock) = false;

@@ -12,11 +12,11 @@ bool isDueAgain(const char *text)
     struct Logged
     {
         Mutex lock;
-        std::unordered_map<std::string, unsigned> at GUARDED_BY(lock); // the time of each text, from msTick
+        std::unordered_map<std::string, unsigned> at GUARDED_BY(lock); // when each text last came, from msTick
     };
     static Logged &logged = *new Logged; // never destroyed, because threads may log until the process ends
     const unsigned now = msTick();
     LockScope block(logged.lock);
     std::erase_if(logged.at, [now](const auto &one) { return now - one.second >= pauseMs; });
-    return logged.at.try_emplace(text, now).second;
+    return logged.at.insert_or_assign(text, now).second;
 }

@@ -403,6 +403,19 @@ TEST_F(Served, WhatWorksGoesOnUntilTheNewCanBeHad)
     EXPECT_EQ(libraryOf("people"), second);
 }
 
+TEST_F(Served, APackageMapIsServedEvenIfAQueryIsSuspended)
+{
+    connect();
+    publish("sales", "people");
+    change("sales", [](IPropertyTree &set) {
+        set.addChild(nullptr, createPTreeFromXMLString("<Query id='broken' dll='libnone.so'/>"));
+    });
+    start();
+    Owned<IPropertyTree> map(createPTreeFromXMLString("<PackageMap><Package id='people'/></PackageMap>"));
+    const uint64_t published = publishPackageMap(*map, "sales", "maps");
+    EXPECT_THAT(ServingNodes("sales").waitUntilServed(published, {}), HasSubstr("broken: "));
+}
+
 TEST_F(Served, ANodeWithOneLibraryReloadsIt)
 {
     connect();
@@ -629,6 +642,21 @@ TEST_F(Served, AgentsLoadLaterWhatOthersServeMeanwhile)
         return ownRecord().has.size() > before;
     }));
     queryReplacedAgents().close();
+}
+
+TEST(Reloads, OnlyARetryWithoutChangesIsNotLogged)
+{
+    ReloadQueue queue;
+    for (bool isChanged : {false, true}) {
+        queue.noteFailedLoad();
+        queue.planRetry();
+        if (isChanged)
+            queue.request(false, false, false);
+        ReloadQueue::Batch batch;
+        ASSERT_TRUE(queue.take(batch));
+        EXPECT_EQ(batch.retry, Retry::failed);
+        EXPECT_EQ(queue.isTraced(), isChanged);
+    }
 }
 
 TEST(Reloads, ABurstIsOneReloadAndWaitersGetItsFailure)
