@@ -316,6 +316,7 @@ void WorkflowMachine::perform(IGlobalCodeContext *ctx, IOxtProcess *process)
         for (bool isDone = false; !isDone;) {
             prepareVersions();
             try {
+                runMissedClauses();
                 runTopItems();
                 runEventItems();
                 isDone = true;
@@ -385,6 +386,16 @@ void WorkflowMachine::startOver()
         for (unsigned wfid : repeated)
             noteRepeat(wfid);
     letOthersGoFirst();
+}
+
+/// If an earlier run of the workunit ended during the success clause of an item, the clause is still due.
+void WorkflowMachine::runMissedClauses()
+{
+    for (unsigned i = 0; i < workflow->ordinality(); i++) {
+        const CWorkflowItem &item = workflow->at(i);
+        if (item.state == ItemState::done && item.onSuccess && workflow->item(item.onSuccess).state == ItemState::ready)
+            runClause("SUCCESS", item.onSuccess);
+    }
 }
 
 void WorkflowMachine::runTopItems() { executeInParallel(findTopItems(*workflow)); }
@@ -624,8 +635,10 @@ void WorkflowMachine::runClause(const char *type, unsigned wfid)
         execute(workflow->item(wfid));
     } catch (IException *e) {
         Owned<IException> failure(e);
-        if (endsRun(e))
+        if (endsRun(e)) {
+            workflow->item(wfid).state = ItemState::ready; // it has not failed: see runMissedClauses
             throw failure.detach();
+        }
         reportContingencyFailure(type, e);
     }
 }

@@ -242,6 +242,7 @@ private:
     bool isOfPersist(const CWorkflowItem &item) const;
     bool isSettled(const CWorkflowItem &item) const;
     void startOver();
+    void runMissedClauses();
     void runTopItems();
     void runEventItems();
     bool runArrivedItems();

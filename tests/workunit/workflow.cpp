@@ -278,6 +278,10 @@ TEST(Workflow, TheEndOfARunEndsRetriesAndClauses)
             EXPECT_EQ(machine.runAndFail(), isAborted ? "0: aborted" : "7: too late") << c.item << c.last;
             EXPECT_EQ(machine.query->ran, c.ran) << c.item << c.last;
             EXPECT_THAT(machine.reports, ElementsAre()) << c.item << c.last;
+            isLate = false;
+            Machine again(machine.saved().c_str());
+            again.run();
+            EXPECT_EQ(again.query->ran.front(), c.fails ? 1 : c.last) << c.item << c.last;
         }
 }
 
