@@ -58,6 +58,11 @@ void KeyReader::parseLeaf()
     parsed = true;
     numVisits++;
     packed.row = NotFound;
+    if (file->tail.fixedRow == file->tail.keyedSize) { // there are no payloads to unpack
+        payload = leafRef.get();
+        unpackedFirst = unpackedSize = 0;
+        unpackedRows = leaf.count();
+    }
 }
 
 void KeyReader::descend(const byte *key, bool behind)

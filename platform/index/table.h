@@ -83,14 +83,15 @@ public:
     {
         const byte *value = values + size_t(row) * stride;
         const size_t step = stride;
-        for (const Piece piece : pieces) {
+        for (const Piece &piece : pieces) {
             const byte *from = value;
             byte *to = out + piece.at;
+            const uint64_t same = piece.same, mask = piece.mask;
+            value += piece.size;
             for (unsigned i = 0; i < count; i++, from += step, to += apart) {
-                const uint64_t bytes = piece.same | (load<uint64_t>(from) & piece.mask);
+                const uint64_t bytes = same | (load<uint64_t>(from) & mask);
                 memcpy(to, &bytes, sizeof(bytes));
             }
-            value += piece.size;
         }
     }
     // Returns a value of up to 8 bytes as a little-endian number, whose higher bytes are undefined. A file that is
