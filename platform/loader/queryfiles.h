@@ -138,6 +138,8 @@ public:
     }
     void handOver(IIndexReadContext &out)
     {
+        if (filters.empty())
+            return out.append(record, ranges);
         // Conditions are sent in the order of their fields. Nodes of earlier builds would otherwise read the whole
         // index.
         const unsigned numRanges = ranges.count();

@@ -20,6 +20,7 @@ KeyedLookup::KeyedLookup(IHVundKeyedJoinArg &helper, const RtlRecord &record, co
 void KeyedLookup::start(const ReadIndex &searched, const IIndexReadActivityInfo *filtering)
 {
     copies = helper.getCopies();
+    onlyCounts = helper.getJoinFlags() & JFexclude;
     if (!now)
         now = std::make_unique<Search>(*this);
     if (index.keySet.get() != searched.keySet.get() || index.translators.get() != searched.translators.get() ||
@@ -294,6 +295,8 @@ inline void KeyedLookup::readRows(Search &search, unsigned most, unsigned partNo
 
 void KeyedLookup::keepMatch(const KeyedJoinHeader &header, const byte *row, size32_t size)
 {
+    if (kept && onlyCounts)
+        return;
     if (kept && (copies & KJcopiesfields))
         kept->append(header, row, size);
     else if (kept)

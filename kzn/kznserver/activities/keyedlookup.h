@@ -97,6 +97,7 @@ private:
     KeyedJoinLimits limits; // limits for each left row
     const CQuirnServerActivity &activity;
     unsigned copies = 0;        // KJ... flags of the helper: copies that can be left out
+    bool onlyCounts = false;    // whether the join needs no matches, only their number
     const size32_t sizeOfPlace; // size of the file position that follows the fields in rows of keys
     IEngineRowAllocator *matchAllocator = nullptr;
     MatchRows *kept = nullptr;

@@ -92,13 +92,12 @@ protected:
             ownLeft.clear();
             if (failure)
                 throw failure.getLink();
-            if (puller.atEOF())
-                return false;
-            gatherRows();
+            if (!puller.atEOF())
+                gatherRows();
         }
         if (batch->hasMore())
             lookUpBatch();
-        return true;
+        return failure || !isAtEnd();
     }
 
 private:

@@ -4,7 +4,6 @@
 #include "platform/threads/cpu.h"
 
 #include <algorithm>
-#include <span>
 
 // ---- Cores -------------------------------------------------------------------------------------------------------
 
@@ -29,25 +28,22 @@ unsigned CoreShare::takeFree(unsigned wanted)
 
 // ---- Lookups -----------------------------------------------------------------------------------------------------
 
-constexpr size_t pieceSize = 32;     // rows
 constexpr size_t maxFound = 1 << 14; // if this many matches are waiting, no thread looks further ahead
 
-void ParallelLookup::add(const void *left)
+void ParallelLookup::addPiece()
 {
-    if (rows.size() == pieces.size() * pieceSize)
-        pieces.emplace_back(manager, matchAllocator);
-    if (rows.empty())
-        rows.reserve(pieceSize); // most inputs are short
-    rows.emplace_back().left = left;
+    pieces.push_back(std::make_unique<Piece>(manager, matchAllocator));
+    placesInPieces += pieceSize;
 }
 
 void ParallelLookup::clear()
 {
     endThreads();
     for (size_t i = 0; i * pieceSize < rows.size(); ++i) {
-        pieces[i].matches.clear();
-        pieces[i].failure.clear();
-        pieces[i].isDone.store(false, std::memory_order_relaxed);
+        Piece &piece = *pieces[i];
+        piece.matches.clear();
+        piece.failure.clear();
+        piece.isDone.store(false, std::memory_order_relaxed);
     }
     rows.clear();
     numTaken = numReady = 0;
@@ -137,10 +133,10 @@ void ParallelLookup::lookUpNext(KeyedLookup &lookup)
 {
     const size_t number = numTaken / pieceSize;
     if (number && numTaken % pieceSize == 0) {
-        numFound -= pieces[number - 1].matches.length();
-        pieces[number - 1].matches.clear();
+        numFound -= pieces[number - 1]->matches.length();
+        pieces[number - 1]->matches.clear();
     }
-    Piece &piece = pieces[number];
+    Piece &piece = *pieces[number];
     while (!piece.isDone) {
         const bool isBegun = numBegun > numTaken;
         if ((isBegun && numFound >= maxFound) || !lookUpTimed(lookup))
@@ -149,6 +145,7 @@ void ParallelLookup::lookUpNext(KeyedLookup &lookup)
     if (piece.end == numTaken)
         piece.failure.throwIfAny();
     numReady = piece.end;
+    nextMatches = piece.matches.begin();
 }
 
 /// Returns the value before the increase.
@@ -164,6 +161,9 @@ size_t ParallelLookup::increase(std::atomic<size_t> &number, size_t more) const
 /// Looks up a piece on the consumer's thread, and measures the time. Returns false if all pieces have a thread already.
 bool ParallelLookup::lookUpTimed(KeyedLookup &lookup)
 {
+    constexpr size_t tooFew = 8; // the time of fewer rows says little
+    if (rows.size() < tooFew)
+        return lookUpPiece(lookup);
     const uint64_t begun = cycleCount();
     const size_t done = lookUpPiece(lookup);
     if (done) {
@@ -179,7 +179,7 @@ size_t ParallelLookup::lookUpPiece(KeyedLookup &lookup)
     const size_t first = increase(numBegun, pieceSize);
     if (first >= rows.size())
         return 0;
-    Piece &piece = pieces[first / pieceSize];
+    Piece &piece = *pieces[first / pieceSize];
     lookup.keepMatchesIn(piece.matches);
     const size_t end = std::min(first + pieceSize, rows.size());
     size_t i = first;
@@ -188,18 +188,12 @@ size_t ParallelLookup::lookUpPiece(KeyedLookup &lookup)
             if (!rows[i].left)
                 continue;
             constexpr uint64_t token = 0; // no agent is asked
-            const size_t before = piece.matches.length();
             lookup.find(rows[i].left, token, i + 1 < end ? rows[i + 1].left : nullptr);
-            rows[i].numMatches = piece.matches.length() - before;
+            rows[i].numMatches = lookup.found.matches;
             rows[i].candidates = lookup.found.candidates;
         }
     } catch (...) {
         piece.failure.keepCurrent();
-    }
-    const void *const *at = piece.matches.begin();
-    for (LookedUpRow &row : std::span(&rows[first], i - first)) {
-        row.matches = at;
-        at += row.numMatches;
     }
     increase(numFound, piece.matches.length());
     piece.end = i;

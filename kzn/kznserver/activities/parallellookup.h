@@ -6,7 +6,7 @@
 #include "platform/threads/thread.h"
 
 #include <atomic>
-#include <deque>
+#include <memory>
 #include <vector>
 
 /// Counts the cores that keyed joins of this process use, so that a single large join can use those that no other join
@@ -47,10 +47,16 @@ public:
     ParallelLookup(quirnmem::IRowManager &manager, IEngineRowAllocator &matchAllocator) // borrows both
         : manager(manager), matchAllocator(matchAllocator)
     {
+        rows.reserve(pieceSize); // most inputs are short
     }
 
     // Call these only while nothing is being looked up
-    void add(const void *left);     // borrows the row until `clear`
+    void add(const void *left) // borrows the row until `clear`
+    {
+        if (rows.size() == placesInPieces)
+            addPiece();
+        rows.emplace_back().left = left;
+    }
     void addEnd() { add(nullptr); } // adds the end of a group of the input
     void clear();
     void endThreads();
@@ -67,9 +73,20 @@ public:
     void lookUpNext(KeyedLookup &lookup);
     bool hasNext() const { return numTaken < numReady; }
     /// Returns the next row that was looked up, or null if there is none. It is valid until you call lookUpNext.
-    LookedUpRow *next() { return hasNext() ? &rows[numTaken++] : nullptr; }
+    LookedUpRow *next()
+    {
+        if (!hasNext())
+            return nullptr;
+        LookedUpRow &row = rows[numTaken++];
+        row.matches = nextMatches;
+        if (nextMatches) // otherwise, matches are only counted
+            nextMatches += row.numMatches;
+        return &row;
+    }
 
 private:
+    static constexpr size_t pieceSize = 32; // rows
+
     struct Piece // rows that one thread looks up
     {
         Piece(quirnmem::IRowManager &manager, IEngineRowAllocator &allocator) : matches(manager, allocator) {}
@@ -88,6 +105,7 @@ private:
         ParallelLookup &owner;
         KeyedLookup &lookup;
     };
+    void addPiece();
     bool lookUpTimed(KeyedLookup &lookup);
     size_t lookUpPiece(KeyedLookup &lookup);
     size_t increase(std::atomic<size_t> &number, size_t more) const;
@@ -98,8 +116,11 @@ private:
     quirnmem::IRowManager &manager;
     IEngineRowAllocator &matchAllocator;
     std::vector<LookedUpRow> rows;
-    std::deque<Piece> pieces;
-    size_t numTaken = 0, numReady = 0; // used by the consumer only
+    std::vector<std::unique_ptr<Piece>> pieces; // threads use them at the same time
+    size_t placesInPieces = 0;
+    // These are used by the consumer only
+    size_t numTaken = 0, numReady = 0;
+    const void *const *nextMatches = nullptr; // the matches of the next row
     /// Time for a row in the last piece that the consumer looked up, and in the piece before that.
     uint64_t cyclesOfRow[2] = {};
     std::atomic<size_t> numBegun{0}; // number of rows in pieces that a thread has taken
