@@ -13,26 +13,27 @@ static uint64_t withoutInputs(uint64_t total, uint64_t ofInputs) { return total 
 
 // ---- Starting several inputs -------------------------------------------------------------------------------------
 
-void startInputsByCharacteristics(const UnownedArrayOf<IFinalQuirnInput> &inputs, bool sequentially,
-                                  unsigned parentExtractSize, const byte *parentExtract, bool paused)
+constexpr auto isSlow = QuirnSourceCharacteristics::slowDependencies,
+               isUrgent = QuirnSourceCharacteristics::urgentStart;
+
+/// Returns whether the inputs of the activity can start one after another without a loss of time.
+static bool areInputsQuick(const CQuirnServerActivity &activity)
 {
-    constexpr auto isSlow = QuirnSourceCharacteristics::slowDependencies,
-                   isUrgent = QuirnSourceCharacteristics::urgentStart;
-    const auto isAny = [](IFinalQuirnInput *input, QuirnSourceCharacteristics kind) {
-        return input && hasAny(input->getSourceCharacteristics(), kind);
-    };
-    const auto start = [&](IFinalQuirnInput *input) {
-        if (input)
-            input->start(parentExtractSize, parentExtract, paused);
-    };
-    if (sequentially || std::none_of(inputs.begin(), inputs.end(),
-                                     [&](IFinalQuirnInput *input) { return isAny(input, isSlow | isUrgent); })) {
-        std::for_each(inputs.begin(), inputs.end(), start);
-        return;
-    }
+    return !hasAny(activity.getSourceCharacteristics(), isSlow | isUrgent);
+}
+
+/// Starts first the urgent inputs, then all slow ones in parallel, then the rest. Null entries are skipped.
+static void startInputsByCharacteristics(const UnownedArrayOf<IFinalQuirnInput> &inputs, unsigned parentExtractSize,
+                                         const byte *parentExtract, bool paused)
+{
     UnownedArrayOf<IFinalQuirnInput> urgent, slow, simple;
-    for (IFinalQuirnInput *input : inputs)
-        (isAny(input, isSlow) ? slow : isAny(input, isUrgent) ? urgent : simple).append(input);
+    for (IFinalQuirnInput *input : inputs) {
+        if (!input)
+            continue;
+        const QuirnSourceCharacteristics kind = input->getSourceCharacteristics();
+        (hasAny(kind, isSlow) ? slow : hasAny(kind, isUrgent) ? urgent : simple).append(input);
+    }
+    const auto start = [&](IFinalQuirnInput *input) { input->start(parentExtractSize, parentExtract, paused); };
     std::for_each(urgent.begin(), urgent.end(), start);
     inParallel(slow.length(), slow.length(), [&](unsigned i) { start(slow.item(i)); });
     std::for_each(simple.begin(), simple.end(), start);
@@ -77,10 +78,16 @@ IStrandJunction *CQuirnServerTwoInputActivity::getOutputStreams(IQuirnAgentConte
 
 void CQuirnServerTwoInputActivity::startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
-    UnownedArrayOf<IFinalQuirnInput> inputs;
-    inputs.append(input);
-    inputs.append(input1);
-    startInputsByCharacteristics(inputs, startInputsSequentially, parentExtractSize, parentExtract, paused);
+    if (startInputsSequentially || areInputsQuick(*this)) {
+        for (IFinalQuirnInput *each : {input, input1})
+            if (each)
+                each->start(parentExtractSize, parentExtract, paused);
+    } else {
+        UnownedArrayOf<IFinalQuirnInput> inputs;
+        inputs.append(input);
+        inputs.append(input1);
+        startInputsByCharacteristics(inputs, parentExtractSize, parentExtract, paused);
+    }
     startJunction(junction.get());
     startJunction(junction1.get());
 }
@@ -176,10 +183,16 @@ CQuirnServerMultiInputActivity::CQuirnServerMultiInputActivity(IQuirnAgentContex
 
 void CQuirnServerMultiInputActivity::startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
-    UnownedArrayOf<IFinalQuirnInput> all;
-    for (const Input &each : inputs)
-        all.append(each.input);
-    startInputsByCharacteristics(all, startInputsSequentially, parentExtractSize, parentExtract, paused);
+    if (startInputsSequentially || areInputsQuick(*this)) {
+        for (const Input &each : inputs)
+            if (each.input)
+                each.input->start(parentExtractSize, parentExtract, paused);
+    } else {
+        UnownedArrayOf<IFinalQuirnInput> all;
+        for (const Input &each : inputs)
+            all.append(each.input);
+        startInputsByCharacteristics(all, parentExtractSize, parentExtract, paused);
+    }
     for (const Input &each : inputs)
         startJunction(each.junction.get());
 }

@@ -3,11 +3,6 @@
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/readahead.h"
 
-/// Starts inputs in the order that takes the least time: first the urgent ones, then all slow ones in parallel, then
-/// the rest. Null entries are skipped.
-void startInputsByCharacteristics(const UnownedArrayOf<IFinalQuirnInput> &inputs, bool sequentially,
-                                  unsigned parentExtractSize, const byte *parentExtract, bool paused);
-
 /// Throws error 1447 with the caller's file and line. Call it if setInput gets a number that the activity does not
 /// have.
 [[noreturn]] void throwInputOutOfBounds(const char *file = __builtin_FILE(), unsigned line = __builtin_LINE());
