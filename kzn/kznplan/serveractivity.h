@@ -28,7 +28,8 @@ enum activityState : unsigned
 const char *queryStateText(activityState state);
 
 /// One activity of one graph instance. It is connected, created once, and can then run any number of times: start,
-/// rows, stop, reset. abort may be called at any time, from any thread.
+/// rows, stop, reset. Any thread may abort a sink at any time. Only its reader starts, stops and resets another
+/// activity.
 class IQuirnServerActivity : public IActivityBase
 {
 public:

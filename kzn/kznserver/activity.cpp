@@ -76,6 +76,39 @@ const char *queryStateText(activityState state)
     return "unknown";
 }
 
+/// Keeps other threads out while the state of a sink changes. Other activities need no lock, because only their reader
+/// starts, stops and resets them. A debug build aborts if that is not the case.
+class CQuirnServerActivity::StateChange
+{
+public:
+    explicit StateChange(CQuirnServerActivity &activity) UNCHECKED_LOCKS // the destructor leaves the lock
+        : lock(activity.hasManyUsers ? &activity.statecrit : nullptr)
+    {
+#ifdef QUIRN_DEBUG
+        if (!lock) {
+            lock = &activity.statecrit;
+            if (lock->tryEnter())
+                return;
+            fprintf(stderr, "Two threads start or end activity %u (%s) at the same time\n", activity.activityId,
+                    getActivityText(activity.getKind()));
+            ::abort();
+        }
+#endif
+        if (lock)
+            lock->enter();
+    }
+    ~StateChange() UNCHECKED_LOCKS
+    {
+        if (lock)
+            lock->leave();
+    }
+    StateChange(const StateChange &) = delete;
+    StateChange &operator=(const StateChange &) = delete;
+
+private:
+    CriticalSection *lock;
+};
+
 // ---- Making and ending -------------------------------------------------------------------------------------------
 
 CQuirnServerActivity::CQuirnServerActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
@@ -155,7 +188,7 @@ void CQuirnServerActivity::doStart(unsigned parentExtractSize, const byte *paren
 {
     if (isStackShort())
         throwTooDeep();
-    LockScope block(statecrit);
+    StateChange change(*this);
     if (timeActivities && !firstStart)
         firstStart = cycleCount();
     if (state != STATEreset && state != STATEstarting)
@@ -165,7 +198,8 @@ void CQuirnServerActivity::doStart(unsigned parentExtractSize, const byte *paren
     if (traceStartStop)
         traceState("start", this, activityId);
 
-    executeDependencies(parentExtractSize, parentExtract, 0);
+    if (!dependencies.empty())
+        executeDependencies(parentExtractSize, parentExtract, 0);
     {
         constexpr bool isTimed = false; // this timer only shows whose code is running
         ActivityTimer running(activityStats, isTimed);
@@ -197,7 +231,7 @@ void CQuirnServerActivity::stop()
 {
     if (state == STATEstopped)
         return;
-    LockScope block(statecrit);
+    StateChange change(*this);
     if (state == STATEstopped)
         return;
     if (traceStartStop) {
@@ -261,7 +295,7 @@ void CQuirnServerActivity::abort()
 void CQuirnServerActivity::reset()
 {
     if (state != STATEreset) {
-        LockScope block(statecrit);
+        StateChange change(*this);
         if (state != STATEreset) {
             if (state != STATEstopped)
                 stopLate();
@@ -383,8 +417,6 @@ void CQuirnServerActivity::addDependency(IQuirnServerActivity &source, unsigned 
 
 void CQuirnServerActivity::executeDependencies(unsigned parentExtractSize, const byte *parentExtract, int controlId)
 {
-    if (dependencies.empty())
-        return;
     uint64_t begun = timeActivities ? cycleCount() : 0;
 
     UnownedArrayOf<IQuirnServerActivity> urgent, parallel, sequential;

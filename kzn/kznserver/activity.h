@@ -240,7 +240,7 @@ protected:
     IHVundArg *colocalParent = nullptr; // helper of the activity whose child query this activity belongs to
     Owned<IEngineRowAllocator> rowAllocator;
 
-    mutable CriticalSection statecrit; // held while the state changes
+    CriticalSection statecrit; // held while the state of a sink changes
     mutable CRuntimeStatisticCollection stats;
     SectionTimers functionTimers;
     ActivityTimeAccumulator activityStats;
@@ -256,12 +256,14 @@ protected:
     const bool debugging;
     bool timeActivities;
     SharedState<bool> aborted{false};
-    bool connected = false; // the streams of the dependencies are connected
+    bool connected = false;    // the streams of the dependencies are connected
+    bool hasManyUsers = false; // it is a sink, so that any thread may run, stop or abort it; set by constructors
     bool collectFactoryStatistics = false;
     bool executeDependenciesSequentially = false;
     bool traceActivityCharacteristics = false;
 
 private:
+    class StateChange;
     void stopLate(); // for a reset that finds the activity still running
     ActivityFigures getFigures() const;
     void recordRun(IStatisticGatherer &gatherer, const ActivityFigures &run) const;

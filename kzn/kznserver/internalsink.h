@@ -16,6 +16,7 @@ public:
                                      IProbeManager *probeManager, unsigned numOutputs)
         : CQuirnServerActivity(ctx, factory, probeManager), SinkUsers(numOutputs)
     {
+        hasManyUsers = true;
     }
 
     virtual void onExecute() = 0; // called between start and stop

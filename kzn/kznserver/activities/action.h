@@ -9,7 +9,12 @@
 class CQuirnServerActionBaseActivity : public CQuirnServerActivity, public SinkUsers
 {
 public:
-    using CQuirnServerActivity::CQuirnServerActivity;
+    CQuirnServerActionBaseActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                   IProbeManager *probeManager)
+        : CQuirnServerActivity(ctx, factory, probeManager)
+    {
+        hasManyUsers = true;
+    }
 
     void execute(unsigned parentExtractSize, const byte *parentExtract) override;
     void stopSink(unsigned outputIdx) override; // the last user stops it
