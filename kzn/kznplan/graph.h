@@ -5,6 +5,7 @@
 class ActivityArray;
 class CGraphIterationInfo;
 class IActivityGraph;
+class IEngineRowStream;
 class IFinalQuirnInput;
 class IProbeManager;
 class IPropertyTree;
@@ -20,9 +21,8 @@ class ILocalGraphEx : public IOxtGraphResults
 {
 public:
     virtual void setResult(unsigned id, Owned<IGraphResult> result) = 0;
-    virtual IEngineRowStream *createResultIterator(unsigned id) = 0;
     virtual void setGraphLoopResult(Owned<IGraphResult> result) = 0; // numbered from 0, in the order of the calls
-    virtual IEngineRowStream *createGraphLoopResultIterator(unsigned id) = 0;
+    virtual IOxtGraphResults &queryGraphLoopResults() = 0;
 };
 
 /// One instance of a graph. Its creator calls onCreate once. After that, it can run any number of times.
@@ -54,7 +54,7 @@ public:
 class IQuirnServerChildGraph : public IInterface
 {
 public:
-    virtual void beforeExecute() = 0; // forgets the results of the previous run
+    virtual void beforeExecute() = 0;
     virtual IFinalQuirnInput *startOutput(unsigned id, unsigned parentExtractSize, const byte *parentExtract,
                                           bool paused) = 0;
     virtual IFinalQuirnInput *selectOutput(unsigned id) = 0;
@@ -65,13 +65,13 @@ public:
     /// otherwise a splitter keeps all rows for them.
     virtual void listUnusedSinks(const UnownedArrayOf<IFinalQuirnInput> &readOutputs,
                                  UnownedArrayOf<IEngineRowStream> &unused) = 0;
-    [[nodiscard]] virtual IQuirnGraphResults *execute(unsigned parentExtractSize,
-                                                      const byte *parentExtract) = 0; // new or null
+    /// Returns the results, borrowed until afterExecute.
+    virtual IOxtGraphResults &execute(unsigned parentExtractSize, const byte *parentExtract) = 0;
     virtual void afterExecute() = 0;
     virtual void clearGraphLoopResults() = 0;
     virtual void executeGraphLoop(unsigned parentExtractSize, const byte *parentExtract) = 0;
     virtual void setGraphLoopResult(unsigned id, Owned<IGraphResult> result) = 0;
-    [[nodiscard]] virtual IEngineRowStream *getGraphLoopResult(unsigned id) = 0; // new
+    virtual IOxtGraphResults &queryGraphLoopResults() = 0;
     // These are for iterations of a parallel graph loop.
     [[nodiscard]] virtual CGraphIterationInfo *selectGraphLoopOutput() = 0; // new; null for other graphs
     virtual void gatherIterationUsage(IQuirnServerLoopResultProcessor &processor) = 0;

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "platform/core/containers.h"
+#include "platform/rowmem/row.h"
 #include "platform/runtime/allocator.h"
 #include "platform/runtime/codecontext.h"
-#include "platform/streams/streams.h"
 #include "platform/threads/lock.h"
 
 /// Throws 1436, "Error reading graph result ID before it is calculated".
@@ -15,15 +15,7 @@ class IGraphResult : public IInterface
 public:
     // gives a new reference to the row set
     virtual void getLinkedResult(unsigned &countResult, const byte **&result) const = 0;
-    [[nodiscard]] virtual IEngineRowStream *createIterator() const = 0; // new; keeps the rows alive
-    virtual const void *getLinkedRowResult() const = 0;                 // the only row
-};
-
-/// Results by number.
-class IQuirnGraphResults : public IOxtGraphResults
-{
-public:
-    virtual IEngineRowStream *createIterator(unsigned id) = 0;
+    virtual const void *getLinkedRowResult() const = 0; // the only row
 };
 
 class CGraphResult : public CInterfaceOf<IGraphResult>
@@ -34,9 +26,7 @@ public:
     ~CGraphResult() override { rtlReleaseRowset(count, rowset); }
 
     void getLinkedResult(unsigned &countResult, const byte **&result) const override;
-    IEngineRowStream *createIterator() const override;
     const void *getLinkedRowResult() const override;
-    const void *getRow(unsigned i) const; // new reference; null after the last row and for null entries
 
 private:
     void checkComplete() const; // throws 1436 if the result is a placeholder
@@ -46,14 +36,13 @@ private:
     const bool complete = false;
 };
 
-/// Any thread. The lock is held only while an entry is found or stored.
-class CGraphResults : public CInterfaceOf<IQuirnGraphResults>
+/// Results by number. Any thread. The lock is held only while an entry is found or stored.
+class CGraphResults : public CInterfaceOf<IOxtGraphResults>
 {
 public:
     void getLinkedResult(unsigned &count, const byte **&rows, unsigned id) override;
     void getDictionaryResult(unsigned &count, const byte **&rows, unsigned id) override;
     const void *getLinkedRowResult(unsigned id) override;
-    IEngineRowStream *createIterator(unsigned id) override;
 
     Owned<IGraphResult> select(unsigned id) const; // throws 1436 if there is none; the caller may keep the result
                                                    // longer than the entry exists
@@ -66,4 +55,48 @@ private:
 
     mutable BriefMutex cs;
     IArrayOf<IGraphResult> results GUARDED_BY(cs); // no null entries
+};
+
+/// Reads the rows of a result one by one, and keeps them until `clear`. If nobody else has the result by the time of
+/// the first row, rows are handed over instead of shared.
+class ResultRows
+{
+public:
+    ResultRows() = default;
+    ~ResultRows() { clear(); }
+    ResultRows(const ResultRows &) = delete;
+    ResultRows &operator=(const ResultRows &) = delete;
+
+    void open(IOxtGraphResults &results, unsigned id)
+    {
+        clear();
+        results.getLinkedResult(count, rows, id);
+    }
+    void open(const IGraphResult &result)
+    {
+        clear();
+        result.getLinkedResult(count, rows);
+    }
+    void clear()
+    {
+        rtlReleaseRowset(std::exchange(count, 0), std::exchange(rows, nullptr));
+        next = 0;
+    }
+    const void *nextRow() // one reference; null at the end of a group and after the last row
+    {
+        if (next == count)
+            return nullptr;
+        if (!next)
+            areShared = quirnmem::HeapletBase::isShared(rows);
+        const byte *&row = rows[next++];
+        if (!areShared)
+            return std::exchange(row, nullptr);
+        quirnmem::linkRow(row);
+        return row;
+    }
+
+private:
+    const byte **rows = nullptr;
+    unsigned count = 0, next = 0;
+    bool areShared = false;
 };

@@ -343,7 +343,10 @@ IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byt
 
 void CActivityGraph::beforeExecute()
 {
-    results.take(new CGraphResults);
+    if (results)
+        results->clear();
+    else
+        results.take(new CGraphResults);
     if (ownContext)
         ownContext->forActivities.forgetAbort();
     if (hasFailed.load(std::memory_order_acquire)) { // an earlier run has failed, and its failure was caught
@@ -353,10 +356,10 @@ void CActivityGraph::beforeExecute()
     }
 }
 
-IQuirnGraphResults *CActivityGraph::execute(unsigned parentExtractSize, const byte *parentExtract)
+IOxtGraphResults &CActivityGraph::execute(unsigned parentExtractSize, const byte *parentExtract)
 {
     doExecute(parentExtractSize, parentExtract);
-    return results.getLink();
+    return *results;
 }
 
 void CActivityGraph::executeGraphLoop(unsigned parentExtractSize, const byte *parentExtract)
@@ -377,6 +380,7 @@ void CActivityGraph::afterExecute()
         }
     }
     reset();
+    results->clear();
 }
 
 IFinalQuirnInput *CActivityGraph::selectOutput(unsigned outputId)
@@ -446,11 +450,6 @@ void CActivityGraph::setResult(unsigned resultId, Owned<IGraphResult> result)
     useResults().setResult(resultId, std::move(result));
 }
 
-IEngineRowStream *CActivityGraph::createResultIterator(unsigned resultId)
-{
-    return useResults().createIterator(resultId);
-}
-
 void CActivityGraph::setGraphLoopResult(Owned<IGraphResult> result)
 {
     graphLoopResults.appendResult(std::move(result));
@@ -459,21 +458,6 @@ void CActivityGraph::setGraphLoopResult(Owned<IGraphResult> result)
 void CActivityGraph::setGraphLoopResult(unsigned resultId, Owned<IGraphResult> result)
 {
     graphLoopResults.setResult(resultId, std::move(result));
-}
-
-IEngineRowStream *CActivityGraph::getGraphLoopResult(unsigned resultId)
-{
-    return graphLoopResults.createIterator(resultId);
-}
-
-IEngineRowStream *CActivityGraph::createGraphLoopResultIterator(unsigned resultId)
-{
-    try {
-        return graphLoopResults.createIterator(resultId);
-    } catch (IException *e) {
-        e->Release();
-    }
-    throwUncalculatedResult(resultId);
 }
 
 void CActivityGraph::clearGraphLoopResults() { graphLoopResults.clear(); }

@@ -87,9 +87,8 @@ public:
     void getDictionaryResult(unsigned &count, const byte **&rows, unsigned resultId) override;
     const void *getLinkedRowResult(unsigned resultId) override;
     void setResult(unsigned resultId, Owned<IGraphResult> result) override;
-    IEngineRowStream *createResultIterator(unsigned resultId) override;
     void setGraphLoopResult(Owned<IGraphResult> result) override;
-    IEngineRowStream *createGraphLoopResultIterator(unsigned resultId) override;
+    IOxtGraphResults &queryGraphLoopResults() override { return graphLoopResults; }
 
     // IQuirnServerChildGraph
     void beforeExecute() override;
@@ -103,12 +102,11 @@ public:
     bool querySetInputResult(unsigned resultId, unsigned sourceIdx, IFinalQuirnInput *borrowed) override;
     void listUnusedSinks(const UnownedArrayOf<IFinalQuirnInput> &readOutputs,
                          UnownedArrayOf<IEngineRowStream> &unused) override;
-    IQuirnGraphResults *execute(unsigned parentExtractSize, const byte *parentExtract) override;
+    IOxtGraphResults &execute(unsigned parentExtractSize, const byte *parentExtract) override;
     void afterExecute() override;
     void clearGraphLoopResults() override;
     void executeGraphLoop(unsigned parentExtractSize, const byte *parentExtract) override;
     void setGraphLoopResult(unsigned resultId, Owned<IGraphResult> result) override;
-    IEngineRowStream *getGraphLoopResult(unsigned resultId) override;
     CGraphIterationInfo *selectGraphLoopOutput() override { return nullptr; }
     void gatherIterationUsage(IQuirnServerLoopResultProcessor &processor) override;
     void associateIterationOutputs(IQuirnServerLoopResultProcessor &processor) override;

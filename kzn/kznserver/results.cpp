@@ -2,30 +2,6 @@
 #include "kzn/kzn/errors.h"
 #include "platform/rowmem/row.h"
 
-namespace {
-
-class ResultIterator : public CInterfaceOf<IEngineRowStream>
-{
-public:
-    explicit ResultIterator(const CGraphResult *result) : result(result) {}
-
-    const void *nextRow() override
-    {
-        const void *row = result->getRow(next);
-        if (next != NotFound)
-            ++next;
-        return row;
-    }
-    void stop() override {}
-    void resetEOF() override { throwInternalError(); }
-
-private:
-    const Linked<const CGraphResult> result;
-    unsigned next = 0;
-};
-
-} // namespace
-
 void throwUncalculatedResult(unsigned id)
 {
     throwErrorf(errorGraphResult, "Error reading graph result %u before it is calculated", id);
@@ -46,26 +22,13 @@ void CGraphResult::getLinkedResult(unsigned &countResult, const byte **&result) 
     countResult = count;
 }
 
-IEngineRowStream *CGraphResult::createIterator() const
-{
-    checkComplete();
-    return new ResultIterator(this);
-}
-
 const void *CGraphResult::getLinkedRowResult() const
 {
     checkComplete();
     if (count != 1)
         throwError(errorGraphResult, "Internal Error: Expected a single row result");
-    return getRow(0);
-}
-
-const void *CGraphResult::getRow(unsigned i) const
-{
-    if (i >= count)
-        return nullptr;
-    quirnmem::linkRow(rowset[i]);
-    return rowset[i];
+    quirnmem::linkRow(rowset[0]);
+    return rowset[0];
 }
 
 // ---- Results by number -------------------------------------------------------------------------------------------
@@ -81,12 +44,6 @@ void CGraphResults::getDictionaryResult(unsigned &count, const byte **&rows, uns
 }
 
 const void *CGraphResults::getLinkedRowResult(unsigned id) { return select(id)->getLinkedRowResult(); }
-
-IEngineRowStream *CGraphResults::createIterator(unsigned id)
-{
-    LockScope block(cs);
-    return find(id).createIterator();
-}
 
 Owned<IGraphResult> CGraphResults::select(unsigned id) const
 {

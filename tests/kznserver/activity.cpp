@@ -213,8 +213,9 @@ TEST(GraphResults, TellMissingOnesFromUnwrittenOnes)
     EXPECT_EQ(errorOf([&] { results.getLinkedRowResult(4); }),
               "1436: Error reading graph result 4 before it is calculated");
     EXPECT_EQ(errorOf([&] { results.getLinkedRowResult(3); }), "1436: Internal Error: Expected a single row result");
-    Owned<IEngineRowStream> rows(results.createIterator(3));
-    EXPECT_EQ(rows->nextRow(), nullptr);
+    ResultRows rows;
+    rows.open(results, 3);
+    EXPECT_EQ(rows.nextRow(), nullptr);
 }
 
 // ---- The context of an instance ----------------------------------------------------------------------------------

@@ -88,13 +88,14 @@ public:
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        if (!resultStream)
-            resultStream.take(executeEntireGraph());
-        return counted(resultStream->nextRow());
+        if (!std::exchange(hasRun, true))
+            executeEntireGraph();
+        return counted(rows.nextRow());
     }
     void stop() override
     {
-        resultStream.clear();
+        hasRun = false;
+        rows.clear();
         if (bodyQuery)
             body().clearGraphLoopResults();
         CQuirnServerGraphLoopActivity::stop();
@@ -103,7 +104,7 @@ public:
 private:
     IQuirnServerChildGraph &body() const { return *bodyQuery->queryLoopGraph(); }
 
-    IEngineRowStream *executeEntireGraph()
+    void executeEntireGraph()
     {
         body().clearGraphLoopResults();
         storeInput();
@@ -116,18 +117,19 @@ private:
                 body().executeGraphLoop(bodyExtract.size(), bodyExtract.bytes());
             });
         }
-        return body().getGraphLoopResult(maxIterations);
+        rows.open(body().queryGraphLoopResults(), maxIterations);
     }
     void storeInput()
     {
-        RtlLinkedDatasetBuilder rows(rowAllocator.get());
-        inputStream->readAll(rows, hasGroups(*input));
-        body().setGraphLoopResult(0, Owned<IGraphResult>(new CGraphResult(rows.count(), rows.linkRows())));
+        RtlLinkedDatasetBuilder all(rowAllocator.get());
+        inputStream->readAll(all, hasGroups(*input));
+        body().setGraphLoopResult(0, Owned<IGraphResult>(new CGraphResult(all.count(), all.linkRows())));
     }
 
     const bool hasCounter = static_cast<const CQuirnServerGraphLoopActivityFactory *>(factory)->hasCounter;
     Owned<IEngineRowAllocator> counterAllocator;
-    Owned<IEngineRowStream> resultStream; // null until all iterations have run
+    bool hasRun = false; // all iterations have run, and `rows` is their result
+    ResultRows rows;
 };
 
 // ---- All iterations at once --------------------------------------------------------------------------------------

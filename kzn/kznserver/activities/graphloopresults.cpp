@@ -20,7 +20,7 @@ public:
 protected:
     void openResult(unsigned sequence)
     {
-        setStream(wrapped([&] { return graph->createGraphLoopResultIterator(sequence); }));
+        wrapped([&] { rows.open(graph->queryGraphLoopResults(), sequence); });
     }
 };
 
@@ -30,11 +30,17 @@ class CQuirnServerGraphLoopResultReadActivity : public StoredResultReader
 public:
     using StoredResultReader::StoredResultReader;
 
+    const void *nextRow() override
+    {
+        if (!iterStream)
+            return StoredResultReader::nextRow();
+        ActivityTimer timer(activityStats, timeActivities);
+        return counted(iterStream->nextRow());
+    }
     const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
                           const SmartStepExtra &stepExtra) override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        Linked<IEngineRowStream> iterStream = getStream();
         REQUIRE(iterStream);
         return counted(iterStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
     }
@@ -42,12 +48,13 @@ public:
     IInputSteppingMeta *querySteppingMeta() override { return iterInput ? iterInput->querySteppingMeta() : nullptr; }
     void stop() override
     {
-        safeStop(getStream().get());
+        safeStop(iterStream);
         StoredResultReader::stop();
     }
     void reset() override
     {
         StoredResultReader::reset();
+        iterStream = nullptr;
         if (IFinalQuirnInput *connected = std::exchange(iterInput, nullptr))
             connected->reset();
     }
@@ -63,10 +70,17 @@ public:
     {
         connectInputStreams(true);
         iterInput = processor.connectIterationOutput(unsigned(helper.querySequence()), probes, graphProbes, this, 0);
-        setStream(linked(connectSingleStream(ctx, iterInput, 0, true)));
+        iterStream = connectSingleStream(ctx, iterInput, 0, true);
     }
 
 protected:
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        if (!iterStream)
+            return StoredResultReader::nextBatch(batch, wanted);
+        ActivityTimer timer(activityStats, timeActivities);
+        batch.addFrom(wanted.most, [this] { return counted(iterStream->nextRow()); });
+    }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         StoredResultReader::doStart(parentExtractSize, parentExtract, paused);
@@ -81,7 +95,8 @@ protected:
 
 private:
     IHVundGraphLoopResultReadArg &helper = helperOf<IHVundGraphLoopResultReadArg>();
-    IFinalQuirnInput *iterInput = nullptr; // borrowed from the loop for one run
+    IFinalQuirnInput *iterInput = nullptr; // borrowed from the loop for one run, like its stream
+    IEngineRowStream *iterStream = nullptr;
 };
 
 // ---- Reading several ---------------------------------------------------------------------------------------------

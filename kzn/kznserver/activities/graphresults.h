@@ -14,21 +14,39 @@ inline ILocalGraphEx *resolveLocalGraph(IQuirnAgentContext *ctx, unsigned graphI
     return &static_cast<ILocalGraphEx &>(*ctx->queryCodeContext()->resolveLocalQuery(graphId));
 }
 
-class GraphResultReader : public StoredRowsReader<IEngineRowStream>
+/// Returns the rows of the result that the derived class opens at each start. Without a result, there are no rows.
+class GraphResultReader : public SourceActivity<>
 {
 public:
     GraphResultReader(IQuirnAgentContext *ctx, const StoredRowsFactory *factory, IProbeManager *probeManager)
-        : StoredRowsReader(ctx, factory, probeManager), graphId(factory->graphId)
+        : SourceActivity(ctx, factory, probeManager), graphId(factory->graphId)
     {
     }
     void onCreate(IHVundArg *newColocalParent) override
     {
-        StoredRowsReader::onCreate(newColocalParent);
+        SourceActivity::onCreate(newColocalParent);
         graph = resolveLocalGraph(ctx, graphId);
+    }
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return counted(rows.nextRow());
+    }
+    void reset() override
+    {
+        SourceActivity::reset();
+        rows.clear();
     }
 
 protected:
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        batch.addFrom(wanted.most, [this] { return counted(rows.nextRow()); });
+    }
+
     ILocalGraphEx *graph = nullptr;
+    ResultRows rows;
 
 private:
     const unsigned graphId;

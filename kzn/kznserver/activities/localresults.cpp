@@ -22,7 +22,7 @@ protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         GraphResultReader::doStart(parentExtractSize, parentExtract, paused);
-        setStream(graph->createResultIterator(helper.querySequence()));
+        rows.open(*graph, helper.querySequence());
     }
 
 private:

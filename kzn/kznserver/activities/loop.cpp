@@ -85,7 +85,7 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         unsigned emptyIterations = 0;
         for (; !eof; checkStep()) {
-            quirnmem::OwnedRow row(nextUngrouped(*curStream));
+            quirnmem::OwnedRow row(readsInput ? nextUngrouped(*inputStream) : nextOutput());
             if (!row)
                 continueAtEndOfStream(emptyIterations);
             else if (finishedLooping || !entersIteration(row.get())) {
@@ -99,8 +99,7 @@ public:
     void stop() override
     {
         collected.reset();
-        curStream = nullptr;
-        resultStream.clear();
+        output.clear();
         CQuirnServerLoopActivity::stop();
     }
 
@@ -111,7 +110,7 @@ protected:
         finishedLooping =
             (getKind() == VAKloopcount && !maxIterations) || ((flags & LFnewloopagain) && !helper.runsFirstIteration());
         loopCounter = 1;
-        curStream = inputStream;
+        readsInput = true;
         collected.emplace(rowAllocator.get());
     }
 
@@ -128,7 +127,8 @@ private:
         if (asksHelper && !helper.continueLoop(loopCounter, collected->count(),
                                                reinterpret_cast<const void **>(collected->queryRows()))) {
             finishedLooping = true;
-            replaceStream(takeCollected()->createIterator());
+            readsInput = false;
+            output.open(*takeCollected());
             return;
         }
         checkProgress(emptyIterations);
@@ -159,24 +159,25 @@ private:
     void executeIteration()
     {
         IQuirnServerChildGraph &body = *loopQuery->queryLoopGraph();
-        Owned<IQuirnGraphResults> results;
         runLoopBody(body, *this, "Exception thrown in loop body - cleaning up", [&] {
             if (flags & LFparallel) {
                 rowsAsStream.init(collected->count(), reinterpret_cast<const void **>(collected->queryRows()));
                 body.querySetInputResult(inputResult, 0, &rowsAsStream);
             }
-            body.setInputResult(inputResult, takeCollected()); // this keeps the rows until the next iteration
+            body.setInputResult(inputResult, takeCollected()); // this keeps the rows during the iteration
             setCounterResult(body, loopCounter);
-            results.take(body.execute(loopExtract.size(), loopExtract.bytes()));
+            IOxtGraphResults &results = body.execute(loopExtract.size(), loopExtract.bytes());
+            output.open(results, outputResult);
+            if (flags & LFnewloopagain)
+                finishedLooping = !getContinueFlag(results);
         });
-        replaceStream(results->createIterator(outputResult));
-        if (flags & LFnewloopagain)
-            finishedLooping = !getContinueFlag(*results);
+        readsInput = false;
     }
-    bool getContinueFlag(IQuirnGraphResults &results) const
+    bool getContinueFlag(IOxtGraphResults &results) const
     {
-        Owned<IEngineRowStream> flagRows(results.createIterator(helper.getContinueSequence()));
-        quirnmem::OwnedRow row(flagRows->nextRow());
+        ResultRows flagRows;
+        flagRows.open(results, helper.getContinueSequence());
+        quirnmem::OwnedRow row(flagRows.nextRow());
         REQUIRE_AS(row, "row");
         return *static_cast<const byte *>(row.get());
     }
@@ -187,15 +188,15 @@ private:
         collected->clear();
         return result;
     }
-    void replaceStream(IEngineRowStream *taken)
+    const void *nextOutput()
     {
-        resultStream.take(taken);
-        curStream = taken;
+        const void *row = output.nextRow();
+        return row ? row : output.nextRow();
     }
 
     Linked<IActivityGraph> loopQuery;
-    IEngineRowStream *curStream = nullptr; // the input stream at first, then resultStream
-    Owned<IEngineRowStream> resultStream;
+    bool readsInput = false; // the rows come from the input; afterwards, they come from `output`
+    ResultRows output;       // of the last iteration
     std::optional<RtlLinkedDatasetBuilder> collected; // rows for the next iteration
     CollectedRows rowsAsStream{meta};
     unsigned loopCounter = 0;     // number of the next iteration

@@ -9,30 +9,36 @@
 
 namespace {
 
-class CQuirnServerWorkUnitReadActivity : public StoredRowsReader<IWorkUnitRowReader>
+class CQuirnServerWorkUnitReadActivity : public ReturnsBatches<SourceActivity<>>
 {
 public:
-    using StoredRowsReader::StoredRowsReader;
+    using ReturnsBatches::ReturnsBatches;
 
     void onCreate(IHVundArg *newColocalParent) override
     {
-        StoredRowsReader::onCreate(newColocalParent);
+        ReturnsBatches::onCreate(newColocalParent);
         const EarlyUse always(helper); // a request cannot choose which result is read
         const int sequence = helper.querySequence();
         const bool isKnownToAgents = sequence == ResultSequenceStored || sequence == ResultSequenceOnce;
         if (!ctx->queryServerContext() && !isKnownToAgents)
             refuse();
     }
+    void reset() override
+    {
+        ReturnsBatches::reset();
+        rows.clear();
+    }
 
 protected:
+    const void *makeNext() override { return counted(rows->nextRow()); }
     bool needsAllocator() const override { return true; }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
-        StoredRowsReader::doStart(parentExtractSize, parentExtract, paused);
+        ReturnsBatches::doStart(parentExtractSize, parentExtract, paused);
         RtlText wuid(helper.getWUID());
         if (wuid && !ctx->queryServerContext())
             refuse();
-        setStream(ctx->getWorkunitRowReader(wuid.get(), helper.queryName(), unsigned(helper.querySequence()),
+        rows.take(ctx->getWorkunitRowReader(wuid.get(), helper.queryName(), unsigned(helper.querySequence()),
                                             helper.queryXmlTransformer(), rowAllocator.get(), meta.isGrouped()));
     }
 
@@ -42,6 +48,7 @@ private:
         throwError(errorInternal, "Workunit read activity cannot be executed in agent context");
     }
 
+    Owned<IWorkUnitRowReader> rows; // of this run
     IHVundWorkunitReadArg &helper = helperOf<IHVundWorkunitReadArg>();
 };
 
