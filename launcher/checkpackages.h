@@ -7,6 +7,8 @@
 #include "platform/workunit/queryregistry.h"
 
 #include <cstdio>
+#include <set>
+#include <string>
 
 class CheckedPackage : public CPackageNodeOf<IZorvPackage>
 {
@@ -56,6 +58,7 @@ inline void checkSubFiles(const CheckedPackage &package, StringArray &errors)
     for (const IPropertyTree &superFile : eachMatch(package.queryTree(), "SuperFile")) {
         const char *id = superFile.queryAttribute("@id");
         Owned<ISimpleNameList> names(package.resolveSuperFile(id));
+        std::set<std::string> seen;
         for (unsigned i = 0; names && i < names->count(); ++i) {
             const char *name = names->item(i) ? names->item(i) : "";
             name += *name == '~';
@@ -66,6 +69,9 @@ inline void checkSubFiles(const CheckedPackage &package, StringArray &errors)
                 error.appendFormat("there is no file %s, but the superfile %s names it", name, id);
             if (!error.isEmpty())
                 errors.append(error.text());
+            else if (!seen.insert(name).second)
+                fprintf(stderr, "Note: the superfile %s names the file %s twice, so queries find its rows twice\n", id,
+                        name);
         }
     }
 }
