@@ -47,8 +47,6 @@ void StrandProcessor::gatherStrandStats(CRuntimeStatisticCollection &merged) con
         rowAllocator->gatherStats(merged);
 }
 
-void StrandProcessor::throwWrapped(IException *taken) const { throw parent.makeWrappedException(taken); }
-
 // ---- Making the strands ------------------------------------------------------------------------------------------
 
 IStrandJunction *CQuirnServerStrandedActivity::getOutputStreams(IQuirnAgentContext *, unsigned idx,

@@ -45,8 +45,8 @@ public:
     unsigned getRowsProcessed() const { return processed; }
 
 protected:
-    /// Adds the activity's name to the message.
-    [[noreturn]] void throwWrapped(IException *taken) const;
+    /// Calls the query's code so that its failures name the activity.
+    template <class Call> decltype(auto) wrapped(Call &&call) const;
 
     CQuirnServerStrandedActivity &parent;
     Owned<IEngineRowAllocator> rowAllocator; // if there are several strands, each has its own heap
@@ -89,8 +89,8 @@ public:
     unsigned numStrands() const { return strands.ordinality(); }
 
     // For the strands
-    using CQuirnServerActivity::makeWrappedException;
     using CQuirnServerActivity::safeStop;
+    using CQuirnServerActivity::wrapped;
     [[nodiscard]] IEngineRowAllocator *createStrandAllocator() const; // new reference
 
 protected:
@@ -111,3 +111,8 @@ private:
     IStrandJunction *createSourceStrands(bool inputOrdered, const StrandOptions *consumerOptions,
                                          IOrderedCallbackCollection *orderedCallbacks);
 };
+
+template <class Call> decltype(auto) StrandProcessor::wrapped(Call &&call) const
+{
+    return parent.wrapped(std::forward<Call>(call));
+}

@@ -11,7 +11,12 @@ struct Odd : CVundArgOf<IHVundFilterArg>
 {
     Odd(IOutputMetaData *meta, bool any) : CVundArgOf(meta), any(any) {}
     bool canMatchAny() override { return any; }
-    bool accepts(const void *row) override { return idOf(row) % 2; }
+    bool accepts(const void *row) override
+    {
+        if (!idOf(row))
+            throw std::invalid_argument("zero");
+        return idOf(row) % 2;
+    }
     const bool any;
 };
 
@@ -23,6 +28,7 @@ TEST(Filter, LeavesOutEmptyGroups)
     EXPECT_EQ(odd("2 | 4"), "");
     EXPECT_EQ(odd(""), "");
     EXPECT_EQ(odd("1; 3", false), "");
+    EXPECT_EQ(odd("1; 0"), "ERROR 1413: zero (in filter 100)");
 }
 
 TEST(Filter, DoesNotStartItsInputWhenNothingCanMatch)

@@ -82,15 +82,6 @@ private:
         ++processed;
         return builder.finish(size);
     }
-    /// Calls the helper. Adds the activity's name to its failures.
-    template <class Call> size32_t wrapped(Call call) const
-    {
-        try {
-            return call();
-        } catch (IException *e) {
-            throwWrapped(e);
-        }
-    }
     /// Returns null at the end of a group or, if the input has no groups, at the end of all rows.
     const void *nextRowOf(BatchReader &rows) const
     {

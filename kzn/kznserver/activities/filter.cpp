@@ -49,7 +49,7 @@ public:
                 groups.start(false);
                 break;
             }
-            if (wasCompleteMatch && helper.accepts(row.get()))
+            if (wasCompleteMatch && accepts(row.get()))
                 return returned(row);
             if (wasCompleteMatch && !stepExtra.returnMismatches()) {
                 row.clear();
@@ -82,17 +82,21 @@ protected:
         groups.nextBatch(batch, batch, *inputStream, wanted.ofInput(wanted.areKept), [&] {
             batch.keepOnly([this](const void *row) {
                 checkStep();
-                return helper.accepts(row);
+                return accepts(row);
             });
             processed += batch.countRows();
         });
     }
 
 private:
+    bool accepts(const void *row)
+    {
+        return wrapped([&] { return helper.accepts(row); });
+    }
     const void *nextAccepted()
     {
         while (quirnmem::OwnedRow row = groups.next(*inputStream))
-            if (helper.accepts(row.get()))
+            if (accepts(row.get()))
                 return returned(row);
         return nullptr;
     }
@@ -171,7 +175,7 @@ private:
             eof = true;
             return false;
         }
-        if (helper.accepts(unsigned(gathered.length()), gathered.begin()))
+        if (wrapped([&] { return helper.accepts(unsigned(gathered.length()), gathered.begin()); }))
             return true;
         gathered.clear();
         return false;

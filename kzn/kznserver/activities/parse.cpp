@@ -56,11 +56,7 @@ public:
 
     unsigned onMatch(ARowBuilder &out, const void *row, IMatchedResults *results, IMatchWalker *walker) override
     {
-        try {
-            return helper.transform(out, row, results, walker);
-        } catch (IException *e) {
-            throwWrapped(e);
-        }
+        return wrapped([&] { return helper.transform(out, row, results, walker); });
     }
 
 private:

@@ -91,11 +91,7 @@ protected:
 private:
     size32_t transform(ARowBuilder &out, const void *row)
     {
-        try {
-            return helper.transform(out, row);
-        } catch (IException *e) {
-            throwWrapped(e);
-        }
+        return wrapped([&] { return helper.transform(out, row); });
     }
 
     IHVundProjectArg &helper;
@@ -142,11 +138,7 @@ protected:
     const void *nextTransformed()
     {
         auto transform = [this](ARowBuilder &out, const void *row) {
-            try {
-                return helper.transform(out, row, ++recordCount);
-            } catch (IException *e) {
-                throw this->makeWrappedException(e);
-            }
+            return this->wrapped([&] { return helper.transform(out, row, ++recordCount); });
         };
         return ::nextTransformed(groups, *this->inputStream, this->rowAllocator.get(), this->processed, transform,
                                  [this] { recordCount = 0; });
