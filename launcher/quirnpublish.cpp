@@ -7,6 +7,7 @@
 #include "launcher/servingnodes.h"
 #include "launcher/storeclient.h"
 #include "platform/loader/publish.h"
+#include "platform/observe/log.h"
 #include "platform/workunit/queryregistry.h"
 
 #include <cstdio>
@@ -187,6 +188,7 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
 int main(int argc, char **argv)
 {
     checkOptions(argv, usage, {"querySet", "id", "packages", "remove", "removeFile", "createStore", "wait", "servers"});
+    removeLog(); // the program itself says what is wrong
     return withOptions(argv, [](const IPropertyTree &options, const std::vector<const char *> &libraries) {
         const Outcome outcome = work(options, libraries);
         if (outcome == Outcome::Unclear)

@@ -5,6 +5,7 @@
 #include "platform/core/containers.h"
 #include "platform/core/error.h"
 #include "platform/io/file.h"
+#include "platform/observe/log.h"
 
 #include <cstdio>
 
@@ -36,6 +37,7 @@ static SplitOptions readSplitOptions(const IPropertyTree &options, unsigned numP
 int main(int argc, char **argv)
 {
     checkOptions(argv, usage, {"parts", "as", "overwrite", "keyFile", "blobs", "servers"});
+    removeLog(); // the program itself says what is wrong
     return withOptions(argv, [](const IPropertyTree &options, const std::vector<const char *> &files) {
         const char *newName = options.queryAttribute("@as");
         const int numParts = options.readInt("@parts");

@@ -35,13 +35,13 @@ inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
     const bool mustExist = !mayCreate || !options.readBool("@createStore");
     if (initClientProcess(group.get(), StoreRoleTool, 0, nullptr, nullptr, connectTimeoutMs, mustExist))
         return;
-    StringBuffer place;
+    StringBuffer place, reason;
     const bool isMissing = access(getStorePlace(place).append("/store.db").text(), F_OK) != 0 && errno == ENOENT;
-    throwErrorf(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached%s%s", // the log has the reason
-                mustExist && isMissing
-                    ? ". Start this program in the same folder and with the same configuration as the node"
-                    : "",
-                mayCreate && mustExist && isMissing ? ". If there is no store yet, create it with --createStore" : "");
+    throwErrorf(
+        MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached (%s)%s%s", getStoreFailure(reason).text(),
+        mustExist && isMissing ? ". Start this program in the same folder and with the same configuration as the node"
+                               : "",
+        mayCreate && mustExist && isMissing ? ". If there is no store yet, create it with --createStore" : "");
 }
 
 /// Returns the name of an option that belongs neither to the program (`own`) nor to the node, with the one that was

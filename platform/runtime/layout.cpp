@@ -70,7 +70,7 @@ public:
                 fail("too many fields");
             RtlField field = parseField();
             if (!names.insert(field.nameHash).second)
-                fail("field name used twice");
+                throwErrorf(RtlErrBadLayout, "Record layout: there are two fields called '%s'", field.name.c_str());
             out.fields.push_back(std::move(field));
             skipBlanks();
             if (*at == ';')

@@ -34,8 +34,9 @@ std::vector<OrderField> parseOrder(const RtlRecord &record, const char *fields)
         const bool descending = takeSign(name);
         const unsigned field = record.findField(name);
         if (field == NotFound || record.typeOf(field).hasRows())
-            throwErrorf(RtlErrBadLayout, "Record layout: cannot order by '%s', which is not a single value of \"%s\"",
-                        std::string(name).c_str(), record.queryLayout());
+            throwErrorf(RtlErrBadLayout, "Record layout: cannot order by '%s', which is %s \"%s\"",
+                        std::string(name).c_str(), field == NotFound ? "no field of" : "not a single value of",
+                        record.queryLayout());
         order.push_back({field, descending});
     }
     return order;

@@ -8,7 +8,7 @@
 inline const RtlFieldType &RtlRowWriter::next()
 {
     if (field == end)
-        throwUnexpected("more values than the record has fields");
+        throwError(RtlErrFieldOverflow, "A row was given more values than it has fields");
     return field->type;
 }
 

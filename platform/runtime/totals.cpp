@@ -288,10 +288,10 @@ void RtlTotals::readMade(const char *made)
     static const char notUnderstood[] = "is not understood: write \"oldest = highest age, mean = ages / people\". "
                                         "A sum has the name of the field that it sums";
     std::string_view rest = made;
-    const auto find = [](const RtlRecord &record, std::string_view name) {
+    const auto find = [this](const RtlRecord &record, std::string_view name) {
         const unsigned field = record.findField(name);
         if (field == NotFound)
-            refuse("does not exist in the totals or in the rows", name);
+            refuse(&record == &totals ? "is not a field of the totals" : "is not a field of the rows", name);
         return field;
     };
     for (std::string_view one = takeItem(rest, ','); !one.empty(); one = takeItem(rest, ',')) {

@@ -618,7 +618,7 @@ TEST_F(RowTest, TextsComparePadded)
     EXPECT_GT(order.docompare(inFixed("ab", 1).get(), inOpen("ab", 2).get()), 0);    // descending
     EXPECT_EQ(order.docompare(inFixed("ab", 1).get(), inOpen("ab", 2).get(), 1), 0); // the first field alone
     EXPECT_EQ(errorOf([&] { RtlFieldOrder(*fixed->queryTypeInfo(), "s,x"); }),
-              "3103: Record layout: cannot order by 'x', which is not a single value of \"int4 n; string4 s\"");
+              "3103: Record layout: cannot order by 'x', which is no field of \"int4 n; string4 s\"");
     EXPECT_NE(errorOf([&] { RtlFieldOrder(*fixed->queryTypeInfo(), "s", *open->queryTypeInfo(), "n"); }), "");
 
     RtlSteppingMeta stepping(*fixed->queryTypeInfo(), "s,n");
