@@ -1,6 +1,7 @@
 // Publishes query libraries in the cluster store, or a package map that says which files the queries see, for all
 // engines that serve the query set. Can also remove a query or a data file. Returns when the engines serve the change,
 // or says which ones do not, and why. With --createStore, a missing store is created.
+#include "kzn/kznstate/servedversions.h"
 #include "launcher/checklibrary.h"
 #include "launcher/checkpackages.h"
 #include "launcher/fileversions.h"
@@ -177,6 +178,8 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
             changed.push_back(query.id);
         }
     }
+    if (!change) // it was published before, but nodes may have failed to load it
+        change = findLastPublished(querySet.c_str());
     if (options.readBool("@wait", true)) {
         if (const std::string suspended = nodes.waitUntilServed(change, changed); !suspended.empty())
             fprintf(stderr, "Note: the package map is served, but these queries are suspended:%s\n", suspended.c_str());

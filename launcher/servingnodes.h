@@ -38,14 +38,12 @@ public:
                         "with this version first",
                         querySet);
     }
-    /// Waits until all nodes serve the store's content as of that change. Throws which nodes do not, and why. 0:
-    /// nothing has changed. `queries` has those that were published. If it is empty, a package map was: nodes serve it
-    /// even if a query is suspended. Returns these queries with their reasons.
+    /// Waits until all nodes serve the store's content as of that change. Throws which nodes do not, and why.
+    /// `queries` has those that were published. If it is empty, a package map was: nodes serve it even if a query is
+    /// suspended. Returns these queries with their reasons.
     std::string waitUntilServed(uint64_t published, const std::vector<std::string> &queries) const
     {
         constexpr unsigned patienceMs = 60000, withFailuresMs = 15000, pauseMs = 50;
-        if (!published)
-            return {};
         for (const ElapsedTimer timer;; sleepMs(pauseMs)) {
             const Missing missing = tryFindMissing(published, queries);
             if (missing.text.empty())
