@@ -3,12 +3,16 @@
 // Checks whether engines can load a package map, before any of them tries.
 
 #include "platform/packagemap/packagemap.h"
+#include "platform/packagemap/referencedfiles.h"
 #include "platform/store/catalogue.h"
 #include "platform/workunit/queryregistry.h"
+#include "platform/workunit/workunit.h"
 
 #include <cstdio>
 #include <set>
 #include <string>
+
+static constexpr unsigned storeTimeoutMs = 30000;
 
 class CheckedPackage : public CPackageNodeOf<IZorvPackage>
 {
@@ -26,31 +30,61 @@ inline bool isKnownFile(const CheckedPackage &package, const char *name)
         return true;
     CDfsLogicalFileName logical;
     logical.set(name, false, true);
-    constexpr unsigned timeoutMs = 30000;
     return logical.isOsPath() || logical.namesOtherStore() || logical.namesRemoteStorage() ||
            Owned<IDistributedFile>(queryDistributedFileDirectory().lookup(logical, nullptr, AccessMode::readRandom,
-                                                                          false, false, nullptr, true, timeoutMs));
+                                                                          false, false, nullptr, true, storeTimeoutMs));
 }
 
-/// Refuses to remove a file that belongs to a superfile: queries would go on without its rows.
-inline void checkIsInNoSuperFile(const char *file)
+inline std::string normalizedName(const char *file) // null is allowed
 {
-    const auto nameOf = [](const char *given) {
-        CDfsLogicalFileName logical;
-        logical.set(given, false, true);
-        return std::string(logical.get());
-    };
-    constexpr unsigned timeoutMs = 30000;
-    Owned<IRemoteConnection> maps(querySDS().connect("PackageMaps", 0, StoreModeNone, timeoutMs));
+    CDfsLogicalFileName logical;
+    logical.set(file ? file : "", false, true);
+    return logical.get();
+}
+
+/// Returns whether a package map defines a superfile of this name, which queries then read instead of the file. Throws
+/// if a map names the file as a part of a superfile, because queries would continue without its rows.
+inline bool isReplacedByMap(const char *file)
+{
+    Owned<IRemoteConnection> maps(querySDS().connect("PackageMaps", 0, StoreModeNone, storeTimeoutMs));
+    const std::string name = normalizedName(file);
+    bool isReplaced = false;
     if (!maps)
-        return;
-    for (const IPropertyTree &map : eachMatch(*maps->queryTree(), "PackageMap"))
+        return false;
+    for (const IPropertyTree &map : eachMatch(maps->queryTree(), "PackageMap")) {
         for (const IPropertyTree &member : eachMatch(map, "//SubFile"))
-            if (const char *name = member.queryAttribute("@value"); name && nameOf(name) == nameOf(file))
+            if (normalizedName(member.queryAttribute("@value")) == name)
                 throwErrorf(MSGAUD_user, errorPackageId,
                             "%s is not removed, because the package map %s names it. First publish the map without "
                             "this file",
                             file, map.queryAttribute("@id"));
+        for (const IPropertyTree &superFile : eachMatch(map, "//SuperFile"))
+            isReplaced |= normalizedName(superFile.queryAttribute("@id")) == name;
+    }
+    return isReplaced;
+}
+
+/// Refuses to remove a file that a query reads, because the query could not be loaded after the next start of a node.
+inline void checkIsUnused(const char *file)
+{
+    Owned<IRemoteConnection> querySets(querySDS().connect("QuerySets", 0, StoreModeNone, storeTimeoutMs));
+    if (isReplacedByMap(file) || !querySets)
+        return;
+    const std::string name = normalizedName(file);
+    Owned<IWorkUnitFactory> workunits(getWorkUnitFactory());
+    for (const IPropertyTree &query : eachMatch(querySets->queryTree(), "QuerySet/Query")) {
+        const char *wuid = query.queryAttribute("@wuid");
+        Owned<IConstWorkUnit> workunit(wuid ? workunits->open(wuid) : nullptr);
+        if (!workunit)
+            continue;
+        Owned<IReferencedFileList> files(createReferencedFileList());
+        files->gatherFromQuery(*workunit, nullptr);
+        for (unsigned i = 0; i < files->count(); ++i)
+            if (normalizedName(files->item(i).queryName()) == name)
+                throwErrorf(MSGAUD_user, errorPackageId,
+                            "%s is not removed, because the query %s reads it. First remove the query", file,
+                            query.queryAttribute("@id"));
+    }
 }
 
 inline void checkSubFiles(const CheckedPackage &package, StringArray &errors)

@@ -140,7 +140,7 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
     const char *removedFile = options.queryAttribute("@removeFile");
     if (removedFile && !hasLibraries && !packages && !removed) {
         connectToStore(options);
-        checkIsInNoSuperFile(removedFile);
+        checkIsUnused(removedFile);
         if (!queryDistributedFileDirectory().removeFile(removedFile, nullptr, patienceMs))
             throwErrorf(MSGAUD_user, DllErrNotFound, "There is no published file %s", removedFile);
         return Outcome::Done;

@@ -154,6 +154,9 @@ TEST_F(CharactersTest, AreServedWithoutTheirWriterAndCanBeTakenAway)
     EXPECT_EQ(run("quirnpublish", removal, &output), 1);
     EXPECT_NE(output.find("because the package map examples names it"), output.npos) << output;
     EXPECT_EQ(publishMap("characters::by_name"), 0);
+    EXPECT_EQ(run("quirnpublish", removal, &output), 1);
+    EXPECT_NE(output.find("because the query spell reads it"), output.npos) << output;
+    EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=spell"}), 0);
     EXPECT_EQ(run("quirnpublish", removal), 0);
     EXPECT_EQ(run("quirnpublish", removal, &output), 1);
     EXPECT_NE(output.find("There is no published file characters::by_code"), output.npos) << output;
