@@ -70,11 +70,15 @@ public:
     /// configuration accepts commands on the port of its clients.
     Owned<IPropertyTree> ask(const char *command, unsigned ms) const
     {
-        Owned<IPropertyTree> answer = ask(operators, command, ms);
+        Owned<IPropertyTree> answer = askNewNode(command, ms);
         if (!answer && operators.port != clients.port)
             answer = ask(clients, command, ms);
         return answer;
     }
+
+    /// For a node that has this configuration. While it starts, its clients' port may be there first, and would log the
+    /// command as a failed request.
+    Owned<IPropertyTree> askNewNode(const char *command, unsigned ms) const { return ask(operators, command, ms); }
 
 private:
     static std::string getAddress(const FarmOptions &farm)

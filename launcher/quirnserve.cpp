@@ -258,7 +258,7 @@ void Service::greet() const
     for (;; sleepMs(pauseMs)) {
         const bool isStarting = kill(arguments.greeted, 0) == 0; // the program that starts a daemon ends when the
                                                                  // daemon serves
-        state = node.ask("reload", patienceMs);                  // its answer names what cannot be served
+        state = node.askNewNode("reload", patienceMs);           // its answer names what cannot be served
         if (state)
             break;
         if (!isStarting)
