@@ -44,8 +44,6 @@ public:
     void getDictionaryResult(unsigned &count, const byte **&rows, unsigned id) override;
     const void *getLinkedRowResult(unsigned id) override;
 
-    Owned<IGraphResult> select(unsigned id) const; // throws 1436 if there is none; the caller may keep the result
-                                                   // longer than the entry exists
     void setResult(unsigned id, Owned<IGraphResult> result); // gaps become placeholders
     void appendResult(Owned<IGraphResult> result);
     void clear();

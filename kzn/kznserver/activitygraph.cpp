@@ -273,6 +273,8 @@ void CActivityGraph::abort()
 
 void CActivityGraph::reset()
 {
+    if (results)
+        results->clear();
     for (IQuirnServerActivity *sink : sinks)
         sink->reset();
 }
@@ -337,15 +339,14 @@ IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byt
         }
         throw;
     }
+    Owned<CGraphResults> made(std::move(results));
     reset();
-    return results.detach();
+    return made.detach();
 }
 
 void CActivityGraph::beforeExecute()
 {
-    if (results)
-        results->clear();
-    else
+    if (!results)
         results.take(new CGraphResults);
     if (ownContext)
         ownContext->forActivities.forgetAbort();
@@ -380,7 +381,6 @@ void CActivityGraph::afterExecute()
         }
     }
     reset();
-    results->clear();
 }
 
 IFinalQuirnInput *CActivityGraph::selectOutput(unsigned outputId)

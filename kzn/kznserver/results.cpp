@@ -35,7 +35,8 @@ const void *CGraphResult::getLinkedRowResult() const
 
 void CGraphResults::getLinkedResult(unsigned &count, const byte **&rows, unsigned id)
 {
-    select(id)->getLinkedResult(count, rows);
+    LockScope block(cs);
+    find(id).getLinkedResult(count, rows);
 }
 
 void CGraphResults::getDictionaryResult(unsigned &count, const byte **&rows, unsigned id)
@@ -43,12 +44,10 @@ void CGraphResults::getDictionaryResult(unsigned &count, const byte **&rows, uns
     getLinkedResult(count, rows, id);
 }
 
-const void *CGraphResults::getLinkedRowResult(unsigned id) { return select(id)->getLinkedRowResult(); }
-
-Owned<IGraphResult> CGraphResults::select(unsigned id) const
+const void *CGraphResults::getLinkedRowResult(unsigned id)
 {
     LockScope block(cs);
-    return Owned<IGraphResult>(linked(&find(id)));
+    return find(id).getLinkedRowResult();
 }
 
 IGraphResult &CGraphResults::find(unsigned id) const
