@@ -363,6 +363,7 @@ void CQuirnServerActivity::connectInputStreams(bool consumerOrdered)
     if (input && !inputStream)
         inputStream = connectSingleStream(ctx, input, sourceIdx, junction, isInputOrdered(consumerOrdered, 0));
     if (!connected) {
+        timeActivities &= !isQuick || !dependencies.empty();
         for (const Dependency &dependency : dependencies)
             dependency.activity->connectInputStreams(true);
         connected = true;

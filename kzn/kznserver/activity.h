@@ -256,8 +256,10 @@ protected:
     const bool debugging;
     bool timeActivities;
     SharedState<bool> aborted{false};
-    bool connected = false;    // the streams of the dependencies are connected
-    bool hasManyUsers = false; // it is a sink, so that any thread may run, stop or abort it; set by constructors
+    bool connected = false; // the streams of the dependencies are connected
+    // Constructors set these two
+    bool hasManyUsers = false; // a sink: any thread may run, stop or abort it
+    bool isQuick = false;      // only passes on rows: its time counts as its reader's, because the clock takes longer
     bool collectFactoryStatistics = false;
     bool executeDependenciesSequentially = false;
     bool traceActivityCharacteristics = false;

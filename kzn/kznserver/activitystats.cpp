@@ -34,7 +34,7 @@ ActivityFigures CQuirnServerActivity::getFigures() const
 {
     ActivityFigures run;
     addTimes(run);
-    run.total += startCyclesWithoutRows;
+    run.total = queryTotalCycles();
     run.local = queryLocalCycles();
     if (!dependencies.empty()) // dependencies have figures of their own
         run.local -= std::min(run.local, stats.get(StCycleDependenciesCycles));

@@ -164,13 +164,18 @@ QuirnSourceCharacteristics CQuirnServerMultiInputBaseActivity::getAllInputsChara
     return found;
 }
 
-uint64_t CQuirnServerMultiInputBaseActivity::queryLocalCycles() const
+uint64_t CQuirnServerMultiInputBaseActivity::countCyclesOfInputs() const
 {
-    uint64_t ofInputs = 0;
+    uint64_t sum = 0;
     for (const Input &each : inputs)
         if (each.input)
-            ofInputs += each.input->queryTotalCycles();
-    return withoutInputs(queryTotalCycles(), ofInputs);
+            sum += each.input->queryTotalCycles();
+    return sum;
+}
+
+uint64_t CQuirnServerMultiInputBaseActivity::queryLocalCycles() const
+{
+    return withoutInputs(queryTotalCycles(), countCyclesOfInputs());
 }
 
 CQuirnServerMultiInputActivity::CQuirnServerMultiInputActivity(IQuirnAgentContext *ctx,

@@ -67,6 +67,7 @@ public:
 protected:
     void startInputs(unsigned, const byte *, bool) override {}
     QuirnSourceCharacteristics getAllInputsCharacteristics() const override;
+    uint64_t countCyclesOfInputs() const;
     unsigned numInputs() const { return unsigned(inputs.size()); }
 
     struct Input

@@ -21,6 +21,11 @@ public:
                                       IProbeManager *probeManager, unsigned numInputs, bool grouped)
         : CQuirnServerMultiInputActivity(ctx, factory, probeManager, numInputs), grouped(grouped)
     {
+        isQuick = true;
+    }
+    uint64_t queryTotalCycles() const override
+    {
+        return timeActivities ? CQuirnServerMultiInputActivity::queryTotalCycles() : countCyclesOfInputs();
     }
 
     const void *nextRow() override

@@ -16,7 +16,12 @@ namespace {
 class CQuirnServerLocalResultReadActivity : public GraphResultReader
 {
 public:
-    using GraphResultReader::GraphResultReader;
+    CQuirnServerLocalResultReadActivity(IQuirnAgentContext *ctx, const StoredRowsFactory *factory,
+                                        IProbeManager *probeManager)
+        : GraphResultReader(ctx, factory, probeManager)
+    {
+        isQuick = true;
+    }
 
 protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
