@@ -42,16 +42,17 @@ uint32_t hashOf(const byte *node, unsigned nodeSize, uint32_t number, uint64_t b
 
 // ---- Leaves --------------------------------------------------------------------------------------------------------
 
-LeafView::LeafView(const byte *node, const FileTail &tail, const byte *end)
+bool LeafView::open(const byte *node, const FileTail &tail, const byte *end)
 {
+    keys = Table();
     const NodeHeader header = load<NodeHeader>(node);
     const unsigned entries = header.entries;
     if (entries > tail.head.nodeSize || !entries || !header.blockRows)
-        return;
+        return false;
     // The first bytes of a table can be read if everything before them ends before `end`: the file's tail follows.
     const Table ofKeys(bodyOf(node), tail.keyedSize, entries);
     if (ofKeys.end() > end)
-        return;
+        return false;
     positions = Table(ofKeys.end(), positionSize, entries);
     blockEnds = positions.end();
     isFixed = tail.fixedRow != 0;
@@ -64,9 +65,10 @@ LeafView::LeafView(const byte *node, const FileTail &tail, const byte *end)
     blockRows = header.blockRows;
     blocks = blockEnds + 2 * size_t(blockOf(entries - 1) + 1);
     if (blocks > end)
-        return;
+        return false;
     firstRow = header.firstRow;
     keys = ofKeys;
+    return true;
 }
 
 // Moves `at` to the end of a table. Returns false if there is no valid one.
@@ -91,7 +93,8 @@ bool LeafView::isValid(const byte *node, const FileTail &tail)
     if (!tail.fixedRow && !passTable(at, end, 4, rows))
         return false;
     unsigned numBlocks = (rows - 1) / header.blockRows + 1;
-    return end - at >= ptrdiff_t(2 * numBlocks) && LeafView(node, tail, end).hasValidBlocks(end);
+    LeafView leaf;
+    return end - at >= ptrdiff_t(2 * numBlocks) && leaf.open(node, tail, end) && leaf.hasValidBlocks(end);
 }
 
 bool LeafView::hasValidBlocks(const byte *end) const

@@ -72,9 +72,9 @@ uint32_t hashOf(const byte *node, unsigned nodeSize, uint32_t number, uint64_t b
 class LeafView
 {
 public:
-    LeafView() = default;
-    // Has no rows if the leaf would not end before `end`. Then the file was changed after the node was checked.
-    LeafView(const byte *node, const FileTail &tail, const byte *end);
+    // Returns false, and has no rows, if the leaf would not end before `end`. Then the file was changed after the node
+    // was checked.
+    bool open(const byte *node, const FileTail &tail, const byte *end);
     static bool isValid(const byte *node, const FileTail &tail);
 
     unsigned count() const { return keys.count(); }

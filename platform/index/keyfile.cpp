@@ -178,6 +178,16 @@ void KeyFile::check(const byte *node, uint32_t number, unsigned span) const
         throwDamaged(number);
 }
 
+inline const byte *KeyFile::openMapped(uint32_t node, IndexStats::Cache &stats)
+{
+    checkWhole();
+    if (checked[node / 64].load(std::memory_order_relaxed) >> node % 64 & 1)
+        stats.hits++;
+    else
+        checkMapped(node, stats);
+    return mapped + offsetOf(node);
+}
+
 void KeyFile::open(NodeRef &ref, NodeType type, uint32_t node, IndexStats &stats)
 {
     if (ref.holds(node))
@@ -208,24 +218,16 @@ void KeyFile::checkType(NodeRef &ref, NodeType type) const
     throwDamaged(node);
 }
 
-const byte *KeyFile::openMapped(uint32_t node, IndexStats::Cache &stats)
+void KeyFile::checkMapped(uint32_t node, IndexStats::Cache &stats)
 {
-    checkWhole();
     const byte *at = mapped + offsetOf(node);
-    std::atomic<uint64_t> &word = checked[node / 64];
-    const uint64_t bit = 1ull << node % 64;
-    if (word.load(std::memory_order_relaxed) & bit) {
-        stats.hits++;
-        return at;
-    }
     const uint64_t start = cycleCount();
     bringNear(node, 1); // reads the whole node at once, not page by page
     const unsigned span = spanOf(at, node);
     const uint64_t fetched = cycleCount();
     check(at, node, span);
-    word.fetch_or(bit, std::memory_order_relaxed);
+    checked[node / 64].fetch_or(1ull << node % 64, std::memory_order_relaxed);
     noteLoad(node, start, fetched, stats);
-    return at;
 }
 
 void KeyFile::bringNear(uint32_t node, unsigned count)

@@ -132,6 +132,7 @@ private:
     void check(const byte *node, uint32_t number, unsigned span) const;
     unsigned spanOf(const byte *node, uint32_t number) const;
     const byte *openMapped(uint32_t node, IndexStats::Cache &stats);
+    void checkMapped(uint32_t node, IndexStats::Cache &stats);
     void openCached(NodeRef &ref, NodeCacheKind kind, uint32_t node, IndexStats::Cache &stats);
     void noteLoad(uint32_t node, uint64_t start, uint64_t fetched, IndexStats::Cache &stats) const;
     // Leaves `branches` null if they do not fit into the cache.

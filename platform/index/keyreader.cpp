@@ -52,8 +52,7 @@ void KeyReader::parseLeaf()
     if (parsed)
         return;
     file->checkType(leafRef, NodeLeaf);
-    leaf = LeafView(leafRef.get(), file->tail, file->endOfNodes());
-    if (!leaf.count())
+    if (!leaf.open(leafRef.get(), file->tail, file->endOfNodes()))
         file->throwDamaged(leafNumber());
     parsed = true;
     numVisits++;
