@@ -7,6 +7,7 @@
 // ...), `left` has to be the query's format of that name.
 
 #include "platform/core/buffer.h"
+#include "platform/loader/hints.h"
 #include "platform/loader/queryvalues.h"
 #include "platform/runtime/fieldranges.h"
 #include "platform/runtime/rowcopier.h"
@@ -455,7 +456,7 @@ public:
     unsigned getCopies() override
     {
         return (copiesInput_ ? unsigned(KJcopiesinput) : 0) |
-               (copiesFields_ && record_ == key_ ? unsigned(KJcopiesfields) : 0);
+               (copiesFields_ && record_ == key_ ? unsigned(KJcopiesfields) : 0) | (acceptsAll_ ? KJacceptsall : 0);
     }
     IOutputMetaData *queryJoinFieldsMeta() override { return record_; }
     size32_t extractJoinFields(ARowBuilder &out, const void *row, IVundIndexCallback *) override
@@ -471,7 +472,7 @@ public:
     {
         if (copies_)
             RtlFieldSources::check(queryOutputMeta(), left_, record_);
-        if (seesKeys_)
+        if (!acceptsAll_)
             rtlCheckSeesRows(givenKey_);
         if (seesRecords_)
             rtlCheckSeesRows(givenRecord_);
@@ -479,7 +480,7 @@ public:
     template <class T> void noteClass(const T *)
     {
         copies_ = joinsAsIn<KeyedJoin, T>;
-        seesKeys_ = !std::is_same_v<decltype(&T::indexMatches), decltype(&KeyedJoin::indexMatches)>;
+        acceptsAll_ = std::is_same_v<decltype(&T::indexMatches), decltype(&KeyedJoin::indexMatches)>;
         seesRecords_ = !copies_ || !std::is_same_v<decltype(&T::fetchMatches), decltype(&KeyedJoin::fetchMatches)>;
         copiesInput_ = copiesInputOf<KeyedJoin, T> && !withoutRows_;
         copiesFields_ = copiesFieldsOf<KeyedJoin, T>;
@@ -507,8 +508,9 @@ private:
     RtlFieldSources sources_;
     Conditions conditions_; // reused for each left row
     bool copies_ = false, copiesInput_ = false, copiesFields_ = false;
-    bool seesKeys_ = false, seesRecords_ = false; // whether the query's own code sees stored rows
-    bool hasDefaults_ = true; // whether the query has its own createDefaultRight, for rows without a match
+    bool acceptsAll_ = false;  // whether the query has no indexMatches of its own
+    bool seesRecords_ = false; // whether the query's own code sees stored records
+    bool hasDefaults_ = true;  // whether the query has its own createDefaultRight, for rows without a match
 };
 
 // ---- Writing -----------------------------------------------------------------------------------------------------

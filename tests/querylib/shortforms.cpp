@@ -572,16 +572,31 @@ TEST_F(ShortForms, KeepRowsWithoutAPartner)
         {
         }
         unsigned getJoinFlags() override { return JFnewfilters | flags; }
-        void choose(Conditions &conditions, const void *row) override
+        void chooseKey(Conditions &conditions, const void *row) const
         {
             Choice same;
             same.kind = Choice::equal;
             same.low = valueOf(left.read(row), 0);
             same.choose(conditions, "key");
+        }
+        void choose(Conditions &conditions, const void *row) override
+        {
+            chooseKey(conditions, row);
             conditions.between("id", first, last);
         }
         const RowFormat &left;
         const unsigned flags;
+    };
+    struct TestingLookup : Lookup // looks at the rows itself
+    {
+        using Lookup::Lookup;
+        void choose(Conditions &conditions, const void *row) override { chooseKey(conditions, row); }
+        bool indexMatches(const void *, const void *found, IVundIndexCallback *) override
+        {
+            const RtlRecord &stored = *key_->queryTypeInfo();
+            const uint64_t id = RtlDynRow(stored, found).getUInt(stored.findField("id"));
+            return id >= first && id <= last;
+        }
     };
     struct ItsNumber : CVundArgOf<IHVundProjectArg>
     {
@@ -634,6 +649,8 @@ TEST_F(ShortForms, KeepRowsWithoutAPartner)
                     if (!isKeyed)
                         graph.helper(3, [&] { return rtlShowClass(new Some("index", *key, row)); });
                     graph.helper(4, [&]() -> IHVundArg * {
+                        if (isKeyed && random.below(2))
+                            return rtlShowClass(new TestingLookup(left, *key, output, flags));
                         if (isKeyed)
                             return rtlShowClass(new Lookup(left, *key, output, flags));
                         return rtlShowClass(new JoinRows(left, row, "place = key", output, flags));

@@ -1,6 +1,7 @@
 #include "kzn/kznserver/activities/keyedlookup.h"
 #include "kzn/kznplan/indexreadinfo.h"
 #include "platform/core/caught.h"
+#include "platform/loader/hints.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/streams/prefixedrows.h"
@@ -29,6 +30,7 @@ void KeyedLookup::start(const ReadIndex &searched, const IIndexReadActivityInfo 
     rootIndex = filtering;
     accepted = rejected = 0;
     limits = KeyedJoinLimits(helper);
+    needsNoRows = onlyCounts && limits.matches == 1 && copies & KJacceptsall;
 }
 
 void KeyedLookup::useIndex(const ReadIndex &searched)
@@ -176,15 +178,18 @@ inline void KeyedLookup::aimNext()
     }
 }
 
-void KeyedLookup::useKey(Search &search, IKeyIndex &key, unsigned subFile)
+inline void KeyedLookup::useKey(Search &search, IKeyIndex &key, unsigned subFile)
 {
-    IKeyManager &keys = *search.keys;
-    if (search.openKey != &key) {
-        keys.useKey(&key);
-        keys.useTranslator(key.isTopLevelKey() ? nullptr : index.queryTranslator(subFile));
-        search.openKey = &key;
-    }
-    keys.clearFilter();
+    if (search.openKey != &key)
+        openKey(search, key, subFile);
+    search.keys->clearFilter();
+}
+
+void KeyedLookup::openKey(Search &search, IKeyIndex &key, unsigned subFile)
+{
+    search.keys->useKey(&key);
+    search.keys->useTranslator(key.isTopLevelKey() ? nullptr : index.queryTranslator(subFile));
+    search.openKey = &key;
 }
 
 void KeyedLookup::startIn(Search &search, IKeyIndex &key, unsigned subFile)
@@ -259,8 +264,13 @@ inline void KeyedLookup::readKey(Search &search, unsigned partNo, uint64_t token
     const unsigned most = limits.mostRows(found);
     const bool isFound = most && keys.nextMatch();
     aimNext(); // while the memory of the first row is being fetched
-    if (isFound)
+    if (isFound && kept && needsNoRows) {
+        ++accepted;
+        ++found.candidates;
+        ++found.matches;
+    } else if (isFound) {
         readRows(search, most, partNo, token);
+    }
     if (!limits.wantsRow(found) && limits.wantsKey(found)) // the other candidates are only counted
         found.candidates += unsigned(keys.skipMatches(limits.candidates + uint64_t(1) - found.candidates));
 }

@@ -74,6 +74,7 @@ private:
     void checkAbort();
     bool makeInput(Search &search, const void *left);
     void useKey(Search &search, IKeyIndex &key, unsigned subFile);
+    void openKey(Search &search, IKeyIndex &key, unsigned subFile);
     void startIn(Search &search, IKeyIndex &key, unsigned subFile);
     void choose(IIndexReadContext &out, const void *wanted);
     void prepare(const void *left);
@@ -98,6 +99,7 @@ private:
     const CQuirnServerActivity &activity;
     unsigned copies = 0;        // KJ... flags of the helper: copies that can be left out
     bool onlyCounts = false;    // whether the join needs no matches, only their number
+    bool needsNoRows = false;   // whether the first key that is found tells this number
     const size32_t sizeOfPlace; // size of the file position that follows the fields in rows of keys
     IEngineRowAllocator *matchAllocator = nullptr;
     MatchRows *kept = nullptr;
