@@ -9,9 +9,9 @@ byte *MatchRows::ensureCapacity(size32_t required, const char *)
 {
     if (self && required <= known)
         return self;
-    constexpr uint64_t smallest = 1000, largest = 32000; // sizes of usual blocks
-    const uint64_t last = blocks.empty() ? 0 : quirnmem::HeapletBase::capacity(blocks.back().get());
-    const uint64_t wanted = std::max(std::clamp(2 * last, smallest, largest), headerSize + required * uint64_t(2));
+    constexpr uint64_t largest = 32000; // size of usual blocks
+    const uint64_t last = blocks.empty() ? sizeof(own) : quirnmem::HeapletBase::capacity(blocks.back().get());
+    const uint64_t wanted = std::max(std::min(2 * last, largest), headerSize + required * uint64_t(2));
     auto *block = static_cast<byte *>(manager.allocate(wanted, allocator.queryActivityId()));
     quirnmem::OwnedRow taken(block);
     blocks.push_back(std::move(taken));
@@ -30,6 +30,8 @@ void MatchRows::clear()
         for (const void *match : rows)
             meta.destruct(static_cast<byte *>(const_cast<void *>(match)));
     rows.clear();
+    if (blocks.empty())
+        return beginIn(own, sizeof(own));
     blocks.erase(blocks.begin(), blocks.end() - 1);
     auto *block = static_cast<byte *>(const_cast<void *>(blocks.back().get()));
     beginIn(block, quirnmem::HeapletBase::capacity(block));

@@ -6,14 +6,16 @@
 
 #include <vector>
 
-/// Matches of a keyed join that are released together, each after its header. They are stored one after another in a
-/// few blocks of row memory, which takes far less time than allocating a row for each.
+/// Matches of a keyed join that are released together, each after its header. They are stored one after another, which
+/// takes far less time than allocating a row for each: the first ones in this object, and then in a few blocks of row
+/// memory.
 class MatchRows final : private ARowBuilder // builds the fields of the next match
 {
 public:
     /// Borrows both. The allocator is the one for single matches.
     MatchRows(quirnmem::IRowManager &manager, IEngineRowAllocator &allocator) : manager(manager), allocator(allocator)
     {
+        beginIn(own, sizeof(own));
     }
     ~MatchRows() { clear(); }
     MatchRows(const MatchRows &) = delete;
@@ -63,5 +65,6 @@ private:
     quirnmem::IRowManager &manager;
     IEngineRowAllocator &allocator;
     std::vector<const void *> rows;
-    std::vector<quirnmem::OwnedRow> blocks; // the last block is being filled
+    std::vector<quirnmem::OwnedRow> blocks; // the last one is being filled; if there is none, `own` is
+    byte own[1000];
 };
