@@ -184,8 +184,9 @@ private:
 /// caller gets one reference. Returns null if `row` is null or does not belong to a run that is still active.
 [[nodiscard]] void *allocateForOwnerOf(const void *row, size_t bytes);
 
-/// An array of rows that holds one reference to each. If it has a manager, its storage counts towards the query's
-/// memory. Otherwise the storage counts only if it is large.
+/// An array of rows that holds one reference to each. If its storage is large, it counts towards the memory of the
+/// query that the manager belongs to, or the first row if there is no manager. Small storage comes from the heap of the
+/// process, which is faster.
 class RowArray
 {
 public:

@@ -24,11 +24,12 @@ RowArray::~RowArray()
 const void **RowArray::allocateStorage(size_t bytes)
 {
     void *storage = nullptr;
-    if (manager)
-        storage = manager->allocate(bytes, activityId);
-    else if (bytes >= maxPlaceSize)
-        if (const void **row = std::find_if(begin(), end(), [](const void *each) { return each; }); row != end())
+    if (bytes >= maxPlaceSize) {
+        if (manager)
+            storage = manager->allocate(bytes, activityId);
+        else if (const void **row = std::find_if(begin(), end(), [](const void *each) { return each; }); row != end())
             storage = allocateForOwnerOf(*row, bytes);
+    }
     if (!storage)
         storage = malloc(bytes);
     if (!storage)

@@ -52,7 +52,7 @@ void RtlLinkedDatasetBuilder::makeRoom(size32_t more)
         releaseRow(rows);
     }
     rows = larger;
-    room = newRoom;
+    room = std::max<size32_t>(newRoom, HeapletBase::capacity(rows) / sizeof *rows);
 }
 
 void RtlLinkedDatasetBuilder::append(const void *row)

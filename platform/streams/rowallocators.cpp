@@ -33,7 +33,8 @@ public:
     void discardRow(void *row) override { releaseRow(row); }
     const byte **allocateRowset(size32_t count) override
     {
-        size_t size = count * sizeof(const byte *);
+        constexpr size_t fewest = 7; // takes as much memory as a small row, so that both can be on one page
+        const size_t size = std::max<size_t>(count, fewest) * sizeof(const byte *);
         return static_cast<const byte **>(memset(rowManager.allocate(size, activityId), 0, size));
     }
     IOutputMetaData *queryOutputMeta() override { return meta.get(); }
