@@ -290,16 +290,18 @@ void CQuirnServerThroughSpillActivity::takeBlock(OutputAdaptor &output)
     output.taken.ensure(blockLength);
     LockScope block(bufferLock);
     const uint64_t needed = lowestPosition(output);
-    for (unsigned i = 0; i < blockLength && output.position < tailIdx + buffer.length(); ++i, ++output.position) {
-        if (output.position == tailIdx && tailIdx < needed) { // no other output needs the item
+    uint64_t position = output.position;
+    for (const uint64_t end = std::min(position + blockLength, tailIdx + buffer.length()); position < end; ++position) {
+        if (position == tailIdx && tailIdx < needed) { // no other output needs the item
             ++tailIdx;
             output.taken.append(buffer.takeFirst());
             continue;
         }
-        const void *row = buffer.item(output.position - tailIdx);
+        const void *row = buffer.item(position - tailIdx);
         quirnmem::linkRow(row);
         output.taken.append(row);
     }
+    output.position = position;
 }
 
 uint64_t CQuirnServerThroughSpillActivity::lowestPosition(const OutputAdaptor &except) const
