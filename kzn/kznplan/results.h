@@ -9,7 +9,7 @@
 /// Throws 1436, "Error reading graph result ID before it is calculated".
 [[noreturn]] void throwUncalculatedResult(unsigned id);
 
-/// The rows that an activity left for others, or a placeholder if none have been written. Immutable.
+/// The rows that an activity left for others. Immutable.
 class IGraphResult : public IInterface
 {
 public:
@@ -21,20 +21,19 @@ public:
 class CGraphResult : public CInterfaceOf<IGraphResult>
 {
 public:
-    CGraphResult() = default; // a placeholder
-    CGraphResult(unsigned count, const byte **taken) : rowset(taken), count(count), complete(true) {}
+    CGraphResult(unsigned count, const byte **taken) : rowset(taken), count(count) {}
     ~CGraphResult() override { rtlReleaseRowset(count, rowset); }
 
     void getLinkedResult(unsigned &countResult, const byte **&result) const override;
     const void *getLinkedRowResult() const override;
 
 private:
-    void checkComplete() const; // throws 1436 if the result is a placeholder
-
-    const byte **const rowset = nullptr;
-    const unsigned count = 0;
-    const bool complete = false;
+    const byte **const rowset;
+    const unsigned count;
 };
+
+/// Moves the rows into a new result. Nulls end groups.
+Owned<IGraphResult> createGraphResult(quirnmem::RowArray &rows, IEngineRowAllocator &allocator);
 
 /// Results by number. Any thread. The lock is held only while an entry is found or stored.
 class CGraphResults : public CInterfaceOf<IOxtGraphResults>
@@ -44,15 +43,15 @@ public:
     void getDictionaryResult(unsigned &count, const byte **&rows, unsigned id) override;
     const void *getLinkedRowResult(unsigned id) override;
 
-    void setResult(unsigned id, Owned<IGraphResult> result); // gaps become placeholders
+    void setResult(unsigned id, Owned<IGraphResult> result);
     void appendResult(Owned<IGraphResult> result);
     void clear();
 
 private:
-    IGraphResult &find(unsigned id) const NEEDS_LOCK(cs);
+    IGraphResult &find(unsigned id) const NEEDS_LOCK(cs); // throws 1436 if there is none
 
     mutable BriefMutex cs;
-    IArrayOf<IGraphResult> results GUARDED_BY(cs); // no null entries
+    IArrayOf<IGraphResult> results GUARDED_BY(cs); // null: not written yet
 };
 
 /// Reads the rows of a result one by one, and keeps them until `clear`. If nobody else has the result by the time of

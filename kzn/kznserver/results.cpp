@@ -9,26 +9,32 @@ void throwUncalculatedResult(unsigned id)
 
 // ---- One result --------------------------------------------------------------------------------------------------
 
-void CGraphResult::checkComplete() const
-{
-    if (!complete)
-        throwError(errorGraphResult, "Internal Error: Reading uninitialised graph result");
-}
-
 void CGraphResult::getLinkedResult(unsigned &countResult, const byte **&result) const
 {
-    checkComplete();
     result = rtlLinkRowset(rowset);
     countResult = count;
 }
 
 const void *CGraphResult::getLinkedRowResult() const
 {
-    checkComplete();
     if (count != 1)
         throwError(errorGraphResult, "Internal Error: Expected a single row result");
     quirnmem::linkRow(rowset[0]);
     return rowset[0];
+}
+
+Owned<IGraphResult> createGraphResult(quirnmem::RowArray &rows, IEngineRowAllocator &allocator)
+{
+    const size_t count = rows.length();
+    if (count >= NotFound)
+        throwOutOfMemory(count * sizeof(void *));
+    const byte **const rowset = count ? allocator.allocateRowset(size32_t(count)) : nullptr;
+    quirnmem::OwnedRow owned(rowset);
+    Owned<IGraphResult> result(new CGraphResult(unsigned(count), rowset));
+    (void)owned.detach();
+    rows.moveTo(reinterpret_cast<const void **>(rowset));
+    rows.clear(); // releases the array if it is large
+    return result;
 }
 
 // ---- Results by number -------------------------------------------------------------------------------------------
@@ -54,18 +60,16 @@ IGraphResult &CGraphResults::find(unsigned id) const
 {
     if (id >= results.length())
         throwUncalculatedResult(id);
-    return *results.item(id);
+    if (IGraphResult *result = results.item(id))
+        return *result;
+    throwError(errorGraphResult, "Internal Error: Reading uninitialised graph result");
 }
 
 void CGraphResults::setResult(unsigned id, Owned<IGraphResult> result)
 {
     LockScope block(cs);
-    while (results.length() < id)
-        results.append(new CGraphResult);
-    if (id < results.length())
-        results.replace(result.detach(), id);
-    else
-        results.append(result.detach());
+    results.grow(id + 1);
+    results.replace(result.detach(), id);
 }
 
 void CGraphResults::appendResult(Owned<IGraphResult> result)

@@ -205,6 +205,10 @@ public:
             grow(1);
         rows[last++] = taken;
     }
+    /// Moves all entries of the other array to the end of this one.
+    void appendAll(RowArray &other);
+    /// Moves all entries to another place, which then holds the references.
+    void moveTo(const void **place);
     /// Makes room for `entries` entries in all.
     void ensure(size_t entries)
     {

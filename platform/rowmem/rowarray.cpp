@@ -58,6 +58,20 @@ void RowArray::grow(size_t more)
     last = held;
 }
 
+void RowArray::appendAll(RowArray &other)
+{
+    const size_t more = other.length();
+    makeRoom(more);
+    other.moveTo(end());
+    last += more;
+}
+
+void RowArray::moveTo(const void **place)
+{
+    std::copy(begin(), end(), place);
+    first = last = 0;
+}
+
 void RowArray::removeFirst(size_t count)
 {
     REQUIRE_AS(count <= length(), "SELF::isItem(pos)");

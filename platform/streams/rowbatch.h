@@ -131,6 +131,14 @@ public:
         seen.take(take());
         return seen.get();
     }
+    /// Moves the rows to the end of `out`. The null after them stays.
+    void moveRows(quirnmem::RowArray &out)
+    {
+        if (out.length())
+            out.appendAll(rows);
+        else
+            out.swap(rows);
+    }
     /// Moves all entries to `out` and releases what was there.
     void takeAll(quirnmem::RowArray &out)
     {

@@ -1,7 +1,6 @@
 #include "platform/streams/streams.h"
 #include "platform/core/error.h"
 #include "platform/rowmem/row.h"
-#include "platform/runtime/datasetbuilder.h"
 #include "platform/streams/rowbatch.h"
 
 void IEngineRowStream::nextBatch(RowBatch &batch, const RowDemand &)
@@ -24,25 +23,6 @@ bool IEngineRowStream::nextGroup(ConstPointerArray &group)
         throw;
     }
     return group.length() != before;
-}
-
-void IEngineRowStream::readAll(RtlLinkedDatasetBuilder &to, bool isGrouped)
-{
-    bool groupEnded = false;
-    for (;;) {
-        const void *row = nextRow();
-        if (!row) {
-            if (groupEnded || !isGrouped)
-                return;
-            groupEnded = true;
-            continue;
-        }
-        quirnmem::OwnedRow owned(row);
-        if (groupEnded && to.count())
-            to.append(nullptr);
-        groupEnded = false;
-        to.append(owned.detach());
-    }
 }
 
 uint64_t IEngineRowStream::skipRows(uint64_t count)

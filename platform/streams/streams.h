@@ -8,7 +8,6 @@
 
 class ICompare;
 class RowBatch;
-class RtlLinkedDatasetBuilder;
 struct IOutputMetaData;
 struct RowDemand;
 
@@ -30,14 +29,13 @@ protected:
 /// every later call returns null, too. An ungrouped stream has only rows, followed by nulls. An empty group would look
 /// like the end, so activities must not return one.
 ///
-/// There are six functions to take rows. Every stream has nextRow. The others have a default that calls nextRow, and
+/// There are five functions to take rows. Every stream has nextRow. The others have a default that calls nextRow, and
 /// some streams override it with a faster way:
 ///
 ///     function   returns                                overridden by                   called by
 ///     nextRow    one row                                every stream                    readers of single rows
 ///     nextBatch  several rows (see rowbatch.h)          streams that make many at once  BatchReader, RowBatch
 ///     nextGroup  the rows up to the next null           no stream                       no reader at present
-///     readAll    all rows, as a dataset                 no stream                       results of graphs
 ///     nextRowGE  the next row from given values on      streams sorted by fields        merges, merge joins
 ///     skipRows   no rows, only how many it has skipped  index reads, funnels, choices   firstn, for late pages
 ///
@@ -49,9 +47,6 @@ public:
     /// Appends the rows up to the next null. Returns false if there were none, which means the end of the stream. If it
     /// throws, it releases the rows that it has appended.
     virtual bool nextGroup(ConstPointerArray &group);
-    /// Appends every row. The end of a group becomes a null entry only if a row follows it. Without groups, the first
-    /// null is the end.
-    void readAll(RtlLinkedDatasetBuilder &to, bool isGrouped);
     /// Returns the first row whose leading fields are not before those of `seek`. The caller sets wasCompleteMatch. The
     /// function clears it if the row is only a position, which `extra` has to allow. If `seek` is null or there are no
     /// fields, it returns the next row.

@@ -1,6 +1,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activities/graphresults.h"
 #include "kzn/kznserver/activities/loop.h"
 #include "kzn/kznserver/inputadaptors.h"
 #include "kzn/kznserver/iterationinfo.h"
@@ -121,9 +122,8 @@ private:
     }
     void storeInput()
     {
-        RtlLinkedDatasetBuilder all(rowAllocator.get());
-        inputStream->readAll(all, hasGroups(*input));
-        body().setGraphLoopResult(0, Owned<IGraphResult>(new CGraphResult(all.count(), all.linkRows())));
+        ResultCollector collector;
+        body().setGraphLoopResult(0, collector.collect(*inputStream, hasGroups(*input), *rowAllocator));
     }
 
     const bool hasCounter = static_cast<const CQuirnServerGraphLoopActivityFactory *>(factory)->hasCounter;

@@ -4,7 +4,7 @@
 #include "kzn/kznserver/activities/storedrows.h"
 #include "kzn/kznserver/groups.h"
 #include "kzn/kznserver/internalsink.h"
-#include "platform/runtime/datasetbuilder.h"
+#include "platform/streams/rowbatch.h"
 
 // What activities that read or write the results of graphs have in common.
 
@@ -52,6 +52,38 @@ private:
     const unsigned graphId;
 };
 
+/// Makes results of whole streams, one after another. Its arrays stay for the next stream.
+class ResultCollector
+{
+public:
+    /// Null rows end groups, except for the last one. Without groups, the first null is the end.
+    Owned<IGraphResult> collect(IEngineRowStream &stream, bool isGrouped, IEngineRowAllocator &allocator)
+    try {
+        for (bool groupEnded = false;;) {
+            batch.fill(stream, {.most = allRows});
+            if (batch.countRows()) {
+                if (groupEnded && rows.length())
+                    rows.append(nullptr);
+                groupEnded = false;
+                batch.moveRows(rows);
+            }
+            if (batch.hasEnd()) {
+                if (groupEnded || !isGrouped)
+                    return createGraphResult(rows, allocator);
+                groupEnded = true;
+            }
+        }
+    } catch (...) {
+        batch.clear();
+        rows.clear();
+        throw;
+    }
+
+private:
+    RowBatch batch;
+    quirnmem::RowArray rows;
+};
+
 /// Stores the rows of its input as one result.
 class GraphResultWriter : public CQuirnServerInternalSinkActivity
 {
@@ -77,14 +109,13 @@ public:
 protected:
     virtual IGraphResult *createResult() // new reference; contains the whole input
     {
-        RtlLinkedDatasetBuilder rows(rowAllocator.get());
-        inputStream->readAll(rows, hasGroups(*input));
-        return new CGraphResult(rows.count(), rows.linkRows());
+        return collector.collect(*inputStream, hasGroups(*input), *rowAllocator).detach();
     }
     virtual void store(ILocalGraphEx &graph, Owned<IGraphResult> result) = 0;
 
 private:
     ILocalGraphEx *graph = nullptr;
+    ResultCollector collector;
     const unsigned graphId;
 };
 
