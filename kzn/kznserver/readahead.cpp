@@ -2,9 +2,8 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/agentcontext.h"
 
-// The number of rows and ends of groups that each side may hold, plus the last part of a group. They pass from one side
-// to the other in batches.
-static constexpr unsigned maxItems = 450;
+static constexpr unsigned mostAhead = 450; // rows
+static constexpr unsigned few = 8;         // who takes single rows does not say how many
 
 CQuirnServerReadAheadInput::CQuirnServerReadAheadInput(IQuirnAgentContext *ctx, unsigned preload)
     : disabled(ctx->queryDebugContext() != nullptr), ctx(ctx), preload(preload),
@@ -12,24 +11,7 @@ CQuirnServerReadAheadInput::CQuirnServerReadAheadInput(IQuirnAgentContext *ctx, 
 {
 }
 
-CQuirnServerReadAheadInput::~CQuirnServerReadAheadInput()
-{
-    interrupt(nullptr);
-    puller.endThread();
-}
-
-/// Ends the waits of both sides. If it is called several times, the first exception is kept.
-void CQuirnServerReadAheadInput::interrupt(IException *e)
-{
-    Linked<IException> reason(e);
-    if (!reason)
-        reason.take(createInterruptedSemaphoreException());
-    LockScope block(lock);
-    if (!interruption)
-        interruption = reason;
-    rowsCame.notify_all();
-    roomCame.notify_all();
-}
+CQuirnServerReadAheadInput::~CQuirnServerReadAheadInput() { puller.endThread(); }
 
 void CQuirnServerReadAheadInput::clear()
 {
@@ -54,13 +36,15 @@ void CQuirnServerReadAheadInput::start(unsigned parentExtractSize, const byte *p
 {
     CycleScope timer(totalCycles, timeActivities);
     eof = false;
+    taken = 0;
     if (disabled) {
         puller.startInput(parentExtractSize, parentExtract, paused);
         return;
     }
-    interruption.clear();
+    failure.clear();
     constexpr bool noThread = false;
     puller.start(parentExtractSize, parentExtract, paused, preload, noThread, ctx);
+    puller.expectFor(0, few, mostAhead);
 }
 
 const void *CQuirnServerReadAheadInput::nextRow()
@@ -68,20 +52,41 @@ const void *CQuirnServerReadAheadInput::nextRow()
     CycleScope timer(totalCycles, timeActivities);
     if (disabled)
         return puller.queryStream()->nextRow();
-    return batch.ordinality() || takeBatch() ? batch.dequeue() : nullptr;
+    return hasItems(few) ? takeItem() : nullptr;
 }
 
-/// Returns false at the end of the input.
-bool CQuirnServerReadAheadInput::takeBatch()
+void CQuirnServerReadAheadInput::nextBatch(RowBatch &rows, const RowDemand &wanted)
 {
+    if (disabled)
+        return IEngineRowStream::nextBatch(rows, wanted);
+    CycleScope timer(totalCycles, timeActivities);
+    if (hasItems(wanted.expected))
+        rows.addFrom(std::min(wanted.most, batch.ordinality()), [this] { return takeItem(); });
+    else
+        rows.addEnd();
+}
+
+/// Waits for the next rows if there are none. Returns false at the end of the input.
+bool CQuirnServerReadAheadInput::hasItems(unsigned expected)
+{
+    if (puller.needsExpect(taken))
+        puller.expectFor(taken, expected, mostAhead);
+    if (batch.ordinality())
+        return true;
     LockScope block(lock);
-    waitInRun(rowsCame, lock, [this]() NEEDS_LOCK(lock) { return buffer.ordinality() || eof || interruption; });
-    if (interruption)
-        throw interruption.getLink();
-    for (unsigned items = std::min(buffer.ordinality(), maxItems); items; --items)
+    waitInRun(rowsCame, lock, [this]() NEEDS_LOCK(lock) { return buffer.ordinality() || eof || failure; });
+    if (failure)
+        throw failure.getLink();
+    while (buffer.ordinality())
         batch.enqueue(buffer.dequeue());
-    roomCame.notify_one();
     return batch.ordinality();
+}
+
+const void *CQuirnServerReadAheadInput::takeItem()
+{
+    const void *row = batch.dequeue();
+    taken += row != nullptr;
+    return row;
 }
 
 void CQuirnServerReadAheadInput::stop()
@@ -91,7 +96,6 @@ void CQuirnServerReadAheadInput::stop()
             stream->stop();
         return;
     }
-    interrupt(nullptr);
     puller.stop();
 }
 
@@ -105,12 +109,7 @@ void CQuirnServerReadAheadInput::resetEOF() { throwInternalError(); }
 
 // ---- The puller's side -------------------------------------------------------------------------------------------
 
-void CQuirnServerReadAheadInput::processRow(const void *takenRow)
-{
-    LockScope block(lock);
-    buffer.enqueue(takenRow);
-    waitForRoom();
-}
+void CQuirnServerReadAheadInput::processRow(const void *) { throwInternalError(); } // it gets whole groups
 
 void CQuirnServerReadAheadInput::processGroup(const ConstPointerArray &takenRows, bool isLastPart)
 {
@@ -118,15 +117,7 @@ void CQuirnServerReadAheadInput::processGroup(const ConstPointerArray &takenRows
     buffer.enqueue(takenRows);
     if (isLastPart)
         buffer.enqueue(nullptr);
-    waitForRoom();
-}
-
-void CQuirnServerReadAheadInput::waitForRoom()
-{
     rowsCame.notify_one();
-    waitInRun(roomCame, lock, [this]() NEEDS_LOCK(lock) { return buffer.ordinality() <= maxItems || interruption; });
-    if (interruption)
-        throw interruption.getLink();
 }
 
 void CQuirnServerReadAheadInput::processDone()
@@ -138,6 +129,8 @@ void CQuirnServerReadAheadInput::processDone()
 
 bool CQuirnServerReadAheadInput::fireException(IException *e)
 {
-    interrupt(e);
+    LockScope block(lock);
+    failure.set(e);
+    rowsCame.notify_one();
     return true;
 }

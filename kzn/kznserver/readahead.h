@@ -5,8 +5,8 @@
 #include "platform/rowmem/rowqueue.h"
 #include "platform/threads/semaphore.h"
 
-/// Reads an input on another thread, at most 1000 items ahead of the consumer. Under the debugger it only passes calls
-/// on.
+/// Reads an input on another thread, a few hundred rows ahead of the consumer at most. Under the debugger it only
+/// passes calls on.
 class CQuirnServerReadAheadInput : public CInterface,
                                    public IEngineRowStream,
                                    public IFinalQuirnInput,
@@ -46,18 +46,22 @@ public:
     void processDone() override;
     bool fireException(IException *e) override;
 
-private:
-    void interrupt(IException *e);
-    void clear() UNCHECKED_LOCKS;
-    bool takeBatch();
-    void waitForRoom() NEEDS_LOCK(lock);
+protected:
+    void nextBatch(RowBatch &rows, const RowDemand &wanted) override;
 
-    quirnmem::RowQueue batch; // used by the consumer only; null entries end groups
+private:
+    void clear() UNCHECKED_LOCKS;
+    bool hasItems(unsigned expected);
+    const void *takeItem();
+
+    // These are used by the consumer only
+    quirnmem::RowQueue batch; // null entries end groups
+    uint64_t taken = 0;       // rows of this run
 
     Mutex lock;
-    Condition rowsCame, roomCame;
+    Condition rowsCame;
     quirnmem::RowQueue buffer GUARDED_BY(lock);
-    Linked<IException> interruption GUARDED_BY(lock); // ends the waits of both sides
+    Linked<IException> failure GUARDED_BY(lock); // of the input
     bool eof GUARDED_BY(lock) = false;
 
     const bool disabled;

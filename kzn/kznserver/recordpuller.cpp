@@ -50,12 +50,18 @@ void RecordPullerThread::startInput(unsigned parentExtractSize, const byte *pare
 void RecordPullerThread::start(unsigned parentExtractSize, const byte *parentExtract, bool paused, unsigned preload,
                                bool noThread, const IQuirnAgentContext *ctx)
 {
-    eof = false;
-    eog = false;
+    eof = eog = isWithinGroup = isThreaded = false;
+    numPulled = enoughUntil = 0;
+    allowed = 0;
+    ahead = {};
     startInput(parentExtractSize, parentExtract, paused);
     try {
         if (!noThread) {
-            startThread(ctx);
+            StringBuffer prefix("[");
+            if (ctx)
+                ctx->getLogPrefix(prefix);
+            isThreaded = true;
+            RestartableThread::start(prefix.append("] ").text(), true);
         } else if (preload && !paused) {
             if (groupAtOnce)
                 pullGroups(preload);
@@ -69,39 +75,11 @@ void RecordPullerThread::start(unsigned parentExtractSize, const byte *parentExt
     }
 }
 
-void RecordPullerThread::startShort(unsigned parentExtractSize, const byte *parentExtract, unsigned items,
-                                    const IQuirnAgentContext *ctx)
-{
-    eof = false;
-    eog = false;
-    startInput(parentExtractSize, parentExtract, false);
-    try {
-        pullRecords(items);
-        if (eof)
-            done();
-        else
-            startThread(ctx);
-    } catch (...) {
-        reportCurrent(*helper);
-    }
-}
-
-void RecordPullerThread::startThread(const IQuirnAgentContext *ctx)
-{
-    StringBuffer prefix("[");
-    if (ctx)
-        ctx->getLogPrefix(prefix);
-    RestartableThread::start(prefix.append("] ").text(), true);
-}
-
 int RecordPullerThread::run()
 {
     try {
-        if (groupAtOnce)
-            pullGroups(NotFound);
-        else
-            pullRecords(NotFound);
-        done();
+        for (pullAllowed(); !eof; pullAllowed())
+            allowed.wait(numPulled);
     } catch (...) {
         reportCurrent(*helper);
     }
@@ -114,6 +92,8 @@ void RecordPullerThread::endThread()
         DBGLOG("RecordPullerThread::stop");
     eof = true;
     giveUp();
+    allowed = ~uint64_t(0);
+    allowed.notify_one();
     join();
 }
 
@@ -144,20 +124,53 @@ void RecordPullerThread::noteEnd()
     eog = true;
 }
 
-void RecordPullerThread::pullRecords(unsigned preload)
+void RecordPullerThread::expect(uint64_t taken, uint64_t more)
+{
+    constexpr uint64_t mostAtOnce = 500; // so that the consumer soon gets its next row
+    more = std::max<uint64_t>(more, 1);
+    if (!isThreaded)
+        more = std::min(more, mostAtOnce);
+    enoughUntil = taken + more / 2;
+    if (eof || taken + more <= allowed)
+        return;
+    allowed = taken + more;
+    if (isThreaded)
+        return allowed.notify_one();
+    try {
+        pullAllowed();
+    } catch (...) {
+        reportCurrent(*helper);
+    }
+}
+
+void RecordPullerThread::pullAllowed()
+{
+    while (!eof && numPulled < allowed) {
+        const auto most = unsigned(std::min<uint64_t>(allowed - numPulled, allRows));
+        if (groupAtOnce)
+            pullPart(most);
+        else
+            pullRecords(most, isThreaded ? 1 : most); // the thread passes each row on as soon as it is available
+    }
+    if (eof)
+        done();
+    else
+        helper->processPause();
+}
+
+void RecordPullerThread::pullRecords(unsigned items) { pullRecords(items, items); }
+
+void RecordPullerThread::pullRecords(unsigned items, unsigned atOnce)
 {
     BatchReader rows(*inputStream);
-    while (preload && !eof) {
-        // Without a limit, each row is wanted as soon as it is available.
-        if (const void *row = rows.nextRow(preload == NotFound ? 1 : preload)) {
+    for (; items && !eof; --items)
+        if (const void *row = rows.nextRow(std::min(items, atOnce), items)) {
             eog = false;
+            ++numPulled;
             helper->processRow(row);
         } else {
             noteEnd();
         }
-        if (preload != NotFound)
-            --preload;
-    }
 }
 
 namespace {
@@ -179,27 +192,34 @@ struct GatheredGroup
 
 void RecordPullerThread::pullGroups(unsigned preload)
 {
-    constexpr unsigned largestPart = 100;
-    bool isWithinGroup = false;
     while ((preload || isWithinGroup) && !eof) {
-        GatheredGroup part;
-        bool anyMore = true;
-        while (anyMore && part.rows.length() < largestPart) {
-            const void *row = eof ? nullptr : inputStream->nextRow();
-            anyMore = row;
-            if (row)
-                part.append(row);
-        }
-        unsigned size = part.rows.length();
-        if (eof || !(size || isWithinGroup)) {
-            eof = true;
-            return;
-        }
-        isWithinGroup = anyMore;
-        ConstPointerArray taken;
-        taken.swap(part.rows);
-        helper->processGroup(taken, !anyMore);
-        if (preload != NotFound)
-            preload -= std::min(preload, size);
+        const uint64_t before = numPulled;
+        pullPart(allRows);
+        preload -= unsigned(std::min<uint64_t>(preload, numPulled - before));
     }
+}
+
+/// Reads up to `most` rows of one group.
+void RecordPullerThread::pullPart(unsigned most)
+{
+    constexpr unsigned largestPart = 100;
+    most = std::min(most, largestPart);
+    GatheredGroup part;
+    bool anyMore = true;
+    while (anyMore && part.rows.length() < most) {
+        const void *row = eof ? nullptr : inputStream->nextRow();
+        anyMore = row;
+        if (row)
+            part.append(row);
+    }
+    const unsigned size = part.rows.length();
+    if (eof || !(size || isWithinGroup)) {
+        eof = true;
+        return;
+    }
+    isWithinGroup = anyMore;
+    numPulled += size;
+    ConstPointerArray taken;
+    taken.swap(part.rows);
+    helper->processGroup(taken, !anyMore);
 }

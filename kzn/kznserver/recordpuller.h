@@ -7,6 +7,8 @@
 #include "platform/threads/sharedcount.h"
 #include "platform/threads/thread.h"
 
+#include <atomic>
+
 /// Runs at most one thread at a time, and gets a thread for each run. A derived class has to join the thread before its
 /// own members are destroyed. The thread works for `reading`, so that it ends soon if the consumer wants no more rows.
 class RestartableThread : public CInterface
@@ -52,6 +54,7 @@ public:
     /// Takes ownership of the rows. A large group comes in several parts, and the last part may be empty.
     virtual void processGroup(const ConstPointerArray &takenRows, bool isLastPart) = 0;
     virtual void processDone() = 0;
+    virtual void processPause() {} // the puller has read as far as the consumer wants, and may now have to wait
 
 protected:
     ~IRecordPullerCallback() = default;
@@ -60,7 +63,8 @@ protected:
 /// Passes the exception that is being handled to the receiver.
 void reportCurrent(IRecordPullerCallback &receiver);
 
-/// Reads an input ahead of its consumer. Call start, stop and reset on the consumer's thread.
+/// Reads an input ahead of its consumer, but no further than the consumer has allowed by calling `expect`. Otherwise a
+/// page of a few rows would cost thousands. Call start, expect, stop and reset on the consumer's thread.
 class RecordPullerThread : public RestartableThread
 {
 public:
@@ -77,14 +81,27 @@ public:
     uint64_t queryTotalCycles() const { return input->queryTotalCycles(); }
     virtual void connectInputStreams(IQuirnAgentContext *ctx, bool consumerOrdered);
 
-    /// Starts the input and reads it: on a thread until the end or, if noThread is set, up to `preload` items on the
-    /// calling thread.
+    /// Starts the input and a thread that reads it as far as `expect` allows. If noThread is set, the calling thread
+    /// reads up to `preload` items at once, and `expect` reads the others.
     void start(unsigned parentExtractSize, const byte *parentExtract, bool paused, unsigned preload, bool noThread,
                const IQuirnAgentContext *ctx);
-    /// Reads up to `items` on the calling thread. It starts a thread only if the input has more.
-    void startShort(unsigned parentExtractSize, const byte *parentExtract, unsigned items,
-                    const IQuirnAgentContext *ctx);
-    // These run on the calling thread. NotFound means that there is no limit
+    /// Allows the puller to read `more` rows after the first `taken` rows of the run, which the consumer has taken. The
+    /// consumer has to call this before it waits for a row, unless there is no need yet.
+    void expect(uint64_t taken, uint64_t more);
+    /// Does the same for a consumer that passes the rows on, and whose own reader expects so many. The puller never
+    /// reads more than `most` rows ahead.
+    void expectFor(uint64_t taken, unsigned expected, unsigned most)
+    {
+        ahead.expect(taken, expected);
+        expect(taken, std::min<uint64_t>(ahead.count(taken), most));
+    }
+    /// Whether it is time to call `expect`, so that the thread need not wait.
+    bool needsExpect(uint64_t taken) const { return taken >= enoughUntil; }
+    uint64_t countAllowed() const { return allowed; }
+    uint64_t countRead() const { return numPulled; } // call it only while no thread is reading
+    bool hasThread() const { return isThreaded; }
+
+    // These run on the calling thread
     void pullRecords(unsigned preload);
     void pullGroups(unsigned preload);
     /// Reads the next rows, which are all of one group, and passes each to `look`. The batch owns them until it is
@@ -112,8 +129,10 @@ public:
     void startInput(unsigned parentExtractSize, const byte *parentExtract, bool paused);
 
 protected:
-    void startThread(const IQuirnAgentContext *ctx);
     void noteEnd();
+    void pullRecords(unsigned items, unsigned atOnce);
+    void pullPart(unsigned most);
+    void pullAllowed();
 
     IFinalQuirnInput *input = nullptr;
     Owned<IStrandJunction> junction;
@@ -121,6 +140,16 @@ protected:
     IEngineRowStream *inputStream = nullptr;
     IRecordPullerCallback *helper = nullptr;
     const bool groupAtOnce;
-    bool eog = false; // used by the reading thread only
     SharedState<bool> eof{false};
+
+    // These are used by the reading thread only
+    bool eog = false;
+    bool isWithinGroup = false; // the last part was not the last one of its group
+    uint64_t numPulled = 0;     // rows of this run
+
+    // Only the consumer changes these
+    bool isThreaded = false;
+    RowsAhead ahead;                  // used by expectFor
+    uint64_t enoughUntil = 0;         // number of rows that the consumer can take before it should call `expect`
+    std::atomic<uint64_t> allowed{0}; // number of rows that may be read in this run; the thread waits for a change
 };

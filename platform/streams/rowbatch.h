@@ -58,6 +58,13 @@ public:
     }
     /// Returns how many rows after those that were taken are probably wanted.
     uint64_t count(uint64_t taken) const { return last - std::min(last, taken); }
+    /// Estimates how many more rows of an input are needed for these, if the first `read` rows of the input have given
+    /// the rows that were taken. Returns at least 1.
+    uint64_t countInput(uint64_t taken, uint64_t read) const
+    {
+        const uint64_t wanted = count(taken);
+        return std::max<uint64_t>(read ? wanted * read / std::max<uint64_t>(taken, 1) : wanted, 1);
+    }
 
 private:
     uint64_t most = ~uint64_t(0);
@@ -245,9 +252,10 @@ public:
         : stream(stream), areKept(areKept) {} // borrowed
 
     /// `most` must not exceed the number of rows that the caller will still take, because rows that are left are lost.
-    const void *nextRow(unsigned most)
+    /// For `expected`, see RowDemand.
+    const void *nextRow(unsigned most, unsigned expected = 0)
     {
-        readAhead(most);
+        readAhead(most, expected);
         return batch.take();
     }
     /// Returns the next row, which is valid until the next call. For rows that are not kept.
@@ -258,10 +266,10 @@ public:
     }
 
 private:
-    void readAhead(unsigned most)
+    void readAhead(unsigned most, unsigned expected = 0)
     {
         if (batch.isEmpty())
-            batch.fill(stream, {.most = most, .areKept = areKept});
+            batch.fill(stream, {.most = most, .areKept = areKept, .expected = expected});
     }
 
     IEngineRowStream &stream;

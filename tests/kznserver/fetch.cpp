@@ -1,6 +1,7 @@
 // Fetches of records by their positions, with the agents of one or more channels.
 
 #include "platform/runtime/activities/fetch.h"
+#include "platform/runtime/activities/project.h"
 #include "platform/runtime/rowwriter.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/datafile.h"
@@ -26,6 +27,7 @@ const RtlRecord &input() { return *queryMeta(inputLayout)->queryTypeInfo(); }
 
 unsigned fetchFlags;
 uint64_t limitOfRows;
+unsigned numAskedFor;
 const char *fileName, *storedLayout;
 
 size32_t write(ARowBuilder &out, std::string_view name, uint64_t amount, const void *extracted)
@@ -57,7 +59,11 @@ template <class Arg> struct Fetch : CVundArgOf<Arg>
         memcpy(out.row(), &tag, sizeof(tag));
         return sizeof(tag);
     }
-    uint64_t getFilePosition(const void *row) override { return RtlDynRow(input(), row).getUInt(0); }
+    uint64_t getFilePosition(const void *row) override
+    {
+        ++numAskedFor;
+        return RtlDynRow(input(), row).getUInt(0);
+    }
 };
 struct FetchRows : Fetch<IHVundFetchArg>
 {
@@ -88,6 +94,12 @@ struct FetchXml : Fetch<IHVundXmlFetchArg>
         return write(out, name, std::stoul(std::string(amount)), extracted);
     }
 };
+struct FirstRows : CVundArgOf<IHVundFirstNArg>
+{
+    FirstRows() : CVundArgOf(queryMeta("string name; unsigned4 amount; unsigned4 tag")) {}
+    uint64_t getLimit() override { return 20; }
+};
+
 std::string nameOf(unsigned i) { return std::string(i % 5, 'n') + std::to_string(i); }
 
 std::string flat(unsigned i)
@@ -142,14 +154,19 @@ protected:
         }
         package->files["a::file"].take(writeDataFile(directory, parts).detach());
     }
-    std::string fetch(const Format &format, const std::string &rows, unsigned channels, bool isDynamic = false)
+    std::string fetch(const Format &format, const std::string &rows, unsigned channels, bool isDynamic = false,
+                      bool isPage = false)
     {
         LocalAgents agents(format.kind, format.helper, *package, isDynamic, channels);
         const std::string activities = "<Activity id='1' kind='inlinetable'/><Activity id='7' kind='" +
-                                       std::to_string(format.kind) +
-                                       "' in='1'/><Activity id='8' kind='workunitwrite' in='7'/>";
+                                       std::to_string(format.kind) + "' in='1'/>" +
+                                       (isPage ? "<Activity id='9' kind='firstn' in='7'/>" : "") +
+                                       "<Activity id='8' kind='workunitwrite' in='" + (isPage ? "9" : "7") + "'/>";
         TestGraph graph(activities.c_str());
-        graph.rows(1, inputLayout, rows.c_str()).helper(7, format.helper).files(*package, isDynamic);
+        graph.rows(1, inputLayout, rows.c_str())
+            .helper(7, format.helper)
+            .helper(9, make<FirstRows>)
+            .files(*package, isDynamic);
         return graph.run();
     }
     std::string askFor(unsigned record, unsigned tag) const
@@ -184,6 +201,22 @@ TEST_F(Fetches, BringTheRecordsAtTheirPositions)
                     EXPECT_EQ(rowsOf(found), rowsOf(expected));
             }
         EXPECT_EQ(fetch(format, "", 2), "");
+    }
+}
+
+TEST_F(Fetches, ReadHardlyMoreThanAPageNeeds)
+{
+    createFile(formats[0]);
+    std::string rows;
+    for (unsigned i = 0; i < 4000; ++i)
+        rows += askFor(i % 900, i % 50 == 49 ? 0 : 9); // one record in 50 is not dropped
+    rows.resize(rows.size() - 2);
+    for (unsigned channels : {1, 7}) {
+        EXPECT_EQ(rowsOf(fetch(formats[0], rows, channels)).size(), 80u);
+        numAskedFor = 0;
+        EXPECT_EQ(rowsOf(fetch(formats[0], rows, channels, false, true)).size(), 20u);
+        constexpr unsigned runs = 2, needed = 1000;
+        EXPECT_LE(numAskedFor, runs * needed * 2);
     }
 }
 

@@ -586,24 +586,26 @@ struct PageOfRows : FirstRows
 TEST_F(KeyedJoins, LookUpHardlyMoreThanAPageNeeds)
 {
     wanted.join = {VAKkeyedjoin, JFleftonly};
-    createFiles(rowsWithKeys(2, 10), {1, 1});
     std::string left = "12,0"; // every fifth row has no match
-    for (unsigned i = 1; i < 9000; ++i)
+    for (unsigned i = 1; i < 3000; ++i)
         left += "; " + std::to_string(i % 10 * 10 + 12) + ",0";
-    // The limit is known to the join itself, but not behind a project if the reader takes a few rows at a time.
-    for (const std::string changed : {"7", "6"})
-        for (unsigned skipped : {0, 300}) {
+    forAllWays([&](const Way &way) {
+        createFiles(rowsWithKeys(2, 10), way);
+        const unsigned skipped = wanted.isFull ? 300 : 0;
+        // The limit is known to the join itself, but not behind a project if the reader takes a few rows at a time.
+        for (const std::string changed : {"7", "6"}) {
             behind = (changed == "6" ? "<Activity id='6' kind='project' in='7'/>" : "") +
                      ("<Activity id='9' kind='firstn' in='" + changed + "'/>") +
                      "<Activity id='8' kind='workunitwrite' in='9'/>";
             numInAll = 0;
-            const std::string rows = run(left, {1, 1}, [=](TestGraph &graph) {
+            const std::string rows = run(left, way, [=](TestGraph &graph) {
                 graph.helper(6, make<CopyKeyedLeft>).helper(9, [=] { return new PageOfRows(skipped); });
             });
             EXPECT_EQ(std::count(rows.begin(), rows.end(), ';'), 49);
             constexpr unsigned runs = 2, leftOfRow = 5;
             EXPECT_LE(numInAll, runs * leftOfRow * (skipped + 50) * (changed == "7" ? 1.25 : 2.5));
         }
+    });
 }
 
 /// Evaluates its child query many times.

@@ -90,6 +90,8 @@ TEST(RecordPuller, PullsWhatItIsAskedFor)
         for (unsigned run = 0; run < 2; ++run) {
             receiver.events.clear();
             puller->start(0, nullptr, c.paused, c.preload, c.noThread, nullptr);
+            if (!c.noThread)
+                puller->expect(0, allRows);
             puller->join();
             EXPECT_EQ(receiver.events, c.expected);
             puller->stop();
@@ -180,12 +182,14 @@ TEST(ReadAhead, GivesTheSameRows)
     EXPECT_EQ(readAhead("1", NotFound, true), "ERROR 9: broken");
 }
 
-TEST(ReadAhead, KeepsToItsMeasure)
+TEST(ReadAhead, ReadsHardlyMoreThanIsWanted)
 {
-    unsigned numRead = 0;
-    EXPECT_EQ(readAhead(listIds(1, 5000).c_str(), 3, false, &numRead), "1; 2; 3");
-    EXPECT_GT(numRead, 2u);
-    EXPECT_LE(numRead, 1000u);
+    for (unsigned wanted : {3u, 100u}) {
+        unsigned numRead = 0;
+        EXPECT_EQ(readAhead(listIds(1, 5000).c_str(), wanted, false, &numRead), listIds(1, wanted));
+        EXPECT_GE(numRead, wanted);
+        EXPECT_LE(numRead, 3 * wanted + 10);
+    }
 }
 
 TEST(ReadAhead, EndsItsThreadWhenItIsDropped)

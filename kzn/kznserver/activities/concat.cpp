@@ -107,17 +107,15 @@ private:
 
 // ---- As rows arrive ----------------------------------------------------------------------------------------------
 
-/// Reads one input on a thread of its own, up to 1000 items ahead. A null item ends a group. A null that comes first,
+constexpr unsigned fewRows = 8; // who takes single rows does not say how many
+
+/// Reads one input on a thread of its own, up to 1000 rows ahead. A null item ends a group. A null that comes first,
 /// or follows another null, ends the input.
 class CQuirnThreadedConcatReader : public CInterface, public IRecordPullerCallback
 {
 public:
     CQuirnThreadedConcatReader(InterruptableSemaphore &ready, bool grouped) : ready(ready), grouped(grouped) {}
-    ~CQuirnThreadedConcatReader() override
-    {
-        space.interrupt();
-        puller.endThread();
-    }
+    ~CQuirnThreadedConcatReader() override { puller.endThread(); }
 
     void setInput(unsigned sourceIdx, IFinalQuirnInput *input) { puller.setInput(this, sourceIdx, input); }
     void connectInputStreams(IQuirnAgentContext *ctx, bool consumerOrdered)
@@ -130,16 +128,12 @@ public:
     void start(unsigned parentExtractSize, const byte *parentExtract, bool paused, unsigned preload,
                const IQuirnAgentContext *ctx)
     {
-        constexpr unsigned maxItemsAhead = 1000;
         constexpr bool noThread = false;
-        space.reinitialise(maxItemsAhead);
+        taken = 0;
         puller.start(parentExtractSize, parentExtract, paused, preload, noThread, ctx);
+        puller.expectFor(0, fewRows, mostAhead);
     }
-    void giveUp()
-    {
-        space.interrupt();
-        puller.giveUp();
-    }
+    void giveUp() { puller.giveUp(); }
     void endThread() { puller.endThread(); }
     void reset()
     {
@@ -154,7 +148,6 @@ public:
     {
         buffer.enqueue(takenRow);
         ready.signal();
-        space.wait();
     }
     void processEOG() override
     {
@@ -166,24 +159,27 @@ public:
     bool fireException(IException *e) override
     {
         ready.interrupt(linked(e));
-        space.interrupt(linked(e));
         return true;
     }
 
     // These run on the consumer's thread
-    bool takeItem(const void *&item)
+    bool takeItem(const void *&item, unsigned expected)
     {
         if (!buffer.dequeue(item))
             return false;
-        space.signal();
+        taken += item != nullptr;
+        if (puller.needsExpect(taken))
+            puller.expectFor(taken, expected, mostAhead);
         return true;
     }
     bool atEog = true; // the last item taken was a null
     bool eof = false;
 
 private:
+    static constexpr unsigned mostAhead = 1000;
+
     RecordPullerThread puller{false};
-    InterruptableSemaphore space;
+    uint64_t taken = 0;            // rows of this run
     InterruptableSemaphore &ready; // owned by the activity
     quirnmem::SharedRowQueue buffer;
     const bool grouped;
@@ -265,9 +261,15 @@ public:
     }
 
 protected:
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        expected = wanted.expected;
+        CQuirnServerActivity::nextBatch(batch, wanted);
+    }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         inGroup = false;
+        expected = fewRows;
         nextPuller = readyPending = 0;
         eof = !pullers.length();
         ready.reinitialise(0);
@@ -302,7 +304,7 @@ private:
     /// Returns false if nothing is queued, or if the item was the end of the reader.
     bool takeFrom(CQuirnThreadedConcatReader &reader, const void *&item)
     {
-        if (!reader.takeItem(item))
+        if (!reader.takeItem(item, expected))
             return false;
         if (!item && reader.atEog) {
             reader.eof = true;
@@ -321,8 +323,9 @@ private:
 
     InterruptableSemaphore ready; // one permit for each item that a reader has queued
     IArrayOf<CQuirnThreadedConcatReader> pullers;
-    unsigned nextPuller = 0;   // index of the reader to look at first
-    unsigned readyPending = 0; // permits of other readers, taken while a group was open
+    unsigned nextPuller = 0;     // index of the reader to look at first
+    unsigned expected = fewRows; // rows that the consumer probably wants from now on
+    unsigned readyPending = 0;   // permits of other readers, taken while a group was open
     bool eof = false;
     bool inGroup = false; // reader `nextPuller` is within a group
     const bool grouped;

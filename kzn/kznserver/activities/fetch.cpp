@@ -7,6 +7,8 @@
 #include "kzn/kznserver/activities/remotelookup.h"
 #include "kzn/kznserver/activities/sentrow.h"
 
+#include <deque>
+
 // FETCH and its kinds: each row of the input contains the position of a record in a data file. The agents that have the
 // parts of this file read the records, and make the rows of the output from them.
 
@@ -50,7 +52,7 @@ private:
     Owned<const IResolvedFile> datafile;
 };
 
-class CQuirnServerFetchActivity final : public RemoteLookups<>
+class CQuirnServerFetchActivity final : public RemoteLookups<>, private ILocalRowSource
 {
 public:
     CQuirnServerFetchActivity(IQuirnAgentContext *ctx, const CQuirnServerFetchActivityFactory *factory,
@@ -66,9 +68,12 @@ public:
         // answer, so requests are sent only when somebody reads.
         remote.onCreate(newColocalParent, factory.isNamedAtRunTime);
     }
-    void reset() override
+    void reset() override UNCHECKED_LOCKS // the puller has ended
     {
         RemoteLookups::reset();
+        ahead = {};
+        numDropped = 0;
+        pauses.clear();
         if (factory.isNamedAtRunTime) {
             varFileInfo.clear();
             map.clear();
@@ -79,7 +84,15 @@ public:
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
+        ahead.expect(remote.processed, likelyRows);
+        if (puller.needsExpect(remote.processed + numDropped))
+            expectMore();
         return counted(remote.nextRow());
+    }
+    void limitRows(uint64_t most) override
+    {
+        if (!meta.isGrouped())
+            ahead.limit(most);
     }
     void onLimitExceeded(bool) override { helper.onLimitExceeded(); }
 
@@ -99,7 +112,23 @@ public:
         extracted.writeEntry(remote, part, 0, position);
     }
 
+    /// Leaves a mark among the requests, so that the reader comes back for more if agents have dropped all records.
+    void processPause() override
+    {
+        remote.flush();
+        {
+            LockScope block(pausesCrit);
+            pauses.push_back(puller.countRead());
+        }
+        remote.injectResult(Owned<IMessageResult>(createLocalRowsResult(*this)));
+    }
+
 protected:
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        ahead.expect(remote.processed, wanted.expected);
+        RemoteLookups::nextBatch(batch, wanted);
+    }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         RemoteLookups::doStart(parentExtractSize, parentExtract, paused);
@@ -115,11 +144,34 @@ protected:
     }
 
 private:
+    /// Called by the reader when it has read everything before a mark.
+    const void *nextLocalRow(bool &isEnd) override
+    {
+        isEnd = true;
+        {
+            LockScope block(pausesCrit);
+            numDropped = pauses.front() - remote.processed;
+            pauses.pop_front();
+        }
+        if (puller.needsExpect(remote.processed + numDropped))
+            expectMore();
+        return nullptr;
+    }
+    void expectMore()
+    {
+        const uint64_t read = remote.processed + numDropped;
+        puller.expect(read, ahead.countInput(remote.processed, read));
+    }
+
     IHVundFetchBaseArg &helper = helperOf<IHVundFetchBaseArg>();
     const CQuirnServerFetchActivityFactory &factory;
     CRemoteResultAdaptor remote;
     Linked<IFilePartMap> map;
     Owned<const IResolvedFile> varFileInfo; // the file that this run has named
+    RowsAhead ahead;                        // the rows that the consumer probably wants
+    uint64_t numDropped = 0;                // rows of the input whose records were read, but not returned
+    Mutex pausesCrit;
+    std::deque<uint64_t> pauses GUARDED_BY(pausesCrit); // for each mark, the number of input rows before it
     SentRow extracted{factory.extractedMeta.get()};
 };
 

@@ -44,6 +44,7 @@ public:
     /// Returns the first group, or null if it still awaits an answer. The group is valid until you call this again with
     /// isLastDone set.
     LookedUpRow *queryComplete(bool isLastDone);
+    bool hasNext() const { return numDone + 1 < complete.size(); } // whether another group is ready after the last one
     bool isEmpty();
 
 private:

@@ -210,11 +210,21 @@ void CQuirnServerKeyedJoinBase::gatherStats(CRuntimeStatisticCollection &merged)
 const void *CQuirnServerKeyedJoinBase::nextRow()
 {
     ActivityTimer timer(activityStats, timeActivities);
-    constexpr unsigned few = 8; // who takes single rows does not say how many
-    ahead.expect(rowsOfRun, few);
+    ahead.expect(rowsOfRun, likely);
     unsigned one = 1;
     putNext(single, true, one);
     return single.take();
+}
+
+/// Ends with the rows that were looked up already, so that none of them has to wait.
+void CQuirnServerKeyedJoinBase::nextBatch(RowBatch &batch, const RowDemand &wanted)
+{
+    ActivityTimer timer(activityStats, timeActivities);
+    unsigned stillWanted = wanted.most;
+    ahead.expect(rowsOfRun, wanted.expected);
+    do
+        putNext(batch, wanted.areKept, stillWanted);
+    while (!batch.hasEnd() && !batch.isFull() && stillWanted && (hasMatches() || isNextReady()));
 }
 
 /// A row needs row memory if the reader keeps it, if it owns other rows, or if it may be a left row.

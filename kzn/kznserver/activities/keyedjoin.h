@@ -75,9 +75,11 @@ protected:
     /// Returns the next left row that was looked up, in the order of the input, or null if none is ready. The row is
     /// valid until the next call.
     virtual LookedUpRow *nextLookedUp() = 0;
+    virtual bool isNextReady() const = 0; // whether the next row, or the end, is there without waiting
     /// Does some of the work for the following rows. Returns false if there are no more.
     virtual bool readMore() = 0;
 
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override;
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
     /// Adds the next row, or the end of a group or of the stream, to the batch. Then adds more rows for the same left
     /// row, up to `most` rows in all, and subtracts them from `most`. `isKept` says that the reader keeps the rows.
@@ -89,6 +91,7 @@ protected:
     /// Whether rows of the output can be left rows, or begin as one in a denormalize.
     bool passesLeft() const { return has(JFtransformmatchesleft) || factory.getKind() == VAKkeyeddenormalize; }
 
+    unsigned likely = 8; // how many rows are expected for a reader that takes single rows, and so does not say it
     IHVundKeyedJoinArg &helper = helperOf<IHVundKeyedJoinArg>();
     const CQuirnServerKeyedJoinActivityFactory &factory;
     KeyedLookup lookup;

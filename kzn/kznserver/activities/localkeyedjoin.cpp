@@ -1,6 +1,5 @@
 #include "kzn/kznserver/activities/keyedjoin.h"
 #include "kzn/kznserver/activities/parallellookup.h"
-#include "kzn/kznserver/batches.h"
 
 #include <optional>
 
@@ -54,16 +53,6 @@ public:
     }
 
 protected:
-    /// Ends with the rows that were looked up already, so that none of them has to wait.
-    void nextBatch(RowBatch &rows, const RowDemand &wanted) override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        unsigned stillWanted = wanted.most;
-        ahead.expect(countJoined(), wanted.expected);
-        do
-            putNext(rows, wanted.areKept, stillWanted);
-        while (!rows.hasEnd() && !rows.isFull() && stillWanted && (hasMatches() || batch->hasNext() || isAtEnd()));
-    }
     void doStart(unsigned parentExtractSize, const byte *newParentExtract, bool paused) override
     {
         CQuirnServerKeyedJoinBase::doStart(parentExtractSize, newParentExtract, paused);
@@ -85,6 +74,7 @@ protected:
         CQuirnServerKeyedJoinBase::endThreads();
     }
     LookedUpRow *nextLookedUp() override { return batch->next(); }
+    bool isNextReady() const override { return batch->hasNext() || (puller.atEOF() && !batch->hasMore()); }
     bool readMore() override
     {
         if (!batch->hasMore()) {
@@ -117,18 +107,10 @@ private:
         KeyedLookup lookup;
     };
 
-    bool isAtEnd() const { return puller.atEOF() && !batch->hasMore(); }
     void addLeft(const void *row)
     {
         ++numLeft;
         batch->add(row);
-    }
-    /// Estimates how many left rows the consumer still needs, from the number of rows that earlier left rows have
-    /// given.
-    uint64_t countNeededLeft() const
-    {
-        const uint64_t wanted = ahead.count(countJoined());
-        return std::max<uint64_t>(numLeft ? wanted * numLeft / std::max<uint64_t>(countJoined(), 1) : wanted, 1);
     }
     /// Gathers several rows only if nothing else runs for the helper, because other code is not made for several
     /// threads. If threads would not help, there are few rows, and they need no row memory.
@@ -137,7 +119,7 @@ private:
         const bool isBatchUseful = !rootIndex && !childGraphs.length() && !debugging;
         // While there are few rows, gather just enough for each lookup to overlap with the next one.
         constexpr uint64_t fewRows = 64, atOnce = 8;
-        const uint64_t needed = countNeededLeft();
+        const uint64_t needed = ahead.countInput(countJoined(), numLeft);
         const uint64_t most =
             std::min(needed, numLeft < fewRows ? atOnce : std::min<uint64_t>(3 * numLeft, ParallelLookup::maxRows));
         try {

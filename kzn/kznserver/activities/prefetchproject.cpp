@@ -29,11 +29,7 @@ class CQuirnServerPrefetchProjectActivity : public CQuirnServerActivity, private
 {
 public:
     using CQuirnServerActivity::CQuirnServerActivity;
-    ~CQuirnServerPrefetchProjectActivity() override
-    {
-        interrupt();
-        puller.endThread();
-    }
+    ~CQuirnServerPrefetchProjectActivity() override { puller.endThread(); }
 
     void setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed) override
     {
@@ -75,7 +71,6 @@ public:
     }
     void stop() override
     {
-        interrupt();
         puller.endThread();
         CQuirnServerActivity::stop();
     }
@@ -99,9 +94,12 @@ protected:
         unsigned preload = helper.getLookahead();
         if (!preload)
             preload = unsigned(ctx->queryOptions().prefetchProjectPreload);
-        space.reinitialise(preload);
+        taken = 0;
+        mostAhead = preload;
         ready.reinitialise(0);
         puller.start(parentExtractSize, parentExtract, paused, preload, !isThreaded, ctx);
+        if (isThreaded)
+            puller.expect(0, mostAhead);
     }
 
 private:
@@ -130,10 +128,9 @@ private:
     void processGroup(const ConstPointerArray &, bool) override { throwInternalError(); }
     bool fireException(IException *e) override
     {
-        if (isThreaded) {
+        if (isThreaded)
             ready.interrupt(linked(e));
-            space.interrupt(linked(e));
-        } else
+        else
             startFailure.set(e);
         return true;
     }
@@ -143,10 +140,8 @@ private:
             LockScope block(pulledCrit);
             pulled.push_back(std::move(item));
         }
-        if (isThreaded) {
+        if (isThreaded)
             ready.signal();
-            space.wait();
-        }
     }
 
     // ---- For the consumer
@@ -165,7 +160,9 @@ private:
             return false;
         item = std::move(pulled.front());
         pulled.pop_front();
-        space.signal();
+        taken += item != nullptr;
+        if (isThreaded && puller.needsExpect(taken))
+            puller.expect(taken, mostAhead);
         return true;
     }
     /// Returns null if the transform drops the row.
@@ -181,18 +178,14 @@ private:
             wrapped([&] { return helper.transform(builder, item.in.get(), results.get(), item.recordCount); });
         return size ? builder.finish(size) : nullptr;
     }
-    void interrupt()
-    {
-        space.interrupt();
-        ready.interrupt();
-    }
 
     IHVundPrefetchProjectArg &helper = helperOf<IHVundPrefetchProjectArg>();
     bool isThreaded = false; // whether the puller has its own thread
     bool returnRowsUnchanged = false;
 
     InterruptableSemaphore ready;
-    InterruptableSemaphore space; // number of items that the puller may queue before it has to wait
+    unsigned mostAhead = 0; // number of rows that the puller may queue
+    uint64_t taken = 0;     // number of these rows that the consumer has taken in this run
     Mutex pulledCrit;
     std::deque<std::unique_ptr<PrefetchInfo>> pulled GUARDED_BY(pulledCrit); // null entries end groups
     uint64_t recordCount = 0;        // number of input rows in the group; used by the puller only

@@ -5,14 +5,15 @@
 
 // A keyed join through agents:
 //
-//     left input -> [thread] KeyedLookup -> agents with the index -> consumer
+//     left input -> KeyedLookup -> agents with the index -> consumer
 //
 // If the index does not have everything that the join needs, its keys lead to records of a data file:
 //
-//     left input -> [thread] KeyedLookup -> agents with the index -> [thread] -> agents with the file -> consumer
+//     left input -> KeyedLookup -> agents with the index -> [thread] -> agents with the file -> consumer
 //
 // Meanwhile, JoinGroups keeps the left rows. The consumer joins them in their order, each one when all its matches have
-// arrived. If an input is short, the consumer also does the work of the threads.
+// arrived. It also does the lookups, unless the rows of the left input arrive with a delay: then a thread does them. If
+// the input is short, the consumer does the work of the other thread, too.
 
 namespace {
 
@@ -82,6 +83,7 @@ public:
 
     // Called on the thread that reads the left input
     void processEOG() override;
+    void processPause() override;
     bool fireException(IException *e) override;
 
 protected:
@@ -89,6 +91,7 @@ protected:
     void lookUp(const void *takenRow) override;
     void endThreads() override;
     LookedUpRow *nextLookedUp() override;
+    bool isNextReady() const override { return allRead || groups.hasNext(); }
     bool readMore() override;
 
 private:
@@ -120,6 +123,7 @@ private:
     // These are for one run
     Owned<const IResolvedFile> varDataFile;
     Linked<IFilePartMap> map;
+    uint64_t numLeft = 0;         // number of left rows that were joined
     quirnmem::RowArray arrived;   // matches of the lookup whose answer is being read
     bool recordsMissing = false;  // the consumer still has to ask for records
     bool hasRecordThread = false; // a thread asks for the records
@@ -130,6 +134,7 @@ RemoteKeyedJoin::RemoteKeyedJoin(IQuirnAgentContext *ctx, const CQuirnServerKeye
     : RemoteLookups(keys, ctx, factory, probeManager), keys(ctx, *this, factory.remoteId, helper, nullptr),
       fetchInput(factory.fetchInputMeta.get())
 {
+    likely = likelyRows;
     if (!factory.isHalfKeyed)
         records = std::make_unique<KeyedJoinRemoteAdaptor>(ctx, *this, factory.recordsId, helper, &varDataFile);
 }
@@ -221,6 +226,7 @@ void RemoteKeyedJoin::reset()
         records->onReset();
     groups.reset();
     arrived.clear();
+    numLeft = 0;
     varDataFile.clear();
     map.clear();
 }
@@ -264,6 +270,14 @@ void RemoteKeyedJoin::processEOG()
 {
     if (meta.isGrouped() && groups.addEnd())
         wake(keys);
+}
+
+/// Sends what was written, because the consumer may wait for it before it allows more.
+void RemoteKeyedJoin::processPause()
+{
+    keys.flush();
+    if (records)
+        wake(keys); // the reader of the keys then does the same
 }
 
 const void *RemoteKeyedJoin::makeHeader(const KeyedJoinHeader &header) const
@@ -323,6 +337,8 @@ bool RemoteKeyedJoin::requestRecords(unsigned most)
             return true;
         }
         const KeyedJoinHeader header = KeyedJoinHeader::of(row.get());
+        if (!header.thisGroup)
+            records->flush();
         if (!header.isEnd())
             requestRecord(header);
         else if (quirnmem::RowArray none; !header.thisGroup || groups.endLookup(header.thisGroup, header.fpos, none))
@@ -345,7 +361,10 @@ void RemoteKeyedJoin::requestRecord(KeyedJoinHeader key)
 
 LookedUpRow *RemoteKeyedJoin::nextLookedUp()
 {
+    numLeft += current && current->left;
     LookedUpRow *next = groups.queryComplete(current);
+    if (puller.needsExpect(numLeft))
+        puller.expect(numLeft, ahead.countInput(countJoined(), numLeft));
     REQUIRE(next || !allRead || groups.isEmpty());
     return next;
 }

@@ -5,8 +5,9 @@
 #include "kzn/kznserver/activities/pullingactivity.h"
 #include "kzn/kznserver/remoteadaptor.h"
 
-/// Base of activities that ask agents for something for each row of their input. A thread reads rows ahead and writes
-/// the requests, while the consumer reads the replies.
+/// Base of activities that ask agents for something for each row of their input. The consumer writes requests for the
+/// next rows before it needs the replies. If the input is slow, a thread does this. The derived class has to call
+/// `puller.expect` whenever `puller.needsExpect` returns true, and has to send what was written in processPause.
 template <class Base = PullingActivity> class RemoteLookups : public Base, public IQuirnServerErrorHandler
 {
 public:
@@ -20,7 +21,7 @@ public:
     {
         Base::reset();
         requests.onReset();
-        wasShort = inputDone && rowsRead < fewRows;
+        isDelayed = isDelayed && !(inputDone && this->puller.countRead() < fewRows);
     }
     void gatherStats(CRuntimeStatisticCollection &merged) const override
     {
@@ -31,8 +32,7 @@ public:
     // These are called on the thread that reads the input
     void processRow(const void *takenRow) final
     {
-        requests.setFlowControl(!wasShort || rowsRead >= fewRows);
-        ++rowsRead;
+        requests.setFlowControl(this->puller.hasThread()); // the consumer must not wait for replies here
         lookUp(takenRow);
     }
     void processEOG() override {}
@@ -47,6 +47,11 @@ public:
     const void *createLimitFailRow(bool) override { throwInternalError(); }
 
 protected:
+    static constexpr unsigned fewRows = 50; // are looked up before the consumer asks for any
+    /// How many rows are expected for a reader that takes single rows, and so does not say it. Asking for a few rows at
+    /// a time would cost a request to each agent each time.
+    static constexpr unsigned likelyRows = 100;
+
     QuirnSourceCharacteristics getActivityCharacteristics() const override
     {
         const QuirnSourceCharacteristics own = Base::getActivityCharacteristics();
@@ -56,14 +61,12 @@ protected:
     /// Call this at the end of doStart.
     void startLookups(unsigned parentExtractSize, const byte *parentExtract, bool paused)
     {
-        rowsRead = 0;
         inputDone = false;
         if (!std::exchange(hasRun, true))
-            wasShort = !hasAny(this->puller.queryInput()->getSourceCharacteristics(), worthStartingEarly);
-        if (wasShort && !paused)
-            return this->puller.startShort(parentExtractSize, parentExtract, fewRows, this->ctx);
-        constexpr unsigned preload = 0; // the thread reads everything
-        this->puller.start(parentExtractSize, parentExtract, paused, preload, false, this->ctx);
+            isDelayed = hasAny(this->puller.queryInput()->getSourceCharacteristics(), worthStartingEarly);
+        this->puller.start(parentExtractSize, parentExtract, paused, fewRows, !isDelayed, this->ctx);
+        if (isDelayed)
+            this->puller.expect(0, fewRows);
     }
     void endThreads() override
     {
@@ -74,11 +77,9 @@ protected:
 
 private:
     CRemoteResultAdaptor &requests;
-    // Activities that run often, in child queries and loops, usually have short inputs. If the last input was short,
-    // the next one is read without a thread: starting a thread would take longer than all the rest. A first run does
-    // the same, unless the rows of the input have to come from far away.
-    static constexpr unsigned fewRows = 50;
-    bool hasRun = false, wasShort = false;
-    unsigned rowsRead = 0; // rows read in this run
+    // If the rows of the input have to come from far away, a thread reads them. But activities that run often, in child
+    // queries and loops, usually have short inputs. If the last input was short, there is no thread: starting one would
+    // take longer than all the rest.
+    bool isDelayed = false, hasRun = false;
     std::atomic<bool> inputDone{false};
 };
