@@ -67,6 +67,8 @@ void CQuirnQuerySetManager::load(const QuerySetSource &source, hash64_t &hash, c
 
     // Uses the order of the query set, whichever query was loaded first.
     for (const Entry &entry : entries) {
+        if (entry.library)
+            failedLibraries.append(entry.library.getLink());
         IQueryFactory *factory = entry.factory.get();
         fold(hash, factory ? factory->queryHash() : 0);
         if (!factory)
@@ -119,9 +121,11 @@ IQueryFactory *CQuirnQuerySetManager::tryLoad(Entry &entry, const QuerySetSource
     try {
         if (!id || !*id || !library || !*library)
             throwError(MSGAUD_operator, errorQuerySet, "dll and id must be specified");
-        Owned<const IQueryDll> dll(createQueryDll(library));
+        entry.library.take(createQueryDll(library));
         const IQuirnPackage &package = choosePackage(query, source.packages);
-        return loadQueryFromDll(id, dll.detach(), package, &query, source.forceRetry);
+        IQueryFactory *loaded = loadQueryFromDll(id, entry.library.getLink(), package, &query, source.forceRetry);
+        entry.library.clear(); // the query keeps it
+        return loaded;
     } catch (...) { // the library's own code may throw, too
         failure.take(takeCaught());
         if (!session || dynamic_cast<IPilkClient_Exception *>(failure.get())) // the library may only be out of reach

@@ -2,6 +2,7 @@
 // of the query set makes new managers.
 #pragma once
 
+#include "kzn/kznplan/querydll.h"
 #include "kzn/kznstate/packagenode.h"
 #include "kzn/kznstate/sharedquery.h"
 #include "platform/store/noderecord.h"
@@ -74,9 +75,10 @@ private:
     struct Entry
     {
         Linked<const IPropertyTree> element;
-        hash64_t key;                  // hash of the element
-        Linked<IQueryFactory> factory; // null: not loaded yet, or without an id
-        bool lacksFile = false;        // a file that does not exist
+        hash64_t key;                      // hash of the element
+        Linked<IQueryFactory> factory;     // null: not loaded yet, or without an id
+        bool lacksFile = false;            // a file that does not exist
+        Linked<const IQueryDll> library{}; // only if the query cannot be loaded from it
     };
     IQueryFactory *findLoaded(hash64_t key) const;            // borrowed; null: no such element, or it failed
     const IQueryFactory *findLackingFile(hash64_t key) const; // borrowed; null if there is none
@@ -88,6 +90,7 @@ private:
     // by the hash of their element; several may have the same id
     std::unordered_map<hash64_t, Linked<IQueryFactory>> sources;
     std::unordered_set<hash64_t> lackingFiles; // the elements of queries that lack a file
+    IArrayOf<const IQueryDll> failedLibraries; // stay open for the next try
     bool active = false;
 };
 
