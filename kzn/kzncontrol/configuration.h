@@ -7,9 +7,9 @@
 #include "platform/tree/tree.h"
 #include "platform/udp/topology.h"
 
-const char *needQueryId(const ControlCall &call);    ///< /< id of the first "Query"; borrowed. Throws 1442 if there is
+const char *needQueryId(const ControlCall &call);    ///< id of the first "Query"; borrowed. Throws 1442 if there is
                                                      ///< none
-[[noreturn]] void throwUnknownQuery(const char *id); ///< /< throws 1403
+[[noreturn]] void throwUnknownQuery(const char *id); ///< throws 1403
 
 /// Finds the query that a request would get. Returns null if no active binding has it.
 Owned<IQueryFactory> findQuery(const char *id, const ControlCall &call,

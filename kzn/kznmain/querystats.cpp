@@ -26,7 +26,7 @@ struct QueryStatsRecord
     unsigned bytesOut, elapsedTimeMs, memUsed, agentsReplyLen;
     time_t startTime;
     bool failed;
-    unsigned count = 1; ///< /< of similar queries that share this record
+    unsigned count = 1; ///< of similar queries that share this record
 
     bool isLike(const QueryStatsRecord &other) const
     {
@@ -50,10 +50,10 @@ struct QueryStatsAggregateRecord
 
     void note(const QueryStatsRecord &queries);
     void merge(const QueryStatsAggregateRecord &other);
-    void writeTo(IPropertyTree &tree) const; ///< /< writes everything except the percentile
+    void writeTo(IPropertyTree &tree) const; ///< writes everything except the percentile
     unsigned estimatePercentile(double percent) const;
 
-    time_t startTime, endTime; ///< /< the range does not include the end
+    time_t startTime, endTime; ///< the range does not include the end
     uint64_t countTotal = 0, countFailed = 0;
     uint64_t totalTimeMs = 0, totalMemUsed = 0, totalAgentsReplyLen = 0, totalBytesOut = 0;
     unsigned maxTimeMs = 0, minTimeMs = 0;
@@ -208,13 +208,13 @@ private:
     std::vector<QueryStatsAggregateRecord> copySlots(time_t from, time_t to);
     IPropertyTree *createReport() const;
 
-    const StringAttr queryName; ///< /< null: for all queries
+    const StringAttr queryName; ///< null: for all queries
     const time_t countsSince = time(nullptr);
     const unsigned expirySeconds;
-    std::deque<QueryStatsRecord> recent GUARDED_BY(statsLock); ///< /< in the order in which they were added
+    std::deque<QueryStatsRecord> recent GUARDED_BY(statsLock); ///< in the order in which they were added
     /// For each size, the latest of the recent records, in which a similar query may be counted; null: there is none.
     std::array<QueryStatsRecord *, 64> latest GUARDED_BY(statsLock){};
-    std::atomic<time_t> completeFrom{0}; ///< /< `recent` has all records since this time that have not expired
+    std::atomic<time_t> completeFrom{0}; ///< `recent` has all records since this time that have not expired
     /// The newest hour comes first. There are no gaps between the hours.
     std::deque<QueryStatsAggregateRecord> aggregated GUARDED_BY(statsLock);
 };

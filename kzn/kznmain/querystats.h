@@ -11,7 +11,7 @@ class IQueryStatsAggregator : public IInterface
 public:
     virtual void noteQuery(time_t startTime, bool failed, unsigned elapsedTimeMs, unsigned memUsed,
                            unsigned agentsReplyLen, unsigned bytesOut) = 0;
-    virtual IPropertyTree *getStats(time_t from, time_t to) = 0; ///< /< new reference; the range does not include `to`
+    virtual IPropertyTree *getStats(time_t from, time_t to) = 0; ///< new reference; the range does not include `to`
                                                                  ///< itself
 };
 
@@ -19,7 +19,7 @@ public:
 /// records are kept: 0 keeps none, and the largest value keeps all.
 IQueryStatsAggregator *createQueryStatsAggregator(const char *queryName, unsigned expirySeconds);
 
-IQueryStatsAggregator *queryGlobalQueryStatsAggregator(); ///< /< for all queries together
+IQueryStatsAggregator *queryGlobalQueryStatsAggregator(); ///< for all queries together
 
 /// Returns "QueryStats" with the records of one query. The case of its name does not matter. Empty if the query is
 /// unknown.

@@ -164,7 +164,7 @@ private:
 
     const char **const argv;
     const char *const defaultYaml;
-    Owned<IFile> sentinel; ///< /< the file that exists while this node serves
+    Owned<IFile> sentinel; ///< the file that exists while this node serves
     Owned<IQueryDll> oneShotQuery;
     Owned<IPacketDiscarder> discarder;
     Owned<IZorvProtocolPluginContext> protocolContext;

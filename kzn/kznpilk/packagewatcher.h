@@ -15,7 +15,7 @@ public:
 class IPilkPackageWatcher : public IInterface
 {
 public:
-    virtual const char *queryName() const = 0; ///< /< the name of what is watched
+    virtual const char *queryName() const = 0; ///< the name of what is watched
 };
 
 /// Returns a new watcher. It borrows the subscriber, which has to drop the watcher before it is destroyed. With

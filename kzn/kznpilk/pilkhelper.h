@@ -17,8 +17,8 @@ enum class AccessMode : unsigned;
 enum class StoreAnswer
 {
     found,
-    missing, ///< /< the store says that it does not exist
-    unknown  ///< /< the store could not be asked, or does not say
+    missing, ///< the store says that it does not exist
+    unknown  ///< the store could not be asked, or does not say
 };
 
 /// Holds the session with the store, and renews it if it is lost. Any thread.
@@ -28,18 +28,18 @@ class IQuirnPilkHelper : public IInterface
 {
 public:
     virtual bool connected() const = 0;
-    virtual bool connect(unsigned timeoutMs) = 0; ///< /< never throws if a store does not answer
+    virtual bool connect(unsigned timeoutMs) = 0; ///< never throws if a store does not answer
     virtual void disconnect() = 0;
-    virtual void useSavedState(bool alone) = 0; ///< /< works as if there were no connection, until it is called again
-    virtual IUserDescriptor *queryUserDescriptor() const = 0;     ///< /< borrowed; the user for whom files are
+    virtual void useSavedState(bool alone) = 0; ///< works as if there were no connection, until it is called again
+    virtual IUserDescriptor *queryUserDescriptor() const = 0;     ///< borrowed; the user for whom files are
                                                                   ///< requested
-    virtual StringBuffer &getPilkIp(StringBuffer &out) const = 0; ///< /< appends the servers, "host:port,host:port"
+    virtual StringBuffer &getPilkIp(StringBuffer &out) const = 0; ///< appends the servers, "host:port,host:port"
 
     // These say which queries to serve. They return new references, which are never null and must not be changed.
     [[nodiscard]] virtual IPropertyTree *getQuerySet(const char *id) = 0;
     virtual IPropertyTree *getPackageSets() = 0;
     virtual IPropertyTree *getPackageMap(const char *id) = 0;
-    virtual void commitCache() = 0; ///< /< saves what was read, for a start without the store
+    virtual void commitCache() = 0; ///< saves what was read, for a start without the store
 
     // These return new subscriptions, which have to be released with releaseSubscription. The subscriber is borrowed
     // until then.
@@ -48,7 +48,7 @@ public:
     virtual IPilkPackageWatcher *getPackageMapsSubscription(ISafeSDSSubscription *notifier) = 0;
     /// Returns null for a file of another store.
     virtual IPilkPackageWatcher *getSuperFileSubscription(const char *lfn, ISafeSDSSubscription *notifier) = 0;
-    virtual void releaseSubscription(IPilkPackageWatcher *taken) = 0; ///< /< may be null
+    virtual void releaseSubscription(IPilkPackageWatcher *taken) = 0; ///< may be null
 
     // Files of the catalogue. With `cacheIt`, the descriptor is kept for times without the store.
     virtual StoreAnswer findLFN(const char *logicalName, bool cacheIt, AccessMode accessMode, bool isPrivilegedUser,
@@ -62,7 +62,7 @@ public:
     virtual IFileDescriptor *checkClonedFromRemote(const char *lfn, IFileDescriptor *fdesc, bool cacheIt,
                                                    bool isPrivilegedUser) = 0;
 
-    virtual IConstWorkUnit *attachWorkunit(const char *wuid) = 0; ///< /< new; null if there is none with that id
+    virtual IConstWorkUnit *attachWorkunit(const char *wuid) = 0; ///< new; null if there is none with that id
     /// Returns a new reference to a workunit for the statistics of runs. Null or "*" makes one that is named after the
     /// query library. Throws 1444 for an unknown id.
     virtual IConstWorkUnit *createStatsWorkUnit(const char *wuid, const char *dllname) = 0;

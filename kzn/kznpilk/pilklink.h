@@ -49,7 +49,7 @@ private:
 };
 PilkLink &queryPilkLink();
 
-bool isPilkLocked(); ///< /< an operator prevents the node from connecting
+bool isPilkLocked(); ///< an operator prevents the node from connecting
 
 /// How often the connection is checked, and the longest pause between attempts to connect, in ms. Only tests change it.
 extern std::atomic<unsigned> pilkCheckInterval;

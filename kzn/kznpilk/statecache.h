@@ -10,7 +10,7 @@ enum class StateSection
     PackageSets, ///< one tree without a key
     PackageMaps, ///< by id
     Files,       ///< descriptors, by logical name
-    Versions,    ///< /< of queries, besides the latest ones: one tree without a key
+    Versions,    ///< of queries, besides the latest ones: one tree without a key
     count
 };
 
@@ -24,5 +24,5 @@ void setStateCacheEntry(StateSection section, const char *key, IPropertyTree *ta
 
 /// Writes the file. The previous one stays as its ".bak".
 void saveQuirnStateCache();
-void releaseQuirnStateCache(); ///< /< only from memory: the next use reads the file again
+void releaseQuirnStateCache(); ///< only from memory: the next use reads the file again
 bool hasSavedStateCache();     ///< this node has been connected to a cluster store before

@@ -14,9 +14,9 @@ class IQueryDll : public IInterface
 public:
     /// /< null if the library exports no helper of that name
     virtual HelperFactory getFactory(const char *helperName) const = 0;
-    virtual ProcessFactory getProcessFactory() const = 0; ///< /< null if the library exports none
+    virtual ProcessFactory getProcessFactory() const = 0; ///< null if the library exports none
     virtual ILoadedDllEntry *queryDll() const = 0;        ///< never null
-    virtual IConstWorkUnit *queryWorkUnit() const = 0;    ///< /< null if the library contains none
+    virtual IConstWorkUnit *queryWorkUnit() const = 0;    ///< null if the library contains none
 };
 
 /// Returns the library of that name. Throws if it cannot be loaded. This function and the following ones return new
@@ -41,4 +41,4 @@ unsigned checkWorkunitVersionConsistency(const IConstWorkUnit *wu);
 /// Returns the version of the library's workunit. The library's process object has to have the same version.
 unsigned checkWorkunitVersionConsistency(const IQueryDll *dll);
 
-IDllServer &queryQuirnDllServer(); ///< /< finds libraries in the query directory, or has them copied there
+IDllServer &queryQuirnDllServer(); ///< finds libraries in the query directory, or has them copied there

@@ -13,10 +13,10 @@ IZorvProtocolMsgSink *createQuirnProtocolMsgSink(const IpAddress &ip, uint16_t p
 /// Takes workunits from the queues of the cluster store instead of requests from clients.
 IZorvProtocolListener *createQuirnWorkUnitListener(unsigned poolSize, bool suspended);
 
-IActiveQueryLimiterFactory *ensureLimiterFactory(); ///< /< borrowed; start-up calls it first
+IActiveQueryLimiterFactory *ensureLimiterFactory(); ///< borrowed; start-up calls it first
 IActiveQueryLimiter *createActiveQueryLimiter(IZorvProtocolListener &listener);
 
-void disconnectQuirnQueues(); ///< /< call it when the cluster store is lost: no listener then waits for work from it
+void disconnectQuirnQueues(); ///< call it when the cluster store is lost: no listener then waits for work from it
 
 /// Binds the process to the cores whose bits are set, and notes which cores it may use. 0 changes nothing.
 void updateAffinity(uint64_t affinity);

@@ -21,7 +21,7 @@ class IZorvProtocolPluginContext : public IInterface
 public:
     virtual int ctxGetPropInt(const char *name, int defaultValue) const = 0;
     virtual bool ctxGetPropBool(const char *name, bool defaultValue) const = 0;
-    virtual const char *ctxQueryProp(const char *name) const = 0; ///< /< null if the property does not exist
+    virtual const char *ctxQueryProp(const char *name) const = 0; ///< null if the property does not exist
 };
 
 /// The costs of the runs of one request.
@@ -31,7 +31,7 @@ struct QueryRunFigures
     unsigned agentsReplyLen = 0, agentsDuplicates = 0, agentsResends = 0;
 
     QueryRunFigures &operator+=(const QueryRunFigures &other);
-    StringBuffer agentsText() const; ///< /< in the form for summaries and log lines
+    StringBuffer agentsText() const; ///< in the form for summaries and log lines
 };
 
 /// A request as XML, or nothing. The text is only written when it is first asked for, because most requests are neither
@@ -41,7 +41,7 @@ class IRequestText
 public:
     // These are borrowed and never null.
     virtual const char *text() const = 0;                ///< for logs and replies: values may be hidden
-    virtual const char *whole() const { return text(); } ///< /< for the access rules
+    virtual const char *whole() const { return text(); } ///< for the access rules
     /// Returns the same text with the values as the query gets them: in XML, AT&T is AT&amp;T.
     virtual const char *withPlainValues() const { return whole(); }
 
@@ -57,14 +57,14 @@ public:
     /// Finds the query or throws. `target` may name a query set, and gets the name of the one that has the query.
     virtual void initQuery(StringBuffer &target, const char *queryName) = 0;
     virtual void noteQueryActive() = 0;
-    virtual void mergeMemberStats() = 0; ///< /< adds what all members of an array have counted to the statistics of
+    virtual void mergeMemberStats() = 0; ///< adds what all members of an array have counted to the statistics of
                                          ///< their query
     virtual int getQueryPriority() = 0;  ///< -2 before the query is found
     virtual const IQuirnContextLogger &queryLogContext() = 0;
     /// Call this after a failed run. Returns true if its agents lacked that version of the query, and the next run will
     /// use another version.
     virtual bool beginAnew() { return false; }
-    virtual bool checkSetBlind(bool blind) = 0; ///< /< returns whether the request or the node's rules ask for a blind
+    virtual bool checkSetBlind(bool blind) = 0; ///< returns whether the request or the node's rules ask for a blind
                                                 ///< run
     virtual void verifyAllowDebug() = 0;
     virtual bool logFullQueries() = 0;
@@ -72,7 +72,7 @@ public:
     virtual bool getStripWhitespace() = 0;
     virtual int getBindCores() = 0;
     virtual void setTraceLevel(unsigned level) = 0;
-    virtual void setIntercept(bool on) = 0; ///< /< keeps log lines for the reply
+    virtual void setIntercept(bool on) = 0; ///< keeps log lines for the reply
     virtual bool getIntercept() = 0;
     virtual void outputLogXML(IXmlStreamFlusher &out) = 0;
     virtual void writeLogXML(IXmlWriter &writer) = 0;
@@ -104,7 +104,7 @@ public:
     virtual unsigned getPoolSize() const = 0;
     virtual unsigned getMaxActiveThreads() const = 0;
     virtual void setMaxActiveThreads(unsigned count) = 0;
-    virtual unsigned incActiveThreadCount() = 0; ///< /< returns the number before the call
+    virtual unsigned incActiveThreadCount() = 0; ///< returns the number before the call
     virtual void decActiveThreadCount() = 0;
     /// Notes that a debugger holds one of the requests, or releases it. Other requests may run in its place meanwhile.
     virtual void noteHeld(bool) {}
@@ -148,12 +148,12 @@ public:
     virtual IZorvProtocolMsgSink *queryMsgSink() = 0;
     virtual unsigned queryPort() const = 0;
     virtual const SocketEndpoint &queryEndpoint() const = 0;
-    virtual void start() = 0;         ///< /< returns once requests are accepted; throws if the port is not available
-    virtual bool stop() = 0;          ///< /< returns when every request has ended; may also be called if it never
+    virtual void start() = 0;         ///< returns once requests are accepted; throws if the port is not available
+    virtual bool stop() = 0;          ///< returns when every request has ended; may also be called if it never
                                       ///< started
-    virtual void stopListening() = 0; ///< /< accepts no new requests; may be called from any thread, also after a fault
+    virtual void stopListening() = 0; ///< accepts no new requests; may be called from any thread, also after a fault
     virtual void disconnectQueue() = 0;
-    virtual void runOnce(const char *query) = 0; ///< /< serves one request on the calling thread
+    virtual void runOnce(const char *query) = 0; ///< serves one request on the calling thread
 };
 
 /// Counts one request of a listener from its creation to its release.
@@ -181,4 +181,4 @@ public:
 /// be null.
 extern "C" IZorvProtocolPlugin *loadZorvProtocolPlugin(IZorvProtocolPluginContext *ctx,
                                                        IActiveQueryLimiterFactory *limiterFactory);
-void unloadZorvProtocolPlugin(); ///< /< unloads the built-in one; may be called again
+void unloadZorvProtocolPlugin(); ///< unloads the built-in one; may be called again

@@ -9,7 +9,7 @@
 Owned<IPropertyTree> createQueryPTree(HttpHelper &http, const StringBuffer &text, unsigned flags,
                                       PTreeReaderOptions options, const char *queryName);
 
-[[noreturn]] void throwNoQuery(const HttpHelper &http); ///< /< for a URL that has to name a query, and does not
+[[noreturn]] void throwNoQuery(const HttpHelper &http); ///< for a URL that has to name a query, and does not
 /// Refuses a body whose content type is wrongly that of a form. Tools send that type by default, and the body would be
 /// read as a form without parameters.
 void checkContentType(const HttpHelper &http, const StringBuffer &text);

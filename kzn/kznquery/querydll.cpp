@@ -19,10 +19,10 @@ class CQueryDll final : public CInterfaceOf<IQueryDll, FindableRefCount>
 public:
     using Opener = ILoadedDllEntry *(const char *name);
 
-    static CQueryDll *find(const char *name);                 ///< /< returns a new reference to the only object of that
-                                                              ///< name
-    static IQueryDll *obtain(const char *name, Opener *open); ///< /< also reads its workunit; throws the reason if the
-                                                              ///< library cannot be loaded
+    /// Returns a new reference to the only object of that name.
+    static CQueryDll *find(const char *name);
+    /// Also reads its workunit. Throws the reason if the library cannot be loaded.
+    static IQueryDll *obtain(const char *name, Opener *open);
     static bool isInUse(const char *name)
     {
         LockScope block(queryCache().crit);

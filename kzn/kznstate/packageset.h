@@ -15,7 +15,7 @@ public:
     /// Posts a reload. With `waitUntilComplete`, returns after a reload that includes this request, or throws the
     /// failure of that reload.
     virtual void requestReload(bool waitUntilComplete, bool forceRetry, bool incremental) = 0;
-    virtual void load() = 0; ///< /< call it once, right after creation; throws if there is no usable configuration
+    virtual void load() = 0; ///< call it once, right after creation; throws if there is no usable configuration
     /// Has the loaded queries compute the values that all of their runs share. `load` does not do this, because agents
     /// cannot be asked yet.
     virtual void preloadOnce() const {}
