@@ -443,6 +443,9 @@ void WorkflowMachine::runEventItem(CWorkflowItem &item)
         current->eventExtra = current->keepText(extra);
     };
     prepareAgain(item, true);
+    for (const unsigned clause : {item.onSuccess, item.onFailure})
+        if (clause)
+            prepareAgain(workflow->item(clause), true);
     setEvent(item.arrivedName.get(), item.arrivedText.get());
     execute(item);
     setEvent("", "");

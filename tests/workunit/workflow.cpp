@@ -358,8 +358,9 @@ TEST(Workflow, StartsOverWithoutRepeatingWhatIsDone)
 
 TEST(Workflow, EventsRunTheirItemsAgain)
 {
-    Machine machine("<Workflow><Item wfid='1'/><Item wfid='2' event='file' eventText='new*' eventCount='2'>"
-                    "<Dependency wfid='3'/></Item><Item wfid='3'/><Item wfid='4' event='never'/></Workflow>");
+    Machine machine("<Workflow><Item wfid='1'/><Item wfid='2' event='file' eventText='new*' eventCount='2' "
+                    "onSuccess='5'><Dependency wfid='3'/></Item><Item wfid='3'/><Item wfid='4' event='never'/>"
+                    "<Item wfid='5'/></Workflow>");
     machine.events = {{"file", "old one"}, {"FILE", "new one"}, {"file", "new two"}, {"file", "new three"}};
     std::vector<std::string> seen;
     machine.query->code[2] = [&] {
@@ -367,7 +368,7 @@ TEST(Workflow, EventsRunTheirItemsAgain)
     };
     machine.run();
     EXPECT_THAT(seen, ElementsAre("FILE=new one", "file=new two"));
-    EXPECT_THAT(machine.query->ran, ElementsAre(1, 3, 2, 3, 2));
+    EXPECT_THAT(machine.query->ran, ElementsAre(1, 3, 2, 5, 3, 2, 5));
     EXPECT_TRUE(machine.isWaitingForEvents());
     EXPECT_STREQ(machine.queryEventName(), "");
     EXPECT_EQ(machine.items().item(2).eventCount, 0);
