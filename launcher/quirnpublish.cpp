@@ -181,8 +181,8 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
     if (!change) // it was published before, but nodes may have failed to load it
         change = findLastPublished(querySet.c_str());
     if (options.readBool("@wait", true)) {
-        if (const std::string suspended = nodes.waitUntilServed(change, changed); !suspended.empty())
-            fprintf(stderr, "Note: the package map is served, but these queries are suspended:%s\n", suspended.c_str());
+        if (const std::string note = nodes.waitUntilServed(change, changed); !note.empty())
+            fprintf(stderr, "Note: %s\n", note.c_str());
         tidyUp();
     }
     return areSound ? Outcome::Done : Outcome::Partly;

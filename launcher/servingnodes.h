@@ -40,14 +40,14 @@ public:
     }
     /// Waits until all nodes serve the store's content as of that change. Throws which nodes do not, and why.
     /// `queries` has those that were published. If it is empty, a package map was: nodes serve it even if a query is
-    /// suspended. Returns these queries with their reasons.
+    /// suspended. Returns a note for the user, or an empty text.
     std::string waitUntilServed(uint64_t published, const std::vector<std::string> &queries) const
     {
         constexpr unsigned patienceMs = 60000, withFailuresMs = 15000, pauseMs = 50;
         for (const ElapsedTimer timer;; sleepMs(pauseMs)) {
             const Missing missing = tryFindMissing(published, queries);
             if (missing.text.empty())
-                return missing.suspended;
+                return missing.note;
             if (timer.elapsedMs() > (missing.mayFollow ? patienceMs : withFailuresMs))
                 throwError(MSGAUD_user, DllErrNotFound, missing.text.c_str());
         }
@@ -58,7 +58,7 @@ private:
     {
         std::string text;       // empty: nothing is missing
         bool mayFollow = false; // false: the nodes have tried and failed
-        std::string suspended;
+        std::string note;
     };
 
     /// Everything is in the store by now. If the store goes away, it is enough to wait for it.
@@ -78,7 +78,10 @@ private:
     Missing findMissing(uint64_t published, const std::vector<std::string> &queries) const
     {
         Missing missing;
+        std::string suspended;
+        bool isAnyThere = false;
         forEachNode([&](const std::string &address, const NodeRecord &node) {
+            isAnyThere |= node.isConnected;
             const std::string name = "\n  node " + address + ": ";
             if (node.servedChange < published) {
                 missing.text += name + (node.isConnected ? "has not loaded it yet" : "is not connected to the store");
@@ -88,10 +91,14 @@ private:
                 if (behind.querySet != querySet || !concerns(queries, behind.query))
                     continue;
                 const bool isUnconcerned = queries.empty() && behind.isSuspended;
-                (isUnconcerned ? missing.suspended : missing.text) += name + behind.query + ": " + behind.reason;
+                (isUnconcerned ? suspended : missing.text) += name + behind.query + ": " + behind.reason;
                 missing.mayFollow |= !behind.isFailure;
             }
         });
+        if (!isAnyThere)
+            missing.note = std::string("no node that serves ") + querySet + " is connected to the cluster store";
+        else if (!suspended.empty())
+            missing.note = "the package map is served, but these queries are suspended:" + suspended;
         return missing;
     }
     static bool concerns(const std::vector<std::string> &queries, const std::string &query)
