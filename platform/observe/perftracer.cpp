@@ -1,6 +1,6 @@
 // The sampling profiler. A timer for the processor time of the process sends SIGPROF to a running thread. The signal
-// handler stores only the addresses of the functions that are running. Finding the names and counting are done when the
-// tracer stops.
+// handler follows the frame pointers, which the whole project is built with, and stores only addresses. Finding the
+// names and counting are done when the tracer stops.
 
 #include "platform/core/clock.h"
 #include "platform/core/process.h"
@@ -15,11 +15,13 @@
 #include <cstdlib>
 #include <cxxabi.h>
 #include <dlfcn.h>
-#include <execinfo.h>
 #include <map>
 #include <string>
 #include <sys/mman.h>
 #include <sys/time.h>
+#include <sys/uio.h>
+#include <ucontext.h>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -34,19 +36,50 @@ std::atomic<size_t> wordsUsed{0};
 std::atomic<unsigned> samplesLost{0};
 std::atomic<unsigned> handlersInside{0};
 
-void takeSample(int)
+// Reads two words at an address that may not exist. While a function without frames is running, the frame register can
+// contain any value.
+bool readFrame(uintptr_t address, uintptr_t (&frame)[2])
+{
+    iovec local{frame, sizeof(frame)}, remote{reinterpret_cast<void *>(address), sizeof(frame)};
+    return process_vm_readv(getpid(), &local, 1, &remote, 1, 0) == ssize_t(sizeof(frame));
+}
+
+unsigned readStack(const ucontext_t &context, uintptr_t (&frames)[maxFrames])
+{
+#if defined(__x86_64__)
+    uintptr_t code = uintptr_t(context.uc_mcontext.gregs[REG_RIP]);
+    uintptr_t place = uintptr_t(context.uc_mcontext.gregs[REG_RBP]);
+    uintptr_t floor = uintptr_t(context.uc_mcontext.gregs[REG_RSP]);
+#elif defined(__aarch64__)
+    uintptr_t code = context.uc_mcontext.pc;
+    uintptr_t place = context.uc_mcontext.regs[29];
+    uintptr_t floor = context.uc_mcontext.sp;
+#else
+#error "The profiler does not know this processor's registers"
+#endif
+    unsigned count = 0;
+    frames[count++] = code;
+    uintptr_t frame[2]; // the caller's frame, and the address at which the caller continues
+    while (count < maxFrames && place >= floor && place % sizeof(uintptr_t) == 0 && readFrame(place, frame) &&
+           frame[1] > 4096) {
+        // An address inside the call, because the call may be the last instruction of its function.
+        frames[count++] = frame[1] - 1;
+        floor = place + 1;
+        place = frame[0];
+    }
+    return count;
+}
+
+void takeSample(int, siginfo_t *, void *context)
 {
     int savedError = errno;
     handlersInside.fetch_add(1);
     if (uintptr_t *buffer = sampleBuffer.load()) {
-        constexpr unsigned own = 2; // the frames of this function and of its call by the system
-        void *frames[own + maxFrames];
-        const unsigned count = std::max(unsigned(backtrace(frames, own + maxFrames)), own) - own;
+        uintptr_t frames[maxFrames];
+        unsigned count = readStack(*static_cast<ucontext_t *>(context), frames);
         size_t place = wordsUsed.fetch_add(count + 1);
         if (place + count + 1 <= bufferWords) {
-            // Callers are shown by an address inside the call, because it may be the last instruction of its function.
-            for (unsigned i = 0; i < count; ++i)
-                buffer[place + 1 + i] = uintptr_t(frames[own + i]) - (i != 0);
+            std::copy_n(frames, count, buffer + place + 1);
             buffer[place] = count;
         } else {
             samplesLost.fetch_add(1);
@@ -129,8 +162,6 @@ void PerfTracer::start()
         tracerBusy = false;
         throwOutOfMemory(bufferWords * sizeof(uintptr_t));
     }
-    void *frame;
-    backtrace(&frame, 1); // makes backtrace load now what it will need in the handler
     wordsUsed = 0;
     samplesLost = 0;
     sampleBuffer = static_cast<uintptr_t *>(buffer);
@@ -138,8 +169,8 @@ void PerfTracer::start()
     struct sigaction action
     {
     };
-    action.sa_handler = takeSample;
-    action.sa_flags = SA_RESTART;
+    action.sa_sigaction = takeSample;
+    action.sa_flags = SA_SIGINFO | SA_RESTART;
     sigaction(SIGPROF, &action, nullptr);
     setTimer(interval);
     running = true;
