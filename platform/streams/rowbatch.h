@@ -8,6 +8,7 @@
 #include "platform/streams/writtenrows.h"
 
 #include <algorithm>
+#include <vector>
 
 // Reads several rows of a stream at once, so that the costs of clocks, locks and calls arise only once.
 //
@@ -29,6 +30,7 @@ struct RowDemand
     unsigned expected = 0;           // how many the reader will probably want from now on, if more than `most`
     const ICompare *order = nullptr; // not null: rows that do not come before `last` in this order may be left out
     const void *last = nullptr;      // borrowed; see `order`
+    bool severalGroups = false;      // the reader takes rows of several groups at once: see RowBatch::groupEnds
 
     /// Returns what an activity wants of its input if it drops or changes rows to make those that are wanted of it.
     RowDemand ofInput(bool keepsInput) const { return {.most = most, .areKept = keepsInput, .expected = expected}; }
@@ -101,6 +103,9 @@ private:
 class RowBatch
 {
 public:
+    /// If the reader takes several groups, a group ends before each row with one of these numbers. The first row is 0.
+    std::vector<unsigned> groupEnds;
+
     // The reader calls these functions.
     bool isEmpty() const { return !rows.length() && written.isEmpty() && !isEnded; }
     /// Reads at least one entry into the batch, which must have no rows. If reading fails after some rows, the next
@@ -209,6 +214,7 @@ public:
     unsigned countRows() const { return unsigned(rows.length()) + written.countRows(); }
     bool hasEnd() const { return isEnded; }
     void dropEnd() { isEnded = false; }
+    bool areWritten() const { return written.countRows(); } // whether the rows are in the batch, not in row memory
     /// Removes the rows that `accept` does not want. If `accept` throws, the rows before that one stay, and the
     /// exception is the failure after them.
     template <class Accept> void keepOnly(Accept accept)
@@ -233,6 +239,7 @@ private:
     {
         written.clear();
         rows.clear();
+        groupEnds.clear();
         isEnded = false;
     }
 
@@ -242,6 +249,40 @@ private:
     uint64_t pagesWhenFull = 0; // the value of pagesBegun at which the batch is full
     KeptFailure failure;
     quirnmem::OwnedRow seen;
+};
+
+/// Reads the rows of all groups of a stream, and looks at each of them once.
+class GroupReader
+{
+public:
+    /// Returns the next row, which is valid until the next call, or what nextRow would return at the end of a group.
+    const void *lookAtNext(IEngineRowStream &stream)
+    {
+        if (batch.isEmpty())
+            fill(stream);
+        if (nextEnd != batch.groupEnds.size() && batch.groupEnds[nextEnd] == numTaken) {
+            ++nextEnd;
+            return nullptr;
+        }
+        ++numTaken;
+        return batch.look();
+    }
+    void clear()
+    {
+        batch.clear();
+        numTaken = nextEnd = 0;
+    }
+
+private:
+    void fill(IEngineRowStream &stream)
+    {
+        numTaken = nextEnd = 0;
+        batch.fill(stream, {.most = allRows, .areKept = false, .severalGroups = true});
+    }
+
+    RowBatch batch;
+    unsigned numTaken = 0; // of the rows in the batch
+    size_t nextEnd = 0;
 };
 
 /// Reads a stream row by row, but fetches the rows in batches. The destructor releases rows that were not taken.

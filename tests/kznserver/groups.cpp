@@ -494,6 +494,48 @@ TEST(Groups, PassOnWhateverTheFormatsSay)
     }
 }
 
+struct SortById : CVundArgOf<IHVundSortArg>
+{
+    SortById() : CVundArgOf(idMeta()) {}
+    ICompare *queryRowCompare() override { return &byId; }
+};
+struct CopyId : CVundArgOf<IHVundProjectArg>
+{
+    CopyId() : CVundArgOf(idMeta()) {}
+    size32_t transform(ARowBuilder &out, const void *row) override { return writeId(out, idOf(row)); }
+};
+
+/// Sorts return several rows at once, and projects of these write them without row memory.
+TEST(Group, HasTheSameTotalsHoweverItsRowsCome)
+{
+    std::mt19937 random(3);
+    for (unsigned n = 0; n < 20; ++n) {
+        std::string rows, expected;
+        for (unsigned key = 1, size; key < 12; ++key) {
+            unsigned sum = 0;
+            for (size = random() % 3 ? random() % 10 : 0; size; --size) {
+                rows += (rows.empty() ? "" : "; ") + std::to_string(key * 10 + 9 - size % 10);
+                sum += key * 10 + 9 - size % 10;
+            }
+            if (sum)
+                expected += (expected.empty() ? "" : "; ") + std::to_string(key) + "," + std::to_string(sum);
+        }
+        const std::string sort = "<Activity id='3' kind='sort' in='1'/>",
+                          project = "<Activity id='4' kind='project' in='3'/>";
+        for (const auto &[input, before] : {std::pair{"1", std::string()}, {"3", sort}, {"4", sort + project}}) {
+            TestGraph graph(("<Activity id='1' kind='inlinetable'/>" + before + "<Activity id='2' kind='group' in='" +
+                             input +
+                             "'/><Activity id='9' kind='aggregate' in='2'/>"
+                             "<Activity id='10' kind='workunitwrite' in='9'/>")
+                                .c_str());
+            graph.rows(1, idLayout, rows.c_str()).helper(2, [] { return new PlainGroup; });
+            graph.helper(3, [] { return new SortById; }).helper(4, [] { return new CopyId; });
+            graph.helper(9, [] { return new SumOf<IHVundAggregateArg>; });
+            EXPECT_EQ(graph.run(), expected) << input << ": " << rows;
+        }
+    }
+}
+
 struct GroupsInChains : NodeTest
 {
     GroupsInChains()

@@ -36,6 +36,7 @@ public:
     {
         StrandProcessor::reset();
         result.clear();
+        groups.clear();
         eof = false;
     }
 
@@ -83,15 +84,18 @@ private:
         return builder.finish(size);
     }
     /// Returns null at the end of a group or, if the input has no groups, at the end of all rows.
-    const void *nextRowOf(BatchReader &rows) const
+    const void *nextRowOf(BatchReader &rows)
     {
+        if (isInputGrouped)
+            return groups.lookAtNext(*inputStream);
         const unsigned most = abortEarly ? 1 : allRows;
         const void *row = rows.lookAtNext(most);
-        return row || isInputGrouped ? row : rows.lookAtNext(most);
+        return row ? row : rows.lookAtNext(most);
     }
 
     IHVundAggregateArg &helper;
     const bool isInputGrouped;
+    GroupReader groups;    // reads the input if it is grouped
     const bool abortEarly; // one row is enough for the result
     bool eof = false;
     quirnmem::OwnedRow result; // set by threadmain; null if the strand had no rows

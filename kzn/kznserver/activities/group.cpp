@@ -1,7 +1,10 @@
 #include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/groups.h"
 #include "kzn/kznserver/pieces.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
+#include "platform/runtime/rowbuilder.h"
+#include "platform/streams/aggregator.h"
 
 // GROUP and DEGROUP: change where groups end, but not the rows.
 
@@ -42,10 +45,51 @@ public:
     }
 
 protected:
+    bool needsAllocator() const override { return true; }
+    /// If the reader takes several groups at once, the input fills its batch, and only the ends are added.
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        if (!wanted.severalGroups || !first)
+            return CQuirnServerActivity::nextBatch(batch, wanted);
+        ActivityTimer timer(activityStats, timeActivities);
+        const void *last = next.get();
+        unsigned number = 0;
+        const auto look = [&](const void *row) {
+            if (last && !helper.sameGroup(last, row)) {
+                noteEndOfGroup();
+                batch.groupEnds.push_back(number);
+            }
+            last = row;
+            ++number;
+            ++processed;
+        };
+        if (areSingle) {
+            constexpr unsigned atOnce = 32;
+            batch.addFrom(atOnce, [&] {
+                quirnmem::OwnedRow row(nextUngrouped(*inputStream));
+                if (row)
+                    look(row.get());
+                return row.detach();
+            });
+            if (number)
+                batch.dropEnd(); // the input returns it again
+        } else {
+            fillUngrouped(batch, *inputStream, wanted.ofInput(wanted.areKept));
+            batch.forEach(look);
+            areSingle = number == 1;
+        }
+        if (!number)
+            return noteEndOfGroup();
+        if (!batch.areWritten())
+            return next.link(last);
+        RtlDynamicRowBuilder builder(rowAllocator.get());
+        const size32_t size = cloneRow(builder, last, meta);
+        next.take(builder.finish(size));
+    }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         first = true;
-        endPending = eof = false;
+        areSingle = endPending = eof = false;
         numGroups = numGroupMax = 0;
         numProcessedLastGroup = processed;
         REQUIRE_AS(!next, "next == NULL");
@@ -63,7 +107,8 @@ private:
     }
 
     IHVundGroupArg &helper = helperOf<IHVundGroupArg>();
-    quirnmem::OwnedRow next; // the next row, read ahead
+    quirnmem::OwnedRow next; // the next row, read ahead; in nextBatch, the last row of the previous batch
+    bool areSingle = false;  // the input returns single rows, so a batch for each would cost more than it saves
     bool first = true;
     bool endPending = false; // the next call ends a group
     bool eof = false;
