@@ -12,7 +12,6 @@ void RestartableThread::start(const char *namePrefix, bool inheritThreadContext)
 {
     StringBuffer fullName(namePrefix);
     fullName.append(name.get());
-    LockScope block(crit);
     REQUIRE(!thread);
     reading.begin();
     thread.take(new MyThread(fullName.text(), this));
@@ -21,12 +20,7 @@ void RestartableThread::start(const char *namePrefix, bool inheritThreadContext)
 
 void RestartableThread::join()
 {
-    Owned<MyThread> ending;
-    {
-        LockScope block(crit);
-        ending = std::move(thread);
-    }
-    if (ending)
+    if (Owned<MyThread> ending = std::move(thread))
         ending->join();
 }
 

@@ -9,8 +9,9 @@
 
 #include <atomic>
 
-/// Runs at most one thread at a time, and gets a thread for each run. A derived class has to join the thread before its
-/// own members are destroyed. The thread works for `reading`, so that it ends soon if the consumer wants no more rows.
+/// Runs at most one thread at a time, and gets a thread for each run. Its owner starts and joins the thread, on the
+/// thread of the consumer and before its own members are destroyed. The thread works for `reading`, so that it ends soon
+/// if the consumer wants no more rows.
 class RestartableThread : public CInterface
 {
 public:
@@ -39,8 +40,7 @@ private:
         const Linked<RestartableThread> owner;
     };
 
-    BriefMutex crit;
-    Owned<MyThread> thread GUARDED_BY(crit);
+    Owned<MyThread> thread;
     const StringAttr name;
 };
 
