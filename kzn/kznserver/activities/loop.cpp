@@ -2,6 +2,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/batches.h"
 #include "kzn/kznserver/inputadaptors.h"
 
 #include <optional>
@@ -70,19 +71,26 @@ private:
     IOutputMetaData *const meta;
 };
 
-class CQuirnServerSequentialLoopActivity : public CQuirnServerLoopActivity
+class CQuirnServerSequentialLoopActivity : public ReturnsBatches<CQuirnServerLoopActivity>
 {
 public:
-    using CQuirnServerLoopActivity::CQuirnServerLoopActivity;
+    using ReturnsBatches::ReturnsBatches;
 
     void onCreate(IHVundArg *newColocalParent) override
     {
-        CQuirnServerLoopActivity::onCreate(newColocalParent);
+        ReturnsBatches::onCreate(newColocalParent);
         loopQuery.set(ctx->queryChildGraph(loopGraphId));
     }
-    const void *nextRow() override
+    void stop() override
     {
-        ActivityTimer timer(activityStats, timeActivities);
+        collected.reset();
+        output.clear();
+        ReturnsBatches::stop();
+    }
+
+protected:
+    const void *makeNext() override
+    {
         unsigned emptyIterations = 0;
         for (; !eof; checkStep()) {
             quirnmem::OwnedRow row(readsInput ? nextUngrouped(*inputStream) : nextOutput());
@@ -96,17 +104,9 @@ public:
         }
         return nullptr;
     }
-    void stop() override
-    {
-        collected.reset();
-        output.clear();
-        CQuirnServerLoopActivity::stop();
-    }
-
-protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
-        CQuirnServerLoopActivity::doStart(parentExtractSize, parentExtract, paused);
+        ReturnsBatches::doStart(parentExtractSize, parentExtract, paused);
         finishedLooping =
             (getKind() == VAKloopcount && !maxIterations) || ((flags & LFnewloopagain) && !helper.runsFirstIteration());
         loopCounter = 1;
