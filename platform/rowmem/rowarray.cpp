@@ -11,7 +11,7 @@ static void freeStorage(const void **storage)
 {
     if (isRowMemory(storage))
         releaseRow(storage);
-    else
+    else if (storage) // the heap takes long to find out that there is nothing to do
         free(storage);
 }
 
@@ -81,12 +81,13 @@ void RowArray::removeFirst(size_t count)
 
 void RowArray::releaseAll()
 {
-    RowArray old(manager, activityId);
-    swap(old); // releasing a row may call this array again
-    releaseRows(old.length(), old.begin());
-    old.first = old.last = 0;
-    if (!rows && old.room <= keptRoom)
-        swap(old);
+    while (length())
+        releaseRow(takeFirst()); // this may call the array again
+    first = last = 0;
+    if (room > keptRoom) {
+        room = 0;
+        freeStorage(std::exchange(rows, nullptr));
+    }
 }
 
 void RowArray::swap(RowArray &other) noexcept

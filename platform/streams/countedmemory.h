@@ -42,10 +42,9 @@ public:
     bool operator==(const CountedMemory &other) const { return counting == other.counting; }
 
     static constexpr size_t mostUncounted = 16384 / sizeof(T);
-
-private:
     bool isCounted(size_t count) const { return counting && count > mostUncounted; }
 
+private:
     IEngineRowAllocator *counting;
 };
 
@@ -75,7 +74,8 @@ public:
         clear();
         memory = CountedMemory<T>(allocator);
         elements = memory.allocate(number);
-        memset(static_cast<void *>(elements), 0, number * sizeof(T));
+        if (!memory.isCounted(number)) // counted memory comes as zeros
+            memset(static_cast<void *>(elements), 0, number * sizeof(T));
         count = number;
     }
     void clear()
