@@ -74,7 +74,7 @@ protected:
         CQuirnServerKeyedJoinBase::endThreads();
     }
     LookedUpRow *nextLookedUp() override { return batch->next(); }
-    bool isNextReady() const override { return batch->hasNext() || (puller.atEOF() && !batch->hasMore()); }
+    bool isNextReady() const override { return batch->hasNext() || isAtEnd(); }
     bool readMore() override
     {
         if (!batch->hasMore()) {
@@ -107,6 +107,7 @@ private:
         KeyedLookup lookup;
     };
 
+    bool isAtEnd() const { return puller.atEOF() && !batch->hasMore(); }
     void addLeft(const void *row)
     {
         ++numLeft;
