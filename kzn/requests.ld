@@ -357,7 +357,6 @@ SECTIONS
     *(.text._ZNSt17_Function_handlerIFvvEZL16needSignalThreadvEUlvE_E9_M_invokeERKSt9_Any_data)
     *(.text._ZN10FileCopier3runEv)
     *(.text._ZN12_GLOBAL__N_123CQuirnPackageSetManager16AutoReloadThread3runEv)
-    *(.text._ZN16HeldRequestWatch3runEv)
     *(.text._ZNSt6thread11_State_implINS_8_InvokerISt5tupleIJZN7observe9LogWriter8setQueueEjjEUlvE_EEEEE6_M_runEv)
     *(.text._ZN7observe9LogWriter8runQueueEv)
     *(.text._Z11timeStampAtm)

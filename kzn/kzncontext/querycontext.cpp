@@ -10,6 +10,7 @@
 #include "platform/runtime/basics.h"
 #include "platform/streams/rowallocators.h"
 #include "platform/threads/semaphore.h"
+#include "platform/udp/transport.h"
 
 #include <algorithm>
 #include <sched.h>
@@ -51,6 +52,8 @@ void CQuirnContextBase::checkAbort()
     const uint64_t now = cycleCount();
     if (now - lastLimitCheck.load(std::memory_order_relaxed) < cyclesPerMs && !debugContext)
         return;
+    if (QOQ)
+        QOQ->handOverHeld();
     checkLimits(); // once the limits are exceeded, this throws for every thread
     lastLimitCheck.store(now, std::memory_order_relaxed);
 }

@@ -119,22 +119,25 @@ void CLocalMessageCollator::waitAtSocket(unsigned timeoutMs)
     networkReplies += count;
 }
 
-void CLocalMessageCollator::wait(unsigned timeoutMs)
+/// Returns false after the timeout.
+bool CLocalMessageCollator::wait(unsigned timeoutMs)
 {
-    auto changed = [this]() NEEDS_LOCK(crit) { return isReady() || !dueAtSocket.empty(); };
+    auto changed = [this]() NEEDS_LOCK(crit) { return isReady() || numHeld || !dueAtSocket.empty(); };
     const unsigned began = msTick();
     for (unsigned left = timeoutMs;;) {
         if (!dueAtSocket.empty())
             waitAtSocket(left);
         else if (left)
             arrived.wait(crit, left, changed);
-        if (isReady() || !timeoutMs)
-            return;
+        if (!timeoutMs)
+            return false;
+        if (isReady() || numHeld)
+            return true;
         if (timeoutMs == WAIT_FOREVER)
             continue;
         const unsigned waited = msTick() - began;
         if (waited >= timeoutMs)
-            return;
+            return false;
         left = timeoutMs - waited;
     }
 }
@@ -143,10 +146,10 @@ IMessageResult *CLocalMessageCollator::getNextResult(unsigned timeoutMs, bool &a
 {
     anyActivity = false;
     LockScope block(crit);
-    if (timeoutMs && numHeld && !isReady())
-        serveHeld();
-    if (!isReady())
-        wait(timeoutMs);
+    do {
+        while (timeoutMs && numHeld && !isReady())
+            serveHeld();
+    } while (!isReady() && wait(timeoutMs));
     if (memLimitExceeded) {
         DBGLOG("LocalCollator: CLocalMessageCollator::getNextResult() throwing memory limit exceeded exception");
         throwError(0, "memory limit exceeded");
@@ -221,6 +224,7 @@ bool CLocalMessageCollator::hold(HeldRequest &request)
         return false;
     request.packet->noteQueued(0);
     std::swap(held[numHeld++], request);
+    wakeReader(); // another thread may have sent the request while the reader waits
     return true;
 }
 

@@ -3,7 +3,9 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznqueue/worker.h"
+#include "platform/core/clock.h"
 #include "platform/observe/contextlogger.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/threads/semaphore.h"
 
 /// A worker's question to the server that sent its request.
@@ -60,14 +62,12 @@ void QuirnReceiverBase::start()
     if (prestartAgentThreads)
         for (QuirnQueue *queue : queues)
             queue->start();
-    watch.start();
     started = true;
 }
 
 void QuirnReceiverBase::stop()
 {
-    if (started.exchange(false))
-        watch.stop();
+    started = false;
     {
         LockScope block(callbacksCrit);
         isStopped = true; // no answer will come
@@ -196,8 +196,20 @@ bool QuirnReceiverBase::hold(HeldRequest &request)
     if (!started || isDebugged || isOneOfMany || header.isSpecial() || header.isContinuation())
         return false;
     Owned<CLocalMessageCollator> collator(receivers->findCollator(header.uid));
-    if (!collator || !collator->hold(request))
-        return false;
-    watch.note();
-    return true;
+    return collator && collator->hold(request);
+}
+
+void QuirnReceiverBase::handOverHeld()
+{
+    constexpr uint64_t graceNs = 300000;
+    std::vector<HeldRequest> taken;
+    receivers->takeHeld(nsTick() - graceNs, taken);
+    for (HeldRequest &request : taken)
+        try {
+            request.queue->enqueue(request.packet.getLink(), 0);
+        } catch (...) {
+            logCaught("Cannot give a request to the workers");
+            if (!hold(request))
+                receivers->endReader(request.packet->queryHeader().uid);
+        }
 }

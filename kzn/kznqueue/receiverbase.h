@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kzn/kznqueue/heldrequests.h"
+#include "kzn/kznqueue/localcollator.h"
 #include "kzn/kznqueue/workqueue.h"
 #include "platform/core/containers.h"
 #include "platform/threads/lock.h"
@@ -20,6 +20,7 @@ public:
     void removePendingCallback(IPendingCallback *callback) override;
     IReceiveManager *queryReceiveManager() override { return receivers.get(); }
     bool isServerLost(const QuirnPacketHeader &header) override; // here: nobody waits for the reply any more
+    void handOverHeld() override;
 
 protected:
     explicit QuirnReceiverBase(unsigned numWorkers);
@@ -45,7 +46,6 @@ protected:
 private:
     bool hold(HeldRequest &request);
 
-    HeldRequestWatch watch{*receivers};
     std::atomic<bool> started{false};
 
     QuirnQueue slaQueue, hiQueue, loQueue, bgQueue;

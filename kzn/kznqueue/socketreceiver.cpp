@@ -533,11 +533,13 @@ bool QuirnSocketQueueManager::isHeldBack(const QuirnPacketHeader &header, unsign
 
 void QuirnSocketQueueManager::acknowledgeDue()
 {
-    while (!unacknowledged.empty() && int(unacknowledged.front().due - msTick()) <= 0) {
+    for (;;) {
+        while (!unacknowledged.empty() && !unacknowledged.front().request->IsShared()) // it is over
+            unacknowledged.pop_front();
+        if (unacknowledged.empty() || int(unacknowledged.front().due - msTick()) > 0)
+            return;
         const Unacknowledged next = std::move(unacknowledged.front());
         unacknowledged.pop_front();
-        if (!next.request->IsShared()) // it is over
-            continue;
         // It does not acknowledge a request that it may still leave to another agent, whose reply may get lost.
         if (isHeldBack(next.header, next.mySubChannel) || !mayAcknowledge(next.header, *next.request))
             unacknowledged.push_back({next.request, next.header, next.mySubChannel, msTick() + acknowledgeAfter()});

@@ -308,22 +308,24 @@ void SendLink::ask(unsigned flags)
     flowRequestsSent.fetch_add(1, std::memory_order_relaxed);
 }
 
-void SendLink::tick()
+bool SendLink::tick()
 {
     constexpr unsigned longAgain = 600000; // in ms
     LockScope block(lock);
     const unsigned now = msTick();
     if (losesLong && now - losesLongSince >= longAgain)
         losesLong = false;
-    if (isIdle() || now - quiet < patience)
-        return;
+    if (isIdle())
+        return false;
+    if (now - quiet < patience)
+        return true;
     if (udpRequestDeadTimeout && now - heard >= udpRequestDeadTimeout) {
         StringBuffer text;
         logOperatorWarning("No answer from %s for %u ms: its replies are dropped", to.getText(text).text(),
                            now - heard);
         receiverLost = true;
         clear();
-        return;
+        return false;
     }
     if (udpTraceTimeouts) {
         StringBuffer text;
@@ -338,6 +340,7 @@ void SendLink::tick()
         flags |= unheard;
     }
     ask(flags);
+    return true;
 }
 
 // ---- Permits ---------------------------------------------------------------------------------------------------

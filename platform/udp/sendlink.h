@@ -83,7 +83,8 @@ public:
     void close(); // threads that wait for room get an error
 
     void receive(const Datagram &datagram, unsigned now); // handles a permit
-    void tick();                                          // to be called at least every udpRequestTimeout / 2
+    /// Returns false if there is nothing to send. Otherwise, call it again after udpRequestTimeout / 2 at the latest.
+    bool tick();
 
 private:
     struct Slot

@@ -240,24 +240,28 @@ private:
         return links.try_emplace(to.netAddress, std::move(made)).first->second;
     }
 
-    /// Reads permits, and asks for those that are overdue.
+    /// Reads permits, and asks for those that are overdue. If nothing was being sent, it looks less often, until the
+    /// next permit comes.
     void threadmain() override
     {
+        constexpr unsigned quietInterval = 100; // ms
         if (udpAdjustThreadPriorities)
             setLinuxThreadPriority(3);
-        unsigned lastTick = msTick();
+        unsigned interval = 0, lastTick = msTick();
         while (!stopping) {
             try {
-                const unsigned interval = std::max(udpRequestTimeout / 2, 1u);
+                const unsigned busyInterval = std::max(udpRequestTimeout / 2, 1u);
                 DatagramSocket::Batch batch;
-                if (context->socket.receive(batch))
+                if (context->socket.receive(batch)) {
+                    interval = busyInterval;
                     while (!batch.left.empty())
                         receive(batch.from, batch.next());
-                else
+                } else {
                     waitForDatagrams(context->socket, nullptr, interval);
+                }
                 if (msTick() - lastTick >= interval) {
                     lastTick = msTick();
-                    tick();
+                    interval = tick() ? busyInterval : std::max(quietInterval, busyInterval);
                 }
             } catch (...) {
                 logCaught("Could not send replies");
@@ -275,7 +279,8 @@ private:
             link->receive(datagram, msTick());
         }
     }
-    void tick()
+    /// Returns whether any link has something to send.
+    bool tick()
     {
         std::vector<std::shared_ptr<SendLink>> all;
         {
@@ -283,9 +288,11 @@ private:
             for (auto &[address, link] : links)
                 all.push_back(link);
         }
+        bool isAnyBusy = false;
         for (auto &link : all)
-            link->tick();
+            isAnyBusy |= link->tick();
         traffic.tick(msTick());
+        return isAnyBusy;
     }
 
     const std::shared_ptr<SendContext> context;

@@ -49,6 +49,9 @@ public:
     virtual void abortPendingData(const SocketEndpoint &endpoint) = 0;
     // Returns true if what was last sent to the server of this request did not reach it.
     virtual bool isServerLost(const QuirnPacketHeader &) { return false; }
+    /// Gives requests to the workers that wait for a thread of this process, if it has not come for a while. Threads
+    /// that work for long call this about every millisecond.
+    virtual void handOverHeld() {}
     /// Returns true if all other nodes that were heard of lately have another packet key, so that they cannot read
     /// requests of this node.
     virtual bool isStranger() const { return false; }

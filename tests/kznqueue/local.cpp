@@ -59,13 +59,24 @@ TEST_F(LocalAgent, LeavesToWorkersWhatNobodyComesFor)
         served.signal();
         return tellThread(activity);
     });
-    for (int i = 0; i < 3; i++) {
-        Request request;
+    Request request;
+    request.send("a");
+    sleepMs(2); // the reader may still come
+    QOQ->handOverHeld();
+    EXPECT_TRUE(served.wait(10000));
+    EXPECT_EQ(request.receive().rows, "a-worker ");
+}
+
+TEST_F(LocalAgent, ServesARequestForAReaderThatWaitsAlready)
+{
+    LocalAgents agents([this](TestActivity &activity) { return tellThread(activity); });
+    Request request;
+    std::thread sender([&] {
+        sleepMs(20);
         request.send("a");
-        EXPECT_TRUE(served.wait(10000));
-        EXPECT_EQ(request.receive().rows, "a-worker ");
-        sleepMs(i * 250); // the watch over held requests has gone to sleep meanwhile
-    }
+    });
+    EXPECT_EQ(request.receive().rows, "a-reader ");
+    sender.join();
 }
 
 TEST_F(LocalAgent, CarriesRowsOfAllSizes)
