@@ -87,10 +87,19 @@ void freePlace(RowHead *head, Page &page)
     Hands *mine = myHands;
     if (mine && mine->hands[page.hand].page == &page) {
         mine->hands[page.hand].put(head);
+    } else if (mine && mine->hooked && page.use.load(std::memory_order_relaxed) != PageUse::blocks) {
+        mine->freed.put(head, page);
     } else {
         head->owner.store(0, std::memory_order_relaxed);
         freePlaces(page, head, 1);
     }
+}
+
+void FreedPlaces::giveBack()
+{
+    const FreedPlaces places = std::exchange(*this, FreedPlaces());
+    if (places.page)
+        freePlaces(*places.page, placeAt(places.page->start, places.chain), places.number);
 }
 
 RowHead *Hand::cut()
@@ -127,6 +136,8 @@ void Hand::leave()
 void emptyMyHands()
 {
     Hands *mine = myHands;
+    if (mine)
+        mine->freed.giveBack();
     while (mine && mine->used) {
         auto number = unsigned(std::countr_zero(mine->used));
         mine->used &= mine->used - 1;
@@ -229,6 +240,7 @@ RowHead *SizeHeap::allocateSlowly(uint32_t owner, std::atomic<uint64_t> &scans)
     emptyHandsAtEndOfJob(*mine);
     Hand &into = mine->hands[hand];
     into.leave();
+    mine->freed.giveBack(); // they may be of this heap
     bool found = false;
     if (pages.load(std::memory_order_relaxed)) { // otherwise this is the heap's first page
         LockScope block(lock);

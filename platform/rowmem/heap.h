@@ -14,10 +14,10 @@ class IContextLogger;
 // the page, and the places that it releases itself return directly to the hand. Neither takes a lock or an atomic
 // operation.
 //
-// If another thread releases a place, it pushes the place on the `freed` list of the page. The thread that pushes the
-// first place also puts the page on the `ready` list of the heap. Only from there can the page get into a hand again,
-// with all places that were freed on it. So a page with freed places is on the `ready` list, or a thread is about to
-// put it there, and nobody may give the page away before.
+// If another thread releases places, it pushes them on the `freed` list of the page, as soon as it releases one of
+// another page. The thread that pushes the first places also puts the page on the `ready` list of the heap. Only from
+// there can the page get into a hand again, with all places that were freed on it. So a page with freed places is on
+// the `ready` list, or a thread is about to put it there, and nobody may give the page away before.
 //
 // A thread lets go of its pages when its job ends, and when it trims or ends a run. The objects described here are
 // never deleted, only reused, because a row may be released long after its run.
@@ -68,12 +68,34 @@ private:
     RowHead *cut();
 };
 
+/// Places that a thread has freed on a page that is not in its hand. They return to the page together, because each
+/// return is an atomic operation.
+struct FreedPlaces
+{
+    Page *page = nullptr;
+    uint32_t chain = 0; // the mark of the first place
+    uint32_t number = 0;
+
+    void put(RowHead *head, Page &of)
+    {
+        if (page != &of) {
+            giveBack();
+            page = &of;
+        }
+        head->owner.store(chain, std::memory_order_relaxed);
+        chain = markOf(of.start, head);
+        ++number;
+    }
+    void giveBack();
+};
+
 /// All hands of one thread. Each heap always uses the same hand.
 struct Hands
 {
     static constexpr unsigned number = 64;
 
     Hand hands[number];
+    FreedPlaces freed;
     uint64_t used = 0;   // one bit for each hand
     uint32_t thread = 0; // the number of the thread, from 1
     bool hooked = false; // whether the hands are emptied when the thread's job ends
