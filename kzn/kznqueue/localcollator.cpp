@@ -122,6 +122,21 @@ void CLocalMessageCollator::waitAtSocket(unsigned timeoutMs)
 /// Returns false after the timeout.
 bool CLocalMessageCollator::wait(unsigned timeoutMs)
 {
+    constexpr unsigned soonMs = 1;
+    if (waitFor(std::min(timeoutMs, soonMs)))
+        return true;
+    if (timeoutMs <= soonMs)
+        return false;
+    {
+        // This thread may have left requests with other collators, and will not come for their replies soon.
+        UnlockScope free(crit);
+        QOQ->handOverHeld();
+    }
+    return waitFor(timeoutMs == WAIT_FOREVER ? timeoutMs : timeoutMs - soonMs);
+}
+
+bool CLocalMessageCollator::waitFor(unsigned timeoutMs)
+{
     auto changed = [this]() NEEDS_LOCK(crit) { return isReady() || numHeld || !dueAtSocket.empty(); };
     const unsigned began = msTick();
     for (unsigned left = timeoutMs;;) {

@@ -20,8 +20,8 @@ struct HeldRequest
 ///
 /// It may hold back the first packet for each channel of this node. The thread that comes for the replies then serves
 /// these packets itself, one after another. This saves the way to a worker and back, which takes longer than many
-/// look-ups. Packets that no thread has come for soon go to the workers: any thread that works for long looks for them
-/// now and then (IQuirnOutputQueueManager::handOverHeld). While all threads wait, nothing is gained by that.
+/// look-ups. Packets that no thread has come for soon go to the workers: threads that work for long look for them now
+/// and then, and so does a thread that has to wait for other replies (IQuirnOutputQueueManager::handOverHeld).
 ///
 /// Serving on the reader's thread can also end early, in two ways. An interrupt aborts it. And an activity that asks
 /// the server for something would wait for itself, so it is disowned and starts again on a worker.
@@ -65,6 +65,7 @@ private:
     void repliesArrived(unsigned count) override;
     bool isReady() const NEEDS_LOCK(crit) { return memLimitExceeded || interruption || first || networkReplies; }
     bool wait(unsigned timeoutMs) NEEDS_LOCK(crit);
+    bool waitFor(unsigned timeoutMs) NEEDS_LOCK(crit);
     void waitAtSocket(unsigned timeoutMs) NEEDS_LOCK(crit);
     void noteAnswered(const IMessageResult &reply);
     void wakeReader() NEEDS_LOCK(crit);

@@ -67,6 +67,15 @@ TEST_F(LocalAgent, LeavesToWorkersWhatNobodyComesFor)
     EXPECT_EQ(request.receive().rows, "a-worker ");
 }
 
+TEST_F(LocalAgent, LeavesToWorkersWhatHasToWaitForOtherReplies)
+{
+    LocalAgents agents([this](TestActivity &activity) { return tellThread(activity); });
+    Request first, other;
+    first.send("a");
+    EXPECT_FALSE(other.receiveResult(50)); // none comes
+    EXPECT_EQ(first.receive().rows, "a-worker ");
+}
+
 TEST_F(LocalAgent, ServesARequestForAReaderThatWaitsAlready)
 {
     LocalAgents agents([this](TestActivity &activity) { return tellThread(activity); });
