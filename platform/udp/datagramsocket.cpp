@@ -112,9 +112,9 @@ bool DatagramSocket::receive(Batch &batch)
     return true;
 }
 
-ReadySockets waitForDatagrams(const DatagramSocket &first, const DatagramSocket *second, unsigned ms)
+ReadySockets waitForDatagrams(const DatagramSocket &first, int second, unsigned ms)
 {
-    pollfd sockets[2] = {{first.queryHandle(), POLLIN, 0}, {second ? second->queryHandle() : -1, POLLIN, 0}};
+    pollfd sockets[2] = {{first.queryHandle(), POLLIN, 0}, {second, POLLIN, 0}};
     poll(sockets, 2, ms == WAIT_FOREVER ? -1 : int(ms));
     return {sockets[0].revents != 0, sockets[1].revents != 0};
 }

@@ -51,9 +51,9 @@ private:
     std::atomic<bool> canSendTogether{true};
 };
 
-/// Waits until one of the sockets can be read, or was shut down.
+/// Waits until the socket or the other descriptor can be read, or was shut down.
 struct ReadySockets
 {
     bool first = false, second = false;
 };
-ReadySockets waitForDatagrams(const DatagramSocket &first, const DatagramSocket *second, unsigned ms);
+ReadySockets waitForDatagrams(const DatagramSocket &first, int second, unsigned ms);

@@ -106,7 +106,7 @@ private:
         // was sent before it.
         DatagramSocket::Batch batch;
         if (!data.receive(batch) && !(std::exchange(flowReady, false) && flow.receive(batch)))
-            flowReady = waitForDatagrams(data, &flow, msToNextPermit()).second;
+            flowReady = waitForDatagrams(data, flow.queryHandle(), msToNextPermit()).second;
         const unsigned now = msTick();
         {
             CollatorFinder finder(collators);

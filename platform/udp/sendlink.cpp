@@ -84,10 +84,13 @@ void SendLink::send(std::vector<OutgoingPart> &&parts)
     LockScope block(lock);
     if (chosen)
         waitForRoom(chosen);
-    if (isIdle())
+    const bool wasIdle = isIdle();
+    if (wasIdle)
         heard = quiet = msTick();
     append(queues[chosen], parts);
     sendAllowed();
+    if (wasIdle)
+        context->wakeTicker();
 }
 
 /// Adds all of the parts, or none if there is no memory.

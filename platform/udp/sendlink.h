@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/io/descriptor.h"
 #include "platform/rowmem/blocks.h"
 #include "platform/udp/datagram.h"
 #include "platform/udp/datagramsocket.h"
@@ -7,6 +8,7 @@
 #include <atomic>
 #include <deque>
 #include <memory>
+#include <sys/eventfd.h>
 #include <unordered_map>
 #include <vector>
 
@@ -42,12 +44,21 @@ struct SendContext
     {
     }
 
+    /// Call this after there was nothing to send: whoever calls `tick` may be sleeping for long.
+    void wakeTicker()
+    {
+        if (sleepsLong && sleepsLong.exchange(false))
+            eventfd_write(wake.query(), 1);
+    }
+
     const ServerIdentifier node;
     const uint64_t session;
     const int dataPort, questionPort;
     const unsigned queueSize;
     const MemoryBuffer *const key; // null: datagrams are not encrypted
     DatagramSocket socket;
+    const Descriptor wake{eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)};
+    std::atomic<bool> sleepsLong{false};
 };
 
 /// Sends replies to one node.

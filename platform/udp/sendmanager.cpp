@@ -240,8 +240,8 @@ private:
         return links.try_emplace(to.netAddress, std::move(made)).first->second;
     }
 
-    /// Reads permits, and asks for those that are overdue. If nothing was being sent, it looks less often, until the
-    /// next permit comes.
+    /// Reads permits, and asks for those that are overdue. If there is nothing to send, it sleeps for longer, until
+    /// there is.
     void threadmain() override
     {
         constexpr unsigned quietInterval = 100; // ms
@@ -256,12 +256,18 @@ private:
                     interval = busyInterval;
                     while (!batch.left.empty())
                         receive(batch.from, batch.next());
-                } else {
-                    waitForDatagrams(context->socket, nullptr, interval);
+                } else if (waitForDatagrams(context->socket, context->wake.query(), interval).second) {
+                    eventfd_t count;
+                    eventfd_read(context->wake.query(), &count);
+                    interval = busyInterval;
                 }
                 if (msTick() - lastTick >= interval) {
                     lastTick = msTick();
-                    interval = tick() ? busyInterval : std::max(quietInterval, busyInterval);
+                    context->sleepsLong = true; // before it looks, so that it misses nothing
+                    const bool isBusy = tick();
+                    if (isBusy)
+                        context->sleepsLong = false;
+                    interval = isBusy ? busyInterval : std::max(quietInterval, busyInterval);
                 }
             } catch (...) {
                 logCaught("Could not send replies");

@@ -213,6 +213,25 @@ INSTANTIATE_TEST_SUITE_P(Network, RepliesThroughFaults,
                          testing::Values(NetworkFaults{}, NetworkFaults{5, 5, 5}, NetworkFaults{30, 20, 30}),
                          [](auto &info) { return "lost" + std::to_string(info.param.lost); });
 
+TEST_F(Replies, SoonComeAgainIfTheyGetLostAfterAQuietTime)
+{
+    Owned<IMessageCollator> collator = collate(5);
+    unsigned took = 1000;
+    for (int attempt = 0; attempt < 5 && took > 3 * udpRequestTimeout; attempt++) { // the machine may be busy
+        sendRow(5, "first");
+        EXPECT_EQ(firstRow(*collator), "first");
+        sleepMs(120);
+        {
+            BadNetwork network({.lost = 100});
+            sendRow(5, "lost");
+        }
+        const unsigned began = msTick();
+        EXPECT_EQ(firstRow(*collator), "lost");
+        took = msTick() - began;
+    }
+    EXPECT_LE(took, 3 * udpRequestTimeout);
+}
+
 TEST_F(Replies, SurviveRestartsOfEitherSide)
 {
     BadNetwork network({10, 10, 10});
