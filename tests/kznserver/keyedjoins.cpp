@@ -1,6 +1,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznserver/activity.h"
+#include "platform/loader/hints.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/fetch.h"
 #include "platform/runtime/activities/index.h"
@@ -52,6 +53,7 @@ struct Wanted
     unsigned highestId = 1000; // of the index read
     unsigned highestRight = 0; // id that the conditions on the index allow; 0: any
     uint64_t rowLimit = NoLimit64;
+    unsigned copies = 0; // KJ... flags: what the join may leave out
     bool isSlow = false; // as lookups that wait for a disk are: others help
 } wanted;
 std::atomic<unsigned> numLookingUp{0}; // threads in a slow join
@@ -126,6 +128,7 @@ struct KeyedJoin : CVundArgOf<IHVundKeyedJoinArg>
     {
         return wanted.isFull || isMatch(readSent(sent), {unsigned(RtlDynRow(recordOf(keyLayout), keyRow).getUInt(1))});
     }
+    unsigned getCopies() override { return wanted.copies; }
     IOutputMetaData *queryJoinFieldsMeta() override { return metaOf(wanted.fields); }
     size32_t extractJoinFields(ARowBuilder &out, const void *row, IVundIndexCallback *) override
     {
@@ -389,12 +392,24 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
                 continuationCompressThreshold = random.oneOf({0u, 1u, 1024u});
                 preabortKeyedJoinsThreshold = random.oneOf({0u, 100u});
 
+                wanted.copies = wanted.isTextSent ? 0 : random.oneOf({0u, 0u + KJcopiesinput});
+                const bool areAllAccepted = random.below(2);
+                if (areAllAccepted)
+                    wanted.copies |= KJacceptsall;
+
                 Groups left{random.rows()};
                 if (random.below(3) == 0)
                     left = {random.rows(), random.rows(), random.rows()};
                 std::erase_if(left, [](const Rows &group) { return group.empty(); });
                 wanted.isGrouped = left.size() > 1;
-                const Rows right = random.rows();
+                Rows right = random.rows();
+                if (areAllAccepted) { // then isMatch is always true
+                    for (Rows &group : left)
+                        for (Row &row : group)
+                            row.id += 1 - row.id % 5;
+                    for (Row &row : right)
+                        row.id += 1 - row.id % 5;
+                }
                 const Way way = random.oneOf(ways);
                 const unsigned numFiles = random.oneOf({1u, 1u, 2u, 4u});
                 createFiles(right, way, numFiles);
