@@ -199,10 +199,13 @@ void CLocalMessageCollator::repliesArrived(unsigned count)
 void CLocalMessageCollator::interrupt(IException *taken)
 {
     Owned<IException> reason(taken ? taken : createInterruptedSemaphoreException());
+    HeldRequest dropped[mostHeld];
     Linked<CQuirnWorker> toAbort;
     QuirnPacketHeader request;
     {
         LockScope block(crit);
+        std::swap(dropped, held); // otherwise, workers would serve them although nobody wants the replies
+        numHeld = 0;
         if (!interruption)
             interruption = std::move(reason);
         wakeReader();

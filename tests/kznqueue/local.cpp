@@ -76,6 +76,27 @@ TEST_F(LocalAgent, LeavesToWorkersWhatHasToWaitForOtherReplies)
     EXPECT_EQ(first.receive().rows, "a-worker ");
 }
 
+TEST_F(LocalAgent, DoesNotServeWhatNobodyWantsAnyMore)
+{
+    Mutex lock;
+    std::string served;
+    LocalAgents agents([&](TestActivity &activity) {
+        LockScope block(lock);
+        served += activity.question();
+        return activity.answer("");
+    });
+    Request stopped, other;
+    stopped.send("a");
+    stopped.replies->interrupt(nullptr);
+    sleepMs(2);
+    QOQ->handOverHeld();
+    sleepMs(20);
+    other.send("b");
+    other.receive();
+    LockScope block(lock);
+    EXPECT_EQ(served, "b");
+}
+
 TEST_F(LocalAgent, ServesARequestForAReaderThatWaitsAlready)
 {
     LocalAgents agents([this](TestActivity &activity) { return tellThread(activity); });
