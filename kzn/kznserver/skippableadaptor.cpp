@@ -94,7 +94,6 @@ void CSkippableRemoteResultAdaptor::readAll()
         if (!row && groupEnded)
             return;
         groupEnded = !row;
-        buff.append(row.get());
-        (void)row.detach();
+        buff.append(row.detach());
     }
 }

@@ -69,9 +69,7 @@ public:
             checkStep();
             RtlDynamicRowBuilder builder(allocator.get());
             if (unsigned size = action.onMatch(builder, row, this, this)) {
-                quirnmem::OwnedRow made(builder.finish(size));
-                rows.append(made.get());
-                (void)made.detach();
+                rows.append(builder.finish(size));
             }
             from = groups[0].start + groups[0].length;
             if (!groups[0].length) // moves on by one character

@@ -198,11 +198,11 @@ public:
     RowArray &operator=(const RowArray &) = delete;
     ~RowArray(); // releases the rows that it still holds
 
-    /// Takes over the reference to the row. If the storage cannot grow, the reference stays with the caller.
+    /// Takes over the reference to the row. If the storage cannot grow, the row is released.
     void append(const void *taken)
     {
         if (__builtin_expect(last == room, 0))
-            grow(1);
+            growFor(taken);
         rows[last++] = taken;
     }
     /// Moves all entries of the other array to the end of this one.
@@ -271,6 +271,7 @@ private:
             grow(more);
     }
     void grow(size_t more);
+    void growFor(const void *taken);
     void releaseAll();
     const void **allocateStorage(size_t bytes);
 

@@ -58,6 +58,13 @@ void RowArray::grow(size_t more)
     last = held;
 }
 
+void RowArray::growFor(const void *taken)
+{
+    OwnedRow row(taken);
+    grow(1);
+    (void)row.detach();
+}
+
 void RowArray::appendAll(RowArray &other)
 {
     const size_t more = other.length();

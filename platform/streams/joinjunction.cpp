@@ -165,8 +165,7 @@ void Collector::Feed::readAll()
         if (isMarker)
             continue;
         if (row) {
-            chunk->rows.append(row.get());
-            (void)row.detach();
+            chunk->rows.append(row.detach());
             inGroup = true;
         } else if (inGroup) {
             inGroup = false;

@@ -35,10 +35,8 @@ public:
         for (const void *row : group) {
             if (!isCandidate(row))
                 continue;
-            OwnedRow linked;
-            linked.link(row);
+            quirnmem::linkRow(row);
             out.append(row);
-            (void)linked.detach();
         }
     }
 
@@ -51,8 +49,7 @@ private:
             if (order < 0)
                 break;
             if (order == 0) {
-                group.append(next.get());
-                (void)next.detach();
+                group.append(next.detach());
             }
         }
     }

@@ -84,8 +84,7 @@ public:
     void readGroup(const void *key)
     {
         while (matches(key)) {
-            group.append(next.get());
-            (void)next.detach();
+            group.append(next.detach());
         }
     }
     /// Reads one row of the match, which is then the only row in the group.
@@ -94,8 +93,7 @@ public:
         group.clear();
         if (!matches(key))
             return false;
-        group.append(next.get());
-        (void)next.detach();
+        group.append(next.detach());
         return true;
     }
     /// Skips the rest of the match.

@@ -168,12 +168,7 @@ public:
     }
 
     // The source calls these functions.
-    void add(const void *taken)
-    {
-        quirnmem::OwnedRow row(taken);
-        rows.append(taken);
-        (void)row.detach();
-    }
+    void add(const void *taken) { rows.append(taken); }
     void addEnd() { isEnded = true; }
     /// Returns whether the rows since the last `fill` are large, or own many others. A source has to ask this after
     /// each row that it adds. If the batch is full, it has to return, even if more rows are wanted.

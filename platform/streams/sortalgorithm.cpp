@@ -47,9 +47,7 @@ public:
         reset();
         BatchReader unsorted(*input);
         while (const void *row = unsorted.nextRow(allRows)) {
-            OwnedRow owned(row);
-            add(row);
-            (void)owned.detach();
+            add(OwnedRow(row));
         }
         uint64_t begun = cycleCount();
         finishGroup();
@@ -66,8 +64,7 @@ public:
         const size_t full = 2 * std::max(most, fewest);
         const void *last = nullptr; // the last row of those that are kept
         for (RowBatch batch; OwnedRow row{nextBefore(last, full - rows.length(), batch, *input)};) {
-            rows.append(row.get());
-            (void)row.detach();
+            rows.append(row.detach());
             if (rows.length() == full) {
                 sortFirst(most);
                 last = rows.item(most - 1);
@@ -101,7 +98,7 @@ public:
     }
 
 protected:
-    virtual void add(const void *row) { rows.append(row); }
+    virtual void add(OwnedRow row) { rows.append(row.detach()); }
     virtual void finishGroup() { sortRows(rows, compare, inParallel, true); }
 
     const ICompare &compare;
@@ -179,8 +176,7 @@ public:
     void handOver(RowArray &out) override
     {
         while (OwnedRow row{nextSorted()}) {
-            out.append(row.get());
-            (void)row.detach();
+            out.append(row.detach());
         }
     }
 
@@ -228,20 +224,20 @@ private:
         SpillingSort &sort;
     };
 
-    void add(const void *row) override
+    void add(OwnedRow row) override
     {
         while (size_t present = addInPlace(row))
             growRows(2 * present);
     }
     /// Adds the row and returns 0. If there is no room for it, returns how many rows there are instead.
-    size_t addInPlace(const void *row)
+    size_t addInPlace(OwnedRow &row)
     {
         constexpr size_t fewest = 32;
         Work work(*this);
         failure.throwIfAny();
         if (rows.isFull())
             return std::max(fewest, rows.length());
-        rows.append(row);
+        rows.append(row.detach());
         return 0;
     }
     /// Makes room for more rows. The allocation of a larger array may itself send the rows to disk, and then the

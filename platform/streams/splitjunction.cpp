@@ -221,8 +221,7 @@ void Splitter::readBlock(RowArray &rows)
     while (rows.length() < options.blockSize || (options.isGrouped && inGroup)) {
         quirnmem::OwnedRow row(input->nextRow());
         if (row) {
-            rows.append(row.get());
-            (void)row.detach();
+            rows.append(row.detach());
             inGroup = true;
         } else if (inGroup) {
             inGroup = false;

@@ -43,6 +43,20 @@ struct Sorter : IMemoryReliever
 };
 } // namespace
 
+TEST(MemoryLimit, LosesNoRowOfAnArrayThatCannotGrow)
+{
+    Owned<IRowManager> manager(createRowManager(8 * MiB));
+    OwnedRow row(manager->allocate(8, 1));
+    RowArray rows(manager.get());
+    EXPECT_EQ(codeOf([&] {
+                  for (;;)
+                      rows.append(row.getLink());
+              }),
+              3030);
+    rows.clear();
+    EXPECT_FALSE(HeapletBase::isShared(row.get()));
+}
+
 TEST(MemoryLimit, RefusesWhatPassesIt)
 {
     TestLogger logger;

@@ -50,8 +50,7 @@ protected:
             }
             if (numRows == limit)
                 return false;
-            rows.append(row.get());
-            (void)row.detach();
+            rows.append(row.detach());
         }
     }
     /// Returns the one row that `transform(builder)` makes instead of the input's rows, or no row if its size is 0.
@@ -61,9 +60,7 @@ protected:
         ensureRowAllocator();
         RtlDynamicRowBuilder builder(rowAllocator.get());
         if (size32_t size = transform(builder)) {
-            quirnmem::OwnedRow row(builder.finish(size));
-            rows.append(row.get());
-            (void)row.detach();
+            rows.append(builder.finish(size));
         }
     }
 

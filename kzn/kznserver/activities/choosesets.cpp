@@ -117,8 +117,7 @@ private:
         while (quirnmem::OwnedRow row{inputStream->nextRow()}) {
             if (Set *set = setOf(row.get()))
                 ++set->count;
-            gathered.append(row.get());
-            (void)row.detach();
+            gathered.append(row.detach());
         }
         for (Set &set : sets)
             calculateSelection(set);

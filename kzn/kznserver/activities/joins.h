@@ -76,8 +76,7 @@ public:
     {
         quirnmem::OwnedRow row(taken);
         matched.push_back(false);
-        rows.append(row.get());
-        (void)row.detach();
+        rows.append(row.detach());
     }
     void removeFirst(size_t count)
     {

@@ -36,9 +36,8 @@ public:
     // These receive the left rows
     void processRow(const void *takenRow) override
     {
-        quirnmem::OwnedRow row(takenRow);
         ownLeft.append(takenRow);
-        addLeft(row.detach());
+        addLeft(takenRow);
     }
     void processEOG() override
     {

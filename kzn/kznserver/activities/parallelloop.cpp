@@ -27,12 +27,7 @@ class CQuirnServerParallelLoopActivity;
 class CarriedRows : public CInterfaceOf<IEngineRowStream>
 {
 public:
-    void append(const void *taken)
-    {
-        quirnmem::OwnedRow row(taken);
-        rows.append(taken);
-        (void)row.detach();
-    }
+    void append(const void *taken) { rows.append(taken); }
     void clear() { rows.clear(); }
     const void *nextRow() override { return rows.length() ? rows.takeFirst() : nullptr; }
     void stop() override { clear(); } // otherwise, these rows would reappear two passes later

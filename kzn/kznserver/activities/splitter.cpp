@@ -245,8 +245,8 @@ void CQuirnServerThroughSpillActivity::readHead(OutputAdaptor &output, unsigned 
         return;
     }
     for (const void *row : taken) {
-        unseen.append(row);
         quirnmem::linkRow(row);
+        unseen.append(row);
     }
     readsOn = &output;
 }

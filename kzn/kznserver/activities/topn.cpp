@@ -116,8 +116,7 @@ private:
     void gather(quirnmem::OwnedRow &row)
     {
         numBest += hasBest && helper.compareBest(row.get()) <= 0;
-        sorted.append(row.get());
-        (void)row.detach();
+        sorted.append(row.detach());
         if (sorted.length() == (kept ? limit + limit / 4 : limit) || numBest == limit)
             sortGathered();
     }
