@@ -511,7 +511,7 @@ TEST_F(LoopTest, FailuresThatACatchDealsWithEndNothingElse)
     {
         Catch() : CVundArgOf(idMeta()) {}
     };
-    for (unsigned flags : {0u, unsigned(LFparallel)}) {
+    for (auto [flags, isScarcity] : {std::pair(0u, false), {LFparallel, false}, {0u, true}, {LFparallel, true}}) {
         LoopSettings settings{.flags = flags, .count = 3, .numParallel = 3};
         TestGraph graph((describeLoop("loopcount", settings,
                                       "<Activity id='22' kind='sort' in='21'/>"
@@ -520,8 +520,13 @@ TEST_F(LoopTest, FailuresThatACatchDealsWithEndNothingElse)
                          "<Activity id='10' kind='inlinetable'/><Activity id='11' kind='workunitwrite' in='10'/>")
                             .c_str());
         setLoop(graph, settings, "1; 2").rows(10, idLayout, "3").helper(8, [] { return new Catch; });
-        graph.activity(22, through([](Through &, IEngineRowStream &) -> const void * { throwError(9, "broken"); }));
-        EXPECT_EQ(graph.run(), " / 3") << flags;
+        graph.activity(22, through([=](Through &, IEngineRowStream &) -> const void * {
+                           if (isScarcity)
+                               throw std::bad_alloc();
+                           throwError(9, "broken");
+                       }));
+        // Rows that are missing for want of memory must not go unnoticed
+        EXPECT_EQ(graph.run().substr(0, 5), isScarcity ? "ERROR" : " / 3") << flags;
     }
 }
 

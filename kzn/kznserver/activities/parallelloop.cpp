@@ -93,7 +93,7 @@ template <class Step> void attempt(Owned<IException> &failure, Step step)
     } catch (IException *e) {
         found.take(e);
     } catch (...) {
-        found.take(makeError(errorInternal, "Unexpected exception caught in LoopExecutorThread::run"));
+        found.take(takeCaught(errorInternal, "Unexpected exception caught in LoopExecutorThread::run"));
     }
     if (!failure)
         failure = std::move(found);

@@ -352,7 +352,7 @@ private:
         } catch (IException *e) {
             keepFailure(e);
         } catch (...) {
-            keepFailure(makeError(errorInternal, "Unexpected exception caught in the input of a pipe"));
+            keepFailure(takeCaught(errorInternal, "Unexpected exception caught in the input of a pipe"));
         }
         if (fed)
             fed->process->closeInput(); // the consumer reads the output to its end
