@@ -251,12 +251,16 @@ void CQuirnServerParallelGraphLoopActivity::connectIterations()
         output.result->createSplitter(ctx, probeManager, probes);
     for (IQuirnServerChildGraph *graph : iterationGraphs)
         graph->associateIterationOutputs(*this);
-    // If no iteration reads a result, its stream is stopped, so that a splitter does not keep rows for it
+    UnownedArrayOf<IEngineRowStream> unread;
     for (unsigned iteration = maxIterations; iteration-- > 1;)
         if (!outputs[iteration].isRead)
-            readOutput(iteration)->stop();
+            unread.append(readOutput(iteration));
     resultStream = readOutput(maxIterations);
     lastOutput = readHere.item(readHere.length() - 1);
+    // If no iteration reads a result, its stream is stopped, so that a splitter does not keep rows for it. Until all
+    // streams are connected, none may be stopped: after a failure, the splitter would wait for the others.
+    for (IEngineRowStream *stream : unread)
+        safeStop(stream);
 }
 
 IEngineRowStream *CQuirnServerParallelGraphLoopActivity::readOutput(unsigned iteration)
