@@ -627,6 +627,12 @@ TEST_F(KeyedJoins, LookUpHardlyMoreThanAPageNeeds)
 class ManyQueries : public CQuirnServerActivity
 {
 public:
+#ifdef __SANITIZE_THREAD__ // which takes a megabyte for each run
+    static constexpr unsigned numRuns = 120;
+#else
+    static constexpr unsigned numRuns = 300;
+#endif
+
     ManyQueries(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory, IProbeManager *probeManager,
                 std::function<void(unsigned)> prepare)
         : CQuirnServerActivity(ctx, factory, probeManager), prepare(std::move(prepare))
@@ -637,7 +643,7 @@ public:
         start(size, extract, false);
         Owned<IVundChildGraph> child(ctx->queryCodeContext()->resolveChildQuery(20, nullptr));
         memsize_t used = 0;
-        for (unsigned i = 0; i < 300; ++i) {
+        for (unsigned i = 0; i < numRuns; ++i) {
             prepare(i);
             Owned<IOxtGraphResults>(child->evaluate(0, nullptr));
             if (i == 100)
@@ -669,7 +675,7 @@ TEST_F(KeyedJoins, RunThousandsOfTimesInARequest)
                 10, [&](auto... arguments) { return new ManyQueries(arguments..., choose); }, true);
         });
         std::string expected;
-        for (int i = 0; i < 300; ++i)
+        for (unsigned i = 0; i < ManyQueries::numRuns; ++i)
             expected += wanted.isDynamic && i % 2 ? "22,2113" : "12,1113; 22,2113";
         EXPECT_EQ(found, expected);
     });
