@@ -34,6 +34,11 @@ using testing::Not;
 namespace {
 
 constexpr unsigned numKeys = 50, numRows = 40000, numParts = 8;
+#ifdef __SANITIZE_THREAD__ // with which a node that loads queries may not answer for seconds
+constexpr unsigned silenceMs = 5000;
+#else
+constexpr unsigned silenceMs = 1000;
+#endif
 
 class Cluster : public testing::Test
 {
@@ -111,8 +116,8 @@ protected:
         std::ofstream config(directory + "/node.yaml");
         config << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  expert:\n    storeBackend: postgres\n"
                << "  storeDatabase: " << database.settings() << "\n  querySets: examples\n  queryDir: queries\n"
-               << "  numDataCopies: " << copies
-               << "\n" + options + "  lowTimeout: 1000\n  maxHttpConnectionRequests: 1000000\n"
+               << "  numDataCopies: " << copies << "\n" + options + "  lowTimeout: " << silenceMs
+               << "\n  maxHttpConnectionRequests: 1000000\n"
                << "  QuirnFarmProcess:\n    - port: " << port << "\n  QuirnServerProcess:\n";
         for (const Node &node : nodes)
             config << "    - netAddress: " << node.host << "\n";
