@@ -3,8 +3,11 @@
 #include "bench/yardstick.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznserver/activity.h"
+#include "platform/core/clock.h"
+#include "platform/core/runscope.h"
 #include "platform/io/file.h"
 #include "platform/runtime/activities/disk.h"
+#include "platform/udp/transport.h"
 #include "tests/kit/datafile.h"
 #include "tests/kit/fileagent.h"
 #include "tests/kit/graph.h"
@@ -145,6 +148,17 @@ public:
     const void *nextRow() override { return nullptr; }
 };
 
+/// Looks after requests that wait for this thread, as a query's run does while an agent works on the query's thread.
+struct QueryRun final : IRunCheck
+{
+    void checkAbort() override
+    {
+        if (const unsigned now = msTick(); std::exchange(lastLook, now) != now)
+            QOQ->handOverHeld();
+    }
+    unsigned lastLook = 0;
+};
+
 /// A scan by several channels, which share out the parts of the file when it is opened.
 struct SharedScan
 {
@@ -164,6 +178,8 @@ static SharedScan scanWithChannels(unsigned channels, const std::vector<std::str
     graph.helper(7, [] { return new Reader; }).files(package);
     graph.activity(
         8, [](auto... with) { return new CountingSink(with...); }, true);
+    QueryRun run;
+    RunScope scope(&run);
     SharedScan best;
     for (int attempt = 0; attempt < 12; ++attempt) {
         const double start = clockSeconds();
