@@ -320,7 +320,8 @@ public:
     }
     ~LossyQueue() override
     {
-        QOQ = before;                       // for threads that still run
+        before->stop(); // workers may still serve a request that was sent twice
+        before->join();
         for (auto &[packet, header] : sent) // others may still read it
             EXPECT_EQ(memcmp(&packet->queryHeader(), &header, sizeof(header)), 0) << "changed after it was sent";
         lowTimeout = 10000;
