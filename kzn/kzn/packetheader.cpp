@@ -117,8 +117,6 @@ bool QuirnPacketHeader::allChannelsFailed() const
 
 void QuirnPacketHeader::noteFailures(const QuirnPacketHeader &repeated)
 {
-    if (isForFirst())
-        retries &= uint16_t(~allAgents);
     for (unsigned agent = 0; agent < maxAgentsPerChannel; ++agent)
         if (repeated.hasFailed(agent))
             setException(agent);

@@ -32,7 +32,6 @@ constexpr uint16_t QUIRN_BROADCAST = 0x4000; // one of the copies that every cha
 constexpr uint16_t QUIRN_FASTLANE = 0x8000;
 constexpr uint16_t QUERY_ABORTED = 0xffff; // the request has to end
 constexpr uint16_t allAgents = uint16_t(~(QUIRN_BROADCAST | QUIRN_FASTLANE));
-constexpr uint16_t allButFirst = allAgents & ~3;
 
 constexpr uint16_t CONTINUE_SEQUENCE_SKIPTO = 0x8000;
 constexpr uint16_t OUTOFBAND_SEQUENCE = 0x8000;
@@ -86,17 +85,12 @@ public:
     /// Returns whether the request has failed on all agents. A request that stays in the process has only one, however
     /// many copies of the data there are.
     bool allChannelsFailed() const;
-    /// Leaves the request to the first agent: the others are marked as failed, so they do not get it, and the first one
-    /// does not tell them about it. If it does not answer soon, the server asks all of them.
-    void askFirst() { retries |= allButFirst; }
-    bool isForFirst() const { return triedAgents() == allButFirst; }
-    bool wasSentBefore() const { return triedAgents() && !isForFirst(); }
     void setException(unsigned subChannel) { retries |= uint16_t(getSubChannelMask(subChannel)); }
     unsigned thisChannelRetries(unsigned subChannel) const { return retries >> (2 * subChannel) & 3; }
     bool hasFailed(unsigned subChannel) const { return thisChannelRetries(subChannel) == 3; }
     uint16_t triedAgents() const { return retries & allAgents; } // the retry word without its flags
     bool isContinuation() const { return continueSequence & uint16_t(~CONTINUE_SEQUENCE_SKIPTO); }
-    /// Marks agents that have failed since this request was received, and no others if only the first one was asked.
+    /// Marks agents that have failed since this request was received.
     void noteFailures(const QuirnPacketHeader &repeated);
     /// Returns this agent's place among the agents of the channel. Throws if it is not one of them.
     unsigned findMySubChannel() const;

@@ -563,7 +563,7 @@ bool QuirnSocketQueueManager::isHeldHere(const QuirnPacketHeader &header, unsign
     // request was sent again on purpose, other requests may have taken its place meanwhile.
     const uint64_t hash = header.identityHash();
     const bool wasSeen = std::exchange(recent[hash % numRecent], hash) == hash;
-    if (!wasSeen && !header.wasSentBefore())
+    if (!wasSeen && !header.triedAgents())
         return false;
 
     timeTracker.enter(stateCheckingRunning);

@@ -46,11 +46,10 @@ private:
 
 /// Receives the requests for this node's agents.
 ///
-/// A server sends a request to the first agent of a channel. If there is no answer soon, it sends the request to all
-/// agents of the channel, in an order that the request names. The first agent takes it at once. Each other agent holds
-/// it back for as long as the agents ahead of it may need to say that they have started it: "I beat you to it", IBYTI.
-/// An agent that gets this notice drops the request, and one that does not takes it over. Requests and notices may be
-/// lost, repeated and overtaken, so
+/// A server sends each request to all agents of a channel, in an order that the request names. The first agent takes it
+/// at once. Each other agent holds it back for as long as the agents ahead of it may need to say that they have started
+/// it: "I beat you to it", IBYTI. An agent that gets this notice drops the request, and one that does not takes it
+/// over. Requests and notices may be lost, repeated and overtaken, so
 ///
 ///   - an agent recognises a request that it holds already, in any state, and acknowledges it again;
 ///   - most requests are answered at once, and the reply is all that the server needs: only a request that takes

@@ -19,8 +19,8 @@
 
 namespace {
 
-/// Sends a datagram to the agents that the header lists, from the agents' socket unless another is given. Agents that
-/// have failed get no requests. Returns false if one of the others did not get it.
+/// Sends a datagram to the agents that the header lists, from the agents' socket unless another is given. Returns false
+/// if one of them did not get it.
 bool writeDatagram(const QuirnPacketHeader &header, const void *data, unsigned length, bool evenToMe,
                    const MemoryBuffer *key, IUdpSocket *socket)
 {
@@ -36,13 +36,11 @@ bool writeDatagram(const QuirnPacketHeader &header, const void *data, unsigned l
         throw makeSocketError(SocketNotOpened, "The agents' socket is not open");
 
     const IpAddress own = myNode.getIpAddress(); // agents obey nodes whose address they know
-    const bool isRequest = header.activityId & ~QUIRN_PRIORITY_MASK && !header.isSpecial();
     bool complete = true;
     for (const ServerIdentifier &agent : header.subChannels) {
         if (agent.isNull())
             break;
-        const bool isLeftOut = isRequest && header.hasFailed(unsigned(&agent - header.subChannels));
-        const bool wanted = !isLeftOut && (evenToMe || !agent.isMe());
+        const bool wanted = evenToMe || !agent.isMe();
         if (doTrace(traceQuirnPackets)) {
             StringBuffer address;
             DBGLOG("%s %d bytes to subchannel %d (%s) %s", wanted ? "Writing" : "NOT writing", header.packetlength,
@@ -118,8 +116,9 @@ bool channelWrite(QuirnPacketHeader &header, const MemoryBuffer *key)
 /// socket that is not read while its reader works on rows.
 bool isFirstOfChannel(const QuirnPacketHeader &header)
 {
+    const bool wasSentBefore = header.retries & uint16_t(~QUIRN_FASTLANE);
     return header.channel && !header.isSpecial() && !header.overflowSequence && !header.continueSequence &&
-           !header.wasSentBefore() && !(header.retries & QUIRN_BROADCAST);
+           !wasSentBefore;
 }
 
 /// Makes a notice that tells the agents of a request something about it.
@@ -233,12 +232,12 @@ void QuirnUdpSocketQueueManager::sendPacket(IQuirnQueryPacket *packet, const IQu
     TIME_SECTION("QuirnSocketQueueManager::sendPacket");
     const QuirnPacketHeader &header = packet->queryHeader();
     REQUIRE(header.activityId & ~QUIRN_PRIORITY_MASK);
-    const bool wasSentBefore = header.wasSentBefore();
-    if (doTrace(traceQuirnPackets, wasSentBefore ? traceStandard : traceMax))
+    const uint16_t retries = header.triedAgents();
+    if (doTrace(traceQuirnPackets, retries ? traceStandard : traceMax))
         logctx.CTXLOG("%s packet size=%d: %s",
-                      header.triedAgents() == allAgents ? "Aborting"
-                      : wasSentBefore                   ? "Resending"
-                                                        : "Sending",
+                      retries == allAgents ? "Aborting"
+                      : retries            ? "Resending"
+                                           : "Sending",
                       header.packetlength, header.toString().text());
     const unsigned most = longestRequest - (key ? aesOverhead : 0); // its content is encrypted
     if (header.packetlength > most)
@@ -269,8 +268,8 @@ void QuirnUdpSocketQueueManager::write(IQuirnQueryPacket &packet) const
 void QuirnUdpSocketQueueManager::sendIbyti(const QuirnPacketHeader &request, const IQuirnContextLogger &logctx,
                                            unsigned subChannel)
 {
-    if (request.subChannels[1].isNull() || request.isForFirst())
-        return; // no other agent has the request
+    if (request.subChannels[1].isNull())
+        return; // there is no other agent
     TIME_SECTION("QuirnSocketQueueManager::sendIbyti");
     const QuirnPacketHeader notice = makeNotice(request, subChannel);
     if (doTrace(traceIBYTI))
@@ -284,8 +283,6 @@ void QuirnUdpSocketQueueManager::sendAbort(const QuirnPacketHeader &request, con
     try {
         QuirnPacketHeader notice = makeNotice(request, 0);
         notice.retries = QUERY_ABORTED;
-        if (request.isForFirst())
-            notice.subChannels[1] = {}; // the end of the list
         traceHeader(logctx, "Sending ABORT packet", notice);
         if (!channelWrite(notice, key))
             logctx.CTXLOG("sendAbort wrote too little");

@@ -409,14 +409,6 @@ void CRemoteResultAdaptor::setPriority(QuirnPacketHeader &header) const
         header.retries |= QUIRN_FASTLANE;
 }
 
-/// Other copies of the data are asked only if the first agent does not answer soon. Without acknowledgements, the
-/// server would notice that much later.
-void CRemoteResultAdaptor::askFirst(QuirnPacketHeader &header) const
-{
-    if (acknowledgeAllRequests && !debugContext && !header.subChannels[1].isNull())
-        header.askFirst();
-}
-
 void CRemoteResultAdaptor::send(Owned<IQuirnQueryPacket> packet, bool hasSlot)
 {
     QuirnPacketHeader &header = packet->queryHeader();
@@ -429,7 +421,6 @@ void CRemoteResultAdaptor::send(Owned<IQuirnQueryPacket> packet, bool hasSlot)
             QOQ->address(header);
         records.push_back(Owned<Record>(new Record(Linked<IQuirnQueryPacket>(packet.get()), sentSequence++)));
         records.back()->hasSlot = hasSlot;
-        askFirst(header);
     } else // the packet is sent once, and each channel sends its own reply
         for (unsigned channel = 1; channel <= numChannels; ++channel)
             records.push_back(

@@ -152,7 +152,6 @@ private:
     void sendBuffer(ChannelBuffer &buffer);
     bool takeSlot(ChannelBuffer &buffer, const QuirnPacketHeader &header);
     void setPriority(QuirnPacketHeader &header) const;
-    void askFirst(QuirnPacketHeader &header) const;
     void send(Owned<IQuirnQueryPacket> packet, bool hasSlot);
     bool append(Owned<Record> *records, size_t number);
     /// Packets to send when no lock is held, because sending a long one takes time.
@@ -194,8 +193,7 @@ private:
     [[noreturn]] void limitExceeded(bool isKeyed);
     void retryPending(unsigned silenceLimit);
     void repeat(Record &record, unsigned silenceLimit, Packets &toSend) NEEDS_LOCK(pendingCrit);
-    bool askCopies(Record &record, bool hasFailed, Packets &toSend) NEEDS_LOCK(pendingCrit);
-    bool isFirstLate(const Record &record, unsigned now) const;
+    bool askCopies(Record &record, bool hasFailedHere, Packets &toSend) NEEDS_LOCK(pendingCrit);
 
     // Rows
     const void *getRow(IMessageUnpackCursor &cursor);

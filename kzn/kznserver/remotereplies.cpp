@@ -20,9 +20,6 @@
 // again if no agent acknowledges it, or if nothing follows the acknowledgement. It takes the first reply to a request
 // and drops all others.
 //
-// At first, a request goes to only one of the agents that have the data. Whether it was lost, or its agent is gone or
-// busy, the others get it as soon as it is late.
-//
 // An agent that has acknowledged a request may have died since, or it may have left the request to another agent whose
 // short reply was lost. So the agents are asked again soon, and then less and less often. An agent that still has the
 // request acknowledges it again.
@@ -188,21 +185,8 @@ void CRemoteResultAdaptor::refuse(const QuirnPacketHeader &header, const IMessag
 
 // ---- Rows --------------------------------------------------------------------------------------------------------
 
-/// Notes agents that were asked in vain before another one has answered, so that they are not the first for other
-/// requests. If only one was asked, it is known who has answered.
-static void noteSilentAgents(const QuirnPacketHeader &sent, uint16_t retries)
-{
-    if (sent.isForFirst() && isNodeSilent(sent.subChannels[0]))
-        noteNodeAnswers(sent.subChannels[0]);
-    retries &= allAgents;
-    for (unsigned agent = 0; retries; ++agent, retries >>= 2)
-        if ((retries & 3) == 2)
-            noteNodeSilent(sent.subChannels[agent]);
-}
-
 void CRemoteResultAdaptor::takeRows(Record &record, const QuirnPacketHeader &header, Owned<IMessageResult> reply)
 {
-    noteSilentAgents(record.packet->queryHeader(), record.retries);
     unsigned length;
     const void *metadata = reply->getMessageMetadata(length);
     Owned<Record> continuation;
@@ -255,10 +239,8 @@ Owned<CQuirnServerQueryPacket> CRemoteResultAdaptor::createContinuation(const Re
     const IQuirnQueryPacket &original = *record.packet;
     QuirnPacketHeader next = header;
     // Without this, each continuation would wait again for the agents that its request has waited for in vain
+    next.putLast([&](unsigned agent) { return header.hasFailed(agent); });
     next.retries &= uint16_t(~allAgents);
-    next.putLast([&](unsigned agent) {
-        return (header.hasFailed(agent) && !header.isForFirst()) || isNodeSilent(header.subChannels[agent]);
-    });
     next.continueSequence = uint16_t(resendSequence);
     MemoryBuffer packet;
     packet.ensureCapacity(sizeof(next) + uint64_t(original.getTraceLength()) + length + original.getContextLength());
@@ -266,7 +248,6 @@ Owned<CQuirnServerQueryPacket> CRemoteResultAdaptor::createContinuation(const Re
     packet.append(length, metadata).append(original.getContextLength(), original.queryContextData());
     Owned<Record> continuation(new Record(Owned<IQuirnQueryPacket>(createQuirnPacket(packet)), record.seq));
     continuation->hasSlot = record.hasSlot;
-    askFirst(continuation->packet->queryHeader());
     return continuation;
 }
 
@@ -432,7 +413,7 @@ void CRemoteResultAdaptor::retryPending(unsigned silenceLimit)
     if (acknowledgeAllRequests && doTrace(traceQuirnPackets))
         logctx.CTXLOG("Checking %u pending packets for ack status", unsigned(pending.size()));
     for (const Owned<Record> &record : pending) {
-        if (!record->isWaiting() || (isFirstLate(*record, now) && askCopies(*record, false, toSend)))
+        if (!record->isWaiting())
             continue;
         if (acknowledgeAllRequests) {
             const bool mayBeLost = !record->packet->queryHeader().staysInProcess();
@@ -476,28 +457,17 @@ void CRemoteResultAdaptor::repeat(Record &record, unsigned silenceLimit, Packets
     toSend.emplace_back(record.packet.get());
 }
 
-/// Returns whether a request that only the first agent has got should have been answered by now. An agent that works on
-/// it says so soon.
-bool CRemoteResultAdaptor::isFirstLate(const Record &record, unsigned now) const
-{
-    const unsigned patience = packetAcknowledgeTimeout / (record.packet->isAcknowledged() ? 1 : 4);
-    return record.packet->queryHeader().isForFirst() && now - record.lastSign >= patience;
-}
-
-/// Asks all nodes that serve the channel, if only one of them was asked: this node, or the first agent. Returns false
-/// if there are no others.
-bool CRemoteResultAdaptor::askCopies(Record &record, bool hasFailed, Packets &toSend)
+/// Asks the other nodes that serve the channel, if only this node was asked. Returns false if there are none.
+bool CRemoteResultAdaptor::askCopies(Record &record, bool hasFailedHere, Packets &toSend)
 {
     const QuirnPacketHeader &sent = record.packet->queryHeader();
-    const bool isForFirst = sent.isForFirst();
-    if (localAgent || !(isForFirst || sent.staysInProcess()) || getNumAgents(sent.channel) < 2)
+    if (localAgent || !sent.staysInProcess() || getNumAgents(sent.channel) < 2)
         return false;
-    const unsigned attempts = hasFailed ? 3 : record.packet->isAcknowledged() ? 1 : 2;
     record.packet.take(record.packet->repeat(sent.retries & uint16_t(~allAgents)));
     QuirnPacketHeader &header = record.packet->queryHeader();
-    if (!isForFirst)
-        QOQ->address(header);
-    header.retries |= uint16_t(attempts << (2 * (isForFirst ? 0 : header.findMySubChannel())));
+    QOQ->address(header);
+    constexpr unsigned asked = 1, failed = 3;
+    header.retries |= uint16_t((hasFailedHere ? failed : asked) << (2 * header.findMySubChannel()));
     record.retries = header.retries;
     toSend.emplace_back(record.packet.get());
     return true;

@@ -257,12 +257,6 @@ void noteNodeSilent(ServerIdentifier agent)
     lastSilent = now;
 }
 
-void noteNodeAnswers(ServerIdentifier agent)
-{
-    if (AgentDelay *known = topologies().query().queryDelay(agent))
-        known->silentSince = 0;
-}
-
 bool isNodeSilent(ServerIdentifier agent)
 {
     constexpr unsigned rememberedMs = 30000;

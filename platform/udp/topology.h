@@ -83,7 +83,6 @@ void noteNodeHealthy(ServerIdentifier agent);
 // Notes an agent that did not answer this server, although other agents of its channel did. For some time, it is asked
 // last, so that later requests do not have to wait for it again.
 void noteNodeSilent(ServerIdentifier agent);
-void noteNodeAnswers(ServerIdentifier agent); // it is no longer silent
 bool isNodeSilent(ServerIdentifier agent);
 
 // Sets the priority of the calling thread, from 0 (normal) to 4. Does nothing if the process may not raise priorities.

@@ -475,22 +475,6 @@ TEST_F(Network, TheSecondAgentWaitsForTheFirst)
     EXPECT_EQ(answer(request, delay / 2), "rows ");
 }
 
-TEST_F(Network, OnlyAgentsThatWereAskedHearOfEachOther)
-{
-    Request request;
-    send(makeRequest(request, 0, 1, allButFirst));
-    EXPECT_EQ(answer(request), "rows ");
-    waits = true;
-    send(makeRequest(request, 0, 2, allButFirst));
-    for (int i = 0; i < 2; ++i)
-        EXPECT_TRUE(begun.wait(5000));
-    EXPECT_EQ(received(50), "");
-    send(makeRequest(request, 0, 2, 1)); // the server asks both
-    EXPECT_THAT(received(), HasSubstr("activityId=IBYTI "));
-    waits = false;
-    EXPECT_EQ(answer(request), "rows ");
-}
-
 /// Both would stop at the same breakpoint.
 TEST_F(Network, ADebuggedRequestRunsOnTheFirstAgentThatHasNotFailed)
 {

@@ -291,14 +291,14 @@ TEST(RemoteRows, AreFoundBySeeks)
 
 // ---- Lost requests -----------------------------------------------------------------------------------------------
 
-/// Every channel has that many agents. The first address is this node's.
-void setAgents(unsigned copies, unsigned firstAddress = 1)
+/// Every channel has that many agents.
+void setAgents(unsigned copies)
 {
     std::vector<QuirnEndpointInfo> agents;
     for (unsigned channel = 1; channel <= numChannels; ++channel)
-        for (unsigned copy = 0; copy < copies; ++copy) {
+        for (unsigned copy = 1; copy <= copies; ++copy) {
             SocketEndpoint place;
-            place.set(("127.0.0." + std::to_string(firstAddress + copy) + ":9876").c_str());
+            place.set(("127.0.0." + std::to_string(copy) + ":9876").c_str());
             agents.push_back({QuirnEndpointInfo::QuirnAgent, channel, place, 0});
         }
     createStaticTopology(agents, 0);
@@ -333,14 +333,13 @@ public:
     {
         packet->noteTimeSent();
         sent.emplace_back(packet, packet->queryHeader());
-        numAskedFirst += packet->queryHeader().isForFirst();
         if (isLost())
             return;
         MemoryBuffer bytes(packet->queryHeader().packetlength, &packet->queryHeader());
         Owned<IQuirnQueryPacket> received(createQuirnPacket(bytes));
         QuirnPacketHeader &header = received->queryHeader();
         if (isFirstMute && !header.hasFailed(0)) { // it has told the second one that it serves the request
-            if (header.wasSentBefore())
+            if (header.triedAgents())
                 Owned<IMessagePacker>(createOutputStream(QuirnPacketHeader(header, QUIRN_ALIVE, 1), true, logctx))
                     ->flush();
             return;
@@ -370,9 +369,8 @@ public:
     bool abortCompleted(const QuirnPacketHeader &) override { return false; }
     IReceiveManager *queryReceiveManager() override { return before->queryReceiveManager(); }
 
-    unsigned numAskedFirst = 0; // requests that only the first agent got
-    unsigned left = 0;          // so many requests that are acknowledged go to another agent, whose reply is lost
-    bool isFirstMute = false;   // the first agent of each channel gets everything, and nothing arrives from it
+    unsigned left = 0;        // so many requests that are acknowledged go to another agent, whose reply is lost
+    bool isFirstMute = false; // the first agent of each channel gets everything, and nothing arrives from it
 
 private:
     const std::function<bool()> isLost;
@@ -440,10 +438,10 @@ public:
     void ask() override { remote.ask(1, 0); }
 };
 
-/// One node is asked alone first: this one, if it serves the channel.
+/// This node serves the channel, too, and is asked alone first.
 TEST(FailedRequests, GoToTheOtherNodesWithACopy)
 {
-    for (const auto &[isSilent, firstAddress] : {std::pair(false, 1u), {true, 1u}, {false, 2u}, {true, 2u}}) {
+    for (const bool isSilent : {false, true}) {
         std::atomic<bool> hasFailed{isSilent};
         LocalAgents agents(
             [&](TestActivity &activity) {
@@ -455,10 +453,9 @@ TEST(FailedRequests, GoToTheOtherNodesWithACopy)
             },
             1);
         LossyQueue queue([] { return false; });
-        setAgents(2, firstAddress);
+        setAgents(2);
         queue.isFirstMute = isSilent;
         EXPECT_EQ(readRemotely<OfOnePart>(), "9");
-        EXPECT_EQ(queue.numAskedFirst > 0, firstAddress == 2);
     }
 }
 
