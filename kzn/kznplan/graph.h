@@ -20,9 +20,8 @@ class IStatisticGatherer;
 class ILocalGraphEx : public IOxtGraphResults
 {
 public:
-    virtual void setResult(unsigned id, Owned<IGraphResult> result) = 0;
-    virtual void setGraphLoopResult(Owned<IGraphResult> result) = 0; // numbered from 0, in the order of the calls
-    virtual IOxtGraphResults &queryGraphLoopResults() = 0;
+    virtual CGraphResults &useResults() const = 0; // of the current run, borrowed until it ends
+    virtual CGraphResults &queryGraphLoopResults() = 0;
 };
 
 /// One instance of a graph. Its creator calls onCreate once. After that, it can run any number of times.
@@ -58,7 +57,7 @@ public:
     virtual IFinalQuirnInput *startOutput(unsigned id, unsigned parentExtractSize, const byte *parentExtract,
                                           bool paused) = 0;
     virtual IFinalQuirnInput *selectOutput(unsigned id) = 0;
-    virtual void setInputResult(unsigned id, Owned<IGraphResult> result) = 0;
+    virtual void setInputResult(unsigned id, std::unique_ptr<CGraphResult> result) = 0;
     // returns true if the input was taken
     virtual bool querySetInputResult(unsigned id, unsigned sourceIdx, IFinalQuirnInput *borrowed) = 0;
     /// Appends the sinks that never run if the graph's owner reads these outputs. The owner has to stop them, because
@@ -66,12 +65,12 @@ public:
     virtual void listUnusedSinks(const UnownedArrayOf<IFinalQuirnInput> &readOutputs,
                                  UnownedArrayOf<IEngineRowStream> &unused) = 0;
     /// Returns the results, borrowed until afterExecute.
-    virtual IOxtGraphResults &execute(unsigned parentExtractSize, const byte *parentExtract) = 0;
+    virtual CGraphResults &execute(unsigned parentExtractSize, const byte *parentExtract) = 0;
     virtual void afterExecute() = 0;
     virtual void clearGraphLoopResults() = 0;
     virtual void executeGraphLoop(unsigned parentExtractSize, const byte *parentExtract) = 0;
-    virtual void setGraphLoopResult(unsigned id, Owned<IGraphResult> result) = 0;
-    virtual IOxtGraphResults &queryGraphLoopResults() = 0;
+    virtual void setGraphLoopResult(unsigned id, std::unique_ptr<CGraphResult> result) = 0;
+    virtual CGraphResults &queryGraphLoopResults() = 0;
     // These are for iterations of a parallel graph loop.
     [[nodiscard]] virtual CGraphIterationInfo *selectGraphLoopOutput() = 0; // new; null for other graphs
     virtual void gatherIterationUsage(IQuirnServerLoopResultProcessor &processor) = 0;

@@ -273,10 +273,10 @@ void CActivityGraph::abort()
 
 void CActivityGraph::reset()
 {
-    if (results)
-        results->clear();
     for (IQuirnServerActivity *sink : sinks)
         sink->reset();
+    if (results) // readers may use them until they are reset
+        results->clear();
 }
 
 void CActivityGraph::noteException(IException *e)
@@ -330,13 +330,13 @@ IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byt
     } catch (...) {
         if (!isUnwanted())
             DBGLOG("Exception thrown in child query - cleaning up");
-        results.clear();
         abort(); // sinks that did not run may share an input with the sink that failed
         try {
             reset();
         } catch (...) { // the first failure is the one to report
             logCaught("Cleaning up after a child query failed");
         }
+        results.clear();
         throw;
     }
     Owned<CGraphResults> made(std::move(results));
@@ -357,7 +357,7 @@ void CActivityGraph::beforeExecute()
     }
 }
 
-IOxtGraphResults &CActivityGraph::execute(unsigned parentExtractSize, const byte *parentExtract)
+CGraphResults &CActivityGraph::execute(unsigned parentExtractSize, const byte *parentExtract)
 {
     doExecute(parentExtractSize, parentExtract);
     return *results;
@@ -445,17 +445,7 @@ void CActivityGraph::getDictionaryResult(unsigned &count, const byte **&rows, un
 
 const void *CActivityGraph::getLinkedRowResult(unsigned resultId) { return useResults().getLinkedRowResult(resultId); }
 
-void CActivityGraph::setResult(unsigned resultId, Owned<IGraphResult> result)
-{
-    useResults().setResult(resultId, std::move(result));
-}
-
-void CActivityGraph::setGraphLoopResult(Owned<IGraphResult> result)
-{
-    graphLoopResults.appendResult(std::move(result));
-}
-
-void CActivityGraph::setGraphLoopResult(unsigned resultId, Owned<IGraphResult> result)
+void CActivityGraph::setGraphLoopResult(unsigned resultId, std::unique_ptr<CGraphResult> result)
 {
     graphLoopResults.setResult(resultId, std::move(result));
 }

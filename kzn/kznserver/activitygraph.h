@@ -86,27 +86,26 @@ public:
     void getLinkedResult(unsigned &count, const byte **&rows, unsigned resultId) override;
     void getDictionaryResult(unsigned &count, const byte **&rows, unsigned resultId) override;
     const void *getLinkedRowResult(unsigned resultId) override;
-    void setResult(unsigned resultId, Owned<IGraphResult> result) override;
-    void setGraphLoopResult(Owned<IGraphResult> result) override;
-    IOxtGraphResults &queryGraphLoopResults() override { return graphLoopResults; }
+    CGraphResults &useResults() const override;
+    CGraphResults &queryGraphLoopResults() override { return graphLoopResults; }
 
     // IQuirnServerChildGraph
     void beforeExecute() override;
     IFinalQuirnInput *startOutput(unsigned outputId, unsigned parentExtractSize, const byte *parentExtract,
                                   bool paused) override;
     IFinalQuirnInput *selectOutput(unsigned outputId) override;
-    void setInputResult(unsigned resultId, Owned<IGraphResult> result) override
+    void setInputResult(unsigned resultId, std::unique_ptr<CGraphResult> result) override
     {
-        setResult(resultId, std::move(result));
+        useResults().setResult(resultId, std::move(result));
     }
     bool querySetInputResult(unsigned resultId, unsigned sourceIdx, IFinalQuirnInput *borrowed) override;
     void listUnusedSinks(const UnownedArrayOf<IFinalQuirnInput> &readOutputs,
                          UnownedArrayOf<IEngineRowStream> &unused) override;
-    IOxtGraphResults &execute(unsigned parentExtractSize, const byte *parentExtract) override;
+    CGraphResults &execute(unsigned parentExtractSize, const byte *parentExtract) override;
     void afterExecute() override;
     void clearGraphLoopResults() override;
     void executeGraphLoop(unsigned parentExtractSize, const byte *parentExtract) override;
-    void setGraphLoopResult(unsigned resultId, Owned<IGraphResult> result) override;
+    void setGraphLoopResult(unsigned resultId, std::unique_ptr<CGraphResult> result) override;
     CGraphIterationInfo *selectGraphLoopOutput() override { return nullptr; }
     void gatherIterationUsage(IQuirnServerLoopResultProcessor &processor) override;
     void associateIterationOutputs(IQuirnServerLoopResultProcessor &processor) override;
@@ -118,7 +117,6 @@ protected:
     void doExecute(unsigned parentExtractSize, const byte *parentExtract);
     void runParallel(unsigned parentExtractSize, const byte *parentExtract);
     void runPersistent(unsigned parentExtractSize, const byte *parentExtract);
-    CGraphResults &useResults() const; // the results of the current run
 
     /// The contexts that activities are created with if several instances of the graph may run at once.
     struct OwnContext

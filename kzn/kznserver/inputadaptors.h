@@ -113,7 +113,7 @@ protected:
 class CPointerArrayQuirnInput : public CPseudoQuirnInput
 {
 public:
-    void init(unsigned count, const void **rows)
+    void init(size_t count, const void *const *rows)
     {
         rowcount = count;
         rowset = rows;
@@ -122,9 +122,8 @@ public:
     const void *nextRow() override;
 
 private:
-    const void **rowset = nullptr;
-    unsigned rowcount = 0;
-    unsigned curRow = 0;
+    const void *const *rowset = nullptr;
+    size_t rowcount = 0, curRow = 0;
 };
 
 /// Describes the format of a loop's counter: one unsigned number.

@@ -9,12 +9,6 @@ void throwUncalculatedResult(unsigned id)
 
 // ---- One result --------------------------------------------------------------------------------------------------
 
-void CGraphResult::getLinkedResult(unsigned &countResult, const byte **&result) const
-{
-    result = rtlLinkRowset(rowset);
-    countResult = count;
-}
-
 const void *CGraphResult::getLinkedRowResult() const
 {
     if (count != 1)
@@ -23,14 +17,14 @@ const void *CGraphResult::getLinkedRowResult() const
     return rowset[0];
 }
 
-Owned<IGraphResult> createGraphResult(quirnmem::RowArray &rows, IEngineRowAllocator &allocator)
+std::unique_ptr<CGraphResult> createGraphResult(quirnmem::RowArray &rows, IEngineRowAllocator &allocator)
 {
     const size_t count = rows.length();
     if (count >= NotFound)
         throwOutOfMemory(count * sizeof(void *));
     const byte **const rowset = count ? allocator.allocateRowset(size32_t(count)) : nullptr;
     quirnmem::OwnedRow owned(rowset);
-    Owned<IGraphResult> result(new CGraphResult(unsigned(count), rowset));
+    auto result = std::make_unique<CGraphResult>(unsigned(count), rowset);
     (void)owned.detach();
     rows.moveTo(reinterpret_cast<const void **>(rowset));
     rows.clear(); // releases the array if it is large
@@ -41,7 +35,6 @@ Owned<IGraphResult> createGraphResult(quirnmem::RowArray &rows, IEngineRowAlloca
 
 void CGraphResults::getLinkedResult(unsigned &count, const byte **&rows, unsigned id)
 {
-    LockScope block(cs);
     find(id).getLinkedResult(count, rows);
 }
 
@@ -50,36 +43,64 @@ void CGraphResults::getDictionaryResult(unsigned &count, const byte **&rows, uns
     getLinkedResult(count, rows, id);
 }
 
-const void *CGraphResults::getLinkedRowResult(unsigned id)
+const void *CGraphResults::getLinkedRowResult(unsigned id) { return find(id).getLinkedRowResult(); }
+
+const CGraphResult *CGraphResults::findOther(unsigned id) const
 {
     LockScope block(cs);
-    return find(id).getLinkedRowResult();
+    return id - numFirst < others.size() ? others[id - numFirst].get() : nullptr;
 }
 
-IGraphResult &CGraphResults::find(unsigned id) const
+/// Returns the number of the last result plus 1.
+unsigned CGraphResults::countResults() const
 {
-    if (id >= results.length())
+    LockScope block(cs);
+    unsigned count = numFirst + unsigned(others.size());
+    while (count && count <= numFirst && !first[count - 1].load(std::memory_order_relaxed))
+        --count;
+    return count;
+}
+
+void CGraphResults::throwMissing(unsigned id) const
+{
+    if (id >= countResults())
         throwUncalculatedResult(id);
-    if (IGraphResult *result = results.item(id))
-        return *result;
     throwError(errorGraphResult, "Internal Error: Reading uninitialised graph result");
 }
 
-void CGraphResults::setResult(unsigned id, Owned<IGraphResult> result)
+/// An activity writes its result once in a run. If the query has two for the same number, the rows of both stay,
+/// because others may be reading them.
+void CGraphResults::setResult(unsigned id, std::unique_ptr<CGraphResult> result)
 {
+    CGraphResult &added = *result;
+    if (id < numFirst) {
+        added.replaced.reset(first[id].exchange(result.release()));
+        return;
+    }
     LockScope block(cs);
-    results.grow(id + 1);
-    results.replace(result.detach(), id);
+    if (others.size() <= id - numFirst)
+        others.resize(id - numFirst + size_t(1));
+    added.replaced = std::exchange(others[id - numFirst], std::move(result));
 }
 
-void CGraphResults::appendResult(Owned<IGraphResult> result)
+void CGraphResults::appendResult(std::unique_ptr<CGraphResult> result) { setResult(countResults(), std::move(result)); }
+
+std::unique_ptr<const CGraphResult> CGraphResults::take(unsigned id)
 {
-    LockScope block(cs);
-    results.append(result.detach());
+    const CGraphResult &result = find(id);
+    if (id < numFirst)
+        first[id].store(nullptr, std::memory_order_relaxed);
+    else
+        (void)others[id - numFirst].release();
+    return std::unique_ptr<const CGraphResult>(&result);
 }
 
 void CGraphResults::clear()
 {
-    LockScope block(cs);
-    results.clear();
+    for (std::atomic<const CGraphResult *> &each : first)
+        if (const CGraphResult *result = each.load(std::memory_order_relaxed)) {
+            each.store(nullptr, std::memory_order_relaxed);
+            delete result;
+        }
+    others.clear();
 }

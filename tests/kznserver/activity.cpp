@@ -207,14 +207,14 @@ TEST(Factory, RefusesASecondInput)
 TEST(GraphResults, TellMissingOnesFromUnwrittenOnes)
 {
     CGraphResults results;
-    results.setResult(3, Owned<IGraphResult>(new CGraphResult(0, nullptr)));
+    results.setResult(3, std::make_unique<CGraphResult>(0, nullptr));
     EXPECT_EQ(errorOf([&] { results.getLinkedRowResult(1); }),
               "1436: Internal Error: Reading uninitialised graph result");
     EXPECT_EQ(errorOf([&] { results.getLinkedRowResult(4); }),
               "1436: Error reading graph result 4 before it is calculated");
     EXPECT_EQ(errorOf([&] { results.getLinkedRowResult(3); }), "1436: Internal Error: Expected a single row result");
     ResultRows rows;
-    rows.open(results, 3);
+    rows.open(results.take(3));
     EXPECT_EQ(rows.nextRow(), nullptr);
 }
 

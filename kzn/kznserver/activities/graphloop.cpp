@@ -118,7 +118,7 @@ private:
                 body().executeGraphLoop(bodyExtract.size(), bodyExtract.bytes());
             });
         }
-        rows.open(body().queryGraphLoopResults(), maxIterations);
+        rows.open(body().queryGraphLoopResults().take(maxIterations));
     }
     void storeInput()
     {

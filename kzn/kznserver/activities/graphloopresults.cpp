@@ -20,7 +20,7 @@ public:
 protected:
     void openResult(unsigned sequence)
     {
-        wrapped([&] { rows.open(graph->queryGraphLoopResults(), sequence); });
+        wrapped([&] { open(graph->queryGraphLoopResults().find(sequence)); });
     }
 };
 
@@ -231,9 +231,9 @@ public:
     IInputSteppingMeta *querySteppingMeta() override { return input->querySteppingMeta(); }
 
 protected:
-    void store(ILocalGraphEx &graph, Owned<IGraphResult> result) override
+    void store(ILocalGraphEx &graph, std::unique_ptr<CGraphResult> result) override
     {
-        graph.setGraphLoopResult(std::move(result));
+        graph.queryGraphLoopResults().appendResult(std::move(result));
     }
 };
 

@@ -14,7 +14,8 @@ inline ILocalGraphEx *resolveLocalGraph(IQuirnAgentContext *ctx, unsigned graphI
     return &static_cast<ILocalGraphEx &>(*ctx->queryCodeContext()->resolveLocalQuery(graphId));
 }
 
-/// Returns the rows of the result that the derived class opens at each start. Without a result, there are no rows.
+/// Returns the rows of the result that the derived class opens at each start. Without a result, there are no rows. The
+/// result belongs to the graph, which keeps it until the reader is reset.
 class GraphResultReader : public SourceActivity<>
 {
 public:
@@ -30,25 +31,39 @@ public:
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        return counted(rows.nextRow());
+        return counted(nextStored());
     }
     void reset() override
     {
         SourceActivity::reset();
-        rows.clear();
+        next = end = nullptr;
     }
 
 protected:
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        batch.addFrom(wanted.most, [this] { return counted(rows.nextRow()); });
+        batch.addFrom(wanted.most, [this] { return counted(nextStored()); });
+    }
+
+    void open(const CGraphResult &result)
+    {
+        next = result.begin();
+        end = result.end();
     }
 
     ILocalGraphEx *graph = nullptr;
-    ResultRows rows;
 
 private:
+    const void *nextStored()
+    {
+        if (next == end)
+            return nullptr;
+        quirnmem::linkRow(*next);
+        return *next++;
+    }
+
+    const byte *const *next = nullptr, *const *end = nullptr;
     const unsigned graphId;
 };
 
@@ -57,7 +72,7 @@ class ResultCollector
 {
 public:
     /// Null rows end groups, except for the last one. Without groups, the first null is the end.
-    Owned<IGraphResult> collect(IEngineRowStream &stream, bool isGrouped, IEngineRowAllocator &allocator)
+    std::unique_ptr<CGraphResult> collect(IEngineRowStream &stream, bool isGrouped, IEngineRowAllocator &allocator)
     try {
         for (bool groupEnded = false;;) {
             batch.fill(stream, {.most = allRows});
@@ -102,16 +117,16 @@ public:
     {
         if (!rowAllocator)
             rowAllocator.take(createRowAllocator(input->queryOutputMeta()));
-        store(*graph, Owned<IGraphResult>(createResult()));
+        store(*graph, createResult());
     }
     IOutputMetaData *queryOutputMeta() const override { return input->queryOutputMeta(); }
 
 protected:
-    virtual IGraphResult *createResult() // new reference; contains the whole input
+    virtual std::unique_ptr<CGraphResult> createResult() // contains the whole input
     {
-        return collector.collect(*inputStream, hasGroups(*input), *rowAllocator).detach();
+        return collector.collect(*inputStream, hasGroups(*input), *rowAllocator);
     }
-    virtual void store(ILocalGraphEx &graph, Owned<IGraphResult> result) = 0;
+    virtual void store(ILocalGraphEx &graph, std::unique_ptr<CGraphResult> result) = 0;
 
 private:
     ILocalGraphEx *graph = nullptr;

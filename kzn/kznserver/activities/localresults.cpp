@@ -27,7 +27,7 @@ protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         GraphResultReader::doStart(parentExtractSize, parentExtract, paused);
-        rows.open(*graph, helper.querySequence());
+        open(graph->useResults().find(helper.querySequence()));
     }
 
 private:
@@ -95,9 +95,9 @@ public:
     const void *nextRow() override { return inputStream->nextRow(); }
 
 protected:
-    void store(ILocalGraphEx &graph, Owned<IGraphResult> result) override
+    void store(ILocalGraphEx &graph, std::unique_ptr<CGraphResult> result) override
     {
-        graph.setResult(helper.querySequence(), std::move(result));
+        graph.useResults().setResult(helper.querySequence(), std::move(result));
     }
 
     Helper &helper = helperOf<Helper>();
@@ -109,11 +109,11 @@ public:
     using LocalResultWriter::LocalResultWriter;
 
 protected:
-    IGraphResult *createResult() override
+    std::unique_ptr<CGraphResult> createResult() override
     {
         RtlLinkedDictionaryBuilder builder(rowAllocator.get(), helper.queryHashLookupInfo());
         readAll(builder);
-        return new CGraphResult(builder.count(), builder.linkRows()); // these are slots, and some of them are null
+        return std::make_unique<CGraphResult>(builder.count(), builder.linkRows()); // slots, some of them null
     }
 };
 

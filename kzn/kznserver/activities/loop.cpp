@@ -5,19 +5,17 @@
 #include "kzn/kznserver/batches.h"
 #include "kzn/kznserver/inputadaptors.h"
 
-#include <optional>
-
 // LOOP, and its sequential form: one iteration runs after another, on the consumer's thread.
 
 // ---- What both forms have in common ------------------------------------------------------------------------------
 
-Owned<IGraphResult> createCounterResult(IEngineRowAllocator &counterAllocator, unsigned counter)
+std::unique_ptr<CGraphResult> createCounterResult(IEngineRowAllocator &counterAllocator, unsigned counter)
 {
     RtlDynamicRowBuilder row(&counterAllocator);
     memcpy(row.row(), &counter, sizeof counter);
     RtlLinkedDatasetBuilder rows(&counterAllocator);
     rows.append(row.finish(sizeof counter));
-    return Owned<IGraphResult>(new CGraphResult(rows.count(), rows.linkRows()));
+    return std::make_unique<CGraphResult>(rows.count(), rows.linkRows());
 }
 
 CQuirnServerLoopActivity::CQuirnServerLoopActivity(IQuirnAgentContext *ctx,
@@ -83,7 +81,7 @@ public:
     }
     void stop() override
     {
-        collected.reset();
+        collected.clear();
         output.clear();
         ReturnsBatches::stop();
     }
@@ -100,7 +98,7 @@ protected:
                 ++processed;
                 return row.detach();
             } else
-                collected->append(row.detach());
+                collected.append(row.detach());
         }
         return nullptr;
     }
@@ -111,7 +109,6 @@ protected:
             (getKind() == VAKloopcount && !maxIterations) || ((flags & LFnewloopagain) && !helper.runsFirstIteration());
         loopCounter = 1;
         readsInput = true;
-        collected.emplace(rowAllocator.get());
     }
 
 private:
@@ -119,16 +116,15 @@ private:
 
     void continueAtEndOfStream(unsigned &emptyIterations)
     {
-        if (finishedLooping || (getKind() == VAKlooprow && !collected->count())) {
+        if (finishedLooping || (getKind() == VAKlooprow && !collected.length())) {
             eof = true;
             return;
         }
         bool asksHelper = getKind() == VAKloopdataset && !(flags & LFnewloopagain);
-        if (asksHelper && !helper.continueLoop(loopCounter, collected->count(),
-                                               reinterpret_cast<const void **>(collected->queryRows()))) {
+        if (asksHelper && !helper.continueLoop(loopCounter, unsigned(collected.length()), collected.begin())) {
             finishedLooping = true;
             readsInput = false;
-            output.open(*takeCollected());
+            output.open(createGraphResult(collected, *rowAllocator));
             return;
         }
         checkProgress(emptyIterations);
@@ -146,7 +142,7 @@ private:
     /// Throws if the loop has run for too long without rows: it would never end.
     void checkProgress(unsigned &emptyIterations) const
     {
-        if (collected->count()) {
+        if (collected.length()) {
             emptyIterations = 0;
             return;
         }
@@ -160,33 +156,26 @@ private:
     {
         IQuirnServerChildGraph &body = *loopQuery->queryLoopGraph();
         runLoopBody(body, *this, "Exception thrown in loop body - cleaning up", [&] {
+            auto input = createGraphResult(collected, *rowAllocator);
             if (flags & LFparallel) {
-                rowsAsStream.init(collected->count(), reinterpret_cast<const void **>(collected->queryRows()));
+                rowsAsStream.init(size_t(input->end() - input->begin()),
+                                  reinterpret_cast<const void *const *>(input->begin()));
                 body.querySetInputResult(inputResult, 0, &rowsAsStream);
             }
-            body.setInputResult(inputResult, takeCollected()); // this keeps the rows during the iteration
+            body.setInputResult(inputResult, std::move(input)); // this keeps the rows during the iteration
             setCounterResult(body, loopCounter);
-            IOxtGraphResults &results = body.execute(loopExtract.size(), loopExtract.bytes());
-            output.open(results, outputResult);
+            CGraphResults &results = body.execute(loopExtract.size(), loopExtract.bytes());
             if (flags & LFnewloopagain)
-                finishedLooping = !getContinueFlag(results);
+                finishedLooping = !getContinueFlag(results.find(helper.getContinueSequence()));
+            output.open(results.take(outputResult));
         });
         readsInput = false;
     }
-    bool getContinueFlag(IOxtGraphResults &results) const
+    static bool getContinueFlag(const CGraphResult &result)
     {
-        ResultRows flagRows;
-        flagRows.open(results, helper.getContinueSequence());
-        quirnmem::OwnedRow row(flagRows.nextRow());
+        const byte *row = result.begin() == result.end() ? nullptr : *result.begin();
         REQUIRE_AS(row, "row");
-        return *static_cast<const byte *>(row.get());
-    }
-
-    Owned<IGraphResult> takeCollected()
-    {
-        Owned<IGraphResult> result(new CGraphResult(collected->count(), collected->linkRows()));
-        collected->clear();
-        return result;
+        return *row;
     }
     const void *nextOutput()
     {
@@ -195,9 +184,9 @@ private:
     }
 
     Linked<IActivityGraph> loopQuery;
-    bool readsInput = false; // the rows come from the input; afterwards, they come from `output`
-    ResultRows output;       // of the last iteration
-    std::optional<RtlLinkedDatasetBuilder> collected; // rows for the next iteration
+    bool readsInput = false;      // the rows come from the input; afterwards, they come from `output`
+    ResultRows output;            // of the last iteration
+    quirnmem::RowArray collected; // rows for the next iteration
     CollectedRows rowsAsStream{meta};
     unsigned loopCounter = 0;     // number of the next iteration
     bool finishedLooping = false; // the rows that come now are the output

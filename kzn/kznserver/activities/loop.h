@@ -10,7 +10,7 @@
 // What the forms of LOOP and graph loops have in common.
 
 /// Returns the number of an iteration in the form that its graph reads: one row with one unsigned number.
-Owned<IGraphResult> createCounterResult(IEngineRowAllocator &counterAllocator, unsigned counter);
+std::unique_ptr<CGraphResult> createCounterResult(IEngineRowAllocator &counterAllocator, unsigned counter);
 
 /// Calls `run` as one execution of the body, and cleans up after it in any case. Logs a failure and throws it again.
 template <class Run>
