@@ -530,7 +530,7 @@ bool SqlStore::changesSince(StoreMoment &seen, StoreChanges &out)
             }
             seen = found;
         }
-        if (!any)
+        if (!any && !complete) // else a change that has come since the query would be passed over
             seen = lastChangeIn(db);
         return complete;
     });

@@ -254,6 +254,23 @@ TEST_F(StoreTree, TellsWhoHasSeenMoreThanThereIsToLookAtAll)
     EXPECT_TRUE(changes.empty());
 }
 
+TEST_F(StoreTree, TheFirstChangeIsSeenWhenItComesDuringALook)
+{
+    if (queryPostgres())
+        GTEST_SKIP() << "of the embedded store";
+    const Owned<IStoreBackend> store = getStoreBackend();
+    for (int round = 0; round < 20 && !HasFailure(); ++round) {
+        SqliteDb((directory + "/store/store.db").c_str()).execute("DELETE FROM change");
+        std::thread writer([=] { writeValue(("a" + std::to_string(round)).c_str(), "@x", "1"); });
+        StoreMoment seen;
+        StoreChanges changes;
+        while (!seen.seq)
+            EXPECT_TRUE(store->changesSince(seen, changes));
+        writer.join();
+        EXPECT_FALSE(changes.empty());
+    }
+}
+
 TEST_F(StoreTree, SubscribersHearOfChangesAfterTheStoreWasPutBack)
 {
     if (queryPostgres())
