@@ -32,7 +32,7 @@ void CQuirnWorker::init(void *param)
 
 void CQuirnWorker::threadmain()
 {
-    while (Owned<ISerializedQuirnQueryPacket> request = queue->next(*this, stopped))
+    while (Owned<ISerializedQuirnQueryPacket> request = queue->next(*this))
         serve(*request);
 }
 

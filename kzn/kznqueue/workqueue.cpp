@@ -200,10 +200,10 @@ void QuirnQueue::forEachWorker(const std::function<bool(CQuirnWorker &)> &visit)
 
 void QuirnQueue::start()
 {
-    for (;;) {
+    for (unsigned tries = 0; tries < numWorkers; ++tries) { // those that cannot start now do so when they are needed
         {
             LockScope block(qcrit);
-            if (started >= numWorkers)
+            if (stopping || started >= numWorkers)
                 return;
             started++;
         }
@@ -224,23 +224,23 @@ void QuirnQueue::stop()
 
 void QuirnQueue::join() { workers.joinAll(); }
 
-Owned<ISerializedQuirnQueryPacket> QuirnQueue::next(CQuirnWorker &taker, const std::atomic<bool> &stopped)
+Owned<ISerializedQuirnQueryPacket> QuirnQueue::next(CQuirnWorker &taker)
 {
     LockScope block(qcrit);
     const bool surplus = started > numWorkers + lent; // a place that it had borrowed was returned
-    if (!surplus && !stopped && !waiting.size()) {
+    if (!surplus && !stopping && !waiting.size()) {
         idle++;
         block.leave();
         std::optional<LockScope<Mutex>> single;
         if (limitWaitingWorkers)
             single.emplace(availCrit);
         block.enter();
-        while (!stopped && !(waiting.size() && hasPlace()))
+        while (!stopping && !(waiting.size() && hasPlace()))
             available.wait(qcrit);
         idle--;
     }
     Owned<ISerializedQuirnQueryPacket> request;
-    if (surplus || stopped) {
+    if (surplus || stopping) {
         started--;
     } else {
         request = waiting.takeFirst();

@@ -3,7 +3,6 @@
 #include "kzn/kznqueue/packet.h"
 #include "platform/threads/pool.h"
 
-#include <atomic>
 #include <functional>
 #include <list>
 #include <unordered_map>
@@ -85,7 +84,7 @@ public:
     // The following functions are for the workers.
     /// Waits for a request. `taker` has begun it when it leaves the queue, so a thread that wants to end it finds it in
     /// one place or the other at any moment. Null: the worker's thread has to end, and is not counted any more.
-    Owned<ISerializedQuirnQueryPacket> next(CQuirnWorker &taker, const std::atomic<bool> &stopped);
+    Owned<ISerializedQuirnQueryPacket> next(CQuirnWorker &taker);
     void lendPlace();
     void returnPlace();
 

@@ -7,6 +7,8 @@
 #include "tests/kit/agents.h"
 #include "tests/kzncontext/support.h"
 
+#include <thread>
+
 namespace {
 
 ISerializedQuirnQueryPacket *makeRequest(unsigned uid, unsigned retries = 0)
@@ -82,6 +84,17 @@ TEST_F(Queue, EndsWhatItServes)
     EXPECT_TRUE(begun.wait(10000));
     EXPECT_EQ(aborted, 1u);
     goOn.signal();
+}
+
+TEST(QueueThatStops, EndsWorkersThatHaveJustStarted)
+{
+    for (unsigned round = 0; round < 300; ++round) {
+        QuirnQueue queue(8, "");
+        std::thread starter([&] { queue.start(); });
+        queue.stop();
+        starter.join();
+        queue.join();
+    }
 }
 
 TEST(Requests, AreSentAgainUntilAcknowledged)
