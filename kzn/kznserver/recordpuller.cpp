@@ -28,6 +28,13 @@ void RestartableThread::join()
 
 void reportCurrent(IRecordPullerCallback &receiver) { receiver.fireException(Owned<IException>(takeCaught()).get()); }
 
+/// Call this in a catch block. The input is not read again: its next rows would hide that some are missing.
+void RecordPullerThread::fail()
+{
+    eof = true;
+    reportCurrent(*helper);
+}
+
 void RecordPullerThread::connectInputStreams(IQuirnAgentContext *ctx, bool consumerOrdered)
 {
     inputStream = connectSingleStream(ctx, input, sourceIdx, junction, consumerOrdered);
@@ -65,7 +72,7 @@ void RecordPullerThread::start(unsigned parentExtractSize, const byte *parentExt
                 done();
         }
     } catch (...) {
-        reportCurrent(*helper);
+        fail();
     }
 }
 
@@ -75,7 +82,7 @@ int RecordPullerThread::run()
         for (pullAllowed(); !eof; pullAllowed())
             allowed.wait(numPulled);
     } catch (...) {
-        reportCurrent(*helper);
+        fail();
     }
     return 0;
 }
@@ -133,7 +140,7 @@ void RecordPullerThread::expect(uint64_t taken, uint64_t more)
     try {
         pullAllowed();
     } catch (...) {
-        reportCurrent(*helper);
+        fail();
     }
 }
 

@@ -10,8 +10,8 @@
 #include <atomic>
 
 /// Runs at most one thread at a time, and gets a thread for each run. Its owner starts and joins the thread, on the
-/// thread of the consumer and before its own members are destroyed. The thread works for `reading`, so that it ends soon
-/// if the consumer wants no more rows.
+/// thread of the consumer and before its own members are destroyed. The thread works for `reading`, so that it ends
+/// soon if the consumer wants no more rows.
 class RestartableThread : public CInterface
 {
 public:
@@ -129,6 +129,7 @@ public:
     void startInput(unsigned parentExtractSize, const byte *parentExtract, bool paused);
 
 protected:
+    void fail();
     void noteEnd();
     void pullRecords(unsigned items, unsigned atOnce);
     void pullPart(unsigned most);

@@ -123,6 +123,23 @@ TEST(RecordPuller, GetsTheSameInBatches)
         }
 }
 
+TEST(RecordPuller, DoesNotReadOnAfterAFailure)
+{
+    for (const auto &[text, expected] : {std::pair{"1!23", "1broken"}, {"123!45", "123broken"}}) {
+        Owned<Digits> input(new Digits(text));
+        Receiver receiver;
+        Owned<RecordPullerThread> puller(new RecordPullerThread(false));
+        puller->setInput(&receiver, 0, input.get());
+        puller->connectInputStreams(nullptr, true);
+        constexpr bool noThread = true;
+        puller->start(0, nullptr, false, 2, noThread, nullptr);
+        for (unsigned taken = 0; taken < 3; ++taken)
+            puller->expect(taken, 2);
+        EXPECT_EQ(receiver.events, expected);
+        puller->stop();
+    }
+}
+
 // ---- Reading ahead -----------------------------------------------------------------------------------------------
 
 /// Passes so many rows of its input on, which another thread reads.
