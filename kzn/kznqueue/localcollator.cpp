@@ -132,6 +132,8 @@ bool CLocalMessageCollator::wait(unsigned timeoutMs)
         UnlockScope free(crit);
         QOQ->handOverHeld();
     }
+    if (isReady() || numHeld) // nobody wakes this thread for what came in the meantime
+        return true;
     return waitFor(timeoutMs == WAIT_FOREVER ? timeoutMs : timeoutMs - soonMs);
 }
 

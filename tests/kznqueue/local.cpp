@@ -1,9 +1,11 @@
 // Requests to an agent in the same process: who serves them, what comes back, and what ends them.
 
 #include "kzn/kzn/settings.h"
+#include "kzn/kznqueue/localcollator.h"
 #include "kzn/kznqueue/localreplies.h"
 #include "platform/core/clock.h"
 #include "tests/kit/agents.h"
+#include "tests/kit/transport.h"
 #include "tests/kzncontext/support.h"
 
 #include <thread>
@@ -371,6 +373,60 @@ TEST_F(LocalAgent, AddsItsStatisticsToTheReply)
     request.send("");
     EXPECT_EQ(request.receive().activityId, unsigned(QUIRN_TRACEINFO));
     EXPECT_EQ(request.receive().rows, "x ");
+}
+
+/// The network's part of a collator. A reply is due at the reader's socket.
+class RepliesOfOthers final : public CInterfaceOf<IMessageCollator>
+{
+public:
+    IMessageResult *getNextResult(unsigned, bool &) override { return nullptr; }
+    void interrupt(IException *) override {}
+    ruid_t queryRUID() const override { return 5; }
+    IUdpSocket *openReplySocket() override { return socket.get(); }
+    unsigned receiveReplies(unsigned) override
+    {
+        ++waits;
+        sleepMs(2);
+        return 0;
+    }
+    unsigned queryBytesReceived() const override { return 0; }
+    unsigned queryDuplicates() const override { return 0; }
+    unsigned queryResends() const override { return 0; }
+
+    unsigned waits = 0;
+
+private:
+    const Owned<IUdpSocket> socket{createUdpSocket(0)};
+};
+
+TEST(LocalCollator, SeesReplyThatComesWhileItHandsRequestsOver)
+{
+    struct Network : CInterfaceOf<IReceiveManager>
+    {
+        IMessageCollator *createMessageCollator(quirnmem::IRowManager *, ruid_t, IReplyListener *reader) override
+        {
+            listener = reader;
+            return linked(replies.get());
+        }
+        void detachCollator(const IMessageCollator *) override {}
+        const Owned<RepliesOfOthers> replies{new RepliesOfOthers};
+        IReplyListener *listener = nullptr;
+    } network;
+    struct Transport : PlainTransport
+    {
+        explicit Transport(Network &network) : network(network) {}
+        IMessagePacker *createOutputStream(const QuirnPacketHeader &, bool, const IQuirnContextLogger &) override
+        {
+            return nullptr;
+        }
+        void handOverHeld() override { network.listener->repliesArrived(1); }
+        Network &network;
+    } transport(network);
+    Owned<CLocalMessageCollator> collator(new CLocalMessageCollator(nullptr, 5, &network));
+    EXPECT_TRUE(collator->expectDirectReply(1));
+    bool anyActivity;
+    EXPECT_FALSE(collator->getNextResult(10000, anyActivity));
+    EXPECT_EQ(network.replies->waits, 1); // it does not wait for the other reply
 }
 
 /// Readers and workers of many requests at once, while some readers leave early.
