@@ -373,6 +373,7 @@ protected:
             graph.helper(6, [] { return new SortPeople; });
         graph.options().disableLocalOptimizations = way.throughAgents;
         const std::string result = graph.run();
+        statistics = graph.statistics();
         return result.substr(0, result.find(" (in ")); // who failed
     }
     std::string seek(const Wanted &now, unsigned flags, bool isAhead, bool beginsPlainly = false)
@@ -410,6 +411,7 @@ protected:
     }
 
     TestPackage package;
+    std::string statistics; // of the last run
     bool hasFile = true;
     unsigned numSubFiles = 1;
     bool hasOtherLayout = false; // one more sub file
@@ -585,6 +587,27 @@ TEST_P(IndexReads, TakeAllSubFilesAsOne)
         EXPECT_EQ(run<Copies>(VAKindexnormalize, few) == tooMany, limit < 80);
         EXPECT_EQ(run<Count>(VAKindexcount, few) == tooMany, limit < 80);
     }
+}
+
+TEST_P(IndexReads, FindRowsOfOneChannelInManySubFilesByOneRequest)
+{
+    numSubFiles = 20;
+    std::string all, city = expect([](const Person &p) { return p.city == 1; });
+    for (unsigned i = 0; i < numSubFiles; ++i)
+        all += (i ? "; " : "") + city;
+    EXPECT_EQ(read({{"city=1"}}), all);
+    const Way &way = GetParam();
+    const bool isOnAgents = way.throughAgents || (way.numParts > 1 && !way.isSmall);
+    const bool isOneForEachRun = statistics.find("NumAgentRequests=2\n") != std::string::npos; // there are two runs
+    EXPECT_EQ(isOneForEachRun, isOnAgents) << statistics;
+}
+
+TEST_P(IndexReads, ReadSubFilesInTheirOrderWhereverTheyAre)
+{
+    numSubFiles = 2;
+    hasWholeFile = true; // which the server itself reads
+    const std::string once = expect(isAnybody);
+    EXPECT_EQ(read(), once + "; " + once + "; " + once);
 }
 
 TEST_P(IndexReads, Count)

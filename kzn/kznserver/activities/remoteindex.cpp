@@ -98,6 +98,7 @@ bool CQuirnServerIndexActivity::processKey(IKeyIndex &key, unsigned subFile, boo
     reportFilter(*keys, *this, probeManager);
     checkKeyedLimit(*keys);
     keys->rewind(false);
+    keepOrder(0);
     return processSingleKey(std::move(keys), translator);
 }
 
@@ -137,10 +138,19 @@ bool CQuirnServerIndexActivity::findPart(unsigned partNo, unsigned subFile, bool
 void CQuirnServerIndexActivity::requestPart(unsigned partNo, unsigned subFile)
 {
     ++accepted;
+    keepOrder(partNo ? (partNo - 1) % numChannels + 1 : 0);
     remote.ask(partNo, subFile);
+}
+
+/// Call this before something is read from `channel`; 0 stands for this process, and for all channels. Rows are
+/// returned in the order of the requests, and an agent reads the parts that one request names in their order. So
+/// adjacent parts of a channel share a request, which is sent before anything else is read.
+void CQuirnServerIndexActivity::keepOrder(unsigned channel)
+{
     const bool isInOrder = !(indexFactory.flags & VIRunordered);
-    if (isInOrder && numChannels > 1 && !seekGEOffset)
-        remote.flush(); // send each request separately, so that the replies are read in the order of the parts
+    if (isInOrder && !seekGEOffset && (!channel || channel != lastChannel))
+        remote.flush();
+    lastChannel = channel;
 }
 
 const void *CQuirnServerIndexActivity::createLimitFailRow(bool) { throwInternalError(); }

@@ -51,10 +51,12 @@ private:
     bool askForPartsOf(IKeyIndex &topLevelKey, unsigned subFile, bool forceRemote);
     bool findPart(unsigned partNo, unsigned subFile, bool forceRemote);
     void requestPart(unsigned partNo, unsigned subFile);
+    void keepOrder(unsigned channel);
     void checkKeyedLimit(IKeyManager &keys);
 
     /// Matches in keys that are read in this process, if they are counted before they are read.
     uint64_t keyedCount = 0;
+    unsigned lastChannel = 0; // of the last part that was asked for
 };
 
 /// Returns the rows of the adaptor, and handles its limits as the helper says.
