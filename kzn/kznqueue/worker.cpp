@@ -13,6 +13,7 @@
 #include "kzn/kznqueue/workqueue.h"
 #include "platform/core/clock.h"
 #include "platform/observe/keepgoing.h"
+#include "platform/observe/repeated.h"
 #include "platform/threads/thread.h"
 #include "platform/udp/messagepacker.h"
 #include "platform/udp/transport.h"
@@ -418,12 +419,22 @@ void CQuirnWorker::throwRemoteException(IException *taken, bool isUser)
     }
 }
 
+/// Returns false for an error that all requests for a query have, until this node gets what it lacks. It is logged only
+/// once.
+static bool isNews(const IException &e, const QuirnPacketHeader &header)
+{
+    if (e.errorCode() != errorSuspended && e.errorCode() != errorUnknownQuery)
+        return true;
+    return isDueAgain((std::to_string(e.errorCode()) + " " + std::to_string(header.queryHash)).c_str());
+}
+
 /// Offers the request to the other agents after this one has failed. They dropped it when it was started here, so it is
 /// sent to them again, while this agent ignores it. Returns false if there are no other agents.
 bool CQuirnWorker::offerToOthers(IException *e, unsigned mySubChannel)
 {
     QuirnPacketHeader &header = packet->queryHeader();
-    logctx.logOperatorException(e, nullptr, 0, "Exception in agent for packet %s", header.toString().text());
+    if (isNews(*e, header))
+        logctx.logOperatorException(e, nullptr, 0, "Exception in agent for packet %s", header.toString().text());
     if (header.staysInProcess()) // the packet is the server's own
         return false;
     {

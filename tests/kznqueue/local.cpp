@@ -191,9 +191,14 @@ TEST_F(LocalAgent, ReportsErrors)
         EXPECT_EQ(request.header.retries, 0);
     }
     Request request;
-    request.send("", 2); // no such channel
-    EXPECT_THAT(request.receive().rows, HasSubstr("<Code>1403</Code><Message>Quirn agent received request for "
-                                                  "unregistered query: activityId=7"));
+    testing::internal::CaptureStderr();
+    for (unsigned i = 0; i < 3; ++i) {
+        request.send("", 2); // no such channel
+        EXPECT_THAT(request.receive().rows, HasSubstr("<Code>1403</Code><Message>Quirn agent received request for "
+                                                      "unregistered query: activityId=7"));
+    }
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(log.find("unregistered query"), log.rfind("unregistered query")) << "the same error is logged only once";
     request.send("");
     EXPECT_THAT(request.receive().rows, HasSubstr("gave up")); // nobody would ask again
     request.send("abort");
