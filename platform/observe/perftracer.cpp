@@ -1,6 +1,6 @@
 // The sampling profiler. A timer for the processor time of the process sends SIGPROF to a running thread. The signal
-// handler follows the frame pointers, which the whole project is built with, and stores only addresses. Finding the
-// names and counting are done when the tracer stops.
+// handler stores only the addresses of the functions on the stack. Finding the names and counting are done when the
+// tracer stops.
 
 #include "platform/core/clock.h"
 #include "platform/core/process.h"
@@ -15,11 +15,11 @@
 #include <cstdlib>
 #include <cxxabi.h>
 #include <dlfcn.h>
+#include <execinfo.h>
 #include <map>
 #include <string>
 #include <sys/mman.h>
 #include <sys/time.h>
-#include <sys/uio.h>
 #include <ucontext.h>
 #include <unistd.h>
 #include <vector>
@@ -36,37 +36,28 @@ std::atomic<size_t> wordsUsed{0};
 std::atomic<unsigned> samplesLost{0};
 std::atomic<unsigned> handlersInside{0};
 
-// Reads two words at an address that may not exist. While a function without frames is running, the frame register can
-// contain any value.
-bool readFrame(uintptr_t address, uintptr_t (&frame)[2])
+uintptr_t interruptedCode(const ucontext_t &context)
 {
-    iovec local{frame, sizeof(frame)}, remote{reinterpret_cast<void *>(address), sizeof(frame)};
-    return process_vm_readv(getpid(), &local, 1, &remote, 1, 0) == ssize_t(sizeof(frame));
+#if defined(__x86_64__)
+    return uintptr_t(context.uc_mcontext.gregs[REG_RIP]);
+#elif defined(__aarch64__)
+    return context.uc_mcontext.pc;
+#else
+#error "The profiler does not know this processor's registers"
+#endif
 }
 
 unsigned readStack(const ucontext_t &context, uintptr_t (&frames)[maxFrames])
 {
-#if defined(__x86_64__)
-    uintptr_t code = uintptr_t(context.uc_mcontext.gregs[REG_RIP]);
-    uintptr_t place = uintptr_t(context.uc_mcontext.gregs[REG_RBP]);
-    uintptr_t floor = uintptr_t(context.uc_mcontext.gregs[REG_RSP]);
-#elif defined(__aarch64__)
-    uintptr_t code = context.uc_mcontext.pc;
-    uintptr_t place = context.uc_mcontext.regs[29];
-    uintptr_t floor = context.uc_mcontext.sp;
-#else
-#error "The profiler does not know this processor's registers"
-#endif
+    void *found[maxFrames]; // begins with the handler itself
+    void **const end = found + backtrace(found, maxFrames);
+    const uintptr_t code = interruptedCode(context);
     unsigned count = 0;
     frames[count++] = code;
-    uintptr_t frame[2]; // the caller's frame, and the address at which the caller continues
-    while (count < maxFrames && place >= floor && place % sizeof(uintptr_t) == 0 && readFrame(place, frame) &&
-           frame[1] > 4096) {
+    void **caller = std::find(found, end, reinterpret_cast<void *>(code));
+    while (caller != end && ++caller != end)
         // An address inside the call, because the call may be the last instruction of its function.
-        frames[count++] = frame[1] - 1;
-        floor = place + 1;
-        place = frame[0];
-    }
+        frames[count++] = reinterpret_cast<uintptr_t>(*caller) - 1;
     return count;
 }
 
@@ -162,6 +153,8 @@ void PerfTracer::start()
         tracerBusy = false;
         throwOutOfMemory(bufferWords * sizeof(uintptr_t));
     }
+    void *frame;
+    backtrace(&frame, 1); // makes backtrace load now what it will need in the handler
     wordsUsed = 0;
     samplesLost = 0;
     sampleBuffer = static_cast<uintptr_t *>(buffer);
