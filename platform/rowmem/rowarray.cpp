@@ -9,9 +9,11 @@ namespace quirnmem {
 
 static void freeStorage(const void **storage)
 {
+    if (!storage) // another thread may be reserving the row memory for the first row
+        return;
     if (isRowMemory(storage))
         releaseRow(storage);
-    else if (storage) // the heap takes long to find out that there is nothing to do
+    else
         free(storage);
 }
 
