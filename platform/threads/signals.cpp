@@ -15,6 +15,7 @@
 #include <execinfo.h>
 #include <fcntl.h>
 #include <new>
+#include <poll.h>
 #include <unistd.h>
 #include <vector>
 
@@ -343,6 +344,11 @@ static void serveSignals(int pipeOut)
 {
     signalThread.store(pthread_self());
     for (;;) {
+        // This thread may catch signals, too. With the thread sanitizer, it would do so only when it has read
+        // something.
+        pollfd arrived{pipeOut, POLLIN, 0};
+        if (poll(&arrived, 1, -1) < 0)
+            continue;
         uint8_t what;
         ssize_t got = read(pipeOut, &what, 1);
         if (got < 0 && errno == EINTR)

@@ -3,6 +3,7 @@
 #include "platform/threads/pool.h"
 #include "tests/kit/errors.h"
 
+#include <algorithm>
 #include <atomic>
 #include <functional>
 #include <gtest/gtest.h>
@@ -155,12 +156,12 @@ TEST(ThreadPool, SetsNiceForPresentAndLaterThreads)
     }};
     pool.start(&job);
     begun.wait();
-    int own = getpriority(PRIO_PROCESS, id_t(gettid()));
-    pool.setNice(own + 5);
+    const int level = std::min(getpriority(PRIO_PROCESS, id_t(gettid())) + 5, 19); // tests may run at a low priority
+    pool.setNice(level);
     pool.start(&job);
     go.signal(2);
     pool.joinAll();
-    EXPECT_EQ(seen, 2 * (own + 5));
+    EXPECT_EQ(seen, 2 * level);
 }
 
 TEST(TokenBucket, LimitsTheRateAndTheBurst)

@@ -3,6 +3,7 @@
 #include "platform/threads/cpu.h"
 #include "platform/threads/semaphore.h"
 
+#include <atomic>
 #include <csignal>
 #include <cstdio>
 #include <gtest/gtest.h>
@@ -56,17 +57,18 @@ TEST_F(Signals, HandlersRunOutsideOfTheSignal)
 {
     static std::atomic<int> got{0};
     static Semaphore heard;
-    static std::thread::id interrupted, server;
-    interrupted = std::this_thread::get_id();
+    static std::atomic<pid_t> server{0};
     handleSignal(SIGHUP, [](int number) {
         got = number;
-        server = std::this_thread::get_id();
+        server = gettid();
         heard.signal();
     });
     raise(SIGHUP);
-    EXPECT_TRUE(heard.wait(5000));
+    EXPECT_TRUE(heard.wait(20000));
     EXPECT_EQ(got, SIGHUP);
-    EXPECT_NE(server, interrupted);
+    EXPECT_NE(server, gettid());
+    tgkill(getpid(), server, SIGHUP); // the system may choose any thread
+    EXPECT_TRUE(heard.wait(20000));
     handleSignal(SIGHUP, nullptr);
 }
 
