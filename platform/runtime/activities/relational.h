@@ -35,7 +35,7 @@ struct IHVundQuantileArg : IHVundArg // quantile
     virtual unsigned getFlags() { return 0; }
     virtual uint64_t getNumDivisions() { return 2; }
     virtual ICompare *queryRowCompare() RTL_NEEDED;
-    virtual size32_t transform(ARowBuilder &, const void *row, uint64_t quantile) RTL_NEEDED;
+    virtual size32_t transform(ARowBuilder &, const void *row, uint64_t quantile) RTL_NEEDED; // with TQFneedtransform
     virtual size32_t createDefault(ARowBuilder &out) { return rtlDefaultRow(out, queryOutputMeta()); }
     virtual void getRange(VundNumberList &) {} // fills in u64 numbers of quantiles
 };
