@@ -6,6 +6,7 @@
 #include "platform/runtime/codecontext.h"
 #include "platform/threads/lock.h"
 
+#include <algorithm>
 #include <atomic>
 #include <memory>
 #include <vector>
@@ -13,31 +14,40 @@
 /// Throws 1436, "Error reading graph result ID before it is calculated".
 [[noreturn]] void throwUncalculatedResult(unsigned id);
 
-/// The rows that an activity left for others. Immutable.
+/// The rows that an activity left for others. Immutable. Most results are small, and only activities read them. So a
+/// few rows are kept in the object, and a row set is made when query code asks for it.
 class CGraphResult
 {
 public:
-    CGraphResult(unsigned count, const byte **taken) : rowset(taken), count(count) {}
-    ~CGraphResult() { rtlReleaseRowset(count, rowset); }
+    static constexpr unsigned fewRows = 4;
+
+    explicit CGraphResult(quirnmem::RowArray &few) : rows(own), count(unsigned(few.length()))
+    {
+        few.moveTo(reinterpret_cast<const void **>(own));
+    }
+    CGraphResult(unsigned count, const byte **takenSet) : rows(takenSet), count(count) {}
+    ~CGraphResult()
+    {
+        if (isSet())
+            rtlReleaseRowset(count, rows);
+        else
+            std::for_each(begin(), end(), quirnmem::releaseRow);
+    }
     CGraphResult(const CGraphResult &) = delete;
     CGraphResult &operator=(const CGraphResult &) = delete;
 
-    const byte *const *begin() const { return rowset; }
-    const byte *const *end() const { return rowset + count; }
-    // gives a new reference to the row set
-    void getLinkedResult(unsigned &countResult, const byte **&result) const
-    {
-        result = rtlLinkRowset(rowset);
-        countResult = count;
-    }
-    const void *getLinkedRowResult() const; // the only row
+    const byte *const *begin() const { return rows; }
+    const byte *const *end() const { return rows + count; }
 
 private:
     friend class CGraphResults;
     friend class ResultRows;
 
-    const byte **const rowset;
+    bool isSet() const { return rows != own; }
+
+    const byte **const rows;
     const unsigned count;
+    const byte *own[fewRows];
     std::unique_ptr<const CGraphResult> replaced; // an earlier result with the same number
 };
 
@@ -49,6 +59,7 @@ std::unique_ptr<CGraphResult> createGraphResult(quirnmem::RowArray &rows, IEngin
 class CGraphResults : public CInterfaceOf<IOxtGraphResults>
 {
 public:
+    explicit CGraphResults(quirnmem::IRowManager &borrowed) : manager(borrowed) {}
     ~CGraphResults() override { clear(); }
 
     void getLinkedResult(unsigned &count, const byte **&rows, unsigned id) override;
@@ -74,6 +85,7 @@ private:
     unsigned countResults() const;
     [[noreturn]] void throwMissing(unsigned id) const;
 
+    quirnmem::IRowManager &manager;
     std::atomic<const CGraphResult *> first[numFirst] = {}; // null: not written yet
     mutable BriefMutex cs;
     std::vector<std::unique_ptr<const CGraphResult>> others GUARDED_BY(cs); // the results from `numFirst` on
@@ -95,8 +107,8 @@ public:
         if (!result || next == result->count)
             return nullptr;
         if (!next)
-            areShared = quirnmem::HeapletBase::isShared(result->rowset);
-        const byte *&row = result->rowset[next++];
+            areShared = result->isSet() && quirnmem::HeapletBase::isShared(result->rows);
+        const byte *&row = result->rows[next++];
         if (!areShared)
             return std::exchange(row, nullptr);
         quirnmem::linkRow(row);

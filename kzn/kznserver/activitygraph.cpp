@@ -49,8 +49,8 @@ IFinalQuirnInput *CSequentialSinkSet::querySelectOutput(unsigned id)
 CActivityGraph::CActivityGraph(IQuirnAgentContext &ctx, const char *graphName, unsigned id,
                                IQuirnServerActivity *parentActivity, ActivityArray &graphDefinition,
                                IProbeManager *probeManager)
-    : ctx(ctx), graphName(graphName), graphDefinition(graphDefinition), probeManager(probeManager),
-      parentActivity(parentActivity),
+    : ctx(ctx), graphName(graphName), graphLoopResults(ctx.queryRowManager()), graphDefinition(graphDefinition),
+      probeManager(probeManager), parentActivity(parentActivity),
       id(graphDefinition.getLibraryGraphId() ? graphDefinition.getLibraryGraphId() : id),
       sinkMode(parentActivity ? parentActivity->queryFactory()->getSinkMode() : ctx.queryOptions().sinkMode)
 {
@@ -347,7 +347,7 @@ IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byt
 void CActivityGraph::beforeExecute()
 {
     if (!results)
-        results.take(new CGraphResults);
+        results.take(new CGraphResults(ctx.queryRowManager()));
     if (ownContext)
         ownContext->forActivities.forgetAbort();
     if (hasFailed.load(std::memory_order_acquire)) { // an earlier run has failed, and its failure was caught

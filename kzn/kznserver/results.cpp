@@ -1,28 +1,20 @@
 #include "kzn/kznplan/results.h"
 #include "kzn/kzn/errors.h"
-#include "platform/rowmem/row.h"
+#include "platform/rowmem/rowmem.h"
 
 void throwUncalculatedResult(unsigned id)
 {
     throwErrorf(errorGraphResult, "Error reading graph result %u before it is calculated", id);
 }
 
-// ---- One result --------------------------------------------------------------------------------------------------
-
-const void *CGraphResult::getLinkedRowResult() const
-{
-    if (count != 1)
-        throwError(errorGraphResult, "Internal Error: Expected a single row result");
-    quirnmem::linkRow(rowset[0]);
-    return rowset[0];
-}
-
 std::unique_ptr<CGraphResult> createGraphResult(quirnmem::RowArray &rows, IEngineRowAllocator &allocator)
 {
     const size_t count = rows.length();
+    if (count <= CGraphResult::fewRows)
+        return std::make_unique<CGraphResult>(rows);
     if (count >= NotFound)
         throwOutOfMemory(count * sizeof(void *));
-    const byte **const rowset = count ? allocator.allocateRowset(size32_t(count)) : nullptr;
+    const byte **const rowset = allocator.allocateRowset(size32_t(count));
     quirnmem::OwnedRow owned(rowset);
     auto result = std::make_unique<CGraphResult>(unsigned(count), rowset);
     (void)owned.detach();
@@ -35,7 +27,15 @@ std::unique_ptr<CGraphResult> createGraphResult(quirnmem::RowArray &rows, IEngin
 
 void CGraphResults::getLinkedResult(unsigned &count, const byte **&rows, unsigned id)
 {
-    find(id).getLinkedResult(count, rows);
+    const CGraphResult &result = find(id);
+    count = result.count;
+    if (result.isSet() || !count) {
+        rows = count ? rtlLinkRowset(result.rows) : nullptr;
+        return;
+    }
+    rows = static_cast<const byte **>(manager.allocate(count * sizeof(*rows), 0));
+    std::copy(result.begin(), result.end(), rows);
+    std::for_each(result.begin(), result.end(), quirnmem::linkRow);
 }
 
 void CGraphResults::getDictionaryResult(unsigned &count, const byte **&rows, unsigned id)
@@ -43,7 +43,14 @@ void CGraphResults::getDictionaryResult(unsigned &count, const byte **&rows, uns
     getLinkedResult(count, rows, id);
 }
 
-const void *CGraphResults::getLinkedRowResult(unsigned id) { return find(id).getLinkedRowResult(); }
+const void *CGraphResults::getLinkedRowResult(unsigned id)
+{
+    const CGraphResult &result = find(id);
+    if (result.count != 1)
+        throwError(errorGraphResult, "Internal Error: Expected a single row result");
+    quirnmem::linkRow(result.rows[0]);
+    return result.rows[0];
+}
 
 const CGraphResult *CGraphResults::findOther(unsigned id) const
 {

@@ -1,11 +1,13 @@
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/activitygraph.h"
 #include "kzn/kznserver/inputadaptors.h"
+#include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/kinds.h"
 #include "platform/tree/xml.h"
 #include "tests/kit/context.h"
 #include "tests/kit/errors.h"
+#include "tests/kit/rows.h"
 #include "tests/kznserver/choices.h"
 
 #include <gmock/gmock.h>
@@ -206,7 +208,8 @@ TEST(Factory, RefusesASecondInput)
 
 TEST(GraphResults, TellMissingOnesFromUnwrittenOnes)
 {
-    CGraphResults results;
+    Fixture f;
+    CGraphResults results(f.context.queryRowManager());
     results.setResult(3, std::make_unique<CGraphResult>(0, nullptr));
     EXPECT_EQ(errorOf([&] { results.getLinkedRowResult(1); }),
               "1436: Internal Error: Reading uninitialised graph result");
@@ -216,6 +219,44 @@ TEST(GraphResults, TellMissingOnesFromUnwrittenOnes)
     ResultRows rows;
     rows.open(results.take(3));
     EXPECT_EQ(rows.nextRow(), nullptr);
+}
+
+std::string textOf(const byte *const *begin, const byte *const *end, IOutputMetaData &meta)
+{
+    std::string text;
+    for (const byte *const *row = begin; row != end; ++row)
+        appendRow(text.append(row == begin ? "" : "; "), meta, *row);
+    return text;
+}
+
+TEST(GraphResults, GiveQueryCodeRowSetsAndKeepReplacedRows)
+{
+    Fixture f;
+    const Owned<IOutputMetaData> meta(createTestMeta("unsigned4 id", ""));
+    const Owned<IEngineRowAllocator> allocator(f.context.getRowAllocatorEx(meta.get(), 1, 0));
+    CGraphResults results(f.context.queryRowManager());
+    for (const char *text : {"", "1", "1; 2; 3; 4", "1; 2; 3; 4; 5"}) {
+        const auto store = [&](const char *ids) {
+            quirnmem::RowArray rows;
+            parseRows(rows, *allocator, ids);
+            results.setResult(0, createGraphResult(rows, *allocator));
+        };
+        store(text);
+        for (unsigned caller : {1, 2}) {
+            unsigned count;
+            const byte **rows;
+            results.getLinkedResult(count, rows, 0);
+            EXPECT_EQ(textOf(rows, rows + count, *meta), text) << caller;
+            rtlReleaseRowset(count, rows);
+        }
+        const CGraphResult &first = results.find(0);
+        store("6");
+        EXPECT_EQ(textOf(first.begin(), first.end(), *meta), text);
+        const quirnmem::OwnedRow last(results.getLinkedRowResult(0));
+        EXPECT_EQ(*static_cast<const byte *>(last.get()), 6);
+        results.clear();
+    }
+    EXPECT_FALSE(f.context.queryRowManager().hasLiveRows());
 }
 
 // ---- The context of an instance ----------------------------------------------------------------------------------

@@ -65,7 +65,7 @@ protected:
             const unsigned count = batch.countRows();
             if (count)
                 countRows(count);
-            if (!batch.hasEnd() || passesNull())
+            if (!batch.hasEnd() || passesNull() || streamIdx == numInputs())
                 return;
             batch.dropEnd();
             if (count)

@@ -235,7 +235,7 @@ void CQuirnServerKeyedJoinBase::putNext(RowBatch &batch, bool isKept, unsigned &
     if (!putJoined(out))
         return batch.addEnd();
     anyInGroup = true;
-    while (--most && nextMatch(out)) {
+    while (--most && hasMatches() && nextMatch(out)) {
     }
 }
 
@@ -251,7 +251,7 @@ void CQuirnServerKeyedJoinBase::countRow()
 bool CQuirnServerKeyedJoinBase::putJoined(const Output &out)
 {
     for (;;) {
-        if (current && nextMatch(out))
+        if (hasMatches() && nextMatch(out))
             return true;
         current = nextLookedUp();
         if (current && current->left) {

@@ -128,7 +128,7 @@ private:
             return;
         }
         checkProgress(emptyIterations);
-        checkAbort();
+        ctx->checkAbort();
         try {
             executeIteration();
         } catch (IException *e) {

@@ -36,7 +36,7 @@ void ParallelLookup::addPiece()
     placesInPieces += pieceSize;
 }
 
-void ParallelLookup::clear()
+void ParallelLookup::forgetRows()
 {
     endThreads();
     for (size_t i = 0; i * pieceSize < rows.size(); ++i) {
@@ -70,18 +70,16 @@ void ParallelLookup::joinThreads()
 /// helps takes as much processor time as some hundred of them before it saves any. Threads are worth it sooner if
 /// lookups have many matches or wait for a disk. The consumer may have lost its core for a while, but hardly during two
 /// pieces in a row, so the shorter time counts.
-unsigned ParallelLookup::countThreadsFor(size_t numRows) const
+unsigned ParallelLookup::estimateThreads(size_t numRows) const
 {
     static const uint64_t worthwhile = nsToCycles(500000), forEachThread = nsToCycles(200000);
-    if (numRows <= pieceSize)
-        return 0;
     // Without the piece that the consumer looks up itself.
     const size_t others = numRows - pieceSize, numPieces = (others + pieceSize - 1) / pieceSize;
     const uint64_t cycles = others * std::min(cyclesOfRow[0], cyclesOfRow[1]);
     return cycles < worthwhile ? 0 : unsigned(std::min(numPieces, cycles / forEachThread));
 }
 
-unsigned ParallelLookup::countUsefulThreads() const
+unsigned ParallelLookup::countThreadsForRest() const
 {
     const size_t begun = numBegun;
     return numHelping || numFound > maxFound / 2 || begun >= rows.size() ? 0 : countThreadsFor(rows.size() - begun);

@@ -58,13 +58,17 @@ public:
         rows.emplace_back().left = left;
     }
     void addEnd() { add(nullptr); } // adds the end of a group of the input
-    void clear();
+    void clear()
+    {
+        if (!rows.empty())
+            forgetRows();
+    }
     void endThreads();
 
     /// Returns how many threads would be useful now.
-    unsigned countUsefulThreads() const;
+    unsigned countUsefulThreads() const { return rows.size() <= pieceSize ? 0 : countThreadsForRest(); }
     /// Returns how many threads would be useful for this number of rows.
-    unsigned countThreadsFor(size_t numRows) const;
+    unsigned countThreadsFor(size_t numRows) const { return numRows <= pieceSize ? 0 : estimateThreads(numRows); }
     /// Call this if countUsefulThreads returns more than 0. The cores are given back when the threads have ended.
     void start(const std::vector<KeyedLookup *> &lookups, unsigned numThreads, CoreShare &&taken);
 
@@ -106,6 +110,9 @@ private:
         KeyedLookup &lookup;
     };
     void addPiece();
+    void forgetRows();
+    unsigned countThreadsForRest() const;
+    unsigned estimateThreads(size_t numRows) const;
     bool lookUpTimed(KeyedLookup &lookup);
     size_t lookUpPiece(KeyedLookup &lookup);
     size_t increase(std::atomic<size_t> &number, size_t more) const;
