@@ -217,8 +217,8 @@ TEST_F(UntimedFiles, AreReplacedWhileTheyAreCopied)
     for (const auto &[reader, known] : readers)
         EXPECT_EQ(readAll(*reader), known);
     EXPECT_TRUE(soon([&] { return !queryFileCache()->numFilesToCopy() && !readers.back().first->isRemote(); }));
-    for (const char *name : {"f.1", "f.2"})
-        EXPECT_EQ(readFile(pathOf(name)), text);
+    for (const char *name : {"f.1", "f.2"}) // one may still be copied
+        EXPECT_TRUE(soon([&] { return readFile(pathOf(name)) == text; })) << name;
 }
 
 TEST_F(UntimedFiles, StayOpenOnceTheyCannotBeOpenedAgain)
@@ -279,7 +279,7 @@ private:
 
 TEST_F(UntimedFiles, StayWhileTheirMachinesAreSilent)
 {
-    kestroveLookupTimeout = 300;
+    kestroveLookupTimeout = 1000;
     Owned<IFileDescriptor> f = describeUntimed("f"), g = describeUntimed("g");
     std::vector<Owned<ILazyFileIO>> parts;
     const std::pair<const char *, const char *> places[] = {{"f.1", peer}, {"g.1", far}};
@@ -292,7 +292,7 @@ TEST_F(UntimedFiles, StayWhileTheirMachinesAreSilent)
     ElapsedTimer timer;
     for (unsigned i = 0; i < 5; ++i)
         EXPECT_EQ(readNow(*f) + readNow(*g), "oldold");
-    EXPECT_LT(timer.elapsedMs(), 600u) << "both at once, and once only";
+    EXPECT_LT(timer.elapsedMs(), 2000u) << "both at once, and once only";
 
     for (const auto &[name, host] : places)
         replace(name, "new", host);

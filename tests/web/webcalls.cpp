@@ -201,7 +201,7 @@ TEST_F(WebCallTest, HasNoMoreThreadsThanRows)
 TEST(HostBlacklist, CountsOnceForAllWhoMeetADeadHostTogether)
 {
     HostBlacklist hosts;
-    constexpr unsigned maxTimes = 2, delayMs = 20;
+    constexpr unsigned maxTimes = 2, delayMs = 500; // longer than the pauses of a busy machine
     for (unsigned time = 0; time < maxTimes; ++time) {
         for (int caller = 0; caller < 10; ++caller)
             hosts.noteFailure("dead:80", delayMs, maxTimes);
