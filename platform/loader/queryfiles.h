@@ -110,6 +110,10 @@ public:
     // value, whatever characters it has. An empty list finds nothing.
     Conditions &anyOf(const char *field, std::string_view list)
     {
+        std::string_view others = list;
+        const std::string_view first = takeItem(others, ',');
+        if (others.empty() && !first.empty())
+            return equals(field, first);
         std::string quoted;
         for (std::string_view rest = list; !rest.empty();) {
             const std::string_view item = takeItem(rest, ',');

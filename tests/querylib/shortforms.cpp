@@ -924,8 +924,9 @@ TEST(ShortFormChecks, ConditionsComeInTheOrderOfTheirFields)
     EXPECT_STREQ(taker.text.text(), "a=2 b=5,7 c=1 ");
 
     const RowFormat region("string8 code; bigunsigned4 size");
-    const std::pair<const char *, const char *> lists[] = {
-        {"AT, DE", "code=AT,DE "}, {"A'..'Z", "code='A''..''Z' "}, {"*", "code='*' "}, {"", "code= "}};
+    const std::pair<const char *, const char *> lists[] = {{"AT, DE", "code=AT,DE "}, {" AT ", "code=AT "},
+                                                           {"AT,", "code=AT "},       {"A'..'Z", "code='A''..''Z' "},
+                                                           {"*", "code='*' "},        {"", "code= "}};
     for (auto &[list, filter] : lists) {
         Conditions chosen(*static_cast<IOutputMetaData *>(region)->queryTypeInfo());
         taker.text.clear();
