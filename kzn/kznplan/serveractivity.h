@@ -28,8 +28,7 @@ enum activityState : unsigned
 const char *queryStateText(activityState state);
 
 /// One activity of one graph instance. It is connected, created once, and can then run any number of times: start,
-/// rows, stop, reset. Any thread may abort a sink at any time. Only its reader starts, stops and resets another
-/// activity.
+/// rows, stop, reset. Only its reader does that, and the users of a sink do it one after another.
 class IQuirnServerActivity : public IActivityBase
 {
 public:

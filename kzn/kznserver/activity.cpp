@@ -76,37 +76,28 @@ const char *queryStateText(activityState state)
     return "unknown";
 }
 
-/// Keeps other threads out while the state of a sink changes. Other activities need no lock, because only their reader
-/// starts, stops and resets them. A debug build aborts if that is not the case.
+/// Exists while the state of an activity changes. That needs no lock, because only its reader starts, stops and resets
+/// an activity, and because the users of a sink do it one after another. A debug build aborts if that is not the case.
 class CQuirnServerActivity::StateChange
 {
 public:
-    explicit StateChange(CQuirnServerActivity &activity) UNCHECKED_LOCKS // the destructor leaves the lock
-        : lock(activity.hasManyUsers ? &activity.statecrit : nullptr)
-    {
 #ifdef QUIRN_DEBUG
-        if (!lock) {
-            lock = &activity.statecrit;
-            if (lock->tryEnter())
-                return;
-            fprintf(stderr, "Two threads start or end activity %u (%s) at the same time\n", activity.activityId,
-                    getActivityText(activity.getKind()));
-            ::abort();
-        }
-#endif
-        if (lock)
-            lock->enter();
-    }
-    ~StateChange() UNCHECKED_LOCKS
+    explicit StateChange(CQuirnServerActivity &activity) UNCHECKED_LOCKS // the destructor leaves the lock
+        : lock(activity.statecrit)
     {
-        if (lock)
-            lock->leave();
+        if (lock.tryEnter())
+            return;
+        fprintf(stderr, "Two threads start or end activity %u (%s) at the same time\n", activity.activityId,
+                getActivityText(activity.getKind()));
+        ::abort();
     }
-    StateChange(const StateChange &) = delete;
-    StateChange &operator=(const StateChange &) = delete;
+    ~StateChange() UNCHECKED_LOCKS { lock.leave(); }
 
 private:
-    CriticalSection *lock;
+    CriticalSection &lock;
+#else
+    explicit StateChange(CQuirnServerActivity &) {}
+#endif
 };
 
 // ---- Making and ending -------------------------------------------------------------------------------------------

@@ -240,7 +240,9 @@ protected:
     IHVundArg *colocalParent = nullptr; // helper of the activity whose child query this activity belongs to
     Owned<IEngineRowAllocator> rowAllocator;
 
-    CriticalSection statecrit; // held while the state of a sink changes
+#ifdef QUIRN_DEBUG
+    CriticalSection statecrit; // held while the state changes, to find threads that do it at the same time
+#endif
     mutable CRuntimeStatisticCollection stats;
     SectionTimers functionTimers;
     ActivityTimeAccumulator activityStats;
@@ -257,9 +259,9 @@ protected:
     bool timeActivities;
     SharedState<bool> aborted{false};
     bool connected = false; // the streams of the dependencies are connected
-    // Constructors set these two
-    bool hasManyUsers = false; // a sink: any thread may run, stop or abort it
-    bool isQuick = false;      // only passes on rows: its time counts as its reader's, because the clock takes longer
+    /// The activity only passes on rows: its time counts as its reader's, because the clock takes longer. Set by
+    /// constructors.
+    bool isQuick = false;
     bool collectFactoryStatistics = false;
     bool executeDependenciesSequentially = false;
     bool traceActivityCharacteristics = false;

@@ -16,7 +16,6 @@ public:
                                      IProbeManager *probeManager, unsigned numOutputs)
         : CQuirnServerActivity(ctx, factory, probeManager), SinkUsers(numOutputs)
     {
-        hasManyUsers = true;
     }
 
     virtual void onExecute() = 0; // called between start and stop

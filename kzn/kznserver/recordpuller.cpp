@@ -53,7 +53,7 @@ void RecordPullerThread::start(unsigned parentExtractSize, const byte *parentExt
 {
     eof = eog = isWithinGroup = isThreaded = false;
     numPulled = enoughUntil = 0;
-    allowed = 0;
+    allowed.store(0, std::memory_order_relaxed); // no thread is running
     ahead = {};
     startInput(parentExtractSize, parentExtract, paused);
     try {
@@ -93,6 +93,8 @@ void RecordPullerThread::endThread()
         DBGLOG("RecordPullerThread::stop");
     eof = true;
     giveUp();
+    if (!isThreaded)
+        return;
     allowed = ~uint64_t(0);
     allowed.notify_one();
     join();

@@ -9,12 +9,7 @@
 class CQuirnServerActionBaseActivity : public CQuirnServerActivity, public SinkUsers
 {
 public:
-    CQuirnServerActionBaseActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
-                                   IProbeManager *probeManager)
-        : CQuirnServerActivity(ctx, factory, probeManager)
-    {
-        hasManyUsers = true;
-    }
+    using CQuirnServerActivity::CQuirnServerActivity;
 
     void execute(unsigned parentExtractSize, const byte *parentExtract) override;
     void stopSink(unsigned outputIdx) override; // the last user stops it

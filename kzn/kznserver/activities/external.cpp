@@ -18,7 +18,6 @@ public:
                                  IProbeManager *probeManager, unsigned numInputs, unsigned numUsers)
         : CQuirnServerMultiInputActivity(ctx, factory, probeManager, numInputs), numUsers(numUsers)
     {
-        hasManyUsers = true;
     }
 
     void connectInputStreams(bool consumerOrdered) override

@@ -128,7 +128,7 @@ private:
             return;
         }
         checkProgress(emptyIterations);
-        ctx->checkAbort();
+        ctx->checkAbort(); // the steps of the body ask the reader's run
         try {
             executeIteration();
         } catch (IException *e) {
