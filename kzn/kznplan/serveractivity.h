@@ -42,6 +42,11 @@ public:
     virtual void onCreate(IHVundArg *colocalParent) = 0;
     virtual QuirnSourceCharacteristics getSourceCharacteristics() const = 0;
     virtual void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) = 0;
+    /// Whether `restart` can take the place of stop, reset and start between two runs of a graph.
+    virtual bool canRestart() const = 0;
+    /// Begins the next run, after the rows of the last one were read. Its inputs do not follow: the graph calls this
+    /// for each activity, in the order in which they start.
+    virtual void restart(const byte *parentExtract) = 0;
     virtual IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned idx,
                                               UnownedArrayOf<IEngineRowStream> &streams,
                                               const StrandOptions *consumerOptions, bool consumerOrdered,

@@ -191,15 +191,27 @@ void CQuirnServerActivity::doStart(unsigned parentExtractSize, const byte *paren
 
     if (!dependencies.empty())
         executeDependencies(parentExtractSize, parentExtract, 0);
-    {
-        constexpr bool isTimed = false; // this timer only shows whose code is running
-        ActivityTimer running(activityStats, isTimed);
-        ensureCreated();
-        basehelper->onStart(parentExtract, nullptr);
-        if (factory)
-            factory->checkFixedFlags(*basehelper);
-    }
+    startHelper(parentExtract);
+    if (factory)
+        factory->checkFixedFlags(*basehelper);
     startInputs(parentExtractSize, parentExtract, paused);
+    begin();
+}
+
+inline void CQuirnServerActivity::startHelper(const byte *parentExtract)
+{
+    constexpr bool isTimed = false; // this timer only shows whose code is running
+    ActivityTimer running(activityStats, isTimed);
+    ensureCreated();
+    basehelper->onStart(parentExtract, nullptr);
+}
+
+void CQuirnServerActivity::restart(const byte *parentExtract)
+{
+    numStarts++;
+    state = STATEstarted;
+    startHelper(parentExtract);
+    begin();
 }
 
 /// A deep chain would overflow the stack: inputs start each other on one stack, and rows are read in the same way.
@@ -250,7 +262,7 @@ void CQuirnServerActivity::stop()
         }
     }
     constexpr unsigned deeperThanStarts = 2;
-    if (!isStackShort(deeperThanStarts)) // activities further down were never started: see throwTooDeep
+    if (inputStream && !isStackShort(deeperThanStarts)) // those further down were never started: see throwTooDeep
         safeStop(inputStream);
 }
 
@@ -260,16 +272,13 @@ void CQuirnServerActivity::safeStop(IEngineRowStream *stream)
         return;
     try {
         stream->stop();
-    } catch (IException *e) {
-        Owned<IException> dropped(e);
+    } catch (...) {
+        Owned<IException> dropped(takeCaught());
         if (mayLogStartStopError(ctx)) {
             StringBuffer message;
-            CTXLOG("Unexpected exception %s caught from stop in activity %u", e->errorMessage(message).text(),
+            CTXLOG("Unexpected exception %s caught from stop in activity %u", dropped->errorMessage(message).text(),
                    activityId);
         }
-    } catch (...) {
-        if (mayLogStartStopError(ctx))
-            CTXLOG("Unexpected unknown exception caught from stop in activity %u", activityId);
     }
 }
 

@@ -61,6 +61,8 @@ public:
     void onCreate(IHVundArg *colocalParent) override { _onCreate(colocalParent, 1); }
     QuirnSourceCharacteristics getSourceCharacteristics() const override;
     void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
+    bool canRestart() const override { return isRestartable && dependencies.empty(); }
+    void restart(const byte *parentExtract) override;
     IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned idx, UnownedArrayOf<IEngineRowStream> &streams,
                                       const StrandOptions *consumerOptions, bool consumerOrdered,
                                       IOrderedCallbackCollection *orderedCallbacks) override;
@@ -139,6 +141,7 @@ protected:
     // For kinds to override
     virtual bool needsAllocator() const { return false; } // if true, rowAllocator exists from onCreate on
     virtual void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused);
+    virtual void begin() {} // sets the state for a run; the helper has started, but perhaps not the inputs
     virtual void startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused);
     virtual QuirnSourceCharacteristics getAllInputsCharacteristics() const;
     virtual QuirnSourceCharacteristics getActivityCharacteristics() const;
@@ -259,15 +262,17 @@ protected:
     bool timeActivities;
     SharedState<bool> aborted{false};
     bool connected = false; // the streams of the dependencies are connected
-    /// The activity only passes on rows: its time counts as its reader's, because the clock takes longer. Set by
-    /// constructors.
-    bool isQuick = false;
+    // Constructors set these two
+    bool isQuick = false; // only passes on rows: its time counts as its reader's, because the clock takes longer
+    /// `begin` sets all that another run needs, or the kind overrides `restart`, too. It has no strands.
+    bool isRestartable = false;
     bool collectFactoryStatistics = false;
     bool executeDependenciesSequentially = false;
     bool traceActivityCharacteristics = false;
 
 private:
     class StateChange;
+    void startHelper(const byte *parentExtract);
     void stopLate(); // for a reset that finds the activity still running
     ActivityFigures getFigures() const;
     void recordRun(IStatisticGatherer &gatherer, const ActivityFigures &run) const;

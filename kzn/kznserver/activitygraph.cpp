@@ -273,6 +273,8 @@ void CActivityGraph::abort()
 
 void CActivityGraph::reset()
 {
+    if (std::exchange(isReady, false))
+        sinks.item(0)->stop();
     for (IQuirnServerActivity *sink : sinks)
         sink->reset();
     if (results) // readers may use them until they are reset
@@ -357,10 +359,34 @@ void CActivityGraph::beforeExecute()
     }
 }
 
+/// Iterations follow each other quickly, so most of them do not stop, reset and start the activities again.
 CGraphResults &CActivityGraph::execute(unsigned parentExtractSize, const byte *parentExtract)
 {
+    if (std::exchange(isReady, false))
+        for (IQuirnServerActivity *activity : restarted)
+            activity->restart(parentExtract);
     doExecute(parentExtractSize, parentExtract);
+    isReady = canRestart();
     return *results;
+}
+
+bool CActivityGraph::canRestart()
+{
+    if (!std::exchange(isRestartedListed, true)) {
+        restarted.reserve(activities.length());
+        if (probeManager || sinks.length() != 1 || !listRestarted(*sinks.item(0)))
+            restarted.clear();
+    }
+    return restarted.length();
+}
+
+bool CActivityGraph::listRestarted(IQuirnServerActivity &activity)
+{
+    restarted.append(&activity);
+    bool canAll = activity.canRestart();
+    for (unsigned i = 0; IFinalQuirnInput *input = canAll ? activity.queryInput(i) : nullptr; ++i)
+        canAll = listRestarted(*input->queryActivity());
+    return canAll;
 }
 
 void CActivityGraph::executeGraphLoop(unsigned parentExtractSize, const byte *parentExtract)
@@ -370,6 +396,8 @@ void CActivityGraph::executeGraphLoop(unsigned parentExtractSize, const byte *pa
 
 void CActivityGraph::afterExecute()
 {
+    if (isReady)
+        return results->clear();
     for (IQuirnServerActivity *sink : sinks)
         sink->stop();
     if (IDebuggableContext *debugger = ctx.queryDebugContext()) {

@@ -115,6 +115,8 @@ protected:
     void connectActivity(unsigned position);
     void connectInput(unsigned target, unsigned targetIdx, unsigned source, unsigned sourceIdx, unsigned iteration);
     void doExecute(unsigned parentExtractSize, const byte *parentExtract);
+    bool canRestart();
+    bool listRestarted(IQuirnServerActivity &activity);
     void runParallel(unsigned parentExtractSize, const byte *parentExtract);
     void runPersistent(unsigned parentExtractSize, const byte *parentExtract);
 
@@ -159,7 +161,11 @@ protected:
     IQuirnServerActivity *firstSimple = nullptr; // the first cheap sink, borrowed
     Owned<CSequentialSinkSet> simpleSinks;       // all cheap sinks, if there are several
     UnownedArrayOf<IQuirnServerActivity> sinks;  // simpleSinks is at the position of its first sink
-    const StringAttr graphName;                  // null for child graphs
+    /// All activities in the order in which they start, if all of them can restart.
+    UnownedArrayOf<IQuirnServerActivity> restarted;
+    bool isRestartedListed = false;
+    bool isReady = false;       // the last run was successful, and the next one restarts the activities
+    const StringAttr graphName; // null for child graphs
     Owned<CGraphResults> results;
     CGraphResults graphLoopResults;
     ActivityArray &graphDefinition; // owned by the query factory

@@ -12,12 +12,14 @@ void CQuirnServerInternalSinkActivity::execute(unsigned parentExtractSize, const
         return;
     RunScope scope(isShared() ? &wholeRun : currentRun);
     try {
-        start(parentExtractSize, parentExtract, false);
+        if (!isRestarted)
+            start(parentExtractSize, parentExtract, false);
         {
             ActivityTimer timer(activityStats, timeActivities);
             onExecute();
         }
-        stop();
+        if (!isRestarted)
+            stop();
         executed = true;
     } catch (IException *e) {
         exception.set(e);
@@ -36,11 +38,19 @@ void CQuirnServerInternalSinkActivity::stopSink(unsigned)
         stop();
 }
 
+void CQuirnServerInternalSinkActivity::restart(const byte *parentExtract)
+{
+    resetUsers();
+    executed = false;
+    isRestarted = true;
+    CQuirnServerActivity::restart(parentExtract);
+}
+
 void CQuirnServerInternalSinkActivity::reset()
 {
     CQuirnServerActivity::reset();
     resetUsers();
-    executed = false;
+    executed = isRestarted = false;
     exception.clear();
 }
 

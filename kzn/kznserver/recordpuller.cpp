@@ -48,13 +48,18 @@ void RecordPullerThread::startInput(unsigned parentExtractSize, const byte *pare
     startJunction(junction.get());
 }
 
-void RecordPullerThread::start(unsigned parentExtractSize, const byte *parentExtract, bool paused, unsigned preload,
-                               bool noThread, const IQuirnAgentContext *ctx)
+void RecordPullerThread::begin()
 {
     eof = eog = isWithinGroup = isThreaded = false;
     numPulled = enoughUntil = 0;
     allowed.store(0, std::memory_order_relaxed); // no thread is running
     ahead = {};
+}
+
+void RecordPullerThread::start(unsigned parentExtractSize, const byte *parentExtract, bool paused, unsigned preload,
+                               bool noThread, const IQuirnAgentContext *ctx)
+{
+    begin();
     startInput(parentExtractSize, parentExtract, paused);
     try {
         if (!noThread) {

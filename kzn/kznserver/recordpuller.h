@@ -85,6 +85,7 @@ public:
     /// reads up to `preload` items at once, and `expect` reads the others.
     void start(unsigned parentExtractSize, const byte *parentExtract, bool paused, unsigned preload, bool noThread,
                const IQuirnAgentContext *ctx);
+    void begin(); // does the part of `start` that comes before starting the input
     /// Allows the puller to read `more` rows after the first `taken` rows of the run, which the consumer has taken. The
     /// consumer has to call this before it waits for a row, unless there is no need yet.
     void expect(uint64_t taken, uint64_t more);

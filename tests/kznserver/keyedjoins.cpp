@@ -486,6 +486,49 @@ TEST_F(KeyedJoins, CountTheRowsOfTheirRun)
     });
 }
 
+TEST_F(KeyedJoins, GiveALoopWhatTheyGiveOneAfterAnother)
+{
+    struct ReadRows : CVundArgOf<IHVundLocalResultReadArg>
+    {
+        ReadRows() : CVundArgOf(metaOf(joinLayout)) {}
+        unsigned querySequence() override { return 1; }
+    };
+    struct WriteRows : CVundArgOf<IHVundLocalResultWriteArg>
+    {
+        WriteRows() : CVundArgOf(metaOf(joinLayout)) {}
+        unsigned querySequence() override { return 0; }
+    };
+    struct ThreeTimes : CVundArgOf<IHVundLoopArg>
+    {
+        ThreeTimes() : CVundArgOf(metaOf(joinLayout)) {}
+        int getIterationCount() override { return 3; }
+    };
+    wanted.join.kind = VAKkeyedjoin;
+    const Way way{1, 1};
+    const std::string left = "12,0; 22,0; 62,0";
+    createFiles({{11}, {16}, {21}, {31}}, way); // the first row has two matches, the last one has none
+    for (const unsigned most : {4, 5, 9}) {     // rows of an iteration; the third has nine
+        wanted.rowLimit = NoLimit64;
+        std::string expected = left;
+        for (int i = 0; i < 3; ++i)
+            expected = run(expected, way);
+        wanted.rowLimit = most;
+        LocalAgents agents({}, *package, false, 1);
+        TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='loopcount' in='1' _loopid='20'/>"
+                        "<ChildQuery id='20' of='2'><Activity id='21' kind='localresultread' _graphId='20'/>"
+                        "<Activity id='7' kind='keyedjoin' in='21'/>"
+                        "<Activity id='29' kind='localresultwrite' in='7' _graphId='20'/></ChildQuery>"
+                        "<Activity id='9' kind='workunitwrite' in='2'/>");
+        graph.rows(1, joinLayout, left.c_str()).helper(2, make<ThreeTimes>).helper(7, make<KeyedJoin>);
+        graph.helper(21, make<ReadRows>).helper(29, make<WriteRows>).files(*package, false, 0);
+        const std::string rows = graph.run();
+        if (most == 9)
+            EXPECT_EQ(rows, expected);
+        else
+            EXPECT_THAT(rows, testing::HasSubstr("Row limit exceeded"));
+    }
+}
+
 TEST_F(KeyedJoins, LookFewRowsUpWithoutAThreadUnlessTheyAreDelayed)
 {
     wanted.join.kind = VAKkeyedjoin;

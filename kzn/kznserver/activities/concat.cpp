@@ -21,7 +21,7 @@ public:
                                       IProbeManager *probeManager, unsigned numInputs, bool grouped)
         : CQuirnServerMultiInputActivity(ctx, factory, probeManager, numInputs), grouped(grouped)
     {
-        isQuick = true;
+        isQuick = isRestartable = true;
     }
     uint64_t queryTotalCycles() const override
     {
@@ -73,9 +73,8 @@ protected:
         }
         batch.addEnd();
     }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
-        CQuirnServerMultiInputActivity::doStart(parentExtractSize, parentExtract, paused);
         streamIdx = 0;
         eogSeen = anyThisGroup = false;
     }

@@ -107,6 +107,7 @@ public:
                       unsigned usageCount, unsigned graphId)
         : CQuirnServerInternalSinkActivity(ctx, factory, probeManager, usageCount), graphId(graphId)
     {
+        isQuick = isRestartable = true;
     }
     void onCreate(IHVundArg *newColocalParent) override
     {
@@ -120,6 +121,10 @@ public:
         store(*graph, createResult());
     }
     IOutputMetaData *queryOutputMeta() const override { return input->queryOutputMeta(); }
+    uint64_t queryTotalCycles() const override
+    {
+        return timeActivities ? CQuirnServerInternalSinkActivity::queryTotalCycles() : input->queryTotalCycles();
+    }
 
 protected:
     virtual std::unique_ptr<CGraphResult> createResult() // contains the whole input

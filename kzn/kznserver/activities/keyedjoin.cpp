@@ -153,8 +153,21 @@ void CQuirnServerKeyedJoinBase::setLimits()
 void CQuirnServerKeyedJoinBase::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
     PullingActivity::doStart(parentExtractSize, parentExtract, paused);
-    joinFlags = helper.getJoinFlags();
     startIndexRead(parentExtractSize, parentExtract);
+    prepare();
+}
+
+void CQuirnServerKeyedJoinBase::restart(const byte *parentExtract)
+{
+    endRun();
+    PullingActivity::restart(parentExtract);
+    prepare();
+}
+
+/// Asks the helper, which has started, what it wants in this run.
+void CQuirnServerKeyedJoinBase::prepare()
+{
+    joinFlags = helper.getJoinFlags();
     setLimits();
     if (!defaultRight && has(JFleftouter | JFonfail)) {
         if (!defaultRightAllocator)
@@ -178,6 +191,12 @@ void CQuirnServerKeyedJoinBase::reset()
     if (indexReadInput)
         indexReadInput->reset();
     resetJunction(indexReadJunction.get());
+    rootIndex = nullptr;
+    endRun();
+}
+
+void CQuirnServerKeyedJoinBase::endRun()
+{
     auto note = [this](StatisticKind kind, uint64_t &value) {
         if (value)
             noteStatistic(kind, value);
@@ -191,7 +210,6 @@ void CQuirnServerKeyedJoinBase::reset()
     rowsOfRun = 0;
     ahead = {};
     anyInGroup = allRead = false;
-    rootIndex = nullptr;
     lookup.reset();
     varIndexFile.clear();
     defaultRight.clear();

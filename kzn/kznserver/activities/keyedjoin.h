@@ -62,6 +62,8 @@ public:
     void connectInputStreams(bool consumerOrdered) override;
     void stop() override;
     void reset() override;
+    bool canRestart() const override { return PullingActivity::canRestart() && !factory.variableIndexFileName; }
+    void restart(const byte *parentExtract) override;
     const IResolvedFile *queryVarFileInfo() const override { return varIndexFile.get(); }
     void gatherStats(CRuntimeStatisticCollection &merged) const override;
     const void *nextRow() override;
@@ -111,6 +113,8 @@ private:
     void startIndexRead(unsigned parentExtractSize, const byte *parentExtract);
     void findIndex();
     void setLimits();
+    void prepare();
+    void endRun();
 
     /// Says where rows of the output are written.
     struct Output

@@ -14,7 +14,12 @@ namespace {
 class LocalKeyedJoin final : public CQuirnServerKeyedJoinBase
 {
 public:
-    using CQuirnServerKeyedJoinBase::CQuirnServerKeyedJoinBase;
+    LocalKeyedJoin(IQuirnAgentContext *ctx, const CQuirnServerKeyedJoinActivityFactory &factory,
+                   IProbeManager *probeManager)
+        : CQuirnServerKeyedJoinBase(ctx, factory, probeManager)
+    {
+        isRestartable = true;
+    }
     void onCreate(IHVundArg *newColocalParent) override
     {
         CQuirnServerKeyedJoinBase::onCreate(newColocalParent);
@@ -25,12 +30,15 @@ public:
     void reset() override
     {
         CQuirnServerKeyedJoinBase::reset();
-        if (batch)
-            batch->clear();
-        ownLeft.clear();
-        leftBatch.clear();
-        numLeft = 0;
-        failure.clear();
+        releaseLeft();
+    }
+    void restart(const byte *newParentExtract) override
+    {
+        endThreads();
+        CQuirnServerKeyedJoinBase::restart(newParentExtract);
+        releaseLeft();
+        parentExtract = newParentExtract;
+        puller.begin();
     }
 
     // These receive the left rows
@@ -106,6 +114,15 @@ private:
         KeyedLookup lookup;
     };
 
+    void releaseLeft()
+    {
+        if (batch)
+            batch->clear();
+        ownLeft.clear();
+        leftBatch.clear();
+        numLeft = 0;
+        failure.clear();
+    }
     bool isAtEnd() const { return puller.atEOF() && !batch->hasMore(); }
     void addLeft(const void *row)
     {

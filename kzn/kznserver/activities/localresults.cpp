@@ -20,15 +20,11 @@ public:
                                         IProbeManager *probeManager)
         : GraphResultReader(ctx, factory, probeManager)
     {
-        isQuick = true;
+        isQuick = isRestartable = true;
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        GraphResultReader::doStart(parentExtractSize, parentExtract, paused);
-        open(graph->useResults().find(helper.querySequence()));
-    }
+    void begin() override { open(graph->useResults().find(helper.querySequence())); }
 
 private:
     IHVundLocalResultReadArg &helper = helperOf<IHVundLocalResultReadArg>();
@@ -106,7 +102,12 @@ protected:
 class CQuirnServerDictionaryResultWriteActivity : public LocalResultWriter<IHVundDictionaryResultWriteArg>
 {
 public:
-    using LocalResultWriter::LocalResultWriter;
+    CQuirnServerDictionaryResultWriteActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                              IProbeManager *probeManager, unsigned usageCount, unsigned graphId)
+        : LocalResultWriter(ctx, factory, probeManager, usageCount, graphId)
+    {
+        isQuick = false;
+    }
 
 protected:
     std::unique_ptr<CGraphResult> createResult() override

@@ -83,6 +83,8 @@ public:
     {
         collected.clear();
         output.clear();
+        if (loopQuery)
+            loopQuery->reset(); // it may have been ready to restart
         ReturnsBatches::stop();
     }
 
