@@ -55,7 +55,9 @@ unsigned readStack(const ucontext_t &context, uintptr_t (&frames)[maxFrames])
     unsigned count = 0;
     frames[count++] = code;
     void **caller = std::find(found, end, reinterpret_cast<void *>(code));
-    while (caller != end && ++caller != end)
+    if (caller == end) // the thread sanitizer calls the handler later
+        caller = found;
+    while (++caller < end)
         // An address inside the call, because the call may be the last instruction of its function.
         frames[count++] = reinterpret_cast<uintptr_t>(*caller) - 1;
     return count;
