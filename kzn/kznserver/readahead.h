@@ -3,7 +3,6 @@
 #include "kzn/kznserver/recordpuller.h"
 #include "platform/observe/timers.h"
 #include "platform/rowmem/rowqueue.h"
-#include "platform/threads/semaphore.h"
 
 /// Reads an input on another thread, a few hundred rows ahead of the consumer at most. Under the debugger it only
 /// passes calls on.

@@ -1,8 +1,5 @@
 #pragma once
 
-#include "kzn/kzn/errors.h"
-#include "kzn/kzncontext/agentcontext.h"
-#include "kzn/kznserver/batches.h"
 #include "kzn/kznserver/pieces.h"
 
 // What the readers of stored rows have in common. The rows are results of graphs, of runs or of workunits.

@@ -3,6 +3,7 @@
 #include "kzn/kznplan/silenthelper.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/storedrows.h"
+#include "kzn/kznserver/batches.h"
 #include "platform/runtime/activities/result.h"
 
 // Returns the rows of a stored value, of a result that this run has written earlier, or of another workunit's result.
