@@ -153,7 +153,7 @@ TEST_F(DataTest, PagesPrintWhatIsAnswered)
     std::filesystem::create_directories(books);
     std::filesystem::copy(projectRoot() / "docs/queries/books.csv", books);
     serve("books_data", {"books", "parameters", "visits", "shelf", "branches", "divisors", "collatz", "parts",
-                         "titlecase", "badges", "squares"});
+                         "titlecase", "badges", "squares", "customers"});
     serve("characters_data", {"characters"});
     serve("places_data", {"places", "regions"});
 
