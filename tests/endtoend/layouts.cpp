@@ -369,7 +369,7 @@ const Layout layouts[] = {
     {"OverSockets", 1, "localAgent: false"},
     {"ThreeNodes", 3, "agentConfig: cyclic\n  numDataCopies: 2", 3},
     {"SmallIndexesOnEachNode", 3, "agentConfig: cyclic\n  numDataCopies: 2", 3, "", false, true},
-    {"OneDown", 3, "agentConfig: cyclic\n  numDataCopies: 2\n  lowTimeout: 2000", 3, "", true},
+    {"OneDown", 3, "agentConfig: cyclic\n  numDataCopies: 2\n  lowTimeout: 5000", 3, "", true},
     {"EachAlone", 3, "localAgent: true\n  agentConfig: simple\n  numDataCopies: 3", 3},
     {"Debugged", 3, "agentConfig: cyclic\n  numDataCopies: 2", 3, "\"@debug\": 1, \"@break\": 0"},
     {"WithLittleTime", 3, "agentConfig: cyclic\n  numDataCopies: 2", 3, "\"@timeLimit\": 20"},
