@@ -4,6 +4,7 @@
 #include "platform/runtime/basics.h"
 #include "platform/tree/tree.h"
 #include "platform/web/httphelper.h"
+#include <string_view>
 
 class FlushingStringBuffer;
 class IContextLogger;
@@ -41,7 +42,7 @@ public:
                                    bool extend, const char *xmlns) = 0;
     virtual void finalizeXmlRow() = 0; // call it after each row given to that writer
     virtual void appendRawRow(unsigned len, const void *data) = 0;
-    virtual void appendSimpleRow(const char *text) = 0;
+    virtual void appendSimpleRow(std::string_view text) = 0;
     virtual void appendRaw(unsigned len, const void *data) = 0; // call it only between rows
     virtual void end() = 0;                                     // call it after the last row
     /// Call this if not all rows will come. It removes the rows that were written, unless they have been sent.

@@ -215,9 +215,9 @@ void ResultPart::appendRawRow(unsigned len, const void *data)
     finalizeXmlRow();
 }
 
-void ResultPart::appendSimpleRow(const char *text)
+void ResultPart::appendSimpleRow(std::string_view text)
 {
-    buffer.append(text);
+    buffer.append(unsigned(text.size()), text.data());
     finalizeXmlRow();
 }
 

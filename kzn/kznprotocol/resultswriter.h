@@ -44,7 +44,7 @@ public:
                            bool extend, const char *xmlns) override;
     void finalizeXmlRow() override;
     void appendRawRow(unsigned len, const void *data) override;
-    void appendSimpleRow(const char *text) override;
+    void appendSimpleRow(std::string_view text) override;
     void appendRaw(unsigned len, const void *data) override { buffer.append(len, data); }
     void end() override { isEnded.store(true, std::memory_order_release); }
     void drop() noexcept override;

@@ -169,7 +169,7 @@ private:
         } else if (isRaw) {
             rows->appendRawRow(sizeof(x), &x);
         } else {
-            rows->appendSimpleRow((std::to_string(x) + "\n").c_str());
+            rows->appendSimpleRow(std::to_string(x) + "\n");
         }
         rows->end();
     }

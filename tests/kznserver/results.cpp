@@ -82,7 +82,7 @@ private:
             notes += "raw:";
             appendRaw(len, data);
         }
-        void appendSimpleRow(const char *text) override { notes += text; }
+        void appendSimpleRow(std::string_view text) override { notes += text; }
         void appendRaw(unsigned len, const void *data) override
         {
             for (unsigned i = 0; i < len; ++i)
@@ -260,7 +260,8 @@ struct Output
     const char *name = "out";
     int maxSize = 0;
     const char *rowLayout = layout;
-} output; // of the next case
+    std::string_view text = {}; // written in place of each row, unless it is empty
+} output;                       // of the next case
 
 struct WriteHelper : CVundArgOf<IHVundWorkUnitWriteArg>
 {
@@ -269,6 +270,12 @@ struct WriteHelper : CVundArgOf<IHVundWorkUnitWriteArg>
     const char *queryName() override { return output.name; }
     unsigned getFlags() override { return output.flags; }
     int getMaxSize() override { return output.maxSize; }
+    void serializeXml(const byte *row, IXmlWriter &out) override
+    {
+        if (output.text.empty())
+            return CVundArgOf::serializeXml(row, out);
+        out.outputString(unsigned(output.text.size()), output.text.data(), "text");
+    }
 };
 IHVundArg *createWriteHelper() { return new WriteHelper; }
 
@@ -349,6 +356,15 @@ TEST(WorkUnitWrite, SendsEachResultWhereItBelongs)
                 server.reply.take(new ClientReply(server.notes, c.protocolFlags, target == client));
         EXPECT_EQ(write(server, c.rows, c.attributes), c.told);
     }
+}
+
+TEST(WorkUnitWrite, SendsPlainTextsWithZeroBytes)
+{
+    Server server;
+    server.reply.take(new ClientReply(server.notes, 0, false));
+    output = {0};
+    output.text = {"a\0b", 3};
+    EXPECT_EQ(write(server, "5"), std::string("out#0[a\0b\n.", 11));
 }
 
 TEST(WorkUnitWrite, LimitsWhatTheWorkUnitTakes)

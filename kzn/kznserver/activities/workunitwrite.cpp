@@ -98,7 +98,7 @@ private:
         SimpleOutputWriter text(isCsv);
         helper.serializeXml(row, text);
         text.newline();
-        rows->appendSimpleRow(text.str());
+        rows->appendSimpleRow({text.str(), text.length()}); // texts may contain zero bytes
     }
 
     IHVundWorkUnitWriteArg &helper;
