@@ -62,7 +62,7 @@ static bool isForThisNode(const QuirnPacketHeader &header)
 }
 
 /// Returns after how many ms to acknowledge a request. Most requests are answered by then.
-static unsigned acknowledgeAfter() { return std::max(packetAcknowledgeTimeout / 10, 1u); }
+static unsigned acknowledgeAfter() { return std::max(packetAcknowledgeTimeout / 5, 1u); }
 
 /// Returns how long to leave a request to the agents ahead, in ms.
 static unsigned delayFor(const QuirnPacketHeader &header, unsigned mySubChannel)
@@ -100,7 +100,7 @@ public:
     {
         manager.go([&] {
             SocketEndpoint from;
-            if (const unsigned length = manager.read(buffer.get(), WAIT_FOREVER, from))
+            if (const unsigned length = manager.read(buffer.get(), from))
                 manager.process(buffer.get(), length, from, this);
             manager.anyRead = true;
             if (!request)
@@ -194,33 +194,46 @@ void QuirnSocketQueueManager::threadmain()
 /// Looks for packets now and then while there are any. Waking this thread for each packet would cost more.
 void QuirnSocketQueueManager::tick(byte *buffer)
 {
-    constexpr unsigned tickMs = 10, mostQuietTicks = 100;
-    SocketEndpoint from;
+    constexpr unsigned tickMs = 20, mostQuietTicks = 50, cautionMs = 1000;
     if (!anyRead.exchange(false))
-        while (const unsigned length = read(buffer, 0, from))
-            process(buffer, length, from, nullptr);
+        processArrived(queryAgentSocket(), buffer);
+    processArrived(queryStandbySocket(), buffer);
     LockScope block(crit);
     otherNodes.noteReplies();
     releaseDelayed();
     acknowledgeDue();
     longRequests.forgetOld();
-    const unsigned wait = quietTicks++ < mostQuietTicks ? std::min(msToNext(), tickMs) : msToNext();
+    const bool isQuiet = quietTicks++ >= mostQuietTicks;
+    // While another agent may be gone, its requests have to be taken over without further delay.
+    const bool mayWait = doIbytiDelay && initIbytiDelay > tickMs && msTick() - lastTakeover >= cautionMs;
+    const bool looksAgain = !isQuiet || isStandbySeparate; // it has to read what has come there until now
+    if (const bool separates = !isQuiet && mayWait; separates != isStandbySeparate)
+        separateStandby(isStandbySeparate = separates);
+    const unsigned wait = looksAgain ? std::min(msToNext(), tickMs) : msToNext();
     nextTick = msTick() + wait;
     if (running && wait)
         clock.wait(crit, wait);
 }
 
-/// Returns the length, or 0 if no packet came in time.
-unsigned QuirnSocketQueueManager::read(byte *buffer, unsigned ms, SocketEndpoint &from)
+void QuirnSocketQueueManager::processArrived(IUdpSocket *socket, byte *buffer)
+{
+    SocketEndpoint from;
+    while (const unsigned length =
+               socket ? socket->readArrived(sizeof(QuirnPacketHeader), maxAgentPacketSize, buffer, &from) : 0)
+        process(buffer, length, from, nullptr);
+}
+
+/// Returns the length, or 0 if no packet can be read at present.
+unsigned QuirnSocketQueueManager::read(byte *buffer, SocketEndpoint &from)
 {
     IUdpSocket *socket = queryAgentSocket();
     try {
         if (!socket)
             throw makeSocketError(SocketNotOpened, "The agents' socket is not open");
-        return socket->read(sizeof(QuirnPacketHeader), maxAgentPacketSize, buffer, ms, &from);
+        return socket->read(sizeof(QuirnPacketHeader), maxAgentPacketSize, buffer, WAIT_FOREVER, &from);
     } catch (ISocketException *e) {
         Owned<IException> failure(e);
-        if (e->errorCode() == SocketTimeout || !running)
+        if (!running)
             return 0;
         logException(e, "Exception reading or processing quirn packet");
         sleepMs(100);
@@ -412,6 +425,7 @@ void QuirnSocketQueueManager::releaseDelayed()
     delayed.forEachDue(msTick(), [this](Owned<ISerializedQuirnQueryPacket> packet) {
         const QuirnPacketHeader &header = packet->queryHeader();
         traceHeader(logctx, "No IBYTI received in time for delayed packet - enqueuing", header);
+        lastTakeover = msTick();
         for (unsigned ahead = 0; ahead < header.findMySubChannel(); ++ahead)
             if (!header.hasFailed(ahead))
                 noteNodeSick(header.subChannels[ahead]);

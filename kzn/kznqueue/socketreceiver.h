@@ -62,6 +62,8 @@ private:
 /// a worker, while the others continue to receive: that saves the way to a worker. One of the threads always stays, and
 /// leaves requests to the workers. A separate thread, the clock, does what is due at a certain time. It also reads
 /// packets that wait in the socket while the others are too busy: it runs even when queries keep the processors busy.
+/// Requests that this node holds back, and notices about them, can wait for the clock, too. So they come to a socket
+/// that only the clock reads (separateStandby), unless another agent seems to be gone.
 class QuirnSocketQueueManager : public QuirnReceiverBase, private IThreaded
 {
 public:
@@ -82,7 +84,8 @@ private:
     void threadmain() override; // the clock's thread
     void tick(byte *buffer);
     template <class F> void go(F step);
-    unsigned read(byte *buffer, unsigned ms, SocketEndpoint &from);
+    void processArrived(IUdpSocket *socket, byte *buffer);
+    unsigned read(byte *buffer, SocketEndpoint &from);
     void process(const byte *received, unsigned length, const SocketEndpoint &from, Reader *by);
     void serve(Owned<ISerializedQuirnQueryPacket> request, QuirnQueue &queue) NEEDS_LOCK(crit);
     bool takeOver(ISerializedQuirnQueryPacket &request, QuirnQueue &queue) NEEDS_LOCK(crit);
@@ -140,6 +143,9 @@ private:
     LongRequests longRequests GUARDED_BY(crit);
     TimeDivisionTracker timeTracker GUARDED_BY(crit);
 
+    // Only the clock uses these.
+    bool isStandbySeparate = false;
+    unsigned lastTakeover = 0; // msTick when a request was last taken over from another agent
     const std::unique_ptr<byte[]> clockBuffer{new byte[maxAgentPacketSize]};
     CThreadedPersistent clockThread;
 };

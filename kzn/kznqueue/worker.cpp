@@ -234,7 +234,7 @@ bool CQuirnWorker::mayReplyGetLost(const ISerializedQuirnQueryPacket &request)
         if (retries)
             return false;
     }
-    // half the time until the server is told
+    // a quarter of the time until the server is told
     const uint64_t limitNs = uint64_t(packetAcknowledgeTimeout) * 1000000 / 20;
     return nsTick() - request.queryEnqueuedTimeStamp() + request.queryIBYTIDelayTime() < limitNs;
 }

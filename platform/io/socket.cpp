@@ -369,6 +369,22 @@ public:
             }
         }
     }
+    size32_t readArrived(size32_t least, size32_t most, void *data, SocketEndpoint *from) override
+    {
+        Descriptor::Use fd(descriptor);
+        for (;;) {
+            sockaddr_storage address{};
+            socklen_t length = sizeof(address);
+            const ssize_t got =
+                recvfrom(fd, data, most, MSG_TRUNC | MSG_DONTWAIT, reinterpret_cast<sockaddr *>(&address), &length);
+            if (got < 0)
+                return 0; // a failure shows in `read`
+            if (size_t(got) < least || size_t(got) > most)
+                continue;
+            fromSockaddr(address, *from);
+            return size32_t(got);
+        }
+    }
     size32_t write(const SocketEndpoint &to, size32_t len, const void *data, const IpAddress *own) override
     {
         Descriptor::Use fd(descriptor);
@@ -536,3 +552,28 @@ IUdpSocket *createUdpSocket(uint16_t port, const IpAddress *bind)
     bindSocket(opened.query(), AF_INET, SocketEndpoint(address, port));
     return new UdpSocket(opened.detach(), address);
 }
+
+static bool attachChoice(IUdpSocket &first, const sock_fprog &choose)
+{
+    return setsockopt(first.queryHandle(), SOL_SOCKET, SO_ATTACH_REUSEPORT_CBPF, &choose, sizeof(choose)) == 0;
+}
+
+/// The first socket was bound without SO_REUSEPORT. So it is still an error if two processes open the same port.
+IUdpSocket *createSecondUdpSocket(IUdpSocket &first, const sock_fprog &choose)
+{
+    const SocketEndpoint place = localEndpoint(first.queryHandle());
+    Descriptor opened(openSocket(AF_INET, SOCK_DGRAM));
+    auto share = [&](bool on) {
+        setOption(first.queryHandle(), SOL_SOCKET, SO_REUSEPORT, on);
+        setOption(opened.query(), SOL_SOCKET, SO_REUSEPORT, on);
+    };
+    share(true);
+    sockaddr_storage address;
+    const socklen_t length = toSockaddr(place, AF_INET, address);
+    if (::bind(opened.query(), reinterpret_cast<sockaddr *>(&address), length) == 0 && attachChoice(first, choose))
+        return new UdpSocket(opened.detach(), place.address);
+    share(false);
+    return nullptr;
+}
+
+void replaceChoice(IUdpSocket &first, const sock_fprog &choose) { (void)attachChoice(first, choose); }

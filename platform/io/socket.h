@@ -162,6 +162,8 @@ class IUdpSocket : public IInterface
 public:
     // Reads one datagram. Datagrams shorter than `least` or longer than `most` are dropped, and the wait continues.
     virtual size32_t read(size32_t least, size32_t most, void *data, unsigned ms, SocketEndpoint *from = nullptr) = 0;
+    // Does the same for a datagram that has already arrived. Returns 0 if there is none.
+    virtual size32_t readArrived(size32_t least, size32_t most, void *data, SocketEndpoint *from) = 0;
     // Returns how many bytes were sent, or 0 if the system does not accept this datagram at present. If the socket is
     // not bound to an address, `own` tells from which address of this machine to send.
     virtual size32_t write(const SocketEndpoint &to, size32_t len, const void *data,
@@ -178,3 +180,10 @@ public:
 };
 // Creates an IPv4 socket. Port 0 selects any free port.
 IUdpSocket *createUdpSocket(uint16_t port, const IpAddress *bind = nullptr);
+
+// Creates a second socket for the port of the first one. The system runs the program for each datagram that comes. If
+// it returns 0, the first socket gets the datagram; if it returns 1, the second one does. Returns null if the system
+// cannot do this.
+struct sock_fprog;
+IUdpSocket *createSecondUdpSocket(IUdpSocket &first, const sock_fprog &choose);
+void replaceChoice(IUdpSocket &first, const sock_fprog &choose);
