@@ -25,7 +25,8 @@ public:
     {
         few.moveTo(reinterpret_cast<const void **>(own));
     }
-    CGraphResult(unsigned count, const byte **takenSet) : rows(takenSet), count(count) {}
+    /// Shares the set of a dataset or dictionary builder.
+    template <class Builder> explicit CGraphResult(Builder &set) : rows(set.linkRows()), count(set.count()) {}
     ~CGraphResult()
     {
         if (isSet())
@@ -42,7 +43,9 @@ public:
 private:
     friend class CGraphResults;
     friend class ResultRows;
+    friend std::unique_ptr<CGraphResult> createGraphResult(quirnmem::RowArray &, IEngineRowAllocator &);
 
+    CGraphResult(unsigned count, const byte **takenSet) : rows(takenSet), count(count) {}
     bool isSet() const { return rows != own; }
 
     const byte **const rows;

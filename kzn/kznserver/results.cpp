@@ -16,7 +16,7 @@ std::unique_ptr<CGraphResult> createGraphResult(quirnmem::RowArray &rows, IEngin
         throwOutOfMemory(count * sizeof(void *));
     const byte **const rowset = allocator.allocateRowset(size32_t(count));
     quirnmem::OwnedRow owned(rowset);
-    auto result = std::make_unique<CGraphResult>(unsigned(count), rowset);
+    std::unique_ptr<CGraphResult> result(new CGraphResult(unsigned(count), rowset));
     (void)owned.detach();
     rows.moveTo(reinterpret_cast<const void **>(rowset));
     rows.clear(); // releases the array if it is large

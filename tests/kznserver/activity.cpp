@@ -210,7 +210,8 @@ TEST(GraphResults, TellMissingOnesFromUnwrittenOnes)
 {
     Fixture f;
     CGraphResults results(f.context.queryRowManager());
-    results.setResult(3, std::make_unique<CGraphResult>(0, nullptr));
+    quirnmem::RowArray none;
+    results.setResult(3, std::make_unique<CGraphResult>(none));
     EXPECT_EQ(errorOf([&] { results.getLinkedRowResult(1); }),
               "1436: Internal Error: Reading uninitialised graph result");
     EXPECT_EQ(errorOf([&] { results.getLinkedRowResult(4); }),

@@ -231,7 +231,7 @@ void storeExtract(Sink &self, const byte *parentExtract)
     RtlLinkedDatasetBuilder set(allocator.get());
     set.append(rows.detachItem(0));
     auto *graph = dynamic_cast<ILocalGraphEx *>(self.queryContext()->queryCodeContext()->resolveLocalQuery(20));
-    graph->useResults().setResult(0, std::make_unique<CGraphResult>(set.count(), set.linkRows()));
+    graph->useResults().setResult(0, std::make_unique<CGraphResult>(set));
     if (*parentExtract == 13)
         throwError(13, "unlucky");
 }

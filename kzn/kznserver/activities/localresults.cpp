@@ -114,7 +114,7 @@ protected:
     {
         RtlLinkedDictionaryBuilder builder(rowAllocator.get(), helper.queryHashLookupInfo());
         readAll(builder);
-        return std::make_unique<CGraphResult>(builder.count(), builder.linkRows()); // slots, some of them null
+        return std::make_unique<CGraphResult>(builder); // slots, some of them null
     }
 };
 

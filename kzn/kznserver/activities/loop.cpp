@@ -15,7 +15,7 @@ std::unique_ptr<CGraphResult> createCounterResult(IEngineRowAllocator &counterAl
     memcpy(row.row(), &counter, sizeof counter);
     RtlLinkedDatasetBuilder rows(&counterAllocator);
     rows.append(row.finish(sizeof counter));
-    return std::make_unique<CGraphResult>(rows.count(), rows.linkRows());
+    return std::make_unique<CGraphResult>(rows);
 }
 
 CQuirnServerLoopActivity::CQuirnServerLoopActivity(IQuirnAgentContext *ctx,
