@@ -776,7 +776,8 @@ TEST(StandbySocket, GetsWhatOtherAgentsServeFirst)
     EXPECT_FALSE(comesThere(7, 0, {}, {})) << "for all channels";
     separateStandby(false);
     EXPECT_FALSE(comesThere(7, 0, other, me));
-    EXPECT_ANY_THROW(createUdpSocket(uint16_t(kznMulticastPort))) << "no other process can open the port";
+    EXPECT_NE(codeOf([] { Owned<IUdpSocket> second(createUdpSocket(uint16_t(kznMulticastPort))); }), 0)
+        << "no other process can open the port";
     closeMulticastSockets();
 }
 
