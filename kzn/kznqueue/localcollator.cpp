@@ -235,12 +235,12 @@ private:
 };
 thread_local Owned<CQuirnWorker> ThreadsOwnWorker::spare;
 
-bool CLocalMessageCollator::hold(HeldRequest &request)
+bool CLocalMessageCollator::hold(HeldRequest &request, bool isLong)
 {
     LockScope block(crit);
     // Further packets for a channel come from long inputs, and can be served in parallel.
-    const bool isFurther = numHeld && request.packet->queryHeader().overflowSequence;
-    if (numHeld == mostHeld || isFurther || server || detached)
+    const bool isForWorker = numHeld && (isLong || request.packet->queryHeader().overflowSequence);
+    if (numHeld == mostHeld || isForWorker || server || detached)
         return false;
     request.packet->noteQueued(0);
     std::swap(held[numHeld++], request);

@@ -51,8 +51,9 @@ public:
     /// directly. Null: send it like any other request.
     IUdpSocket *expectDirectReply(unsigned channel);
 
-    /// Returns false, and takes nothing, if it holds enough already, or if the reader is busy.
-    bool hold(HeldRequest &request);
+    /// Returns false, and takes nothing, if it holds enough already, or if the reader is busy. Of requests that take
+    /// long, it holds only one.
+    bool hold(HeldRequest &request, bool isLong);
     /// Takes the oldest held request if it was held before that time (nsTick).
     HeldRequest takeHeld(uint64_t before);
     /// Returns true if that request is served on its reader's thread, which now leaves it to a worker.

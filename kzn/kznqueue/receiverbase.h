@@ -2,11 +2,43 @@
 
 #include "kzn/kznqueue/localcollator.h"
 #include "kzn/kznqueue/workqueue.h"
+#include "platform/core/clock.h"
 #include "platform/core/containers.h"
 #include "platform/threads/lock.h"
 #include "platform/udp/transport.h"
 
 class CallbackEntry;
+
+/// Remembers for a second which activities had replies of several parts.
+class LongReplies
+{
+public:
+    void note(const QuirnPacketHeader &continuation)
+    {
+        recent[placeOf(continuation)].store({idOf(continuation), msTick()}, std::memory_order_relaxed);
+    }
+    bool had(const QuirnPacketHeader &request) const
+    {
+        constexpr unsigned rememberedMs = 1000;
+        const Entry found = recent[placeOf(request)].load(std::memory_order_relaxed);
+        return found.id == idOf(request) && msTick() - found.tick < rememberedMs;
+    }
+
+private:
+    static constexpr size_t places = 64;
+    struct Entry
+    {
+        unsigned id = 0;
+        unsigned tick = 0; // msTick
+    };
+    static unsigned idOf(const QuirnPacketHeader &header)
+    {
+        return unsigned(header.queryHash) + (header.activityId & ~QUIRN_PRIORITY_MASK);
+    }
+    static size_t placeOf(const QuirnPacketHeader &header) { return idOf(header) % places; }
+
+    std::atomic<Entry> recent[places];
+};
 
 /// What the transports within the process and over UDP share: the work of this node's agents, in a queue for each
 /// priority; the answers of servers that their workers wait for; and requests that never leave the process.
@@ -45,6 +77,8 @@ protected:
 
 private:
     bool hold(HeldRequest &request);
+
+    LongReplies longReplies;
 
     std::atomic<bool> started{false};
 

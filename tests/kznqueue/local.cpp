@@ -69,6 +69,27 @@ TEST_F(LocalAgent, LeavesToWorkersWhatNobodyComesFor)
     EXPECT_EQ(request.receive().rows, "a-worker ");
 }
 
+TEST_F(LocalAgent, ServesRequestsWithLongRepliesSideBySide)
+{
+    Semaphore served;
+    LocalAgents agents(
+        [&](TestActivity &activity) {
+            served.signal();
+            return tellThread(activity);
+        },
+        2);
+    Request earlier, request;
+    earlier.send("a", 1, 1); // a continuation
+    EXPECT_EQ(earlier.receive().rows, "a-worker ");
+    served.wait();
+    request.send("b", 1);
+    request.send("c", 2);
+    EXPECT_TRUE(served.wait(10000)) << "while nobody comes for the replies";
+    const std::string rows = request.receive().rows + request.receive().rows;
+    EXPECT_THAT(rows, HasSubstr("b-reader "));
+    EXPECT_THAT(rows, HasSubstr("c-worker "));
+}
+
 TEST_F(LocalAgent, LeavesToWorkersWhatHasToWaitForOtherReplies)
 {
     LocalAgents agents([this](TestActivity &activity) { return tellThread(activity); });
