@@ -193,9 +193,11 @@ bool QuirnReceiverBase::hold(HeldRequest &request)
     const bool isDebugged = (*trace & (LOGGING_FLAGSPRESENT | LOGGING_DEBUGGERACTIVE)) ==
                             (LOGGING_FLAGSPRESENT | LOGGING_DEBUGGERACTIVE);  // the debugger asks the server
     const bool isOneOfMany = !localAgent && header.retries & QUIRN_BROADCAST; // other agents reply meanwhile, or ask
-    if (header.isContinuation())
+    if (header.isContinuation()) {
         longReplies.note(header);
-    if (!started || isDebugged || isOneOfMany || header.isSpecial() || header.isContinuation())
+        return false;
+    }
+    if (!started || isDebugged || isOneOfMany || header.isSpecial())
         return false;
     Owned<CLocalMessageCollator> collator(receivers->findCollator(header.uid));
     return collator && collator->hold(request, longReplies.had(header));

@@ -68,9 +68,8 @@ public:
             found = true;
             checkStep();
             RtlDynamicRowBuilder builder(allocator.get());
-            if (unsigned size = action.onMatch(builder, row, this, this)) {
+            if (unsigned size = action.onMatch(builder, row, this, this))
                 rows.append(builder.finish(size));
-            }
             from = groups[0].start + groups[0].length;
             if (!groups[0].length) // moves on by one character
                 do

@@ -48,9 +48,8 @@ private:
             int order = leftRight->docompare(left, next.get());
             if (order < 0)
                 break;
-            if (order == 0) {
+            if (order == 0)
                 group.append(next.detach());
-            }
         }
     }
     const void *peek()

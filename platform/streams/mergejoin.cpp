@@ -83,9 +83,8 @@ public:
     /// Reads all rows of the match at once.
     void readGroup(const void *key)
     {
-        while (matches(key)) {
+        while (matches(key))
             group.append(next.detach());
-        }
     }
     /// Reads one row of the match, which is then the only row in the group.
     bool readOne(const void *key)

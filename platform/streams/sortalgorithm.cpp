@@ -175,9 +175,8 @@ public:
     }
     void handOver(RowArray &out) override
     {
-        while (OwnedRow row{nextSorted()}) {
+        while (OwnedRow row{nextSorted()})
             out.append(row.detach());
-        }
     }
 
 private:

@@ -59,9 +59,8 @@ protected:
         rows.clear();
         ensureRowAllocator();
         RtlDynamicRowBuilder builder(rowAllocator.get());
-        if (size32_t size = transform(builder)) {
+        if (size32_t size = transform(builder))
             rows.append(builder.finish(size));
-        }
     }
 
     /// Rows that are still to be returned; null ends a group.
