@@ -4,11 +4,11 @@
 #include "platform/core/error.h"
 
 /// Returns whether the next attempt may succeed: agents were away or had not loaded the query yet, the node is
-/// stopping, or memory was short.
+/// stopping, memory was short, or the machine was too busy to finish in time.
 inline bool mayPass(const IException &e)
 {
     const int code = e.errorCode();
     return code == errorNoReply || code == errorUnknownQuery || code == errorNoFileReply ||
-           code == errorServerAborted || code == errorOutOfMemory; // the code is checked because activities wrap
-                                                                   // errors, and agents send them
+           code == errorServerAborted || code == errorTimeLimit ||
+           code == errorOutOfMemory; // the code is checked because activities wrap errors, and agents send them
 }

@@ -221,6 +221,21 @@ TEST(StoredValues, DatasetsComeAsRows)
                            "request does not have it. To send no rows, send []]]"));
 }
 
+/// Not as a value that does not fit, for which the client would be to blame.
+TEST(StoredValues, ReadingThemAfterTheTimeLimitFailsAsLate)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
+    query->options.timeLimit = 1;
+    RequestRun run(*query, "<Query><people><Row><id>1</id></Row></people></Query>");
+    sleepMs(3);
+    Formats formats;
+    EXPECT_THAT(errorOf([&] {
+                    for (int i = 0; i < 100; ++i) // the clock is not read each time
+                        formats.read(run.code(), "people");
+                }),
+                StartsWith("1407: "));
+}
+
 TEST(StoredValues, KeptRowsAreExtendedAndReplaced)
 {
     Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));

@@ -1,3 +1,4 @@
+#include "kzn/kzn/errors.h"
 #include "kzn/kznplan/logger.h"
 #include "platform/runtime/codecontext.h"
 #include "tests/kznquery/library.h"
@@ -8,7 +9,7 @@
 namespace {
 
 std::atomic<unsigned> timesRun;
-std::atomic<bool> fails;
+std::atomic<int> failure;     // 0: none
 const IQueryFactory *running; // the query whose values are computed
 
 class OnceProcess : public CInterfaceOf<IOxtProcess>
@@ -16,8 +17,8 @@ class OnceProcess : public CInterfaceOf<IOxtProcess>
     void perform(IGlobalCodeContext *ctx, unsigned) override
     {
         ++timesRun;
-        if (fails)
-            throwError(99, "no value today");
+        if (failure)
+            throwError(failure, "no value today");
         ctx->queryCodeContext()->setResultInt("answer", unsigned(ResultSequenceOnce), 42, 8);
         StringContextLogger logctx;
         running->queryOnceContext(logctx); // its own code reads what it has written
@@ -54,7 +55,7 @@ protected:
 
 TEST_F(Once, ValuesAreComputedOnceForAllThreads)
 {
-    fails = false;
+    failure = 0;
     std::string values[4];
     std::vector<std::thread> threads;
     for (std::string &value : values)
@@ -67,7 +68,7 @@ TEST_F(Once, ValuesAreComputedOnceForAllThreads)
 
 TEST_F(Once, AFailureIsKeptAndSuspendsAPreloadedQuery)
 {
-    fails = true;
+    failure = 99;
     std::string error = read();
     EXPECT_THAT(error, testing::HasSubstr("no value today"));
     EXPECT_EQ(read(), error);
@@ -75,4 +76,12 @@ TEST_F(Once, AFailureIsKeptAndSuspendsAPreloadedQuery)
     query->preloadOnce();
     EXPECT_THAT(errorOf([&] { query->checkSuspended(); }),
                 testing::StartsWith("1402: Query sales is suspended because no value today"));
+}
+
+TEST_F(Once, AFailureOfABusyMachineIsNotKept)
+{
+    failure = errorTimeLimit;
+    EXPECT_THAT(read(), testing::StartsWith("1407: "));
+    failure = 0;
+    EXPECT_EQ(read(), "42");
 }
