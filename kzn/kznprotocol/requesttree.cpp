@@ -9,25 +9,35 @@ static IPropertyTree *queryFirstChild(const IPropertyTree &tree) { return tree.q
 
 static bool claimsSoap(const HttpHelper &http) { return beginsWithNoCase(http.queryContentType(), "application/soap"); }
 
+constexpr int longestName = 100; // in messages
+
+static const IPropertyTree *queryOtherChild(const IPropertyTree &parent, const IPropertyTree &first)
+{
+    for (const IPropertyTree &other : eachMatch(parent, "*"))
+        if (&other != &first)
+            return &other;
+    return nullptr;
+}
+
+[[noreturn]] static void throwSeveralQueries(const char *kind, const IPropertyTree &first, const IPropertyTree &other)
+{
+    throwErrorf(MSGAUD_user, errorDataValue,
+                "Malformed %s request (\"%.*s\" cannot follow \"%.*s\": a request is for one query)", kind, longestName,
+                other.queryName(), longestName, first.queryName());
+}
+
 /// Refuses parameters without the query around them, and several requests in one object.
 static void checkOneObject(const IPropertyTree &member, const IPropertyTree &sent)
 {
-    constexpr int longest = 100;
     const char *name = member.queryName(), *text = member.queryText(nullptr);
-    bool isOneObject = !text || !*text || queryFirstChild(member);
-    for (const IPropertyTree &other : eachMatch(sent, "*")) {
-        if (&other == &member)
-            continue;
-        if (isOneObject && strcmp(other.queryName(), name) != 0)
-            throwErrorf(MSGAUD_user, errorDataValue,
-                        "Malformed JSON request (\"%.*s\" cannot follow \"%.*s\": a request is for one query)", longest,
-                        other.queryName(), longest, name);
-        isOneObject = false;
-        break;
-    }
-    if (!isOneObject)
+    const bool isObject = !text || !*text || queryFirstChild(member);
+    const IPropertyTree *other = queryOtherChild(sent, member);
+    if (isObject && other && strcmp(other->queryName(), name) != 0)
+        throwSeveralQueries("JSON", member, *other);
+    if (!isObject || other)
         throwErrorf(MSGAUD_user, errorDataValue,
-                    "Malformed JSON request (%.*s has to be one object with the query's parameters)", longest, name);
+                    "Malformed JSON request (%.*s has to be one object with the query's parameters)", longestName,
+                    name);
 }
 
 /// Returns the command with its arguments. They are in the object that has its name, or they are all of the text.
@@ -70,6 +80,8 @@ static Owned<IPropertyTree> unwrapHttpRequest(Owned<IPropertyTree> sent, const H
         Linked<IPropertyTree> request(body ? queryFirstChild(*body) : nullptr);
         if (!request)
             throwError(errorDataValue, "Malformed SOAP request (missing Body)");
+        if (const IPropertyTree *other = queryOtherChild(*body, *request))
+            throwSeveralQueries("SOAP", *request, *other);
         sent = std::move(request);
     } else if (claimsSoap(http)) {
         throwError(errorDataValue, "Malformed SOAP request");

@@ -162,6 +162,7 @@ TEST_F(ListenerTest, HttpConversations)
         {post("/any/foo", "text/xml", "<other><x>1</x></other>"), "400", "send &lt;foo&gt;"},
         {post("/any", jsonType, "{\"foo\": {\"x\": 1}, \"bar\": {}}"), "400", "\\\"bar\\\" cannot follow \\\"foo\\\""},
         {post("/any", jsonType, "{\"foo\": {\"x\": 1}, \"foo\": {}}"), "400", "foo has to be one object"},
+        {post("/any", "text/xml", soap("<foo><x>1</x></foo><foo/>")), "500", "&quot;foo&quot; cannot follow"},
         {post("/any", jsonType, "{\"fooRequestArray\": {\"foo\": [{\"x\": 1}]}}"), "400", "fooResponseArray"},
         {post("/any", jsonType, "{\"fooRequestArray\": {\"fooRequest\": [{\"@log\": 1}]}}"), "400", "its own @log"},
         {post("/any", jsonType, "{\"barRequestArray\": {}}"), "404", "Unknown query bar"},
