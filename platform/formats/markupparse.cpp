@@ -112,6 +112,7 @@ public:
     }
     unsigned count(const char *path) override { return columns->count(path); }
     IColumnProvider *getChild(const char *path, unsigned i) override { return columns->getChild(path, i); }
+    bool isObject(const char *path) override { return columns->isObject(path); }
 
 private:
     Owned<ITreeColumnProvider> columns;

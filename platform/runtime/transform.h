@@ -55,8 +55,7 @@ struct IColumnProvider : IInterface
     virtual bool queryContents(const char *path, std::string_view &markup) = 0;
     virtual unsigned count(const char *path) = 0; // "*" as the last step counts all elements
     [[nodiscard]] virtual IColumnProvider *getChild(const char *path, unsigned i) = 0; // a new reference
-    // Returns true if there are elements where a text is expected. In a request this is the client's mistake. Files may
-    // have more elements than are read.
+    // Returns true if there are elements where a text is expected. The text would seem to be empty.
     virtual bool isObject(const char *path) { return false; }
 };
 struct IXmlToRowTransformer : IInterface

@@ -349,21 +349,29 @@ TEST_F(DiskReads, BeginBehindAByteOrderMark)
 
 TEST_F(DiskReads, FailWhereAValueDoesNotFit)
 {
+    const std::string tooLarge = "Field \"amount\": \"4294967296\" is not a valid unsigned4",
+                      isObject = "amount has to be a single value";
     const struct
     {
         VundActivityKind kind;
         HelperFactory helper;
-        const char *text, *place;
-    } cases[] = {{VAKcsvread, make<CsvRows>, "1,2\n3,4294967296\n", "line 2"},
+        const char *text;
+        std::string says;
+    } cases[] = {{VAKcsvread, make<CsvRows>, "1,2\n3,4294967296\n", tooLarge + " (line 2 of a"},
                  {VAKxmlread, make<XmlRows>,
-                  "<Dataset>\n<Row><key>1</key></Row>\n<Row><amount>4294967296</amount></Row></Dataset>", "line 3"},
-                 {VAKjsonread, make<JsonRows>, "{\"Row\": [{\"key\": 1},\n {\"amount\": 4294967296}]}", "line 2"}};
+                  "<Dataset>\n<Row><key>1</key></Row>\n<Row><amount>4294967296</amount></Row></Dataset>",
+                  tooLarge + " (line 3 of a"},
+                 {VAKjsonread, make<JsonRows>, "{\"Row\": [{\"key\": 1},\n {\"amount\": 4294967296}]}",
+                  tooLarge + " (line 2 of a"},
+                 {VAKxmlread, make<XmlRows>, "<Dataset>\n<Row><amount> <net>5</net></amount></Row></Dataset>",
+                  isObject + " (line 2 of a"},
+                 {VAKjsonread, make<JsonRows>, "{\"Row\": [{\"key\": 1},\n {\"amount\": {\"net\": 5}}]}",
+                  isObject + " (line 2 of a"},
+                 {VAKjsonread, make<JsonRows>, "{\"Row\": {\"amount\": [[5]]}}", isObject}};
     for (const auto &c : cases) {
         package->files["a::file"].take(writeDataFile(directory, {c.text}).detach());
         for (bool onAgent : {false, true})
-            EXPECT_THAT(read(c.kind, c.helper, {1, 1, false, false, onAgent}),
-                        testing::HasSubstr("Field \"amount\": \"4294967296\" is not a valid unsigned4 (" +
-                                           std::string(c.place) + " of a"));
+            EXPECT_THAT(read(c.kind, c.helper, {1, 1, false, false, onAgent}), testing::HasSubstr(c.says)) << c.text;
     }
 }
 
