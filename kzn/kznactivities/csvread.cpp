@@ -46,15 +46,20 @@ private:
         if (resent || queryHeader().channel != 1 || stream->eos() || stream->makeFilePosition(stream->tell()) != 0)
             return;
         for (unsigned left = csvHelper.queryCsvParameters()->getHeaderLines(); left; --left) {
-            const size32_t length = nextLine();
+            const size32_t length = nextLine(left == 1);
             if (!length)
                 return;
             stream->skip(length);
         }
     }
-    size32_t nextLine()
+    size32_t nextLine(bool hasHeadings = false)
     {
-        return isAborted() ? 0 : namingLine(stream->tell(), [&] { return splitter.splitLine(stream, maxRowSize); });
+        return isAborted() ? 0 : namingLine(stream->tell(), [&] {
+            const size32_t length = splitter.splitLine(stream, maxRowSize);
+            if (hasHeadings)
+                splitter.checkHeadings();
+            return length;
+        });
     }
 
     IHVundCsvReadArg &csvHelper = static_cast<IHVundCsvReadArg &>(helper);

@@ -44,7 +44,7 @@ void removeFile(IFile &file)
 
 /// Prints where the file was written, if this process runs a single query. The place depends on the directory in which
 /// it was started.
-void tellWhoWaits(const char *name, const IFile &file, std::optional<int64_t> rows = {})
+void tellWhoWaits(const char *name, const IFile &file, std::optional<uint64_t> rows)
 {
     if (!runOnce)
         return;
@@ -102,7 +102,7 @@ private:
     StringArray allClusters;
     Linked<NewFiles> others; // null if the file is published at once
     Owned<IDistributedFile> newFile;
-    std::optional<int64_t> rows;
+    std::optional<uint64_t> rows; // unknown if no activity writes the file
 };
 
 class NewFiles final : public CInterfaceOf<INewFiles>
@@ -218,6 +218,8 @@ void CQuirnWriteHandler::finish(bool success, const IQuirnPublishCallback *activ
     if (!success)
         return discard();
     REQUIRE(files.length());
+    if (activity)
+        rows = activity->getRowCount();
     flushToDisk();
     if (dFile->isExternal())
         return moveIntoPlace();
@@ -251,7 +253,7 @@ void CQuirnWriteHandler::moveIntoPlace()
         createHardLink(target->queryFilename(), localFile->queryFilename());
         removeFile(*localFile);
     }
-    tellWhoWaits(dFile->queryName(), *target);
+    tellWhoWaits(dFile->queryName(), *target, rows);
     keep();
 }
 
@@ -305,10 +307,8 @@ void CQuirnWriteHandler::prepare(const IQuirnPublishCallback *activity)
                     dFile->queryName(), localFile->queryFilename());
     }
     Owned<IFileDescriptor> descriptor = createDescriptor();
-    if (activity) {
+    if (activity)
         activity->setFileProperties(descriptor.get());
-        rows = descriptor->queryPartAt(0)->queryProperties().readInt64("@recordCount");
-    }
     IUserDescriptor *user = activity ? activity->queryUserDescriptor() : pilkHelper->queryUserDescriptor();
     newFile.take(queryDistributedFileDirectory().createFile(descriptor.get()));
     newFile->prepare(dFile->queryName(), user);

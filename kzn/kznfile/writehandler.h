@@ -15,6 +15,7 @@ class IQuirnPublishCallback
 {
 public:
     virtual void setFileProperties(IFileDescriptor *descriptor) const = 0;
+    virtual uint64_t getRowCount() const = 0;
     virtual IUserDescriptor *queryUserDescriptor() const = 0; // borrowed
 
 protected:

@@ -199,7 +199,9 @@ private:
 CSVSplitter::End CSVSplitter::split(const char *text, size32_t available)
 {
     reset();
-    return Line(*this, text, available).split();
+    const End end = Line(*this, text, available).split();
+    line = {text, lineLength};
+    return end;
 }
 
 size32_t CSVSplitter::splitLine(size32_t available, const byte *line)
@@ -261,6 +263,20 @@ size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
             return lineLength;
         if (isWhole || seen == most)
             throwErrorf(0, "File contained a line of length greater than %u bytes.", maxRowSize);
+    }
+}
+
+void CSVSplitter::checkHeadings() const
+{
+    if (column != 1 || lengths.size() < 2)
+        return;
+    bool isQuoted = false;
+    for (char c : line) {
+        isQuoted ^= c == '"';
+        if (!isQuoted && (c == ',' || c == ';' || c == '|' || c == '\t'))
+            throwErrorf(MSGAUD_user, errorBadText,
+                        "The columns of the file are separated by \"%s\", but the query names another separator",
+                        c == '\t' ? "\\t" : std::string(1, c).c_str());
     }
 }
 

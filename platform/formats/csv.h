@@ -26,6 +26,9 @@ public:
     /// Returns the length of the line with its terminator, or `available` if there is no terminator.
     size32_t splitLine(size32_t available, const byte *line);
     size32_t lineSize() const { return lineLength; } // returns the result of the last split
+    /// Call this after the split of the headings. Throws if they have another separator. Otherwise the first field of
+    /// each row would get the whole line.
+    void checkHeadings() const;
 
     // These return arrays with maxColumns entries, which are valid until the next split. Columns that the line does not
     // have are empty.
@@ -75,6 +78,7 @@ private:
     unsigned column = 0;
     std::deque<std::string> unescaped; // fields whose text differs from the line
     size_t usedUnescaped = 0;
+    std::string_view line; // the last one that was split; borrowed
     size32_t lineLength = 0;
 };
 

@@ -228,9 +228,13 @@ size32_t RecordCsvTransformer::transform(ARowBuilder &builder, const unsigned *l
     const RtlRecord &record = meta.queryRecord();
     RtlRowWriter out(builder, record);
     for (unsigned i = 0; i < record.countFields(); i++) {
-        const RtlFieldType &type = record.typeOf(i);
-        if (data[i] && !type.hasRows() && type.kind != RtlTypeKind::set)
-            putText(out, record.queryField(i), {data[i], lengths[i]});
+        const std::string_view text(data[i], data[i] ? lengths[i] : 0);
+        const bool isSingle = record.typeOf(i).isSingle();
+        if (!isSingle && !isBlank(text))
+            throwErrorf(MSGAUD_user, errorBadText, "%s is a list, so it cannot be read from a column of CSV",
+                        record.nameOf(i));
+        if (data[i] && isSingle)
+            putText(out, record.queryField(i), text);
         else
             out.skip();
     }

@@ -343,6 +343,14 @@ TEST_F(RowsTest, CsvLines)
         EXPECT_EQ(errorOf([&] { splitter.splitLine(lines.get(), 100); }),
                   isRefused ? "3002: The lines of the file end in CR. Save it with lines that end in LF" : "");
     }
+    splitter.init(2, &defaultCsvParameters, nullptr, nullptr, nullptr, nullptr);
+    for (auto [headings, separator] : {std::pair("name;town\n", "\";\""), std::pair("\"name\"\ttown\n", "\"\\t\""),
+                                       std::pair("name,a;b\n", ""), std::pair("\"name; or none\"\n", "")}) {
+        splitter.splitLine(unsigned(strlen(headings)), reinterpret_cast<const byte *>(headings));
+        const std::string error = errorOf([&] { splitter.checkHeadings(); });
+        EXPECT_EQ(error.empty(), !*separator) << headings;
+        EXPECT_NE(error.find(separator), error.npos) << error;
+    }
 
     CSVOutputStream out;
     out.init(&defaultCsvParameters, false);

@@ -392,9 +392,9 @@ TEST_F(RowTest, JSONRowsAreLikeTheirFieldsOneByOne)
 
 TEST_F(RowTest, CsvColumnsBecomeFields)
 {
-    Owned<IOutputMetaData> meta(createRecordMeta("int4 a; string b; real8 c; string d"));
-    const char *data[] = {"12", "x,y", "", nullptr};
-    unsigned lengths[] = {2, 3, 0, 0};
+    Owned<IOutputMetaData> meta(createRecordMeta("int4 a; string b; real8 c; string d; set<string> e"));
+    const char *data[] = {"12", "x,y", "", nullptr, ""};
+    unsigned lengths[] = {2, 3, 0, 0, 0};
     RtlDynamicRowBuilder builder(&allocatorOf(meta.get()));
     OwnedRow row(builder.finish(queryCsvTransformer(meta.get())->transform(builder, lengths, data)));
     SimpleOutputWriter out;
@@ -404,6 +404,12 @@ TEST_F(RowTest, CsvColumnsBecomeFields)
     lengths[2] = 2;
     EXPECT_EQ(errorOf([&] { queryCsvTransformer(meta.get())->transform(builder, lengths, data); }),
               "3002: Field \"c\": \"zz\" is not a valid real8");
+    data[2] = "";
+    data[4] = "x";
+    lengths[2] = 0;
+    lengths[4] = 1;
+    EXPECT_EQ(errorOf([&] { queryCsvTransformer(meta.get())->transform(builder, lengths, data); }),
+              "3002: e is a list, so it cannot be read from a column of CSV");
     EXPECT_NE(errorOf([] { rtlNeedCsvTransformer(nullptr); }), "");
 }
 

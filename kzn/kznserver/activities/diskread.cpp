@@ -2,6 +2,7 @@
 
 #include "kzn/kznkey/keptconditions.h"
 
+#include "kzn/kzn/process.h"
 #include "kzn/kzn/signals.h"
 #include "kzn/kznfile/markupparts.h"
 #include "kzn/kznfile/textplace.h"
@@ -345,8 +346,12 @@ protected:
 private:
     size32_t splitLine()
     {
-        return namingLine(*streamReader, streamReader->tell(),
-                          [&] { return csvSplitter.splitLine(streamReader, factory.maxCsvRowSize); });
+        return namingLine(*streamReader, streamReader->tell(), [&] {
+            const size32_t length = csvSplitter.splitLine(streamReader, factory.maxCsvRowSize);
+            if (headerLines == 1) // this is the last one
+                csvSplitter.checkHeadings();
+            return length;
+        });
     }
 
     IHVundCsvReadArg &readHelper = helperAs<IHVundCsvReadArg>(*basehelper, activityId, getKind());
@@ -371,6 +376,7 @@ public:
     {
         fileoffset = startOffset;
         lastMatch.set(&entry);
+        hasMatched = true;
     }
     uint64_t getFilePosition(const void *) override { return streamReader->makeFilePosition(fileoffset); }
     uint64_t getLocalFilePosition(const void *) override { return streamReader->makeFilePositionLocal(fileoffset); }
@@ -401,6 +407,9 @@ protected:
             if (size)
                 return builder.finish(size);
         }
+        if (runOnce && !hasMatched) // the user would only see that no rows were written
+            fprintf(stderr, "Note: %s has nothing at the path %s\n", RtlText(readHelper.getFileName()).get(),
+                    RtlText(readHelper.getIteratorPath()).get());
         isEnd = true;
         return nullptr;
     }
@@ -412,6 +421,7 @@ private:
     Linked<IColumnProvider> lastMatch;
     IDirectStreamReader *streamReader = nullptr;
     offset_t fileoffset = 0; // position of the last match
+    bool hasMatched = false; // in any run
 };
 
 // ---- The factory -------------------------------------------------------------------------------------------------

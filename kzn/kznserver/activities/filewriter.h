@@ -48,6 +48,7 @@ public:
         rows.reset();
         writer.clear();
     }
+    uint64_t getRowCount() const override { return numRows; }
     IUserDescriptor *queryUserDescriptor() const override
     {
         if (IConstWorkUnit *wu = ctx->queryWorkUnit())
