@@ -6,6 +6,8 @@
 
 #include <ctime>
 #include <functional>
+#include <set>
+#include <string>
 
 class ActivityArray;
 class AgentContextLogger;
@@ -61,6 +63,9 @@ public:
     virtual IOxtProcess *createProcess() const = 0; // new: the query's code, for one run
     virtual IConstWorkUnit *queryWorkUnit() const = 0;
     virtual ISharedOnceContext *querySharedOnceContext() const = 0; // null if the query has no such values
+    /// Hashes the files and settings that these graphs read. Two versions of a query for which this is the same get the
+    /// same results from them. Returns 0 if only a run can tell what it reads.
+    virtual hash64_t hashSources(const std::set<std::string> &graphs) const = 0;
     virtual IDeserializedResultStore &queryOnceResultStore() const = 0;
     virtual IPropertyTree &queryOnceContext(const IQuirnContextLogger &logctx) const = 0;
     virtual const IQuirnPackage &queryPackage() const = 0;

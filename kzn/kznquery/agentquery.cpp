@@ -126,7 +126,7 @@ IQueryFactory *createAgentQueryFactory(const char *id, const IQueryDll *dll, con
                                        bool forceRetry)
 {
     Owned<const IQueryDll> library(dll);
-    IArrayOf<const IResolvedFile> files;
+    UsedFiles files;
     hash64_t hash = CQueryFactory::getQueryHash(id, dll, package, stateInfo, files, isDynamic);
     bool retryFailed = forceRetry || reloadRetriesFailed;
     Owned<CQueryFactory> query(CQueryFactory::findCached(hash, channel, retryFailed));

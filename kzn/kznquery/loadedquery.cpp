@@ -61,7 +61,8 @@ CQueryFactory *CQueryFactory::findCached(hash64_t hash, unsigned channel, bool r
 bool CQueryFactory::isUsable(bool retryFailed) const
 {
     return !(retryFailed && (loadFailed() || optionChanges != countOptionChanges())) &&
-           std::all_of(files.begin(), files.end(), [](const auto &file) { return file->isCurrent(); });
+           std::all_of(files.all.begin(), files.all.end(),
+                       [](const UsedFiles::File &used) { return !used.file || used.file->isCurrent(); });
 }
 
 CQueryFactory *CQueryFactory::obtain(hash64_t hash, unsigned channel, bool retryFailed,
@@ -96,11 +97,9 @@ void forEachVersionInUse(const std::function<void(hash64_t)> &visit)
 
 CQueryFactory::CQueryFactory(const QuerySource &source)
     : dll(source.dll), package(&source.package), sharedOnceContext(source.onceContext), id(source.id),
-      hashValue(source.hash), channelNo(source.channel), dynamic(source.isDynamic), stats(accumulatedStatistics)
+      hashValue(source.hash), channelNo(source.channel), dynamic(source.isDynamic),
+      files(source.files ? *source.files : UsedFiles()), stats(accumulatedStatistics)
 {
-    if (source.files)
-        for (const IResolvedFile *file : *source.files)
-            files.emplace_back(file);
     options.enableFieldTranslation = package->getEnableFieldTranslation();
     options.allSortsMaySpill = dynamic || runOnce; // data programs may sort more than fits into memory
 }
@@ -216,8 +215,7 @@ void CQueryFactory::setLoadFailed(const char *text)
     isSuspended = true;
 }
 
-/// For library calls this is not known.
-static bool changesAnything(VundActivityKind kind)
+bool changesAnything(VundActivityKind kind)
 {
     switch (kind) {
     case VAKdiskwrite:
@@ -239,7 +237,7 @@ static bool changesAnything(VundActivityKind kind)
     case VAKexternalsource:
     case VAKexternalsink:
     case VAKexternalprocess:
-    case VAKlibrarycall:
+    case VAKlibrarycall: // the library may have any activities
         return true;
     default:
         return false;
@@ -320,6 +318,23 @@ IConstWorkUnit *CQueryFactory::queryWorkUnit() const
 }
 
 const char *CQueryFactory::loadResource(unsigned resourceId) { return queryDll()->loadResource(resourceId); }
+
+hash64_t CQueryFactory::hashSources(const std::set<std::string> &graphs) const
+{
+    const hash64_t settings[] = {package->hashEnvironment(), optionChanges};
+    hash64_t hash = rtlHash64Data(sizeof(settings), settings, 0);
+    for (const UsedFiles::File &used : files.all) {
+        if (!graphs.count(used.graph))
+            continue;
+        if (!used.file)
+            return 0;
+        constexpr unsigned anyChannel = 0;
+        MemoryBuffer parts;
+        used.file->serializePartial(parts, anyChannel, false);
+        hash = used.file->addHash64(rtlHash64Data(parts.length(), parts.toByteArray(), hash));
+    }
+    return files.areKnown ? hash : 0;
+}
 
 IDeserializedResultStore &CQueryFactory::queryOnceResultStore() const
 {

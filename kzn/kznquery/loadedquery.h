@@ -20,6 +20,18 @@
 #include <string>
 #include <vector>
 
+/// The files that the graphs of a query read.
+struct UsedFiles
+{
+    struct File
+    {
+        std::string graph;
+        Linked<const IResolvedFile> file; // null: the graph also reads something that only its run can tell
+    };
+    std::vector<File> all;
+    bool areKnown = false;
+};
+
 /// What a query is made from.
 struct QuerySource
 {
@@ -29,7 +41,7 @@ struct QuerySource
     hash64_t hash;
     unsigned channel; // 0: the server
     bool isDynamic;
-    const IArrayOf<const IResolvedFile> *files = nullptr; // the files from which its hash was computed
+    const UsedFiles *files = nullptr; // the files from which its hash was computed
     ISharedOnceContext *onceContext = nullptr;
 };
 
@@ -56,7 +68,7 @@ public:
     /// its entry in the query set. Appends the files that it resolved: while these references exist, the files are
     /// found again at once.
     static hash64_t getQueryHash(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
-                                 const IPropertyTree *stateInfo, IArrayOf<const IResolvedFile> &files, bool isDynamic);
+                                 const IPropertyTree *stateInfo, UsedFiles &files, bool isDynamic);
 
     /// Loads the query, unless that was done. If another thread is loading it, waits for that thread, and throws its
     /// failure here, too.
@@ -85,6 +97,7 @@ public:
     IOxtProcess *createProcess() const override;
     IConstWorkUnit *queryWorkUnit() const override;
     ISharedOnceContext *querySharedOnceContext() const override { return sharedOnceContext.get(); }
+    hash64_t hashSources(const std::set<std::string> &graphs) const override;
     IDeserializedResultStore &queryOnceResultStore() const override;
     IPropertyTree &queryOnceContext(const IQuirnContextLogger &logctx) const override;
     const IQuirnPackage &queryPackage() const override { return *package; }
@@ -168,7 +181,7 @@ private:
     const hash64_t hashValue;
     const unsigned channelNo;
     const bool dynamic;
-    std::vector<Linked<const IResolvedFile>> files;
+    const UsedFiles files;
     const unsigned optionChanges = countOptionChanges(); // counted before the options are read
     QueryOptions options;
     unsigned libraryInterfaceHash = 0;
@@ -188,6 +201,10 @@ private:
     mutable IArrayOf<TerminationCallbackInfo>
         callbacks GUARDED_BY(callbacksCrit); // released, and thereby called, before the library is unloaded
 };
+
+/// Returns whether activities of the kind can have effects besides the rows that they return. They may also get these
+/// rows from somewhere else than the files of the query.
+bool changesAnything(VundActivityKind kind);
 
 /// Returns a new reference to the server's side of the query. The caller has to call `init`.
 [[nodiscard]] CQueryFactory *obtainServerQuery(QuerySource source, bool retryFailed);

@@ -10,6 +10,9 @@ class IQuirnContextLogger;
 /// The values that a query computes once for all of its runs, when they are first used. Any thread. A failure is thrown
 /// to all callers that have waited. It is kept, unless its only cause was a lack of agents or memory. In that case the
 /// next caller computes the values again.
+///
+/// When a new version of the query is loaded, it takes over the values of the version before, if the graphs that have
+/// computed them would read the same files with the same settings.
 class ISharedOnceContext : public IInterface
 {
 public:

@@ -35,15 +35,18 @@ private:
 class FileHasher
 {
 public:
-    FileHasher(QueryHash &hash, const IQuirnPackage &package, IConstWorkUnit *workunit,
-               IArrayOf<const IResolvedFile> &files)
-        : hash(hash), package(package), workunit(workunit), files(files)
+    FileHasher(QueryHash &hash, const IQuirnPackage &package, IConstWorkUnit *workunit, UsedFiles &files,
+               const char *graph)
+        : hash(hash), package(package), workunit(workunit), files(files), graph(graph)
     {
     }
 
     void addFilesOf(const IPropertyTree &node)
     {
         auto kind = VundActivityKind(node.readInt("att[@name='_kind']/@value"));
+        if (changesAnything(kind) || kind == VAKworkunitread || node.exists("att[@name='_file_dynamic']") ||
+            node.exists("att[@name='_indexFile_dynamic']"))
+            files.all.push_back({graph, {}});
         if (writesFile(kind))
             return;
         add(queryNodeIndexName(node, kind), node, "att[@name='_isIndexOpt']/@value");
@@ -57,11 +60,11 @@ private:
         if (!name)
             return;
         bool isOpt = pretendAllOpt || node.readBool(optPath);
-        const IResolvedFile *file =
-            package.lookupFileName(name, isOpt, true, true, workunit, true, isCodeSignedNode(node));
+        Owned<const IResolvedFile> file(
+            package.lookupFileName(name, isOpt, true, true, workunit, true, isCodeSignedNode(node)));
         if (!file)
             return;
-        files.append(file);
+        files.all.push_back({graph, Linked(file.get())});
         hash.add(*file);
         hash.trace(" from index ", name);
     }
@@ -69,14 +72,14 @@ private:
     QueryHash &hash;
     const IQuirnPackage &package;
     IConstWorkUnit *workunit;
-    IArrayOf<const IResolvedFile> &files;
+    UsedFiles &files;
+    const char *graph;
 };
 
 } // namespace
 
 hash64_t CQueryFactory::getQueryHash(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
-                                     const IPropertyTree *stateInfo, IArrayOf<const IResolvedFile> &files,
-                                     bool isDynamic)
+                                     const IPropertyTree *stateInfo, UsedFiles &files, bool isDynamic)
 {
     QueryHash hash(id, package.queryHash());
     hash.trace(" from package");
@@ -86,10 +89,11 @@ hash64_t CQueryFactory::getQueryHash(const char *id, const IQueryDll *dll, const
         IConstWorkUnit *workunit = dll->queryWorkUnit();
         bool filesMayChange = lockSuperFiles || allFilesDynamic || isDynamic || package.isCompulsory();
         if (!filesMayChange && workunit && isCompiledForQuirn(*workunit)) {
-            FileHasher hasher(hash, package, workunit, files);
+            files.areKnown = true;
             for (unsigned i = 0; i < workunit->numGraphs(GraphTypeActivities); ++i) {
                 Owned<IWorkUnitGraph> graph(workunit->getGraph(i, GraphTypeActivities));
                 Owned<IPropertyTree> tree(graph->getTree(false));
+                FileHasher hasher(hash, package, workunit, files, graph->queryName());
                 for (const IPropertyTree &node : eachMatch(*tree, "//node"))
                     hasher.addFilesOf(node);
             }

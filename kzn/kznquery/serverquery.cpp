@@ -118,7 +118,7 @@ IQueryFactory *createServerQueryFactory(const char *id, const IQueryDll *dll, co
                                         const IPropertyTree *stateInfo, bool isDynamic, bool forceRetry)
 {
     Owned<const IQueryDll> library(dll);
-    IArrayOf<const IResolvedFile> files;
+    UsedFiles files;
     hash64_t hash = CQueryFactory::getQueryHash(id, dll, package, stateInfo, files, isDynamic);
     Owned<CQueryFactory> query(
         obtainServerQuery({id, dll, package, hash, 0, isDynamic, &files}, forceRetry || reloadRetriesFailed));

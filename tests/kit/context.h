@@ -206,6 +206,7 @@ public:
     REFUSED(void setLoadFailed(const char *))
     REFUSED(void resetQueryTimings())
     REFUSED(ActivityArray *lookupGraphActivities(const char *) const)
+    hash64_t hashSources(const std::set<std::string> &) const override { return 0; }
     REFUSED(IDeserializedResultStore &queryOnceResultStore() const)
     REFUSED(IPropertyTree &queryOnceContext(const IQuirnContextLogger &) const)
     REFUSED(void getActivityMetrics(StringBuffer &) const)

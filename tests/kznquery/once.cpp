@@ -19,6 +19,7 @@ class OnceProcess : public CInterfaceOf<IOxtProcess>
         ++timesRun;
         if (failure)
             throwError(failure, "no value today");
+        ctx->queryCodeContext()->executeGraph("build", false, 0, nullptr);
         ctx->queryCodeContext()->setResultInt("answer", unsigned(ResultSequenceOnce), 42, 8);
         StringContextLogger logctx;
         running->queryOnceContext(logctx); // its own code reads what it has written
@@ -31,8 +32,14 @@ protected:
     Once()
     {
         library.process([]() -> IOxtProcess * { return new OnceProcess; });
+        library.helper(2, makePlainHelper).helper(4, makePlainHelper);
+        package.files = {{"towns", 1}, {"people", 1}};
         timesRun = 0;
-        query.take(createServerQueryFactory("sales", library.load(), package.query(), nullptr, true, false));
+        load();
+    }
+    void load()
+    {
+        query.take(createServerQueryFactory("sales", library.load(), package.query(), nullptr, false, false));
         running = query.get();
     }
     std::string read() const
@@ -46,7 +53,10 @@ protected:
         return error + value;
     }
 
-    TestLibrary library{"liboncevalues.so", "<Workflow><Item wfid='1' mode='once'/></Workflow>"};
+    TestLibrary library{"liboncevalues.so", R"(<Workflow><Item wfid='1' mode='once'/></Workflow>
+        <Graph name='build'><Subgraph id='1'><Activity id='2' kind='null' _fileName='towns'/></Subgraph></Graph>
+        <Graph name='answer'><Subgraph id='3'><Activity id='4' kind='null' _fileName='people'/></Subgraph></Graph>
+        )"};
     TestPackage package;
     Owned<IQueryFactory> query;
 };
@@ -64,6 +74,22 @@ TEST_F(Once, ValuesAreComputedOnceForAllThreads)
         thread.join();
     EXPECT_THAT(values, testing::Each(std::string("42")));
     EXPECT_EQ(timesRun, 1u);
+}
+
+TEST_F(Once, ValuesStayUntilTheirOwnFilesChange)
+{
+    failure = 0;
+    EXPECT_EQ(read(), "42");
+    const Owned<IQueryFactory> first = std::move(query);
+    package.files["people"] = 2;
+    load();
+    EXPECT_NE(query.get(), first.get());
+    EXPECT_EQ(read(), "42");
+    EXPECT_EQ(timesRun, 1u);
+    package.files["towns"] = 2;
+    load();
+    EXPECT_EQ(read(), "42");
+    EXPECT_EQ(timesRun, 2u);
 }
 
 TEST_F(Once, AFailureIsKeptAndSuspendsAPreloadedQuery)
