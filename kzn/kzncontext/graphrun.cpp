@@ -32,9 +32,9 @@ void CQuirnContextBase::executeGraph(const char *name, bool realVund, unsigned p
     std::optional<LockScope<BriefMutex>> turn;
     if (options.parallelWorkflow)
         turn.emplace(graphTurn);
-    std::optional<ActiveSpanScope> span;
-    if (ISpan *outer = queryThreadActiveSpan(); outer->isRecording())
-        span.emplace(outer->createChild(name));
+    Owned<ISpan> span;
+    if (ISpan *ofRequest = queryActiveSpan(); ofRequest->isRecording())
+        span.take(ofRequest->createChild(name));
     const bool isMeasured = workUnit || statsWu;
     const ProcessInfo startProcessInfo(isMeasured ? allReadings : 0);
     const uint64_t graphStartCycles = cycleCount();

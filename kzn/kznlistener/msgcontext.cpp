@@ -181,8 +181,6 @@ void QuirnProtocolMsgContext::startSpan(const char *id, const char *querySetName
         uid = id;
         logctx.setId(id, *span);
     }
-    requestSpan.reset(); // the previous span has to end first
-    requestSpan.emplace(span.detach());
 }
 
 // ---- Statistics ------------------------------------------------------------------------------------------------
@@ -227,8 +225,7 @@ void QuirnProtocolMsgContext::noteQuery(const char *peer, bool failed, uint64_t 
                                  unsigned(bytesOut));
     query.clear();
     logctx.exportStatsToSpan(failed, elapsedNs, figures.memused, figures.agentsDuplicates, figures.agentsResends);
-    logctx.setActiveSpan(nullptr);
-    requestSpan.reset(); // the span ends here, not when the connection does
+    logctx.setActiveSpan(nullptr); // the span ends here, not when the connection does
 }
 
 /// Appends "[caller: X, local: Y]", with only the ids that exist.

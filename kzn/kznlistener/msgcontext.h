@@ -7,7 +7,6 @@
 
 #include <atomic>
 #include <memory>
-#include <optional>
 #include <string>
 
 class CascadeManager;
@@ -83,11 +82,10 @@ private:
     const SocketEndpoint &ep;
     const time_t startTime;
     RequestLogger logctx;
-    std::unique_ptr<CascadeManager> cascade;    // of control commands; its locks end with it
-    std::optional<ActiveSpanScope> requestSpan; // of the worker's thread
-    Owned<QueryUse> query;                      // null before initQuery
-    Owned<QueryUse> otherVersion, givenUp;      // the version with which to start over, and the version of the first
-                                                // run
+    std::unique_ptr<CascadeManager> cascade; // of control commands; its locks end with it
+    Owned<QueryUse> query;                   // null before initQuery
+    Owned<QueryUse> otherVersion, givenUp;   // the version with which to start over, and the version of the first
+                                             // run
     StringAttr querySetName;
     StringAttr queryName;
     std::string uid{"-"};

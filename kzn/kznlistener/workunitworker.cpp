@@ -115,8 +115,7 @@ void QuirnWorkUnitWorker::run(const IJobQueueItem *from)
 
     JobNameScope jobName(id);
     StringContextLogger logctx(id);
-    ActiveSpanScope span(createRunSpan(workunit.get(), id));
-    logctx.setActiveSpan(span.query());
+    logctx.setActiveSpan(Owned<ISpan>(createRunSpan(workunit.get(), id)).get());
     Owned<IQueryFactory> query;
     {
         RunningNote running(workunit ? pilk.get() : nullptr, id);

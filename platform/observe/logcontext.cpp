@@ -2,7 +2,6 @@
 
 #include "platform/core/caught.h"
 #include "platform/observe/logwriter.h"
-#include "platform/observe/span.h"
 #include "platform/observe/statistics.h"
 #include "platform/threads/thread.h"
 
@@ -93,9 +92,7 @@ struct CarriedContext
 {
     const IContextLogger *context;
     uint64_t traceFlags;
-    Owned<ISpan> span;
     std::optional<LogContextScope> contextScope;
-    std::optional<ActiveSpanScope> spanScope;
 };
 
 class ContextCarrier final : public IThreadContextCarrier
@@ -103,15 +100,7 @@ class ContextCarrier final : public IThreadContextCarrier
 public:
     void *capture() override
     {
-        ISpan *span = queryThreadActiveSpan();
-        bool hasSpan = span != observe::queryNullSpan();
-        if (!innermost && !hasSpan)
-            return nullptr;
-        return new CarriedContext{queryThreadLogContext(),
-                                  observe::requestTraceFlags,
-                                  Owned<ISpan>(hasSpan ? linked(span) : nullptr),
-                                  {},
-                                  {}};
+        return innermost ? new CarriedContext{queryThreadLogContext(), observe::requestTraceFlags, {}} : nullptr;
     }
     void enter(void *captured) noexcept override
     {
@@ -119,11 +108,6 @@ public:
         carried.contextScope.emplace(carried.context);
         if (carried.traceFlags)
             updateTraceFlags(TraceFlags(carried.traceFlags), false);
-        try {
-            if (carried.span)
-                carried.spanScope.emplace(carried.span.detach());
-        } catch (const std::bad_alloc &) { // the thread runs without the span
-        }
     }
     void leave(void *captured) override { delete static_cast<CarriedContext *>(captured); }
 };

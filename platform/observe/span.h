@@ -48,25 +48,6 @@ struct SpanTimeStamp
 ISpan *createServerSpan(const char *name, const NameValueSet *headers, const SpanTimeStamp *started = nullptr,
                         bool ensureGlobalId = false);
 
-/// Makes a span the active one of the calling thread until the scope ends. Scopes may be on the heap, and may end in
-/// any order and on another thread.
-class ActiveSpanScope
-{
-public:
-    explicit ActiveSpanScope(ISpan *taken); // null: the null span
-    ~ActiveSpanScope();
-    ActiveSpanScope(const ActiveSpanScope &) = delete;
-    ActiveSpanScope &operator=(const ActiveSpanScope &) = delete;
-    ISpan *query() const; // returns a borrowed span, never null
-
-    struct Entry; // an entry in the thread's list of active spans
-
-private:
-    Entry *entry;
-};
-
-ISpan *queryThreadActiveSpan(); // borrowed; the null span if there is none
-
 /// If it is on, spans record data, and each is logged as one line when its last reference is released. The default is
 /// off.
 void setSpanLogging(bool on);

@@ -207,25 +207,4 @@ TEST(Span, WritesOneLineWhenLogged)
                 MatchesRegex(".* span \"my query\" trace=[0-9a-f]+ span=[0-9a-f]+ ms=[0-9.]+ status=failed \"late\" "
                              "rows=7 text=\"a \\\\\"b\\\\\"\"\n"));
 }
-
-TEST(ActiveSpan, FollowsScopesAndThreads)
-{
-    Owned<ISpan> null(getNullSpan());
-    Owned<ISpan> outer(createServerSpan("a", nullptr)), inner(createServerSpan("b", nullptr));
-    EXPECT_EQ(queryThreadActiveSpan(), null.get());
-    auto first = std::make_unique<ActiveSpanScope>(outer.getLink());
-    auto second = std::make_unique<ActiveSpanScope>(inner.getLink());
-    EXPECT_EQ(queryThreadActiveSpan(), inner.get());
-    runOn([&] { EXPECT_EQ(queryThreadActiveSpan(), inner.get()); }, true);
-    first.reset();
-    EXPECT_EQ(queryThreadActiveSpan(), inner.get());
-    std::thread([&] { second.reset(); }).join();
-    EXPECT_EQ(queryThreadActiveSpan(), null.get());
-
-    std::unique_ptr<ActiveSpanScope> left; // its thread ends first
-    std::thread([&] { left = std::make_unique<ActiveSpanScope>(outer.getLink()); }).join();
-    EXPECT_EQ(left->query(), outer.get());
-    left.reset();
-    EXPECT_FALSE(static_cast<CInterfaceOf<ISpan> *>(outer.get())->IsShared());
-}
 } // namespace
