@@ -3,13 +3,14 @@
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznprotocol/listener.h"
-#include "kzn/kznprotocol/requestarray.h"
+#include "kzn/kznprotocol/memberturns.h"
 #include "platform/core/clock.h"
 #include "platform/observe/blindlog.h"
 #include "platform/observe/health.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/statistics.h"
 #include "platform/runtime/conversions.h"
+#include "platform/threads/parallel.h"
 #include "platform/tree/packed.h"
 #include "platform/tree/reader.h"
 #include "platform/web/httpreply.h"
@@ -463,27 +464,36 @@ void RequestRun::readLogOptions()
     msgctx.setTraceLevel(unsigned(queryPT->readInt("@traceLevel", int(logctx.queryTraceLevel()))));
 }
 
-/// Runs the members of the request. A single query runs as an array of one.
+/// Runs the query, or the members of an array, each with its own response.
 void RequestRun::runMembers(PTreeReaderOptions readFlags)
 {
-    IArrayOf<IPropertyTree> members;
-    if (constexpr size_t bytesOfMember = 256; request.isRequestArray) // includes what the member's run keeps
+    IArrayOf<IPropertyTree> members; // empty unless it is an array
+    if (request.isRequestArray) {
+        constexpr size_t bytesOfMember = 256; // includes what the member's run keeps
         holdMemory(queryPT->countMatches("*") * bytesOfMember);
-    splitRequest(*queryPT, request.name.text(), request.isRequestArray, members);
-    requestArraySize = members.length();
-    if (!request.isRequestArray)
+        splitRequest(*queryPT, request.name.text(), members);
+    } else {
         readLogOptions();
+        if (strcmp(queryPT->queryName(), request.name.text()) != 0)
+            queryPT->rename(request.name.text());
+    }
+    requestArraySize = request.isRequestArray ? members.length() : 1;
     if (source.http.readParameter(".trim", true))
         protocolFlags |= ProtocolFlag_Trim;
-    const bool areSeveral = members.length() > 1;
+    const bool areSeveral = requestArraySize > 1;
     if (areSeveral)
         protocolFlags |= ProtocolFlag_Member;
     msgctx.noteQueryActive();
-    CHttpRequestAsyncFor runner({connection.sink, msgctx, client, source.http, logctx, request.name.text(),
-                                 querySetName.text(), protocolFlags, readFlags},
-                                members, figures);
-    runner.For(members.length(), connection.settings.numRequestArrayThreads);
-    if (runner.hasToBeginAnew()) {
+    std::optional<MemberTurns> turns; // only if the answers have no numbers
+    if (areSeveral && wantsResultAlone(source.http))
+        turns.emplace();
+    bool beginsAnew = false; // only if there is a single member
+    inParallel(requestArraySize, connection.settings.numRequestArrayThreads, [&](unsigned index) {
+        IPropertyTree &member = request.isRequestArray ? *members.item(index) : *queryPT;
+        if (!runMember(member, index, readFlags, turns ? &*turns : nullptr))
+            beginsAnew = true;
+    });
+    if (beginsAnew) {
         members.clear();
         queryPT.clear(); // the run has changed it
         buildTree(readFlags);
@@ -492,7 +502,44 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
     }
     if (areSeveral)
         msgctx.mergeMemberStats();
-    failed = runner.hasFailures();
+}
+
+/// If a member fails, its response has the error, and the others continue. Returns false if the request has to begin
+/// anew.
+bool RequestRun::runMember(IPropertyTree &member, unsigned index, PTreeReaderOptions readFlags, MemberTurns *turns)
+{
+    const MemberTurns::Run turn(turns, index);
+    if (socketCheckInterval && client->isAbandoned()) { // nobody will read the other answers
+        failed = true;
+        return true;
+    }
+    QueryRunFigures ofMember;
+    Owned<IException> failure;
+    try {
+        StringBuffer inReply; // the reply has the workunit's name already
+        Owned<IZorvProtocolResponse> response(
+            createProtocolResponse(member.queryName(), client, source.http, logctx, protocolFlags, readFlags, turns));
+        connection.sink.onQueryMsg(&msgctx, &member, response.get(), protocolFlags, readFlags, querySetName.text(),
+                                   index, ofMember, inReply);
+    } catch (...) {
+        failure.take(takeCaught());
+    }
+    {
+        LockScope block(figuresLock);
+        figures += ofMember;
+    }
+    if (!failure)
+        return true;
+    if (msgctx.beginAnew())
+        return false;
+    StringBuffer message;
+    failure->errorMessage(message);
+    logctx.logOperatorException(nullptr, nullptr, 0, "EXCEPTION: %s", message.text());
+    if (turns)
+        turns->waitFor(index);
+    client->sendHttpException(source.http, failure.get(), request.name.text(), false, int(index));
+    failed = true;
+    return true;
 }
 
 void RequestRun::readNativeOptions()

@@ -5,7 +5,9 @@
 #include "kzn/kznprotocol/requesttree.h"
 #include "platform/observe/monitor.h"
 #include "platform/observe/span.h"
+#include "platform/threads/lock.h"
 
+#include <atomic>
 #include <memory>
 
 /// Settings of the built-in plug-in. They never change.
@@ -100,6 +102,7 @@ private:
     void readLogOptions();
     void readNativeOptions();
     void runMembers(PTreeReaderOptions readFlags);
+    bool runMember(IPropertyTree &member, unsigned index, PTreeReaderOptions readFlags, MemberTurns *turns);
     void runNative(PTreeReaderOptions readFlags);
     void answerCaught();
     void answerFailure(IException *e);
@@ -129,11 +132,12 @@ private:
     std::unique_ptr<PerfTracer> perf; // null unless the request asks for it
 
     Outcome outcome = Outcome::answered;
-    bool failed = false;
+    std::atomic<bool> failed{false};
     bool isBound = false;    // the thread is bound to some cores
     bool isComplete = false; // the end of a native reply has been sent
     bool mustClose = false;
     unsigned requestArraySize = 0;
     uint64_t elapsedNs = 0, bytesOut = 0;
+    BriefMutex figuresLock; // members add to the figures at the same time
     QueryRunFigures figures;
 };

@@ -240,30 +240,18 @@ static void numberDebugIds(const char *idOfAll, const IArrayOf<IPropertyTree> &m
     }
 }
 
-void splitRequest(IPropertyTree &request, const char *queryName, bool isArray, IArrayOf<IPropertyTree> &members)
+void splitRequest(const IPropertyTree &request, const char *queryName, IArrayOf<IPropertyTree> &members)
 {
-    if (!isArray && strcmp(request.queryName(), queryName) == 0) {
-        members.append(linked(&request));
-        return;
-    }
-    auto addMember = [&](const IPropertyTree &contents) {
-        Owned<IPropertyTree> member(createPTree(queryName, ipt_caseInsensitive | ipt_fast));
-        shareContents(contents, *member);
-        addAttributes(request, *member);
-        if (&contents != &request)
-            addAttributes(contents, *member);
-        members.append(member.detach());
-    };
-    if (!isArray) {
-        addMember(request);
-        return;
-    }
     StringBuffer memberName(queryName);
     memberName.append("Request");
     for (IPropertyTree &child : eachMatch(request, "*"))
         if (equalNoCase(child.queryName(), memberName.text())) {
             checkMember(child);
-            addMember(child);
+            Owned<IPropertyTree> member(createPTree(queryName, ipt_caseInsensitive | ipt_fast));
+            shareContents(child, *member);
+            addAttributes(request, *member);
+            addAttributes(child, *member);
+            members.append(member.detach());
         } else if (*child.queryName() != '_') { // otherwise it is an option of the whole request
             throwErrorf(MSGAUD_user, errorDataValue, "Each request in a %sArray has to be named %s, not %.100s",
                         memberName.text(), memberName.text(), child.queryName());

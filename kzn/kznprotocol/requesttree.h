@@ -32,9 +32,8 @@ struct RequestIdentity
     NameValueSet traceHeaders{true};
 };
 
-/// Gets the requests that an HTTP request runs: a single one, or the members of an array. They share their elements
-/// with the request.
-void splitRequest(IPropertyTree &request, const char *queryName, bool isArray, IArrayOf<IPropertyTree> &members);
+/// Gets the members of an array of requests. They share their elements with it.
+void splitRequest(const IPropertyTree &request, const char *queryName, IArrayOf<IPropertyTree> &members);
 
 /// The request's tree for logs and access rules.
 class SanitizedText final : public IRequestText

@@ -89,8 +89,8 @@ protected:
             turns->waitFor(member);
     }
 
-    SafeSocket *const client; // borrowed; null if the request has no client
-    const StringAttr queryName;
+    SafeSocket *const client;    // borrowed; null if the request has no client
+    const char *const queryName; // borrowed
     const IContextLogger &logctx;
     const unsigned protocolFlags;
     const bool isHTTP;
@@ -179,14 +179,14 @@ void CZorvXmlResponse::finalize(unsigned seqNo)
     waitForTurn(seqNo);
     ReplyMemberScope member(*client);
     if (hasEnvelope())
-        appendResponseTag(member.text, queryName.get(), int(seqNo)).append("<Results><Result>");
+        appendResponseTag(member.text, queryName, int(seqNo)).append("<Results><Result>");
     results.finalize(nullptr, nullptr);
     if (isResultAlone())
         return;
     for (FlushingStringBuffer *buffer : contentsMap)
         writePayload(*client, *buffer);
     if (hasEnvelope())
-        appendAsXmlName(member.text.append("</Result></Results></"), queryName.get()).append("Response>");
+        appendAsXmlName(member.text.append("</Result></Results></"), queryName).append("Response>");
 }
 
 class CZorvJsonResponse final : public CZorvNativeProtocolResponse
@@ -245,7 +245,7 @@ void CZorvJsonResponse::finalize(unsigned seqNo)
     ReplyMemberScope member(*client);
     bool needDelimiter = false;
     if (hasEnvelope()) {
-        encodeJSON(queryName.length(), queryName.get(), member.text.append('"'));
+        encodeJSON(strlen(queryName), queryName, member.text.append('"'));
         appendLiteral(member.text, "Response\":  {\"sequence\": ").append(seqNo);
         appendLiteral(member.text, ",\"Results\":  {");
     }

@@ -108,8 +108,8 @@ public:
 /// Returns whether the URL asks for only one result. That result then has nothing around it.
 bool wantsResultAlone(const HttpHelper &httpHelper);
 
-/// Returns a new reference. The client may be null. The client, the logger and `httpHelper` have to outlive the
-/// response. With `turns`, finalize waits for the member's turn.
+/// Returns a new reference. The client may be null. The name, the client, the logger and `httpHelper` have to outlive
+/// the response. With `turns`, finalize waits for the member's turn.
 [[nodiscard]] IZorvProtocolResponse *createProtocolResponse(const char *queryName, SafeSocket *client,
                                                             const HttpHelper &httpHelper, const IContextLogger &logctx,
                                                             unsigned protocolFlags, PTreeReaderOptions xmlReadFlags,

@@ -366,16 +366,11 @@ void CZorvNativeResultsWriter::flush()
 void writePayload(SafeSocket &client, FlushingStringBuffer &buffer, const char *delim, bool *needDelimiter)
 {
     buffer.flush(true);
-    bool hasText = false;
-    MemoryBuffer piece;
-    while (buffer.takePayload(piece)) {
-        if (needDelimiter && std::exchange(*needDelimiter, false))
-            client.write(delim, unsigned(strlen(delim)));
-        client.write(std::move(piece));
-        hasText = true;
-    }
-    if (needDelimiter && hasText)
-        *needDelimiter = true;
+    if (!buffer.hasPayload())
+        return;
+    if (needDelimiter && std::exchange(*needDelimiter, true))
+        client.write(delim, unsigned(strlen(delim)));
+    buffer.movePayload(client);
 }
 
 void CZorvNativeResultsWriter::finalize(const char *delim, bool *needDelimiter)

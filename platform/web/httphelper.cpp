@@ -22,8 +22,6 @@ const char *HttpHelper::queryTarget() const
 
 const char *HttpHelper::queryQueryName() const { return pathNodes.size() > 1 ? pathNodes[1] : ""; }
 
-bool HttpHelper::isForm() const { return beginsWithNoCase(queryContentType(), formType); }
-
 bool HttpHelper::isFromBrowser() const
 {
     const char *program = headers.get("User-Agent");
@@ -41,7 +39,8 @@ static bool isJsonType(std::string_view type)
 
 void HttpHelper::findMarkup(bool hasBody)
 {
-    const bool isJson = contentType.isEmpty() || isForm() ? pathAsksForJson() : isJsonType(queryContentType());
+    form = !contentType.isEmpty() && beginsWithNoCase(contentType.get(), formType);
+    const bool isJson = contentType.isEmpty() || form ? pathAsksForJson() : isJsonType(queryContentType());
     markupOfResponse = isJson ? MarkupFmt_JSON : MarkupFmt_XML;
-    markupOfRequest = method == HttpMethod::GET || isForm() || !hasBody ? MarkupFmt_URL : markupOfResponse;
+    markupOfRequest = method == HttpMethod::GET || form || !hasBody ? MarkupFmt_URL : markupOfResponse;
 }

@@ -43,7 +43,7 @@ public:
     const char *queryTarget() const;    // returns node 0, or "" if it is missing or "any"
     const char *queryQueryName() const; // returns node 1, or "" if it is missing
     const char *queryContentType() const { return contentType.get() ? contentType.get() : ""; }
-    bool isForm() const;
+    bool isForm() const { return form; }
     TextMarkupFormat requestMarkup() const { return markupOfRequest; }
     TextMarkupFormat responseMarkup() const { return markupOfResponse; }
     /// Returns true if a browser may have sent this request by itself, because of any page or link. The browser's
@@ -67,7 +67,7 @@ private:
     NameValueSet headers{true}, parameters, formFields;
     StringBuffer path; // the nodes of the path, each decoded separately and followed by a zero byte
     std::vector<const char *> pathNodes;
-    bool envelope = false, headAlone = false;
+    bool envelope = false, headAlone = false, form = false;
     RequestRoom room;
     TextMarkupFormat markupOfRequest = MarkupFmt_XML, markupOfResponse = MarkupFmt_XML;
 };

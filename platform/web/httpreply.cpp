@@ -263,16 +263,16 @@ void appendDate(StringBuffer &out)
 /// Writes the text before and after all members.
 void HttpReply::enclose(StringBuffer &before)
 {
-    StringBuffer after(closing);
+    text.append(closing);
     if (isJson()) {
         if (isArray && adaptiveRoot) {
             before.append('[');
-            after.append(']');
+            text.append(']');
         } else if (isArray) {
             before.append("{\"").append(encodedName()).append("ResponseArray\": [");
-            after.append("]}");
+            text.append("]}");
         } else if (!hasMembers) {
-            after.append("{}");
+            text.append("{}");
         }
     } else {
         if (isSoap())
@@ -282,12 +282,11 @@ void HttpReply::enclose(StringBuffer &before)
                 .append("\"><soap:Body>");
         if (isArray) {
             before.append('<').append(encodedName()).append("ResponseArray>");
-            after.append("</").append(encodedName()).append("ResponseArray>");
+            text.append("</").append(encodedName()).append("ResponseArray>");
         }
         if (isSoap())
-            after.append("</soap:Body></soap:Envelope>");
+            text.append("</soap:Body></soap:Envelope>");
     }
-    text.append(after);
 }
 
 uint64_t HttpReply::end(StringBuffer &out)

@@ -303,14 +303,18 @@ void FlushingStringBuffer::send(unsigned length, bool last)
     wholeRows = 0;
 }
 
-bool FlushingStringBuffer::takePayload(MemoryBuffer &piece)
+void FlushingStringBuffer::movePayload(SafeSocket &client)
 {
-    if (numTaken < payload.size()) {
-        piece = std::move(payload[numTaken++]);
-        return true;
+    for (MemoryBuffer &piece : payload)
+        client.write(std::move(piece));
+    if (constexpr unsigned worthTaking = 0x4000; text.length() < worthTaking) {
+        client.write(text.text(), text.length());
+    } else {
+        MemoryBuffer last;
+        const unsigned length = text.length();
+        last.takeOver(length, text.detach());
+        client.write(std::move(last));
     }
-    const unsigned length = text.length();
-    if (length)
-        piece.takeOver(length, text.detach());
-    return length != 0;
+    payload.clear();
+    text.clear();
 }

@@ -76,8 +76,9 @@ public:
     }
     /// Call this instead of sending if it is not this buffer's turn yet.
     void hold() { room.holdWithinLimit(text.length()); }
-    /// For HTTP, after closing: moves the next piece to `piece`. Returns false at the end.
-    bool takePayload(MemoryBuffer &piece);
+    // These are for HTTP, after closing.
+    bool hasPayload() const { return !payload.empty() || !text.isEmpty(); }
+    void movePayload(SafeSocket &client); // to the client's reply
 
     void takeText(StringBuffer &more, bool closing) override;
     StringBuffer *queryText() override { return &text; }
@@ -109,6 +110,5 @@ private:
     StringAttr resultName, blockName, closingText;
     unsigned sequence = 0;
     std::vector<MemoryBuffer> payload; // complete rows that come before `text`, for a response
-    size_t numTaken = 0;               // number of pieces that the response has taken
     uint64_t payloadSize = 0;
 };

@@ -274,7 +274,7 @@ void CSafeSocket::send(size_t length, const void *data)
     LockScope block(crit);
     if (broken)
         throw makeSocketError(SocketBrokenPipe, "Connection was lost by an earlier write");
-    const uint64_t begun = nsTick();
+    const uint64_t begun = cycleCount();
     try {
         const size_t sent = unsent ? 0 : socket->writeSome(size32_t(length), data);
         if (sent < length)
@@ -283,7 +283,7 @@ void CSafeSocket::send(size_t length, const void *data)
         broken = true;
         throw;
     }
-    writeNs += nsTick() - begun;
+    writeNs += cyclesToNs(cycleCount() - begun);
     sentBytes += length;
     writes += 1;
 }

@@ -64,7 +64,8 @@ std::string readRequest(HttpHelper &http, const StringBuffer &text)
         createQueryPTree(http, text, ipt_caseInsensitive | ipt_fast, ptr_ignoreWhiteSpace, name.name.text());
     RequestIdentity identity(*tree, name.isRequestArray);
     IArrayOf<IPropertyTree> members;
-    splitRequest(*tree, name.name.text(), name.isRequestArray, members);
+    if (name.isRequestArray)
+        splitRequest(*tree, name.name.text(), members);
     SanitizedText shown;
     shown.set(tree.get(), identity.isBlind);
     return shown.text();

@@ -114,9 +114,7 @@ protected:
         }
         if (!resultOnly)
             server->write(head.text(), head.length());
-        MemoryBuffer piece;
-        while (out->takePayload(piece))
-            server->write(std::move(piece));
+        out->movePayload(*server);
         if (!resultOnly)
             server->write(tail.text(), tail.length());
     }
