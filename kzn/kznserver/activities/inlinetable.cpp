@@ -1,5 +1,6 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/batches.h"
 #include "kzn/kznserver/pieces.h"
 #include "kzn/kznserver/strands.h"
 #include "platform/runtime/activities/result.h"
@@ -12,12 +13,12 @@ namespace {
 /// Makes the rows of one strand. With n strands and sections of s rows, strand k makes the sections that begin at the
 /// rows k*s, (k+n)*s, (k+2n)*s and so on. If the order of rows matters, a marker follows each section except the
 /// strand's last one, so that the sections can be put in order again. A single strand has only one section.
-class InlineTableProcessor : public StrandProcessor
+class InlineTableProcessor : public ReturnsBatches<StrandProcessor>
 {
 public:
     InlineTableProcessor(CQuirnServerStrandedActivity &parent, IHVundInlineTableArg &helper, unsigned whichStrand,
                          uint64_t sectionSize, bool isOrdered)
-        : StrandProcessor(parent, nullptr, true), helper(helper), whichStrand(whichStrand), sectionSize(sectionSize),
+        : ReturnsBatches(parent, nullptr, true), helper(helper), whichStrand(whichStrand), sectionSize(sectionSize),
           isOrdered(isOrdered)
     {
     }
@@ -33,9 +34,10 @@ public:
         } else
             startSection(whichStrand * sectionSize);
     }
-    const void *nextRow() override
+
+protected:
+    const void *makeNext() override
     {
-        ActivityTimer timer(activityStats, timeActivities);
         for (;;) {
             while (curRow < sectionMaxRows) {
                 RtlDynamicRowBuilder builder(rowAllocator.get());
