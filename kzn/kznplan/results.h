@@ -11,6 +11,8 @@
 #include <memory>
 #include <vector>
 
+class IQuirnServerActivity;
+
 /// Throws 1436, "Error reading graph result ID before it is calculated".
 [[noreturn]] void throwUncalculatedResult(unsigned id);
 
@@ -43,7 +45,7 @@ public:
 private:
     friend class CGraphResults;
     friend class ResultRows;
-    friend std::unique_ptr<CGraphResult> createGraphResult(quirnmem::RowArray &, IEngineRowAllocator &);
+    friend std::unique_ptr<CGraphResult> createGraphResult(quirnmem::RowArray &, const IQuirnServerActivity &);
 
     CGraphResult(unsigned count, const byte **takenSet) : rows(takenSet), count(count) {}
     bool isSet() const { return rows != own; }
@@ -54,8 +56,8 @@ private:
     std::unique_ptr<const CGraphResult> replaced; // an earlier result with the same number
 };
 
-/// Moves the rows into a new result. Nulls end groups.
-std::unique_ptr<CGraphResult> createGraphResult(quirnmem::RowArray &rows, IEngineRowAllocator &allocator);
+/// Moves the activity's rows into a new result. Nulls end groups.
+std::unique_ptr<CGraphResult> createGraphResult(quirnmem::RowArray &rows, const IQuirnServerActivity &owner);
 
 /// Results by number. Any thread may read and write them. They stay where they are until `take` or `clear`, which only
 /// the graph's owner calls, after the run.

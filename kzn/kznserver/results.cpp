@@ -1,20 +1,22 @@
 #include "kzn/kznplan/results.h"
 #include "kzn/kzn/errors.h"
-#include "platform/rowmem/rowmem.h"
+#include "kzn/kzncontext/agentcontext.h"
+#include "kzn/kznplan/serveractivity.h"
 
 void throwUncalculatedResult(unsigned id)
 {
     throwErrorf(errorGraphResult, "Error reading graph result %u before it is calculated", id);
 }
 
-std::unique_ptr<CGraphResult> createGraphResult(quirnmem::RowArray &rows, IEngineRowAllocator &allocator)
+std::unique_ptr<CGraphResult> createGraphResult(quirnmem::RowArray &rows, const IQuirnServerActivity &owner)
 {
     const size_t count = rows.length();
     if (count <= CGraphResult::fewRows)
         return std::make_unique<CGraphResult>(rows);
     if (count >= NotFound)
         throwOutOfMemory(count * sizeof(void *));
-    const byte **const rowset = allocator.allocateRowset(size32_t(count));
+    void *const memory = owner.queryContext()->queryRowManager().allocate(count * sizeof(void *), owner.queryId());
+    const byte **const rowset = static_cast<const byte **>(memory);
     quirnmem::OwnedRow owned(rowset);
     std::unique_ptr<CGraphResult> result(new CGraphResult(unsigned(count), rowset));
     (void)owned.detach();

@@ -16,7 +16,7 @@ protected:
     bool isShared() const { return std::max(numUsers, atLeast) > 1; }
     /// Returns true for the last user: nobody else can run the sink.
     bool noteStop() { return ++numStopped == std::max(numUsers, atLeast); }
-    void resetUsers() { numStopped = 0; }
+    void resetUsers() { numStopped.store(0, std::memory_order_relaxed); } // while nobody uses the sink
 
 private:
     const unsigned atLeast;

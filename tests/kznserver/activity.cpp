@@ -235,12 +235,13 @@ TEST(GraphResults, GiveQueryCodeRowSetsAndKeepReplacedRows)
     Fixture f;
     const Owned<IOutputMetaData> meta(createTestMeta("unsigned4 id", ""));
     const Owned<IEngineRowAllocator> allocator(f.context.getRowAllocatorEx(meta.get(), 1, 0));
+    const Owned<Activity> writer = f.create();
     CGraphResults results(f.context.queryRowManager());
     for (const char *text : {"", "1", "1; 2; 3; 4", "1; 2; 3; 4; 5"}) {
         const auto store = [&](const char *ids) {
             quirnmem::RowArray rows;
             parseRows(rows, *allocator, ids);
-            results.setResult(0, createGraphResult(rows, *allocator));
+            results.setResult(0, createGraphResult(rows, *writer));
         };
         store(text);
         for (unsigned caller : {1, 2}) {

@@ -50,7 +50,6 @@ public:
     }
 
 protected:
-    bool needsAllocator() const override { return true; }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
@@ -123,7 +122,7 @@ private:
     void storeInput()
     {
         ResultCollector collector;
-        body().setGraphLoopResult(0, collector.collect(*inputStream, hasGroups(*input), *rowAllocator));
+        body().setGraphLoopResult(0, collector.collect(*inputStream, hasGroups(*input), *this));
     }
 
     const bool hasCounter = static_cast<const CQuirnServerGraphLoopActivityFactory *>(factory)->hasCounter;

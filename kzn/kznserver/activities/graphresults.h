@@ -72,7 +72,7 @@ class ResultCollector
 {
 public:
     /// Null rows end groups, except for the last one. Without groups, the first null is the end.
-    std::unique_ptr<CGraphResult> collect(IEngineRowStream &stream, bool isGrouped, IEngineRowAllocator &allocator)
+    std::unique_ptr<CGraphResult> collect(IEngineRowStream &stream, bool isGrouped, const IQuirnServerActivity &owner)
     try {
         for (bool groupEnded = false;;) {
             batch.fill(stream, {.most = allRows});
@@ -84,7 +84,7 @@ public:
             }
             if (batch.hasEnd()) {
                 if (groupEnded || !isGrouped)
-                    return createGraphResult(rows, allocator);
+                    return createGraphResult(rows, owner);
                 groupEnded = true;
             }
         }
@@ -114,12 +114,7 @@ public:
         CQuirnServerInternalSinkActivity::onCreate(newColocalParent);
         graph = resolveLocalGraph(ctx, graphId);
     }
-    void onExecute() override
-    {
-        if (!rowAllocator)
-            rowAllocator.take(createRowAllocator(input->queryOutputMeta()));
-        store(*graph, createResult());
-    }
+    void onExecute() override { store(*graph, createResult()); }
     IOutputMetaData *queryOutputMeta() const override { return input->queryOutputMeta(); }
     uint64_t queryTotalCycles() const override
     {
@@ -129,7 +124,7 @@ public:
 protected:
     virtual std::unique_ptr<CGraphResult> createResult() // contains the whole input
     {
-        return collector.collect(*inputStream, hasGroups(*input), *rowAllocator);
+        return collector.collect(*inputStream, hasGroups(*input), *this);
     }
     virtual void store(ILocalGraphEx &graph, std::unique_ptr<CGraphResult> result) = 0;
 

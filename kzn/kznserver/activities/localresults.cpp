@@ -112,6 +112,8 @@ public:
 protected:
     std::unique_ptr<CGraphResult> createResult() override
     {
+        if (!rowAllocator)
+            rowAllocator.take(createRowAllocator(input->queryOutputMeta()));
         RtlLinkedDictionaryBuilder builder(rowAllocator.get(), helper.queryHashLookupInfo());
         readAll(builder);
         return std::make_unique<CGraphResult>(builder); // slots, some of them null

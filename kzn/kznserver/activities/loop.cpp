@@ -21,8 +21,7 @@ std::unique_ptr<CGraphResult> createCounterResult(IEngineRowAllocator &counterAl
 CQuirnServerLoopActivity::CQuirnServerLoopActivity(IQuirnAgentContext *ctx,
                                                    const CQuirnServerLoopActivityFactory *factory,
                                                    IProbeManager *probeManager)
-    : CQuirnServerActivity(ctx, factory, probeManager), loopGraphId(factory->loopGraphId), flags(factory->flags),
-      counterMeta(factory->counterMeta.get())
+    : CQuirnServerActivity(ctx, factory, probeManager), loopGraphId(factory->loopGraphId), flags(factory->flags)
 {
 }
 
@@ -30,7 +29,8 @@ void CQuirnServerLoopActivity::onCreate(IHVundArg *newColocalParent)
 {
     CQuirnServerActivity::onCreate(newColocalParent);
     if (flags & LFcounter)
-        counterAllocator.take(createRowAllocator(counterMeta.get()));
+        counterAllocator.take(
+            createRowAllocator(static_cast<const CQuirnServerLoopActivityFactory *>(factory)->counterMeta.get()));
 }
 
 void CQuirnServerLoopActivity::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)
@@ -126,7 +126,7 @@ private:
         if (asksHelper && !helper.continueLoop(loopCounter, unsigned(collected.length()), collected.begin())) {
             finishedLooping = true;
             readsInput = false;
-            output.open(createGraphResult(collected, *rowAllocator));
+            output.open(createGraphResult(collected, *this));
             return;
         }
         checkProgress(emptyIterations);
@@ -158,7 +158,7 @@ private:
     {
         IQuirnServerChildGraph &body = *loopQuery->queryLoopGraph();
         runLoopBody(body, *this, "Exception thrown in loop body - cleaning up", [&] {
-            auto input = createGraphResult(collected, *rowAllocator);
+            auto input = createGraphResult(collected, *this);
             if (flags & LFparallel) {
                 rowsAsStream.init(size_t(input->end() - input->begin()),
                                   reinterpret_cast<const void *const *>(input->begin()));

@@ -60,7 +60,6 @@ public:
 protected:
     static constexpr unsigned inputResult = 1, counterResult = 2, outputResult = 0;
 
-    bool needsAllocator() const override { return true; }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
     /// Does nothing if the body does not read it.
     void setCounterResult(IQuirnServerChildGraph &body, unsigned counter) const;
@@ -73,7 +72,6 @@ protected:
     rtlRowBuilder loopExtract; // the extract that the body gets from the graph around it
 
 private:
-    const Linked<IOutputMetaData> counterMeta;
     Owned<IEngineRowAllocator> counterAllocator;
 };
 
