@@ -19,6 +19,10 @@ public:
     const VundActivityKind kind;
 
 protected:
+    // Each run reads these, so they are next to each other.
+    const HelperFactory helperFactory; // null for placeholders
+    CachedOutputMetaData meta;
+
     /// Reads the node once, and asks a temporary helper for the format of the output.
     CActivityFactory(const ActivityNode &node, const StatisticsMapping &statsMapping);
 
@@ -37,13 +41,11 @@ protected:
     }
 
     IQueryFactory &queryFactory;
-    const HelperFactory helperFactory; // null for placeholders
     const bool isCodeSigned;
     KeptPlans plans; // of its helpers; they must not outlive the plans
     RecordTranslationMode recordTranslationModeHint = RecordTranslationMode::Unspecified;
     IArrayOf<ActivityArray> childQueries;
-    UnsignedArray childQueryIndexes; // ids of the child queries
-    CachedOutputMetaData meta;
+    UnsignedArray childQueryIndexes;             // ids of the child queries
     const Linked<IOutputMetaData> extractFormat; // as given by the node
     mutable SharedStatistics mystats;            // over all runs
 };

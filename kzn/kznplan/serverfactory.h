@@ -28,10 +28,14 @@ public:
     virtual unsigned queryGraphId() const { return 0; }
     virtual void addDependency(unsigned source, VundActivityKind sourceKind, unsigned sourceIdx, int controlId,
                                const char *edgeId) = 0;
-    virtual const IntArray &queryDependencies() const = 0; // the four lists are parallel
-    virtual const IntArray &queryDependencyIndexes() const = 0;
-    virtual const IntArray &queryDependencyControlIds() const = 0;
-    virtual const StringArray &queryDependencyEdgeIds() const = 0;
+    /// An activity that has to run before this one. See IQuirnServerActivity::addDependency.
+    struct Dependency
+    {
+        unsigned source, sourceIdx;
+        int controlId;
+        StringAttr edgeId;
+    };
+    virtual const std::vector<Dependency> &queryDependencies() const = 0;
     virtual IOutputMetaData *queryOutputMeta() const = 0;
     virtual void setOutputMeta(IOutputMetaData *linked) = 0; // for what only the graph shows about the format, and not
                                                              // the helper

@@ -7,7 +7,7 @@ struct IHVundArg;
 /// nothing fails. So in the debug build, the process ends if anything asks such a helper before its onStart. The output
 /// format is always known.
 ///
-/// Flags that are needed earlier belong to the factory: see CQuirnServerActivityFactoryBase::askFixedFlags.
+/// Flags that are needed earlier belong to the factory: see CQuirnServerActivityFactory::askFixedFlags.
 [[nodiscard]] IHVundArg *silentUntilStart(IHVundArg *made);
 
 /// While this exists, the helper can be used before its onStart. Use it only for what no request can choose, such as

@@ -7,8 +7,8 @@
 #include "kzn/kznstate/package.h"
 
 CActivityFactory::CActivityFactory(const ActivityNode &node, const StatisticsMapping &statsMapping)
-    : id(node.id), subgraphId(node.subgraphId), kind(node.kind), queryFactory(node.queryFactory),
-      helperFactory(node.helperFactory), isCodeSigned(node.isCodeSigned()), extractFormat(node.extractFormat),
+    : id(node.id), subgraphId(node.subgraphId), kind(node.kind), helperFactory(node.helperFactory),
+      queryFactory(node.queryFactory), isCodeSigned(node.isCodeSigned()), extractFormat(node.extractFormat),
       mystats(statsMapping)
 {
     if (helperFactory) {

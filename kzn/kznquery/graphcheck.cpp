@@ -62,8 +62,8 @@ private:
             checkMadeRows(source, output);
             check(source);
         }
-        for (int source : activity->queryDependencies())
-            check(unsigned(source));
+        for (const auto &dependency : activity->queryDependencies())
+            check(dependency.source);
         states[position] = State::good;
     }
 

@@ -113,8 +113,8 @@ private:
         for (unsigned idx = 0, num = activity.numInputs(), output = 0; idx < num; ++idx)
             if (const unsigned source = activity.getInput(idx, output); source != NotFound)
                 place(source, sink);
-        for (int source : activity.queryDependencies())
-            place(unsigned(source), sink);
+        for (const auto &dependency : activity.queryDependencies())
+            place(dependency.source, sink);
     }
 
     const ActivityArray &graph;

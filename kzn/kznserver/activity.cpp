@@ -102,18 +102,24 @@ private:
 
 // ---- Making and ending -------------------------------------------------------------------------------------------
 
+/// All factories of the server have the same base. Activities use it directly, because a request asks it many things.
+static const CQuirnServerActivityFactory &getBase(const IQuirnServerActivityFactory *factory)
+{
+    return *static_cast<const CQuirnServerActivityFactory *>(factory);
+}
+
 CQuirnServerActivity::CQuirnServerActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                                            IProbeManager *probeManager)
-    : basehelper(silentUntilStart(&factory->getHelper())), ctx(ctx), factory(factory), meta(factory->queryOutputMeta()),
-      stats(factory->queryStatsMapping()), probeManager(probeManager), activityId(factory->queryId()),
-      debugging(probeManager != nullptr)
+    : basehelper(silentUntilStart(&getBase(factory).getHelper())), ctx(ctx), factory(&getBase(factory)),
+      meta(this->factory->queryCachedMeta()), stats(this->factory->queryStatsMapping()), probeManager(probeManager),
+      activityId(this->factory->id), debugging(probeManager != nullptr)
 {
     const QueryOptions &options = ctx->queryOptions();
     timeActivities = options.timeActivities;
     collectFactoryStatistics = options.collectFactoryStatistics && !probeManager;
     traceActivityCharacteristics = options.traceActivityCharacteristics;
     executeDependenciesSequentially =
-        options.executeDependenciesSequentially || factory->executeDependenciesSequentially();
+        options.executeDependenciesSequentially || this->factory->executeDependenciesSequentially();
     activityStats.owner = static_cast<const IQuirnServerActivity *>(this);
 }
 
@@ -145,7 +151,7 @@ void CQuirnServerActivity::_onCreate(IHVundArg *newColocalParent, unsigned numPa
     if (needsAllocator())
         ensureRowAllocator();
     processed = 0;
-    if (factory)
+    if (factory && factory->hasChildQueries())
         factory->onCreateChildQueries(ctx, basehelper.get(), childGraphs, this, probeManager, numParallel);
 }
 
@@ -383,10 +389,10 @@ IStrandJunction *CQuirnServerActivity::getOutputStreams(IQuirnAgentContext *, un
 
 bool CQuirnServerActivity::isInputOrdered(bool consumerOrdered, unsigned idx) const
 {
-    if (!factory)
+    if (!factory || factory->isInputOrdered(consumerOrdered, idx))
         return true;
     const IFinalQuirnInput *source = queryInput(idx);
-    return (source && hasGroups(*source)) || factory->isInputOrdered(consumerOrdered, idx);
+    return source && hasGroups(*source);
 }
 
 IEngineRowStream *CQuirnServerActivity::queryConcreteOutputStream(unsigned whichInput)

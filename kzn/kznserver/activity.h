@@ -236,7 +236,7 @@ protected:
     const Owned<IHVundArg> basehelper;
     IQuirnAgentContext *const ctx;
     InterceptRegisterTimer interceptedCtx{*this};
-    const IQuirnServerActivityFactory *const factory;
+    const CQuirnServerActivityFactory *const factory;
     std::vector<Dependency> dependencies;
     IArrayOf<IActivityGraph> childGraphs;
     BorrowedOutputMetaData meta;        // the helper's; all requests of a query share it and its reference counter

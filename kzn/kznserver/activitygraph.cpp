@@ -91,36 +91,34 @@ void CActivityGraph::createGraph()
 
     for (unsigned i = 0; i < num; ++i)
         if (graphDefinition.serverItem(i).isSink())
-            addSink(activities.item(i));
+            sinks.append(activities.item(i));
+    if (probeManager)
+        for (IQuirnServerActivity *sink : sinks)
+            probeManager->noteSink(sink);
+    if (sinkMode >= SinkMode::Automatic)
+        joinCheapSinks();
     for (IQuirnServerActivity *sink : sinks)
         sink->connectInputStreams(true);
 }
 
-void CActivityGraph::addSink(IQuirnServerActivity *sink)
+void CActivityGraph::joinCheapSinks()
 {
-    if (probeManager)
-        probeManager->noteSink(sink);
     constexpr auto worthAThread = worthStartingEarly | QuirnSourceCharacteristics::isLongWork;
-    if (sinkMode < SinkMode::Automatic || hasAny(sink->getSourceCharacteristics(), worthAThread)) {
-        sinks.append(sink);
+    UnownedArrayOf<IQuirnServerActivity> cheap;
+    for (IQuirnServerActivity *sink : sinks)
+        if (!hasAny(sink->getSourceCharacteristics(), worthAThread))
+            cheap.append(sink);
+    if (cheap.length() < 2)
         return;
-    }
-    if (!firstSimple) {
-        firstSimple = sink;
-        sinks.append(sink);
-        return;
-    }
-    if (!simpleSinks) {
-        simpleSinks.take(new CSequentialSinkSet);
-        simpleSinks->addSink(firstSimple);
-        sinks.replace(simpleSinks.get(), sinks.find(firstSimple));
-    }
-    simpleSinks->addSink(sink);
+    cheapSinks.take(new CSequentialSinkSet(cheap));
+    sinks.replace(cheapSinks.get(), sinks.find(cheap.item(0)));
+    for (unsigned i = 1; i < cheap.length(); ++i)
+        sinks.removeItem(cheap.item(i));
 }
 
 void CActivityGraph::connectActivity(unsigned position)
 {
-    const IQuirnServerActivityFactory &factory = graphDefinition.serverItem(position);
+    const auto &factory = static_cast<const CQuirnServerActivityFactory &>(graphDefinition.serverItem(position));
     for (unsigned idx = 0, num = factory.numInputs(); idx < num; ++idx) {
         unsigned sourceIdx = 0;
         unsigned source = factory.getInput(idx, sourceIdx);
@@ -128,15 +126,12 @@ void CActivityGraph::connectActivity(unsigned position)
             connectInput(position, idx, source, sourceIdx, 0);
     }
 
-    const IntArray &sources = factory.queryDependencies();
-    for (unsigned i = 0; i < sources.length(); ++i) {
-        IQuirnServerActivity *source = activities.item(unsigned(sources.item(i)));
-        unsigned sourceIdx = unsigned(factory.queryDependencyIndexes().item(i));
-        int controlId = factory.queryDependencyControlIds().item(i);
-        IQuirnServerActivity *target = activities.item(position);
-        target->addDependency(*source, sourceIdx, controlId);
+    IQuirnServerActivity *target = activities.item(position);
+    for (const auto &dependency : factory.queryDependencies()) {
+        IQuirnServerActivity *source = activities.item(dependency.source);
+        target->addDependency(*source, dependency.sourceIdx, dependency.controlId);
         if (probeManager)
-            probeManager->noteDependency(source, sourceIdx, controlId, factory.queryDependencyEdgeIds().item(i),
+            probeManager->noteDependency(source, dependency.sourceIdx, dependency.controlId, dependency.edgeId.get(),
                                          target);
     }
 }
@@ -424,11 +419,9 @@ void CActivityGraph::listUnusedSinks(const UnownedArrayOf<IFinalQuirnInput> &rea
                                      UnownedArrayOf<IEngineRowStream> &unused)
 {
     std::vector<bool> isRunByOthers(activities.length());
-    for (unsigned i = 0; i < activities.length(); ++i) {
-        const IntArray &sources = graphDefinition.serverItem(i).queryDependencies();
-        for (unsigned j = 0; j < sources.length(); ++j)
-            isRunByOthers[unsigned(sources.item(j))] = true;
-    }
+    for (unsigned i = 0; i < activities.length(); ++i)
+        for (const auto &dependency : graphDefinition.serverItem(i).queryDependencies())
+            isRunByOthers[dependency.source] = true;
     for (unsigned i = 0; i < activities.length(); ++i) {
         IQuirnServerActivity *activity = activities.item(i);
         if (graphDefinition.serverItem(i).isSink() && !isRunByOthers[i] &&

@@ -18,8 +18,10 @@ IFinalQuirnInput *probeOutput(IProbeManager *probeManager, IArrayOf<IQuirnProbe>
 class CSequentialSinkSet : public CQuirnServerActivity
 {
 public:
-    CSequentialSinkSet() : CQuirnServerActivity(*new CPseudoArg) {}
-    void addSink(IQuirnServerActivity *borrowed) { subsinks.append(borrowed); }
+    explicit CSequentialSinkSet(const UnownedArrayOf<IQuirnServerActivity> &sinks)
+        : CQuirnServerActivity(*new CPseudoArg), subsinks(sinks)
+    {
+    }
 
     void execute(unsigned parentExtractSize, const byte *parentExtract) override;
     void connectInputStreams(bool consumerOrdered) override;
@@ -30,7 +32,7 @@ public:
     const void *nextRow() override { throwInternalError(); }
 
 private:
-    UnownedArrayOf<IQuirnServerActivity> subsinks; // in the order in which they run
+    const UnownedArrayOf<IQuirnServerActivity> subsinks; // in the order in which they run
 };
 
 /// Holds the activities of a graph, connected to each other, and runs its sinks.
@@ -111,7 +113,7 @@ public:
     void associateIterationOutputs(IQuirnServerLoopResultProcessor &processor) override;
 
 protected:
-    void addSink(IQuirnServerActivity *sink);
+    void joinCheapSinks();
     void connectActivity(unsigned position);
     void connectInput(unsigned target, unsigned targetIdx, unsigned source, unsigned sourceIdx, unsigned iteration);
     void doExecute(unsigned parentExtractSize, const byte *parentExtract);
@@ -158,9 +160,8 @@ protected:
     IArrayOf<IQuirnProbe> probes;
     UnownedArrayOf<IActivityBase> debugged; // filled last; has room for all activities if there is a debugger
     IArrayOf<SinkThread> threads;
-    IQuirnServerActivity *firstSimple = nullptr; // the first cheap sink, borrowed
-    Owned<CSequentialSinkSet> simpleSinks;       // all cheap sinks, if there are several
-    UnownedArrayOf<IQuirnServerActivity> sinks;  // simpleSinks is at the position of its first sink
+    Owned<CSequentialSinkSet> cheapSinks;       // if there are several that need no thread of their own
+    UnownedArrayOf<IQuirnServerActivity> sinks; // cheapSinks is at the position of its first sink
     /// All activities in the order in which they start, if all of them can restart.
     UnownedArrayOf<IQuirnServerActivity> restarted;
     bool isRestartedListed = false;

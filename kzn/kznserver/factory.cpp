@@ -20,8 +20,7 @@ void addRuns(CRuntimeStatisticCollection &edge, unsigned starts, unsigned rows)
 
 } // namespace
 
-CQuirnServerActivityFactoryBase::CQuirnServerActivityFactoryBase(const ActivityNode &node,
-                                                                 const StatisticsMapping &stats)
+CQuirnServerActivityFactory::CQuirnServerActivityFactory(const ActivityNode &node, const StatisticsMapping &stats)
     : ActivityFactoryOf(node, stats)
 {
     const IPropertyTree &tree = node.tree;
@@ -41,22 +40,36 @@ CQuirnServerActivityFactoryBase::CQuirnServerActivityFactoryBase(const ActivityN
                                          : QuirnSourceCharacteristics::none;
 }
 
-void CQuirnServerActivityFactoryBase::addDependency(unsigned source, VundActivityKind, unsigned sourceIdx,
-                                                    int controlId, const char *edgeId)
+/// If there can be any number of inputs, one that was not set counts as output 0 of the first activity.
+void CQuirnServerActivityFactory::setInput(unsigned idx, unsigned source, unsigned sourceidx)
 {
-    dependencies.append(int(source));
-    dependencyIndexes.append(int(sourceIdx));
-    dependencyControlIds.append(controlId);
-    dependencyEdgeIds.append(edgeId);
+    const char *file = sanitizeSourceFile(__FILE__);
+    if (idx >= mostInputs)
+        throwErrorf(errorInput, "Internal error: id = %u : setInput() parameter out of bounds idx = %u at %s(%d)", id,
+                    idx, file, __LINE__);
+    if (idx >= inputs.size())
+        inputs.resize(idx + 1, {mostInputs == anyNumber ? 0 : NotFound, 0});
+    else if (mostInputs != anyNumber && inputs[idx].source != NotFound)
+        throwErrorf(errorInput,
+                    "Internal error: id = %u : setInput() called twice for input = %u source = %u  inputidx = %u  "
+                    "sourceidx = %u at %s(%d)",
+                    id, inputs[idx].source, source, inputs[idx].sourceIdx, sourceidx, file, __LINE__);
+    inputs[idx] = {source, sourceidx};
 }
 
-IQuirnServerActivity *CQuirnServerActivityFactoryBase::createFunction(IHVundArg &takenHelper, IProbeManager *) const
+void CQuirnServerActivityFactory::addDependency(unsigned source, VundActivityKind, unsigned sourceIdx, int controlId,
+                                                const char *edgeId)
+{
+    dependencies.push_back({source, sourceIdx, controlId, edgeId});
+}
+
+IQuirnServerActivity *CQuirnServerActivityFactory::createFunction(IHVundArg &takenHelper, IProbeManager *) const
 {
     takenHelper.Release();
     throwInternalError();
 }
 
-void CQuirnServerActivityFactoryBase::throwChangedFlags(const FixedFlags &fixed, unsigned found) const
+void CQuirnServerActivityFactory::throwChangedFlags(const FixedFlags &fixed, unsigned found) const
 {
     throwErrorf(errorWrongActivity,
                 "The flags of the helper of %s %u are 0x%x, but were 0x%x when the query was loaded. A request cannot "
@@ -64,26 +77,17 @@ void CQuirnServerActivityFactoryBase::throwChangedFlags(const FixedFlags &fixed,
                 getActivityText(kind), id, found & fixed.relevant, fixed.flags);
 }
 
-bool CQuirnServerActivityFactoryBase::isInputOrdered(bool consumerOrdered, unsigned) const
-{
-    if (optStableInput)
-        return true;
-    if (optUnstableInput || optUnordered)
-        return false;
-    return consumerOrdered;
-}
-
-StringBuffer &CQuirnServerActivityFactoryBase::describe(StringBuffer &out) const
+StringBuffer &CQuirnServerActivityFactory::describe(StringBuffer &out) const
 {
     return out.appendFormat("%u(%s)", id, getActivityText(kind));
 }
 
 // ---- Child queries -----------------------------------------------------------------------------------------------
 
-void CQuirnServerActivityFactoryBase::onCreateChildQueries(IQuirnAgentContext *ctx, IHVundArg *colocalArg,
-                                                           IArrayOf<IActivityGraph> &childGraphs,
-                                                           IQuirnServerActivity *parentActivity,
-                                                           IProbeManager *probeManager, unsigned numParallel) const
+void CQuirnServerActivityFactory::onCreateChildQueries(IQuirnAgentContext *ctx, IHVundArg *colocalArg,
+                                                       IArrayOf<IActivityGraph> &childGraphs,
+                                                       IQuirnServerActivity *parentActivity,
+                                                       IProbeManager *probeManager, unsigned numParallel) const
 {
     for (unsigned i = 0; i < childQueries.length(); ++i) {
         unsigned childId = childQueryIndexes.item(i);
@@ -95,10 +99,9 @@ void CQuirnServerActivityFactoryBase::onCreateChildQueries(IQuirnAgentContext *c
     }
 }
 
-IActivityGraph *CQuirnServerActivityFactoryBase::createChildGraph(IQuirnAgentContext *ctx, IHVundArg *colocalArg,
-                                                                  unsigned childId,
-                                                                  IQuirnServerActivity *parentActivity,
-                                                                  IProbeManager *probeManager) const
+IActivityGraph *CQuirnServerActivityFactory::createChildGraph(IQuirnAgentContext *ctx, IHVundArg *colocalArg,
+                                                              unsigned childId, IQuirnServerActivity *parentActivity,
+                                                              IProbeManager *probeManager) const
 {
     unsigned match = childQueryIndexes.find(childId);
     REQUIRE(match != NotFound);
@@ -111,7 +114,7 @@ IActivityGraph *CQuirnServerActivityFactoryBase::createChildGraph(IQuirnAgentCon
 
 // ---- Statistics over all runs ------------------------------------------------------------------------------------
 
-void CQuirnServerActivityFactoryBase::gatherStats(IStatisticGatherer &builder, int channel, bool reset) const
+void CQuirnServerActivityFactory::gatherStats(IStatisticGatherer &builder, int channel, bool reset) const
 {
     builder.beginSubGraphScope(subgraphId);
     builder.beginActivityScope(id);
@@ -126,61 +129,13 @@ void CQuirnServerActivityFactoryBase::gatherStats(IStatisticGatherer &builder, i
     builder.endScope();
 }
 
-void CQuirnServerActivityFactoryBase::gatherEdgeStats(IStatisticGatherer &builder, int, bool reset) const
+void CQuirnServerActivityFactory::gatherEdgeStats(IStatisticGatherer &builder, int, bool reset) const
 {
     builder.beginEdgeScope(id, 0);
     CRuntimeStatisticCollection output(edgeStatistics);
     mystats.sumOutput(output, reset);
     output.recordStatistics(builder, reset);
     builder.endScope();
-}
-
-// ---- One input ---------------------------------------------------------------------------------------------------
-
-void CQuirnServerActivityFactory::setInput(unsigned idx, unsigned source, unsigned sourceidx)
-{
-    const char *file = sanitizeSourceFile(__FILE__);
-    if (idx != 0)
-        throwErrorf(errorInput, "Internal error: id = %u : setInput() parameter out of bounds idx = %u at %s(%d)", id,
-                    idx, file, __LINE__);
-    if (input != NotFound)
-        throwErrorf(errorInput,
-                    "Internal error: id = %u : setInput() called twice for input = %u source = %u  inputidx = %u  "
-                    "sourceidx = %u at %s(%d)",
-                    id, input, source, inputidx, sourceidx, file, __LINE__);
-    input = source;
-    inputidx = sourceidx;
-}
-
-unsigned CQuirnServerActivityFactory::getInput(unsigned idx, unsigned &sourceidx) const
-{
-    if (idx != 0)
-        return NotFound;
-    sourceidx = inputidx;
-    return input;
-}
-
-// ---- Many inputs -------------------------------------------------------------------------------------------------
-
-void CQuirnServerMultiInputInfo::set(unsigned idx, unsigned source, unsigned sourceidx)
-{
-    constexpr unsigned mostInputs = 0x10000;
-    if (idx >= mostInputs)
-        throwErrorf(errorInput, "Internal error: setInput() parameter out of bounds idx = %u", idx);
-    while (inputs.length() <= idx) {
-        inputs.append(0);
-        inputIndexes.append(0);
-    }
-    inputs.replace(source, idx);
-    inputIndexes.replace(sourceidx, idx);
-}
-
-unsigned CQuirnServerMultiInputInfo::get(unsigned idx, unsigned &sourceidx) const
-{
-    if (idx >= inputs.length())
-        return NotFound;
-    sourceidx = inputIndexes.item(idx);
-    return inputs.item(idx);
 }
 
 // ---- Many outputs ------------------------------------------------------------------------------------------------

@@ -8,27 +8,32 @@
 #include <vector>
 
 /// Base of the factories of the server's activities. It reads the node once. Only the statistics change after loading.
-class CQuirnServerActivityFactoryBase : public ActivityFactoryOf<IQuirnServerActivityFactory>
+class CQuirnServerActivityFactory : public ActivityFactoryOf<IQuirnServerActivityFactory>
 {
 public:
-    explicit CQuirnServerActivityFactoryBase(const ActivityNode &node, const StatisticsMapping &stats = actStatistics);
+    explicit CQuirnServerActivityFactory(const ActivityNode &node, const StatisticsMapping &stats = actStatistics);
 
     void gatherStats(IStatisticGatherer &builder, int channel, bool reset) const override;
 
     bool isSink() const override { return false; }
     bool isFunction() const override { return false; }
-    unsigned querySubgraphId() const override { return subgraphId; }
+    void setInput(unsigned idx, unsigned source, unsigned sourceidx) override;
+    unsigned getInput(unsigned idx, unsigned &sourceidx) const final
+    {
+        sourceidx = idx < inputs.size() ? inputs[idx].sourceIdx : 0;
+        return idx < inputs.size() ? inputs[idx].source : NotFound;
+    }
+    unsigned numInputs() const final { return unsigned(inputs.size()); }
+    unsigned querySubgraphId() const final { return subgraphId; }
     void addDependency(unsigned source, VundActivityKind sourceKind, unsigned sourceIdx, int controlId,
                        const char *edgeId) override;
-    const IntArray &queryDependencies() const override { return dependencies; }
-    const IntArray &queryDependencyIndexes() const override { return dependencyIndexes; }
-    const IntArray &queryDependencyControlIds() const override { return dependencyControlIds; }
-    const StringArray &queryDependencyEdgeIds() const override { return dependencyEdgeIds; }
-    IOutputMetaData *queryOutputMeta() const override { return meta; }
+    const std::vector<Dependency> &queryDependencies() const final { return dependencies; }
+    IOutputMetaData *queryOutputMeta() const final { return meta; }
+    const BorrowedOutputMetaData &queryCachedMeta() const { return meta; }
     void setOutputMeta(IOutputMetaData *linked) override { meta.set(linked); }
     bool makesGroups() const override { return kind == VAKgroup; }
-    IHVundArg &getHelper() const override { return *createHelper(); }
-    void checkFixedFlags(IHVundArg &started) const override
+    IHVundArg &getHelper() const final { return *createHelper(); }
+    void checkFixedFlags(IHVundArg &started) const final
     {
         for (const FixedFlags &each : fixedFlags)
             if ((each.ask(started) & each.relevant) != each.flags)
@@ -42,23 +47,26 @@ public:
     void noteRuns(unsigned, unsigned, unsigned) const override {} // addRun has counted the runs of the only output
     void onCreateChildQueries(IQuirnAgentContext *ctx, IHVundArg *colocalArg, IArrayOf<IActivityGraph> &childGraphs,
                               IQuirnServerActivity *parentActivity, IProbeManager *probeManager,
-                              unsigned numParallel) const override;
+                              unsigned numParallel) const final;
     void noteDependent(unsigned) override { dependentCount++; }
     IActivityGraph *createChildGraph(IQuirnAgentContext *ctx, IHVundArg *colocalArg, unsigned childId,
                                      IQuirnServerActivity *parentActivity, IProbeManager *probeManager) const override;
     uint64_t queryLocalTimeNs() const override { return mystats.get(StTimeLocalExecute); }
     bool isGraphInvariant() const override { return false; }
     unsigned countOutputs() const override { return 1; }
-    const StatisticsMapping &queryStatsMapping() const override { return mystats.queryMapping(); }
-    bool isInputOrdered(bool consumerOrdered, unsigned idx) const override;
-    unsigned getHeapFlags() const override { return heapFlags; }
+    const StatisticsMapping &queryStatsMapping() const final { return mystats.queryMapping(); }
+    bool isInputOrdered(bool consumerOrdered, unsigned idx) const final
+    {
+        return optStableInput || (consumerOrdered && !optUnstableInput && !optUnordered);
+    }
+    unsigned getHeapFlags() const final { return heapFlags; }
     bool isActivityCodeSigned() const override { return isCodeSigned; }
     RecordTranslationMode getEnableFieldTranslation() const override
     {
         return CActivityFactory::getEnableFieldTranslation();
     }
-    SinkMode getSinkMode() const override { return sinkMode; }
-    bool executeDependenciesSequentially() const override { return forceExecuteDependenciesSequentially; }
+    SinkMode getSinkMode() const final { return sinkMode; }
+    bool executeDependenciesSequentially() const final { return forceExecuteDependenciesSequentially; }
     bool startInputsSequentially() const override { return forceStartInputsSequentially; }
     QuirnSourceCharacteristics getActivityCharacteristics() const override { return defaultActivityCharacteristics; }
     StringBuffer &describe(StringBuffer &out) const override;
@@ -80,10 +88,8 @@ protected:
     }
     virtual void gatherEdgeStats(IStatisticGatherer &builder, int channel, bool reset) const;
 
-    IntArray dependencies;
-    IntArray dependencyIndexes;
-    IntArray dependencyControlIds;
-    StringArray dependencyEdgeIds;
+    static constexpr unsigned anyNumber = 0x10000;
+    unsigned mostInputs = 1; // constructors set it to 2 or anyNumber
     unsigned dependentCount = 0;
     unsigned optParallel;
     bool optStableInput = true; // the order of the input is always kept; kinds that run in strands clear this
@@ -106,23 +112,15 @@ private:
         unsigned (*ask)(IHVundArg &helper);
         unsigned relevant, flags;
     };
+    struct Input
+    {
+        unsigned source, sourceIdx;
+    };
     [[noreturn]] void throwChangedFlags(const FixedFlags &fixed, unsigned found) const;
 
+    std::vector<Input> inputs;
+    std::vector<Dependency> dependencies;
     std::vector<FixedFlags> fixedFlags;
-};
-
-/// Base of factories whose activities have one input.
-class CQuirnServerActivityFactory : public CQuirnServerActivityFactoryBase
-{
-public:
-    using CQuirnServerActivityFactoryBase::CQuirnServerActivityFactoryBase;
-    void setInput(unsigned idx, unsigned source, unsigned sourceidx) override;
-    unsigned getInput(unsigned idx, unsigned &sourceidx) const override;
-    unsigned numInputs() const override { return input == NotFound ? 0 : 1; }
-
-protected:
-    unsigned input = NotFound;
-    unsigned inputidx = 0;
 };
 
 /// The complete factory of a kind whose activity needs only its factory:
@@ -141,30 +139,15 @@ public:
     }
 };
 
-/// Holds the inputs of a factory that can have any number of them. An input that was not set counts as output 0 of the
-/// first activity.
-class CQuirnServerMultiInputInfo
+/// Base of factories whose activities can have any number of inputs.
+class CQuirnServerMultiInputFactory : public CQuirnServerActivityFactory
 {
 public:
-    void set(unsigned idx, unsigned source, unsigned sourceidx);
-    unsigned get(unsigned idx, unsigned &sourceidx) const; // NotFound if there is no such input
-    unsigned ordinality() const { return inputs.ordinality(); }
-
-private:
-    UnsignedArray inputs;
-    UnsignedArray inputIndexes;
-};
-
-class CQuirnServerMultiInputFactory : public CQuirnServerActivityFactoryBase
-{
-public:
-    using CQuirnServerActivityFactoryBase::CQuirnServerActivityFactoryBase;
-    void setInput(unsigned idx, unsigned source, unsigned sourceidx) override { inputs.set(idx, source, sourceidx); }
-    unsigned getInput(unsigned idx, unsigned &sourceidx) const override { return inputs.get(idx, sourceidx); }
-    unsigned numInputs() const override { return inputs.ordinality(); }
-
-private:
-    CQuirnServerMultiInputInfo inputs;
+    explicit CQuirnServerMultiInputFactory(const ActivityNode &node, const StatisticsMapping &stats = actStatistics)
+        : CQuirnServerActivityFactory(node, stats)
+    {
+        mostInputs = anyNumber;
+    }
 };
 
 /// The complete factory of a kind whose activity also needs to know how many inputs it has.

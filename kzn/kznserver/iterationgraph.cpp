@@ -90,13 +90,10 @@ private:
     }
     void createDependencies(unsigned position, const IQuirnServerActivityFactory &factory)
     {
-        const IntArray &sources = factory.queryDependencies();
-        for (unsigned i = 0; i < sources.length(); ++i) {
-            unsigned source = unsigned(sources.item(i));
-            recursiveCreateGraph(source);
-            activities.item(position)->addDependency(*activities.item(source),
-                                                     unsigned(factory.queryDependencyIndexes().item(i)),
-                                                     factory.queryDependencyControlIds().item(i));
+        for (const auto &dependency : factory.queryDependencies()) {
+            recursiveCreateGraph(dependency.source);
+            activities.item(position)->addDependency(*activities.item(dependency.source), dependency.sourceIdx,
+                                                     dependency.controlId);
         }
     }
 

@@ -51,8 +51,8 @@ static void describeEdges(std::string &out, const ActivityArray &graph, const IQ
         if (output)
             out += ":" + std::to_string(output);
     }
-    for (int source : activity.queryDependencies())
-        out += "!" + std::to_string(graph.item(unsigned(source)).queryId());
+    for (const auto &dependency : activity.queryDependencies())
+        out += "!" + std::to_string(graph.item(dependency.source).queryId());
 }
 
 std::string describeGraph(const ActivityArray *graph)

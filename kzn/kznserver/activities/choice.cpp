@@ -139,33 +139,13 @@ private:
     const bool graphInvariant;
 };
 
-/// Holds the second input. The base class holds input 0.
 class CQuirnServerIfActivityFactory : public ChoiceFactory<SimpleServerFactory<CQuirnServerIfActivity>>
 {
 public:
-    using ChoiceFactory::ChoiceFactory;
-
-    void setInput(unsigned idx, unsigned source, unsigned sourceidx) override
+    explicit CQuirnServerIfActivityFactory(const ActivityNode &node) : ChoiceFactory(node)
     {
-        if (idx != CQuirnServerIfActivity::whenFalse) {
-            ChoiceFactory::setInput(idx, source, sourceidx);
-            return;
-        }
-        input2 = source;
-        input2idx = sourceidx;
+        mostInputs = CQuirnServerIfActivity::numBranches;
     }
-    unsigned getInput(unsigned idx, unsigned &sourceidx) const override
-    {
-        if (idx != CQuirnServerIfActivity::whenFalse)
-            return ChoiceFactory::getInput(idx, sourceidx);
-        sourceidx = input2idx;
-        return input2;
-    }
-    unsigned numInputs() const override { return input2 == NotFound ? 1 : 2; }
-
-private:
-    unsigned input2 = NotFound;
-    unsigned input2idx = 0;
 };
 
 } // namespace

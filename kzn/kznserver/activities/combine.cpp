@@ -186,27 +186,10 @@ private:
 class CQuirnServerCombineGroupActivityFactory : public SimpleServerFactory<CQuirnServerCombineGroupActivity>
 {
 public:
-    using SimpleServerFactory::SimpleServerFactory;
-    void setInput(unsigned idx, unsigned source, unsigned sourceidx) override
+    explicit CQuirnServerCombineGroupActivityFactory(const ActivityNode &node) : SimpleServerFactory(node)
     {
-        if (idx == 1) {
-            input2 = source;
-            input2idx = sourceidx;
-        } else
-            CQuirnServerActivityFactory::setInput(idx, source, sourceidx);
+        mostInputs = 2;
     }
-    unsigned getInput(unsigned idx, unsigned &sourceidx) const override
-    {
-        if (idx != 1)
-            return CQuirnServerActivityFactory::getInput(idx, sourceidx);
-        sourceidx = input2idx;
-        return input2;
-    }
-    unsigned numInputs() const override { return 2; }
-
-private:
-    unsigned input2 = NotFound;
-    unsigned input2idx = 0;
 };
 
 } // namespace

@@ -16,23 +16,7 @@ CQuirnServerJoinActivityFactory::CQuirnServerJoinActivityFactory(const ActivityN
       readsAhead(helperAs<IHVundJoinCommon>(*Owned<IHVundArg>(&getHelper()), id, kind).getJoinFlags() & JFparallel),
       forceSpill(node.tree.readBool("hint[@name='spill']/@value", node.queryFactory.queryOptions().allSortsMaySpill))
 {
-}
-
-void CQuirnServerJoinActivityFactory::setInput(unsigned idx, unsigned source, unsigned sourceidx)
-{
-    if (idx == 1) {
-        input2 = source;
-        input2idx = sourceidx;
-    } else
-        CQuirnServerActivityFactory::setInput(idx, source, sourceidx);
-}
-
-unsigned CQuirnServerJoinActivityFactory::getInput(unsigned idx, unsigned &sourceidx) const
-{
-    if (idx != 1)
-        return CQuirnServerActivityFactory::getInput(idx, sourceidx);
-    sourceidx = input2idx;
-    return input2;
+    mostInputs = 2;
 }
 
 void CQuirnServerJoinActivityFactory::refuseFlags(unsigned refused, const char *message)

@@ -494,16 +494,11 @@ class CQuirnServerJoinActivityFactory : public CQuirnServerActivityFactory
 {
 public:
     explicit CQuirnServerJoinActivityFactory(const ActivityNode &node);
-    void setInput(unsigned idx, unsigned source, unsigned sourceidx) override;
-    unsigned getInput(unsigned idx, unsigned &sourceidx) const override;
-    unsigned numInputs() const override { return 2; }
     bool isLeftReadAhead() const { return readsAhead; }
 
 protected:
     void refuseFlags(unsigned refused, const char *message);
 
-    unsigned input2 = 0;
-    unsigned input2idx = 0;
     const bool readsAhead; // whether the left input is read ahead; affects only the speed
     const bool forceSpill;
 };

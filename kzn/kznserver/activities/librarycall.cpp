@@ -25,9 +25,6 @@ class CQuirnServerLibraryCallActivityFactory : public CQuirnServerMultiOutputFac
 {
 public:
     explicit CQuirnServerLibraryCallActivityFactory(const ActivityNode &node);
-    void setInput(unsigned idx, unsigned source, unsigned sourceidx) override { inputs.set(idx, source, sourceidx); }
-    unsigned getInput(unsigned idx, unsigned &sourceidx) const override { return inputs.get(idx, sourceidx); }
-    unsigned numInputs() const override { return inputs.ordinality(); }
     void getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &) const override
     {
         addXrefLibraryInfo(reply, extra.libraryName.get());
@@ -43,7 +40,6 @@ public:
     const LibraryCallFactoryExtra extra;
 
 private:
-    CQuirnServerMultiInputInfo inputs;
     mutable std::atomic<hash64_t> fittingLibrary{0};
 };
 
@@ -390,6 +386,7 @@ LibraryCallFactoryExtra describeCall(const IPropertyTree &node)
 CQuirnServerLibraryCallActivityFactory::CQuirnServerLibraryCallActivityFactory(const ActivityNode &node)
     : CQuirnServerMultiOutputFactory(node), extra(describeCall(node.tree))
 {
+    mostInputs = anyNumber;
     setNumOutputs(extra.outputs.length());
     const bool knowsOthers = bool(globalPackageSetManager); // false in programs that only check a query
     if (knowsOthers && !extra.embedded && node.tree.readBool("hint[@name='required']/@value")) {
