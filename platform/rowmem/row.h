@@ -196,7 +196,11 @@ public:
     }
     RowArray(const RowArray &) = delete;
     RowArray &operator=(const RowArray &) = delete;
-    ~RowArray(); // releases the rows that it still holds
+    ~RowArray() // releases the rows that it still holds
+    {
+        if (room)
+            destroy();
+    }
 
     /// Takes over the reference to the row. If the storage cannot grow, the row is released.
     void append(const void *taken)
@@ -273,7 +277,9 @@ private:
     void grow(size_t more);
     void growFor(const void *taken);
     void releaseAll();
-    const void **allocateStorage(size_t bytes);
+    void destroy();
+    void *allocateCounted(size_t bytes);
+    void freeStorage();
 
     static constexpr size_t keptRoom = 8192; // how many places an empty array may keep
 
@@ -281,6 +287,7 @@ private:
     size_t first = 0, last = 0, room = 0; // indexes in `rows`
     IRowManager *manager;                 // borrowed
     unsigned activityId;
+    bool isCounted = false; // the storage counts towards the memory of a query
 };
 
 } // namespace quirnmem

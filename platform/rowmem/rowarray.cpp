@@ -7,36 +7,29 @@
 
 namespace quirnmem {
 
-static void freeStorage(const void **storage)
-{
-    if (!storage) // another thread may be reserving the row memory for the first row
-        return;
-    if (isRowMemory(storage))
-        releaseRow(storage);
-    else
-        free(storage);
-}
-
-RowArray::~RowArray()
+void RowArray::destroy()
 {
     releaseRows(length(), begin());
-    freeStorage(rows);
+    freeStorage();
 }
 
-const void **RowArray::allocateStorage(size_t bytes)
+void RowArray::freeStorage()
 {
-    void *storage = nullptr;
-    if (bytes >= maxPlaceSize) {
-        if (manager)
-            storage = manager->allocate(bytes, activityId);
-        else if (const void **row = std::find_if(begin(), end(), [](const void *each) { return each; }); row != end())
-            storage = allocateForOwnerOf(*row, bytes);
-    }
-    if (!storage)
-        storage = malloc(bytes);
-    if (!storage)
-        throwOutOfMemory(bytes);
-    return static_cast<const void **>(storage);
+    if (isCounted)
+        releaseRow(rows);
+    else
+        operator delete(rows, room * sizeof(*rows));
+}
+
+/// Returns null if the storage is small, or if nobody is known for whom it could count.
+void *RowArray::allocateCounted(size_t bytes)
+{
+    if (bytes < maxPlaceSize)
+        return nullptr;
+    if (manager)
+        return manager->allocate(bytes, activityId);
+    const void **row = std::find_if(begin(), end(), [](const void *each) { return each; });
+    return row == end() ? nullptr : allocateForOwnerOf(*row, bytes);
 }
 
 void RowArray::grow(size_t more)
@@ -48,13 +41,15 @@ void RowArray::grow(size_t more)
         if (more > SIZE_MAX / 16 - held)
             throwOutOfMemory(SIZE_MAX);
         size_t wider = std::max({held + more, room * 2, size_t(16)});
-        size_t bytes = wider * sizeof(*rows);
-        const void **storage = allocateStorage(bytes);
-        if (held)
+        void *const counted = allocateCounted(wider * sizeof(*rows));
+        auto **storage = static_cast<const void **>(counted ? counted : operator new(wider * sizeof(*rows)));
+        if (room) {
             memcpy(storage, begin(), held * sizeof(*rows));
-        freeStorage(rows);
+            freeStorage();
+        }
         rows = storage;
-        room = isRowMemory(storage) ? HeapletBase::capacity(storage) / sizeof(*rows) : wider;
+        room = counted ? HeapletBase::capacity(counted) / sizeof(*rows) : wider;
+        isCounted = counted;
     }
     first = 0;
     last = held;
@@ -94,8 +89,9 @@ void RowArray::releaseAll()
         releaseRow(takeFirst()); // this may call the array again
     first = last = 0;
     if (room > keptRoom) {
+        freeStorage();
+        rows = nullptr;
         room = 0;
-        freeStorage(std::exchange(rows, nullptr));
     }
 }
 
@@ -105,8 +101,7 @@ void RowArray::swap(RowArray &other) noexcept
     std::swap(first, other.first);
     std::swap(last, other.last);
     std::swap(room, other.room);
-    std::swap(manager, other.manager);
-    std::swap(activityId, other.activityId);
+    std::swap(isCounted, other.isCounted);
 }
 
 } // namespace quirnmem
