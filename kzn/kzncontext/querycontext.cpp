@@ -20,11 +20,8 @@ constexpr unsigned longestCheckInterval = 5000; // ms
 static constexpr StatisticsMapping graphStatistics{};
 
 CQuirnContextBase::CQuirnContextBase(const IQueryFactory *factory, const IQuirnContextLogger &logctx)
-    : factory(factory), logctx(logctx), allocatorMetaCache(createRowAllocatorCache(this)),
-      rowManager(
-          quirnmem::createRowManager(factory->queryOptions().memoryLimit, this, logctx, allocatorMetaCache.get())),
-      options(factory->queryOptions()), startCycles(cycleCount()), cyclesPerMs(msToCycles(1)),
-      lastLimitCheck(startCycles), globalStats(graphStatistics)
+    : factory(factory), logctx(logctx), options(factory->queryOptions()), startCycles(cycleCount()),
+      cyclesPerMs(msToCycles(1)), lastLimitCheck(startCycles), globalStats(graphStatistics)
 {
 }
 
@@ -172,16 +169,29 @@ IWorkUnit *CQuirnContextBase::lockStatsTarget() const
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
+quirnmem::IRowManager &CQuirnContextBase::openRowMemory() const
+{
+    LockScope block(rowMemoryLock);
+    if (!rowManager) {
+        auto &run = const_cast<CQuirnContextBase &>(*this);
+        allocatorMetaCache.take(createRowAllocatorCache(&run));
+        rowManager.take(quirnmem::createRowManager(options.memoryLimit, &run, logctx, allocatorMetaCache.get()));
+        usedRowManager.store(rowManager.get(), std::memory_order_release);
+    }
+    return *rowManager;
+}
+
 IEngineRowAllocator *CQuirnContextBase::createAllocator(IRowAllocatorMetaActIdCache *cache, IOutputMetaData *meta,
                                                         unsigned activityId, unsigned cacheId, unsigned heapFlags) const
 {
     auto *create = options.checkingHeap ? createCrcQuirnRowAllocator : createQuirnRowAllocator;
-    return create(cache, *rowManager, meta, activityId, cacheId, heapFlags);
+    return create(cache, useRowManager(), meta, activityId, cacheId, heapFlags);
 }
 
 IEngineRowAllocator *CQuirnContextBase::getRowAllocatorEx(IOutputMetaData *meta, unsigned activityId,
                                                           unsigned heapFlags) const
 {
+    useRowManager();
     return allocatorMetaCache->getAllocator(&rtlNeedMeta(meta), activityId, heapFlags);
 }
 
@@ -197,7 +207,7 @@ const char *CQuirnContextBase::cloneVString(const char *text) const
 
 const char *CQuirnContextBase::cloneVString(unsigned len, const char *text) const
 {
-    char *copy = static_cast<char *>(rowManager->allocate(size_t(len) + 1, 0));
+    char *copy = static_cast<char *>(useRowManager().allocate(size_t(len) + 1, 0));
     memcpy(copy, text, len);
     copy[len] = 0;
     return copy;

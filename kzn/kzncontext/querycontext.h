@@ -46,7 +46,7 @@ public:
     IException *getReasonToEnd() override;
     IActivityGraph *queryChildGraph(unsigned id) override;
     void noteChildGraph(unsigned id, IActivityGraph *childGraph) override;
-    quirnmem::IRowManager &queryRowManager() override { return *rowManager; }
+    quirnmem::IRowManager &queryRowManager() override { return useRowManager(); }
     const QueryOptions &queryOptions() const override { return options; }
     uint64_t queryElapsedCycles() const override;
     void addAgentsReplyLen(unsigned len, unsigned duplicates, unsigned resends) override;
@@ -84,6 +84,12 @@ public:
 
 protected:
     const IQuirnContextLogger &target() const override { return logctx; }
+    /// The first call creates the run's row memory. Many lookups need none.
+    quirnmem::IRowManager &useRowManager() const
+    {
+        quirnmem::IRowManager *known = usedRowManager.load(std::memory_order_acquire);
+        return known ? *known : openRowMemory();
+    }
     virtual void checkLimits();                               // throws if the time is up or the workunit has to end
     void noteDebugState(DebugState state, const void *extra); // see IDebuggableContext::checkBreakpoint
     /// Called before a graph of the query starts.
@@ -119,8 +125,9 @@ protected:
     // Members that hold rows come after the owners of their memory, so that they are released first.
     const IQueryFactory *const factory;
     const IQuirnContextLogger &logctx;
-    Owned<IRowAllocatorMetaActIdCache> allocatorMetaCache;
-    Owned<quirnmem::IRowManager> rowManager;
+    mutable Owned<IRowAllocatorMetaActIdCache> allocatorMetaCache; // null until the row manager is used
+    mutable Owned<quirnmem::IRowManager> rowManager;
+    mutable std::atomic<quirnmem::IRowManager *> usedRowManager{nullptr}; // the same, for all threads
     QueryOptions options; // derived classes change them before the run starts
 
     Owned<IDebuggableContext> debugContext; // null unless the run is being debugged
@@ -166,6 +173,9 @@ protected:
 
 private:
     class StoredValue;
+    quirnmem::IRowManager &openRowMemory() const;
+
+    mutable BriefMutex rowMemoryLock; // held while the row memory is created
     void extractRaw(unsigned &len, void *&data, const IPropertyTree *element, const char *name, unsigned sequence,
                     IXmlToRowTransformer *xml, ICsvToRowTransformer *csv, bool isDataset) NEEDS_LOCK(contextCrit);
     IWorkUnitRowReader *createReaderOfWorkUnit(const char *wuid, const char *name, unsigned sequence,

@@ -38,11 +38,11 @@ CQuirnServerContext::CQuirnServerContext(IPropertyTree *request, IZorvProtocolRe
         options.statsToWorkunit = false;
     if (options.statsToWorkunit)
         connectStatsWorkUnit(*request);
-    if (hasOptions)
-        rowManager->setTracePeak(request->readBool("_TraceMemory"));
     prepare();
     if (!hasOptions)
         return;
+    if (request->readBool("_TraceMemory"))
+        useRowManager().setTracePeak(true);
     const char *uid = request->queryAttribute("@uid");
     if (!options.statsToWorkunit && request->readBool("@debug") && uid && *uid)
         initDebugMode(request->readBool("@break", true), uid);
@@ -56,14 +56,13 @@ CQuirnServerContext::CQuirnServerContext(IConstWorkUnit *wu, const IQueryFactory
     context.take(createPTree("Query", ipt_caseInsensitive | ipt_fast));
     prepare();
     if (wu) {
-        rowManager->setTracePeak(wu->getOptionBool("traceQuirnPeakMemory", false));
+        useRowManager().setTracePeak(wu->getOptionBool("traceQuirnPeakMemory", false));
         startWorkUnit();
     }
 }
 
 void CQuirnServerContext::prepare()
 {
-    rowManager->setMemoryLimit(options.memoryLimit);
     warnLimit = options.warnTimeLimit;
     workflow.take(factory->createWorkflowMachine(workUnit.get(), isOnce, logctx, options));
     if (workUnit || statsWu)
@@ -142,7 +141,7 @@ CQuirnServerContext::~CQuirnServerContext()
 {
     if (debugSession) // `done` was not called
         debugSession->debugTerminate();
-    if (isOnce)
+    if (isOnce && rowManager)
         rowManager->detachRun(); // the rows of the shared values stay
 }
 
@@ -448,7 +447,11 @@ bool CQuirnServerContext::okToLogStartStopError()
     return state == LogResetOK;
 }
 
-memsize_t CQuirnServerContext::getMemoryUsage() { return rowManager->getMemoryUsage(); }
+memsize_t CQuirnServerContext::getMemoryUsage()
+{
+    quirnmem::IRowManager *used = usedRowManager.load(std::memory_order_acquire);
+    return used ? used->getMemoryUsage() : 0;
+}
 
 QueryRunFigures figuresOf(IQuirnServerContext &run)
 {
@@ -491,7 +494,7 @@ void CQuirnServerContext::done(bool failed)
         failed = true;
     }
     if (options.failOnLeaks && !failed && hasLeaks()) {
-        rowManager->reportLeaks();
+        useRowManager().reportLeaks();
         Owned<IException> leak(makeError(errorInternal, "Row leaks detected"));
         recordException(leak.get());
         failed = true;
@@ -526,7 +529,7 @@ bool CQuirnServerContext::hasLeaks()
     probeManager.clear();
     LockScope block(contextCrit);
     deserializedResultStore.clear();
-    return rowManager->hasLiveRows();
+    return useRowManager().hasLiveRows();
 }
 
 namespace {
@@ -562,7 +565,7 @@ void CQuirnServerContext::setWuStats(IWorkUnit &wu, bool failed)
     gatherer->addStatistic(StTimeElapsed, cyclesToNs(queryElapsedCycles()));
 
     WorkUnitStatisticTarget target(wu);
-    rowManager->reportPeak(target);
+    useRowManager().reportPeak(target);
 }
 
 void CQuirnServerContext::recordException(IException *e)

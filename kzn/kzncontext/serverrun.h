@@ -55,7 +55,7 @@ public:
     /// continue to wait.
     IException *getReasonToWake();
     bool okToLogStartStopError() override;
-    quirnmem::IRowManager &queryRowManager() override { return *rowManager; }
+    quirnmem::IRowManager &queryRowManager() override { return useRowManager(); }
     memsize_t getMemoryUsage() override;
     unsigned getAgentsReplyLen() const override { return totAgentsReplyLen; }
     unsigned getAgentsDuplicates() const override { return totAgentsDuplicates; }
@@ -64,7 +64,11 @@ public:
     const IQueryFactory *queryQueryFactory() const override { return factory; }
     IZorvProtocolResponse *queryProtocol() override { return protocol; }
     const char *queryStatsWuid() const override { return statsWu ? statsWu->queryId() : nullptr; }
-    IRowAllocatorMetaActIdCache &queryAllocatorCache() override { return *allocatorMetaCache; }
+    IRowAllocatorMetaActIdCache &queryAllocatorCache() override
+    {
+        useRowManager();
+        return *allocatorMetaCache;
+    }
     unsigned getPriority() const override { return unsigned(options.priority); }
     unsigned getNodeNum() override { return 0; }
 

@@ -11,6 +11,7 @@
 #include <memory>
 #include <vector>
 
+class IQuirnAgentContext;
 class IQuirnServerActivity;
 
 /// Throws 1436, "Error reading graph result ID before it is calculated".
@@ -64,7 +65,7 @@ std::unique_ptr<CGraphResult> createGraphResult(quirnmem::RowArray &rows, const 
 class CGraphResults : public CInterfaceOf<IOxtGraphResults>
 {
 public:
-    explicit CGraphResults(quirnmem::IRowManager &borrowed) : manager(borrowed) {}
+    explicit CGraphResults(IQuirnAgentContext &borrowed) : context(borrowed) {}
     ~CGraphResults() override { clear(); }
 
     void getLinkedResult(unsigned &count, const byte **&rows, unsigned id) override;
@@ -90,7 +91,7 @@ private:
     unsigned countResults() const;
     [[noreturn]] void throwMissing(unsigned id) const;
 
-    quirnmem::IRowManager &manager;
+    IQuirnAgentContext &context;
     std::atomic<const CGraphResult *> first[numFirst] = {}; // null: not written yet
     mutable BriefMutex cs;
     std::vector<std::unique_ptr<const CGraphResult>> others GUARDED_BY(cs); // the results from `numFirst` on

@@ -49,7 +49,7 @@ IFinalQuirnInput *CSequentialSinkSet::querySelectOutput(unsigned id)
 CActivityGraph::CActivityGraph(IQuirnAgentContext &ctx, const char *graphName, unsigned id,
                                IQuirnServerActivity *parentActivity, ActivityArray &graphDefinition,
                                IProbeManager *probeManager)
-    : ctx(ctx), graphName(graphName), graphLoopResults(ctx.queryRowManager()), graphDefinition(graphDefinition),
+    : ctx(ctx), graphName(graphName), graphLoopResults(ctx), graphDefinition(graphDefinition),
       probeManager(probeManager), parentActivity(parentActivity),
       id(graphDefinition.getLibraryGraphId() ? graphDefinition.getLibraryGraphId() : id),
       sinkMode(parentActivity ? parentActivity->queryFactory()->getSinkMode() : ctx.queryOptions().sinkMode)
@@ -344,7 +344,7 @@ IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byt
 void CActivityGraph::beforeExecute()
 {
     if (!results)
-        results.take(new CGraphResults(ctx.queryRowManager()));
+        results.take(new CGraphResults(ctx));
     if (ownContext)
         ownContext->forActivities.forgetAbort();
     if (hasFailed.load(std::memory_order_acquire)) { // an earlier run has failed, and its failure was caught

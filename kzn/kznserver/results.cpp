@@ -2,6 +2,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/agentcontext.h"
 #include "kzn/kznplan/serveractivity.h"
+#include "platform/rowmem/rowmem.h"
 
 void throwUncalculatedResult(unsigned id)
 {
@@ -35,7 +36,7 @@ void CGraphResults::getLinkedResult(unsigned &count, const byte **&rows, unsigne
         rows = count ? rtlLinkRowset(result.rows) : nullptr;
         return;
     }
-    rows = static_cast<const byte **>(manager.allocate(count * sizeof(*rows), 0));
+    rows = static_cast<const byte **>(context.queryRowManager().allocate(count * sizeof(*rows), 0));
     std::copy(result.begin(), result.end(), rows);
     std::for_each(result.begin(), result.end(), quirnmem::linkRow);
 }

@@ -209,7 +209,7 @@ TEST(Factory, RefusesASecondInput)
 TEST(GraphResults, TellMissingOnesFromUnwrittenOnes)
 {
     Fixture f;
-    CGraphResults results(f.context.queryRowManager());
+    CGraphResults results(f.context);
     quirnmem::RowArray none;
     results.setResult(3, std::make_unique<CGraphResult>(none));
     EXPECT_EQ(errorOf([&] { results.getLinkedRowResult(1); }),
@@ -236,7 +236,7 @@ TEST(GraphResults, GiveQueryCodeRowSetsAndKeepReplacedRows)
     const Owned<IOutputMetaData> meta(createTestMeta("unsigned4 id", ""));
     const Owned<IEngineRowAllocator> allocator(f.context.getRowAllocatorEx(meta.get(), 1, 0));
     const Owned<Activity> writer = f.create();
-    CGraphResults results(f.context.queryRowManager());
+    CGraphResults results(f.context);
     for (const char *text : {"", "1", "1; 2; 3; 4", "1; 2; 3; 4; 5"}) {
         const auto store = [&](const char *ids) {
             quirnmem::RowArray rows;
