@@ -102,17 +102,6 @@ void FreedPlaces::giveBack()
         freePlaces(*places.page, placeAt(places.page->start, places.chain), places.number);
 }
 
-RowHead *Hand::cut()
-{
-    uint16_t uncut = page->uncut.load(std::memory_order_relaxed);
-    if (!uncut)
-        return nullptr;
-    auto *head = reinterpret_cast<RowHead *>(start + size_t(page->places - uncut) * page->placeSize);
-    head->count.store(0, std::memory_order_relaxed); // set before other threads can see the place
-    page->uncut.store(uint16_t(uncut - 1), std::memory_order_release);
-    return head;
-}
-
 void Hand::leave()
 {
     if (!page)

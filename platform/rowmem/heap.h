@@ -65,7 +65,17 @@ struct Hand
     void leave();
 
 private:
-    RowHead *cut();
+    /// Takes a place that was never handed out.
+    RowHead *cut()
+    {
+        const uint16_t uncut = page->uncut.load(std::memory_order_relaxed);
+        if (!uncut)
+            return nullptr;
+        auto *head = reinterpret_cast<RowHead *>(start + size_t(page->places - uncut) * page->placeSize);
+        head->count.store(0, std::memory_order_relaxed); // set before other threads can see the place
+        page->uncut.store(uint16_t(uncut - 1), std::memory_order_release);
+        return head;
+    }
 };
 
 /// Places that a thread has freed on a page that is not in its hand. They return to the page together, because each
@@ -115,11 +125,15 @@ public:
     /// Returns a place with one reference and the given owner. `scans` counts how often a new page was needed.
     RowHead *allocate(uint32_t owner, std::atomic<uint64_t> &scans)
     {
-        Hands *mine = myHands;
-        if (__builtin_expect(mine && mine->hands[hand].heap == this, 1))
-            if (RowHead *head = mine->hands[hand].take())
-                return begin(head, owner);
-        return begin(allocateSlowly(owner, scans), owner);
+        RowHead *head = myHands ? allocateFrom(*myHands, owner) : nullptr;
+        return head ? head : begin(allocateSlowly(owner, scans), owner);
+    }
+    /// Does the same if the calling thread's hands have a free place. If not, returns null.
+    RowHead *allocateFrom(Hands &mine, uint32_t owner)
+    {
+        Hand &from = mine.hands[hand];
+        RowHead *head = __builtin_expect(from.heap == this, 1) ? from.take() : nullptr;
+        return __builtin_expect(head != nullptr, 1) ? begin(head, owner) : nullptr;
     }
     /// Allocates without using the calling thread's hands. Returns null if there is no memory for data blocks.
     RowHead *allocateShared(uint32_t owner);
@@ -186,6 +200,11 @@ public:
         const unsigned sizeClass = sizeClassOf(placeSize);
         SizeHeap *heap = heaps[sizeClass].load(std::memory_order_acquire);
         return __builtin_expect(heap != nullptr, 1) ? *heap : makeHeap(sizeClass);
+    }
+    /// Does the same for places up to 256 bytes. Returns null for others, and before the first one of that size.
+    SizeHeap *findSmall(uint64_t placeSize) const
+    {
+        return placeSize <= 256 ? heaps[(placeSize - 1) / 16].load(std::memory_order_acquire) : nullptr;
     }
     /// Allocates a row with pages of its own.
     RowHead *allocateLarge(uint64_t placeSize, uint32_t owner);

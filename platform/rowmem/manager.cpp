@@ -57,15 +57,16 @@ public:
     RowCounter(const RowCounter &) = delete;
     RowCounter &operator=(const RowCounter &) = delete;
 
-    /// Counts a row in the simple way. Returns false if `add` has to do it.
-    bool addSimply(uint32_t thread)
+    /// Returns the count to which the thread may simply add its next row, or null if it has to call `add`.
+    std::atomic<uint64_t> *ownCount(uint32_t thread)
     {
-        Cell &cell = cellOf(thread);
-        const uint64_t before = cell.own.load(std::memory_order_relaxed);
-        if (cell.thread.load(std::memory_order_relaxed) != thread || isTimeToLook(before))
-            return false;
-        cell.own.store(before + 1, std::memory_order_relaxed);
-        return true;
+        Cell *cell = &first;
+        if (__builtin_expect(first.thread.load(std::memory_order_relaxed) != thread, 0)) {
+            cell = &cellOf(thread);
+            if (cell->thread.load(std::memory_order_relaxed) != thread)
+                return nullptr;
+        }
+        return isTimeToLook(cell->own.load(std::memory_order_relaxed)) ? nullptr : &cell->own;
     }
     /// Counts a row. Returns true at regular intervals, when it is time to check the clock.
     bool add()
@@ -143,19 +144,28 @@ public:
 
     void *allocate(uint64_t size, uint32_t owner)
     {
+        const uint64_t placeSize = size + sizeof(RowHead);
+        return size < maxPlaceSize && placeSize <= maxPlaceSize
+                   ? allocateFrom(heaps.heapFor(uint32_t(placeSize)), size, owner)
+                   : allocateLarge(size, owner);
+    }
+    [[gnu::noinline]] void *allocateLarge(uint64_t size, uint32_t owner)
+    {
         if (size > maxRowSize)
             throwOutOfMemory(size);
-        uint64_t placeSize = size + sizeof(RowHead);
-        if (placeSize <= maxPlaceSize)
-            return allocateFrom(heaps.heapFor(uint32_t(placeSize)), size, owner);
+        const uint64_t placeSize = size + sizeof(RowHead);
         counter.add();
         scans.fetch_add(1, std::memory_order_relaxed);
         return finish(heaps.allocateLarge(placeSize, owner), size, owner);
     }
     void *allocateFrom(SizeHeap &heap, uint64_t size, uint32_t owner)
     {
-        if (Hands *mine = myHands; mine && !inspection.any && counter.addSimply(mine->thread))
-            return heap.allocate(owner, scans) + 1;
+        if (Hands *mine = myHands; mine && !inspection.any)
+            if (std::atomic<uint64_t> *count = counter.ownCount(mine->thread))
+                if (RowHead *head = heap.allocateFrom(*mine, owner)) {
+                    count->store(count->load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
+                    return head + 1;
+                }
         return allocateWithCare(heap, size, owner);
     }
     void gatherStats(CRuntimeStatisticCollection &into, uint64_t largestRow) const
@@ -263,15 +273,19 @@ public:
     }
     void *allocate(size32_t size, size32_t &capacity) override
     {
-        void *row = rows.allocate(size, owner);
-        capacity = pageOf(row).placeSize - size32_t(sizeof(RowHead));
-        return row;
+        SizeHeap *heap = rows.heaps.findSmall(size + uint64_t(sizeof(RowHead)));
+        if (__builtin_expect(!heap, 0))
+            return allocateOther(size, capacity);
+        capacity = heap->placeSize - size32_t(sizeof(RowHead));
+        return rows.allocateFrom(*heap, size, owner);
     }
     void *grow(void *row, size32_t used, size32_t needed, size32_t &capacity) override
     {
         uint64_t half = uint64_t(HeapletBase::capacity(row)) * 3 / 2;
         auto size = size32_t(std::max<uint64_t>(needed, std::min(half, maxRowSize)));
-        void *larger = allocate(size, capacity);
+        size32_t wider;
+        void *larger = allocate(size, wider);
+        capacity = wider;
         return moveTo(larger, row, used);
     }
     void *finish(void *row, size32_t size) override
@@ -280,17 +294,24 @@ public:
         while (size > before && !largestRow.compare_exchange_weak(before, size, std::memory_order_relaxed)) {
         }
         const uint64_t placeSize = size + uint64_t(sizeof(RowHead)), had = pageOf(row).placeSize;
-        if (__builtin_expect(placeSize * 2 > had, 1))
-            return row;
-        uint64_t needed = placeSize <= maxPlaceSize ? placeSizeOf(sizeClassOf(uint32_t(placeSize)))
-                                                    : (placeSize + pageSize - 1) & ~(pageSize - 1);
-        if (needed * 2 > had || mayWaste(had - needed))
-            return row;
-        return moveTo(rows.allocate(size, owner), row, size);
+        return placeSize * 2 > had || mayWaste(had - placeSize) ? row : shrink(row, size, had);
     }
     void trim() override { rows.heaps.trim(); }
 
 private:
+    [[gnu::noinline]] void *allocateOther(size32_t size, size32_t &capacity)
+    {
+        void *row = rows.allocate(size, owner);
+        capacity = HeapletBase::capacity(row);
+        return row;
+    }
+    [[gnu::noinline]] void *shrink(void *row, size32_t size, uint64_t had)
+    {
+        const uint64_t placeSize = size + uint64_t(sizeof(RowHead));
+        const uint64_t needed = placeSize <= maxPlaceSize ? placeSizeOf(sizeClassOf(uint32_t(placeSize)))
+                                                          : (placeSize + pageSize - 1) & ~(pageSize - 1);
+        return needed * 2 > had ? row : moveTo(rows.allocate(size, owner), row, size);
+    }
     /// Allows a few rows to stay in places that are too large, because a heap for smaller rows would start with a page
     /// of its own.
     bool mayWaste(uint64_t bytes)

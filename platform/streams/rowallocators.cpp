@@ -101,12 +101,13 @@ public:
     template <class Make> Pool &use(Make make)
     {
         Pool *known = query();
-        return __builtin_expect(known != nullptr, 1) ? *known : *keep(Owned<Pool>(make()));
+        return __builtin_expect(known != nullptr, 1) ? *known : *open(make);
     }
 
 private:
-    Pool *keep(Owned<Pool> pool)
+    template <class Make> [[gnu::noinline]] Pool *open(Make make)
     {
+        Owned<Pool> pool(make());
         Pool *others = nullptr; // another thread may have created one first
         return made.compare_exchange_strong(others, pool.get(), std::memory_order_acq_rel) ? pool.detach() : others;
     }
