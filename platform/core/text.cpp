@@ -8,18 +8,27 @@
 #include <cstdlib>
 #include <string_view>
 
+// A block for less than this is an object of the heap, which requests get more quickly than others. A longer one is a
+// malloc block, which can grow in place and be handed over.
+static constexpr unsigned longText = 4000;
+
 void StringBuffer::grow(size_t more)
 {
     constexpr uint64_t most = 0xFFFFFFFE; // leaves room for the zero byte within 4 GiB
     if (more > most || used + more > most)
         throwOutOfMemory(more);
-    uint64_t wider = std::min(std::max<uint64_t>(used + more, uint64_t(room) * 2), most);
-    char *block = static_cast<char *>(chars == local ? malloc(wider + 1) : realloc(chars, wider + 1));
+    const uint64_t wider = std::min(std::max<uint64_t>(used + more, uint64_t(room) * 2), most);
+    void *block = wider < longText  ? operator new(wider + 1, std::nothrow)
+                  : room < longText ? malloc(wider + 1)
+                                    : realloc(chars, wider + 1);
     if (!block)
         throwOutOfMemory(wider + 1);
-    if (chars == local)
-        memcpy(block, local, used + 1);
-    chars = block;
+    if (room < longText) {
+        memcpy(block, chars, used + 1);
+        if (chars != local)
+            freeBlock();
+    }
+    chars = static_cast<char *>(block);
     room = unsigned(wider);
 }
 
@@ -45,7 +54,13 @@ void StringBuffer::steal(StringBuffer &other) noexcept
     other.local[0] = 0;
 }
 
-void StringBuffer::freeBlock() noexcept { free(chars); }
+void StringBuffer::freeBlock() noexcept
+{
+    if (room < longText)
+        operator delete(chars, size_t(room) + 1);
+    else
+        free(chars);
+}
 
 StringBuffer &StringBuffer::operator=(const StringBuffer &other)
 {
@@ -60,7 +75,7 @@ StringBuffer &StringBuffer::operator=(StringBuffer &&other) noexcept
 {
     if (this != &other) {
         if (chars != local)
-            free(chars);
+            freeBlock();
         chars = local;
         room = localRoom;
         steal(other);
@@ -146,8 +161,8 @@ void StringBuffer::toLowerCase() { std::transform(chars, chars + used, chars, to
 
 char *StringBuffer::detach()
 {
-    if (chars == local)
-        grow(0);
+    if (room < longText)
+        grow(longText);
     char *block = std::exchange(chars, local);
     room = localRoom;
     used = 0;

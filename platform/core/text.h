@@ -12,7 +12,7 @@ class StringArray;
 
 /// A growing text that always ends with a zero byte. It may contain zero bytes, too. UTF-8 is stored unchanged.
 ///
-/// Short texts are stored in the object itself, longer ones in a malloc block.
+/// Short texts are stored in the object itself, longer ones in a block of the heap.
 class StringBuffer
 {
 public:

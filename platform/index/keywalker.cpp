@@ -13,8 +13,9 @@ void KeyWalker::attach(KeyFile *newFile)
         return;
     keySize = newFile->tail.keyedSize;
     rowsToTest = testedVersion = 0;
-    keyRoom.grow(2 * size_t(keySize));
-    wanted = keyRoom.get();
+    if (2 * size_t(keySize) > sizeof(shortKeys))
+        keyRoom.grow(2 * size_t(keySize));
+    wanted = keyRoom.get() ? keyRoom.get() : shortKeys;
 }
 
 // Sets `wanted` to the lowest key that begins with these bytes.

@@ -26,6 +26,7 @@ void Table::startPlace(byte *out, std::vector<Piece> &pieces) const
 {
     memcpy(out, first, width);
     pieces.clear();
+    pieces.reserve(4); // most keys have no more
     for (unsigned column = 0; column < stride; column += pieces.back().size) {
         const unsigned at = columnAt(column);
         unsigned size = std::min(stride - column, 8u);

@@ -153,12 +153,13 @@ void countPTrees(unsigned &local, unsigned &atom)
 
 void PTree::operator delete(PTree *element, std::destroying_delete_t)
 {
-    uint16_t offset = element->roomOffset;
+    const uint16_t offset = element->roomOffset;
+    const uint32_t size = element->blockSize;
     element->~PTree();
     if (offset)
         ElementRoom::giveBack(element, offset);
     else
-        free(static_cast<void *>(element));
+        ::operator delete(static_cast<void *>(element), size);
 }
 
 // The offsets of the parts in an element's block. The order is: the object, the list of children, the table of
@@ -186,7 +187,7 @@ PTree *PTree::create(const ElementParts &parts, unsigned flags, ElementRoom *roo
     uint16_t roomOffset = 0;
     void *place = room ? room->take(layout.size, flags, roomOffset) : nullptr;
     if (!place && layout.size <= INT32_MAX)
-        place = malloc(layout.size);
+        place = ::operator new(layout.size, std::nothrow);
     if (!place) {
         for (PTree *child : parts.children)
             child->Release();
