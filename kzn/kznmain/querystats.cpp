@@ -219,7 +219,9 @@ private:
     std::deque<QueryStatsAggregateRecord> aggregated GUARDED_BY(statsLock);
 };
 
-/// Queries that have ended, but have not been added to an aggregator yet.
+CQueryStatsAggregator &globalStatsAggregator = *new CQueryStatsAggregator(nullptr, 3600);
+
+/// Queries that have ended, but have not been added to the aggregators yet.
 class EndedQueries
 {
 public:
@@ -273,8 +275,10 @@ void EndedQueries::takeIn(Part &part)
         taken.swap(part.queries);
     }
     try {
-        for (const Ended &ended : taken)
+        for (const Ended &ended : taken) {
             ended.aggregator->takeIn(ended.query);
+            globalStatsAggregator.takeIn(ended.query);
+        }
     } catch (const std::bad_alloc &) { // if there is no memory, some queries are not counted
     }
     taken.clear();
@@ -432,7 +436,6 @@ private:
     std::vector<CQueryStatsAggregator *> aggregators GUARDED_BY(lock);
 };
 Registry &registry = *new Registry;
-CQueryStatsAggregator &globalStatsAggregator = *new CQueryStatsAggregator(nullptr, 3600);
 
 void CQueryStatsAggregator::beforeDispose()
 {
@@ -451,8 +454,6 @@ IQueryStatsAggregator *createQueryStatsAggregator(const char *queryName, unsigne
     registry.add(aggregator);
     return aggregator;
 }
-
-IQueryStatsAggregator *queryGlobalQueryStatsAggregator() { return &globalStatsAggregator; }
 
 IPropertyTree *getQueryRawStats(const char *queryId, time_t from, time_t to)
 {

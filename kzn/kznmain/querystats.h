@@ -15,11 +15,10 @@ public:
                                                                  ///< itself
 };
 
-/// Returns a new aggregator. While it exists, reports find it by the query's name. `expirySeconds` says how long raw
+/// Returns a new aggregator, whose queries also count for all queries together. While it exists, reports find it by the
+/// query's name. `expirySeconds` says how long raw
 /// records are kept: 0 keeps none, and the largest value keeps all.
 IQueryStatsAggregator *createQueryStatsAggregator(const char *queryName, unsigned expirySeconds);
-
-IQueryStatsAggregator *queryGlobalQueryStatsAggregator(); ///< for all queries together
 
 /// Returns "QueryStats" with the records of one query. The case of its name does not matter. Empty if the query is
 /// unknown.

@@ -55,7 +55,6 @@ public:
                    unsigned bytesOut) const override
     {
         queryStats->noteQuery(startTime, failed, elapsedMs, memused, agentsReplyLen, bytesOut);
-        queryGlobalQueryStatsAggregator()->noteQuery(startTime, failed, elapsedMs, memused, agentsReplyLen, bytesOut);
     }
     IPropertyTree *getQueryStats(time_t from, time_t to) const override { return queryStats->getStats(from, to); }
 

@@ -122,6 +122,10 @@ TEST(QueryStats, SteppedClockStartsAfresh)
 TEST(QueryStats, ReportsWhileQueriesComeAndGo)
 {
     time_t now = time(nullptr);
+    auto countAll = [now] {
+        return Owned<IPropertyTree>(getAllQueryStats(false, false, now - 60, now + 60))->readInt("Global/countTotal");
+    };
+    const int before = countAll();
     std::atomic<bool> done{false};
     std::thread reader([&] {
         while (!done)
@@ -133,7 +137,6 @@ TEST(QueryStats, ReportsWhileQueriesComeAndGo)
             for (int j = 0; j < 300; j++) {
                 Owned<IQueryStatsAggregator> aggregator(createQueryStatsAggregator("passing", 3600));
                 aggregator->noteQuery(now, false, 1, 0, 0, 0);
-                queryGlobalQueryStatsAggregator()->noteQuery(now, false, 1, 0, 0, 0);
             }
         });
     for (auto &writer : writers)
@@ -143,5 +146,5 @@ TEST(QueryStats, ReportsWhileQueriesComeAndGo)
 
     Owned<IPropertyTree> stats(getAllQueryStats(true, false, now - 60, now + 60));
     EXPECT_EQ(stats->countMatches("Query"), 0u) << "released queries are still listed";
-    EXPECT_EQ(stats->readInt("Global/countTotal"), 900);
+    EXPECT_EQ(countAll(), before + 900);
 }
