@@ -20,7 +20,7 @@ class IStatisticGatherer;
 class ILocalGraphEx : public IOxtGraphResults
 {
 public:
-    virtual CGraphResults &useResults() const = 0; // of the current run, borrowed until it ends
+    virtual CGraphResults &useResults() = 0; // of the current run, borrowed until it ends
     virtual CGraphResults &queryGraphLoopResults() = 0;
 };
 

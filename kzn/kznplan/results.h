@@ -60,8 +60,8 @@ private:
 /// Moves the activity's rows into a new result. Nulls end groups.
 std::unique_ptr<CGraphResult> createGraphResult(quirnmem::RowArray &rows, const IQuirnServerActivity &owner);
 
-/// Results by number. Any thread may read and write them. They stay where they are until `take` or `clear`, which only
-/// the graph's owner calls, after the run.
+/// Results by number. Any thread may read and write them. They stay where they are until `take`, `takeAll` or
+/// `clear`, which only the graph's owner calls, after the run.
 class CGraphResults : public CInterfaceOf<IOxtGraphResults>
 {
 public:
@@ -82,6 +82,7 @@ public:
     void setResult(unsigned id, std::unique_ptr<CGraphResult> result);
     void appendResult(std::unique_ptr<CGraphResult> result);               // only one thread may append
     std::unique_ptr<const CGraphResult> take(unsigned id) UNCHECKED_LOCKS; // throws like `find`
+    CGraphResults *takeAll() UNCHECKED_LOCKS;                              // new
     void clear() UNCHECKED_LOCKS;
 
 private:

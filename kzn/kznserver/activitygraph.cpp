@@ -49,8 +49,8 @@ IFinalQuirnInput *CSequentialSinkSet::querySelectOutput(unsigned id)
 CActivityGraph::CActivityGraph(IQuirnAgentContext &ctx, const char *graphName, unsigned id,
                                IQuirnServerActivity *parentActivity, ActivityArray &graphDefinition,
                                IProbeManager *probeManager)
-    : ctx(ctx), graphName(graphName), graphLoopResults(ctx), graphDefinition(graphDefinition),
-      probeManager(probeManager), parentActivity(parentActivity),
+    : ctx(ctx), graphName(graphName), graphDefinition(graphDefinition), probeManager(probeManager),
+      parentActivity(parentActivity),
       id(graphDefinition.getLibraryGraphId() ? graphDefinition.getLibraryGraphId() : id),
       sinkMode(parentActivity ? parentActivity->queryFactory()->getSinkMode() : ctx.queryOptions().sinkMode)
 {
@@ -272,8 +272,7 @@ void CActivityGraph::reset()
         sinks.item(0)->stop();
     for (IQuirnServerActivity *sink : sinks)
         sink->reset();
-    if (results) // readers may use them until they are reset
-        results->clear();
+    results.clear(); // readers may use them until they are reset
 }
 
 void CActivityGraph::noteException(IException *e)
@@ -336,15 +335,13 @@ IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byt
         results.clear();
         throw;
     }
-    Owned<CGraphResults> made(std::move(results));
+    Owned<CGraphResults> made(results.takeAll());
     reset();
     return made.detach();
 }
 
 void CActivityGraph::beforeExecute()
 {
-    if (!results)
-        results.take(new CGraphResults(ctx));
     if (ownContext)
         ownContext->forActivities.forgetAbort();
     if (hasFailed.load(std::memory_order_acquire)) { // an earlier run has failed, and its failure was caught
@@ -362,7 +359,7 @@ CGraphResults &CActivityGraph::execute(unsigned parentExtractSize, const byte *p
             activity->restart(parentExtract);
     doExecute(parentExtractSize, parentExtract);
     isReady = canRestart();
-    return *results;
+    return results;
 }
 
 bool CActivityGraph::canRestart()
@@ -392,7 +389,7 @@ void CActivityGraph::executeGraphLoop(unsigned parentExtractSize, const byte *pa
 void CActivityGraph::afterExecute()
 {
     if (isReady)
-        return results->clear();
+        return results.clear();
     for (IQuirnServerActivity *sink : sinks)
         sink->stop();
     if (IDebuggableContext *debugger = ctx.queryDebugContext()) {
@@ -448,23 +445,17 @@ bool CActivityGraph::querySetInputResult(unsigned resultId, unsigned sourceIdx, 
 
 // ---- Results -----------------------------------------------------------------------------------------------------
 
-CGraphResults &CActivityGraph::useResults() const
-{
-    REQUIRE(results);
-    return *results;
-}
-
 void CActivityGraph::getLinkedResult(unsigned &count, const byte **&rows, unsigned resultId)
 {
-    useResults().getLinkedResult(count, rows, resultId);
+    results.getLinkedResult(count, rows, resultId);
 }
 
 void CActivityGraph::getDictionaryResult(unsigned &count, const byte **&rows, unsigned resultId)
 {
-    useResults().getDictionaryResult(count, rows, resultId);
+    results.getDictionaryResult(count, rows, resultId);
 }
 
-const void *CActivityGraph::getLinkedRowResult(unsigned resultId) { return useResults().getLinkedRowResult(resultId); }
+const void *CActivityGraph::getLinkedRowResult(unsigned resultId) { return results.getLinkedRowResult(resultId); }
 
 void CActivityGraph::setGraphLoopResult(unsigned resultId, std::unique_ptr<CGraphResult> result)
 {

@@ -42,14 +42,14 @@ private:
 /// - evaluate() runs a child query, once for each parent row.
 /// - beforeExecute, execute(extract) and afterExecute run the body of a loop or library.
 /// - executeGraphLoop runs the body of a graph loop.
-class CActivityGraph : public CInterface,
+class CActivityGraph : public CInterfaceOf<IQuirnServerChildGraph>, // first, because each iteration calls it
                        public IActivityGraph,
                        public IVundChildGraph,
-                       public ILocalGraphEx,
-                       public IQuirnServerChildGraph
+                       public ILocalGraphEx
 {
 public:
-    COUNT_THROUGH(CInterface)
+    using Counted = CInterfaceOf<IQuirnServerChildGraph>;
+    COUNT_THROUGH(Counted)
 
     CActivityGraph(IQuirnAgentContext &ctx, const char *graphName, unsigned id, IQuirnServerActivity *parentActivity,
                    ActivityArray &graphDefinition, IProbeManager *probeManager);
@@ -88,7 +88,7 @@ public:
     void getLinkedResult(unsigned &count, const byte **&rows, unsigned resultId) override;
     void getDictionaryResult(unsigned &count, const byte **&rows, unsigned resultId) override;
     const void *getLinkedRowResult(unsigned resultId) override;
-    CGraphResults &useResults() const override;
+    CGraphResults &useResults() override { return results; }
     CGraphResults &queryGraphLoopResults() override { return graphLoopResults; }
 
     // IQuirnServerChildGraph
@@ -167,8 +167,8 @@ protected:
     bool isRestartedListed = false;
     bool isReady = false;       // the last run was successful, and the next one restarts the activities
     const StringAttr graphName; // null for child graphs
-    Owned<CGraphResults> results;
-    CGraphResults graphLoopResults;
+    CGraphResults results{ctx};
+    CGraphResults graphLoopResults{ctx};
     ActivityArray &graphDefinition; // owned by the query factory
     BriefMutex evaluateCrit;
     const Linked<IProbeManager> probeManager;

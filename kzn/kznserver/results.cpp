@@ -105,6 +105,17 @@ std::unique_ptr<const CGraphResult> CGraphResults::take(unsigned id)
     return std::unique_ptr<const CGraphResult>(&result);
 }
 
+CGraphResults *CGraphResults::takeAll()
+{
+    CGraphResults *taken = new CGraphResults(context);
+    for (unsigned i = 0; i < numFirst; ++i) {
+        taken->first[i].store(first[i].load(std::memory_order_relaxed), std::memory_order_relaxed);
+        first[i].store(nullptr, std::memory_order_relaxed);
+    }
+    taken->others.swap(others);
+    return taken;
+}
+
 void CGraphResults::clear()
 {
     for (std::atomic<const CGraphResult *> &each : first)
