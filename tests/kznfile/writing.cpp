@@ -79,7 +79,7 @@ protected:
 class Writing : public KilledWriting
 {
 protected:
-    Writing() { pilk.take(connectToPilk(5000)); }
+    Writing() { pilk.take(connectToPilk(60000)); }
 };
 
 } // namespace
@@ -289,10 +289,10 @@ TEST_F(KilledWriting, LeavesAWholeFile)
     for (unsigned i = 0; i < 8; ++i)
         writers.emplace_back([this](char letter) {
             if (!pilk)
-                pilk.take(connectToPilk(5000));
+                pilk.take(connectToPilk(60000));
             return writeFile("s::f", std::string(1000u + unsigned(letter), letter), true).empty();
         });
-    pilk.take(connectToPilk(5000));
+    pilk.take(connectToPilk(60000));
     for (unsigned i = 0; i < writers.size(); ++i) {
         writers[i].killWhileWriting(700 * i);
         const std::string text = readFile("s::f");
@@ -305,12 +305,12 @@ TEST_F(KilledWriting, LeavesNothingForLong)
 {
     Writer writer([this](char) {
         if (!pilk)
-            pilk.take(connectToPilk(5000));
+            pilk.take(connectToPilk(60000));
         Owned<IQuirnWriteHandler> handler = open("s::f", true);
         fill(*handler, "half");
         return handler.detach() != nullptr; // it never finishes
     });
-    pilk.take(connectToPilk(5000));
+    pilk.take(connectToPilk(60000));
     Owned<IQuirnWriteHandler> living = open("s::f", true);
     fill(*living, "whole");
     writer.killWhileWriting(0);
@@ -414,10 +414,10 @@ private:
 
 TEST_F(KilledWriting, AtAnyMomentLeavesOneWholeFileAndNothingElse)
 {
-    KilledProcesses writers([this] { pilk.take(connectToPilk(5000)); }, [this] { writeFile("s::f", "new", true); }),
-        removers([this] { pilk.take(connectToPilk(5000)); },
+    KilledProcesses writers([this] { pilk.take(connectToPilk(60000)); }, [this] { writeFile("s::f", "new", true); }),
+        removers([this] { pilk.take(connectToPilk(60000)); },
                  [] { queryDistributedFileDirectory().removeFile("s::f", nullptr, 0); });
-    pilk.take(connectToPilk(5000));
+    pilk.take(connectToPilk(60000));
     for (KilledProcesses *processes : {&writers, &removers}) {
         std::set<std::string> left;
         unsigned change = 0;

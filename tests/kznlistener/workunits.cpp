@@ -19,7 +19,7 @@ protected:
         namespace fs = std::filesystem;
         fs::path bin = fs::read_symlink("/proc/self/exe").parent_path();
         fs::copy(bin.parent_path() / "lib/libpeople.so", directory);
-        pilk.take(connectToPilk(5000));
+        pilk.take(connectToPilk(60000));
         StringBuffer installed;
         publishLibrary(installed, (directory + "/libpeople.so").c_str(), "examples", "people", "tester");
         library = installed.text();

@@ -52,7 +52,7 @@ TEST_F(Pilk, ServesWhatItReadWhileTheStoreIsAway)
 {
     const char *names[] = {"sales::people.idx-2", "a b::c%d", "x\xC3\xA9"};
     {
-        Owned<IQuirnPilkHelper> pilk(connectToPilk(5000));
+        Owned<IQuirnPilkHelper> pilk(connectToPilk(60000));
         ASSERT_TRUE(pilk->connected());
         write("QuerySets/QuerySet[@id=\"o'neill\"]", "<QuerySet><Query id='q' dll='libq.so'/></QuerySet>");
         write("PackageSets", "<PackageSets><PackageSet id='all'/></PackageSets>");
@@ -68,7 +68,7 @@ TEST_F(Pilk, ServesWhatItReadWhileTheStoreIsAway)
     releaseQuirnStateCache();
     fs::rename(storeDirectory(), directory + "/away");
 
-    Owned<IQuirnPilkHelper> pilk(connectToPilk(5000));
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(60000));
     EXPECT_FALSE(pilk->connected());
     EXPECT_FALSE(fs::exists(storeDirectory())) << "an empty store would look like a cluster without queries";
     EXPECT_THAT(xmlOf(Owned<IPropertyTree>(pilk->getQuerySet("o'neill"))), HasSubstr("libq.so"));
@@ -87,7 +87,7 @@ TEST_F(Pilk, ServesWhatItReadWhileTheStoreIsAway)
 
 TEST_F(Pilk, NoticesThatTheStoreHasGone)
 {
-    Owned<IQuirnPilkHelper> pilk(connectToPilk(5000));
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(60000));
     write("QuerySets/QuerySet[@id=\"sales\"]", "<QuerySet><Query id='q' dll='libq.so'/></QuerySet>");
     Owned<IPropertyTree>(pilk->getQuerySet("sales")).clear();
     pilk->commitCache();
@@ -130,16 +130,16 @@ TEST_F(Pilk, LastUserMayGoWhileItIsToldOfANewSession)
         std::atomic<bool> isGone{false};
     };
     Owned<LastUser> user(new LastUser);
-    user->pilk.take(connectToPilk(5000));
+    user->pilk.take(connectToPilk(60000));
     user->watcher = user->pilk->getPackageSetsSubscription(user.get());
     user->pilk->disconnect();
     EXPECT_TRUE(soon([&] { return user->isGone.load(); }));
-    EXPECT_TRUE(Owned<IQuirnPilkHelper>(connectToPilk(5000))->connected());
+    EXPECT_TRUE(Owned<IQuirnPilkHelper>(connectToPilk(60000))->connected());
 }
 
 TEST_F(Pilk, KeepsTheStateBeforeTheLast)
 {
-    Owned<IQuirnPilkHelper> pilk(connectToPilk(5000));
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(60000));
     for (const char *library : {"libone.so", "libtwo.so"}) {
         std::string xml = std::string("<QuerySet><Query id='q' dll='") + library + "'/></QuerySet>";
         write("QuerySets/QuerySet[@id=\"sales\"]", xml.c_str());
@@ -167,7 +167,7 @@ TEST_F(Pilk, KeepsTheStateBeforeTheLast)
 
 TEST_F(Pilk, OnlyTheStoresNoCountsAsMissing)
 {
-    Owned<IQuirnPilkHelper> pilk(connectToPilk(5000));
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(60000));
     publishFile("sales::people");
     publishFile("sales::copy", "@cloneRemote", "nowhere");
     write("Files/File[@name='sales::secret']",
@@ -190,7 +190,7 @@ TEST_F(Pilk, OnlyTheStoresNoCountsAsMissing)
 
 TEST_F(Pilk, StatisticsOfRunsGoWhenTheyAreOldOrMany)
 {
-    Owned<IQuirnPilkHelper> pilk(connectToPilk(5000));
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(60000));
     Owned<IWorkUnitFactory> workunits(getWorkUnitFactory());
     const std::string own = Owned<IWorkUnit>(workunits->create("test", "me"))->queryId();
     std::string made;
@@ -216,7 +216,7 @@ TEST_F(Pilk, StatisticsOfRunsGoWhenTheyAreOldOrMany)
 
 TEST_F(Pilk, FindsWhereAFileWasCopiedFrom)
 {
-    Owned<IQuirnPilkHelper> pilk(connectToPilk(5000));
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(60000));
     Owned<IFileDescriptor> copy(createFileDescriptor());
     copy->setPartCount(2);
     IPropertyTree &properties = copy->queryProperties();

@@ -82,7 +82,12 @@ struct IndexWriter : Writer<IHVundIndexWriteArg>
 class Writers : public NodeTest
 {
 protected:
-    Writers() { pilk.take(connectToPilk(5000)); }
+    Writers() { connect(); }
+    void connect()
+    {
+        pilk.take(connectToPilk(60000)); // on a busy machine it takes more than a few seconds
+        REQUIRE(pilk->connected());
+    }
 
     template <class Helper>
     std::string write(VundActivityKind kind, const char *rows, const What &what = {}, const char *failure = nullptr)
@@ -146,7 +151,7 @@ protected:
         const pid_t child = fork();
         if (child == 0) {
             std::string text;
-            pilk.take(connectToPilk(5000));
+            connect();
             const std::string error = errorOf([&] { text += call(); });
             text += error;
             _exit(::write(ends[1], text.data(), text.size()) != ssize_t(text.size()));
@@ -157,7 +162,8 @@ protected:
         close(ends[0]);
         int status;
         waitpid(child, &status, 0);
-        pilk.take(connectToPilk(5000));
+        EXPECT_EQ(status, 0) << text;
+        connect();
         return text;
     }
 
@@ -446,7 +452,7 @@ TEST_F(Writers, KilledAtAnyMomentLeaveAWholeFile)
         pilk.clear();
         const pid_t writer = fork();
         if (writer == 0) {
-            pilk.take(connectToPilk(5000));
+            connect();
             while (write<IndexWriter>(VAKindexwrite, rows.c_str(), {VIWoverwrite}).empty())
                 ;
             _exit(1);
@@ -456,7 +462,7 @@ TEST_F(Writers, KilledAtAnyMomentLeaveAWholeFile)
         int status;
         waitpid(writer, &status, 0);
         EXPECT_TRUE(WIFSIGNALED(status));
-        pilk.take(connectToPilk(5000));
+        connect();
         EXPECT_EQ(readKey(), whole);
     }
 }

@@ -12,7 +12,7 @@ namespace {
 class Files : public NodeTest
 {
 protected:
-    Files() : pilk(connectToPilk(5000))
+    Files() : pilk(connectToPilk(60000))
     {
         refreshResolvedFiles();
         for (const char *name : {"s::one", "s::two", "s::three"})

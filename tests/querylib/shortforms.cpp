@@ -721,7 +721,7 @@ std::string jsonOf(const Value &value)
 
 TEST_F(ShortForms, WriteAndReadFilesOfAllTypes)
 {
-    Owned<IQuirnPilkHelper> pilk(connectToPilk(5000));
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(60000));
     for (const Column &keys : columns(true)) {
         const Column others = random.oneOf(columns(false));
         makeIndex(keys, others);
@@ -876,7 +876,7 @@ TEST_F(ShortForms, KeepRowsWithTheirChildrenInFiles)
         }
         unsigned getJoinFlags() override { return JFnewfilters | JFleftouter; }
     };
-    Owned<IQuirnPilkHelper> pilk(connectToPilk(5000));
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(60000));
     const auto write = [&](const char *kind, const char *name, const HelperMaker &helper) {
         TestGraph graph(
             ("<Activity id='1' kind='inlinetable'/><Activity id='2' in='1' kind='" + std::string(kind) + "'/>")
