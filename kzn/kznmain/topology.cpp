@@ -15,9 +15,9 @@ namespace {
 using Endpoints = std::vector<QuirnEndpointInfo>;
 using Nodes = std::vector<IpAddress>; // in the order of the configuration
 
-[[noreturn]] void throwBadTopology(const char *what)
+[[noreturn]] void throwBadTopology(const std::string &what)
 {
-    throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - %s", what);
+    throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - %s", what.c_str());
 }
 
 void addServerElement(const char *address)
@@ -102,8 +102,12 @@ Nodes readServers(Endpoints &endpoints)
         for (uint16_t port : ports)
             endpoints.push_back({QuirnEndpointInfo::QuirnServer, 0, SocketEndpoint(address, port), 0});
     }
-    if (!found)
-        throwBadTopology("current node is not in server list");
+    if (!found) {
+        StringBuffer own;
+        throwBadTopology("current node is not in server list: add " +
+                         std::string(queryHostAddress().getText(own).text()) +
+                         " to QuirnServerProcess, or set QUIRN_HOST to the address of this machine in that list");
+    }
     return nodes;
 }
 
@@ -121,7 +125,8 @@ unsigned layOutSimple(const Nodes &nodes, Endpoints &endpoints)
     unsigned copies = topologyOptions.numDataCopies;
     unsigned channels = unsigned(nodes.size()) / copies;
     if (nodes.size() % copies != 0)
-        throwBadTopology("numChannels not an integer");
+        throwBadTopology("numChannels not an integer: " + std::to_string(nodes.size()) +
+                         " machines cannot be divided by numDataCopies (" + std::to_string(copies) + ")");
     for (unsigned i = 0; i < nodes.size(); i++)
         addAgent(endpoints, nodes[i], i % channels + 1, 0);
     return channels;
@@ -180,9 +185,8 @@ void checkChannels(unsigned channels)
     if (!channels)
         throwBadTopology("numChannels calculated at 0");
     if (channels != 1 && localAgent)
-        throwErrorf(MSGAUD_operator, errorSettings,
-                    "Invalid topology file - localAgent requires single channel (%d channels specified)",
-                    int(channels));
+        throwBadTopology("localAgent requires single channel (" + std::to_string(channels) +
+                         " channels specified): set numDataCopies to the number of machines");
 }
 
 } // namespace

@@ -119,7 +119,8 @@ TEST_F(StaticTopology, ImpossibleLayoutsStopStartUp)
         std::string attributes, children, error;
     };
     const Case cases[] = {
-        {"numDataCopies='2'", servers(5), "1401: Invalid topology file - numChannels not an integer"},
+        {"numDataCopies='2'", servers(5),
+         "1401: Invalid topology file - numChannels not an integer: 5 machines cannot be divided by numDataCopies (2)"},
         {"numDataCopies='0'", servers(1), "1401: Invalid topology file - numDataCopies should be > 0"},
         {"channelsPerNode='0' agentConfig='overloaded'", servers(1),
          "1401: Invalid topology file - channelsPerNode should be > 0"},
@@ -128,12 +129,12 @@ TEST_F(StaticTopology, ImpossibleLayoutsStopStartUp)
          "1401: Invalid topology file - a QuirnServerProcess has no netAddress"},
         {"", "<QuirnServerProcess netAddress='no such host'/>", "1455: Could not resolve address no such host"},
         {"", "<QuirnServerProcess netAddress='198.51.100.7'/>",
-         "1401: Invalid topology file - current node is not in server list"},
+         "1401: Invalid topology file - current node is not in server list: add "},
         {"", "", "1401: Invalid topology file - current node is not in server list"},
     };
     for (const Case &c : cases) {
         configure(c.attributes, c.children);
-        EXPECT_EQ(errorOf(readStaticTopology), c.error);
+        EXPECT_THAT(errorOf(readStaticTopology), testing::StartsWith(c.error));
     }
     configure("numDataCopies='2'", servers(4));
     numChannels = 4;
@@ -141,8 +142,10 @@ TEST_F(StaticTopology, ImpossibleLayoutsStopStartUp)
               "1401: Invalid topology file - numChannels calculated at 2 but specified as 4");
     configure("", servers(2));
     localAgent = true;
-    EXPECT_EQ(errorOf(readStaticTopology),
-              "1401: Invalid topology file - localAgent requires single channel (2 channels specified)");
+    EXPECT_EQ(
+        errorOf(readStaticTopology),
+        "1401: Invalid topology file - localAgent requires single channel (2 channels specified): set numDataCopies to "
+        "the number of machines");
 }
 
 TEST(AccessLists, ARequestThatCallsItselfBlindGetsNoFurther)
