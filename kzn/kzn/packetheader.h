@@ -119,6 +119,14 @@ static_assert(sizeof(QuirnPacketHeader) == 64);
 /// A hash of what the nodes of a cluster have to agree on, besides the version of a query: the number of channels, and
 /// the form of packets.
 uint32_t getClusterLayout();
+
+/// A flag in the layout of requests whose entries name ranges of files. Agents of earlier builds refuse such requests.
+constexpr uint32_t hasFileRanges = 1u << 31;
+/// A node whose agents can read such requests lists this in the store, among the versions of queries that it has.
+constexpr hash64_t readsFileRanges = 0x72616e6765733031;
+/// Whether the agents of all nodes can read such requests.
+extern std::atomic<bool> areFileRangesRead;
+
 /// Throws if the server that sent the request has another layout. Its agents would otherwise read other parts of the
 /// data than it expects.
 void checkLayout(const QuirnPacketHeader &request);

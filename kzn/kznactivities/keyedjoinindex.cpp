@@ -2,6 +2,7 @@
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/keyedactivity.h"
 #include "kzn/kznactivities/keyedjoin.h"
+#include "kzn/kznkey/keptconditions.h"
 #include "kzn/kznplan/indexreadinfo.h"
 #include "kzn/kznplan/sentextract.h"
 #include "platform/observe/timing.h"
@@ -12,6 +13,9 @@
 // The half of a keyed join that finds keys. An entry consists of the group of a left row as u64, and what the left row
 // needs for the lookup. The answer consists of the matches, and then the end of the lookup with the number of
 // candidates. The server knows the order of the left rows, so the lookups are sorted by parts here.
+//
+// If several files are combined, an entry can ask for a part of many of them. The matches are then in the order of the
+// files.
 //
 // If a reply ends within a lookup, the next reply continues with the block that follows the rows (see keyedactivity.h).
 // It contains the number of the entry, the number of matches sent, and the candidates and matches of the entry, each as
@@ -65,7 +69,8 @@ public:
 private:
     struct Entry
     {
-        PartNoType part;
+        PartNoType part;       // of the first file
+        uint16_t numFiles = 1; // that follow each other
         uint64_t group;
         const void *input; // points into the packet
     };
@@ -91,11 +96,14 @@ private:
         JoinFieldsWriter writer(output, codeContext, helper.queryJoinFieldsMeta(), queryId());
         for (; !isAborted() && inputDone < entries.size(); ++inputDone) {
             const Entry &entry = entries[inputDone];
-            checkPartChanged(entry.part);
-            if (keys && findMatches(entry, writer, output) == Next::nothing)
-                return;
+            for (; filesDone < entry.numFiles && (resent || limits.wantsKey(found)); ++filesDone) {
+                usePart({entry.part.partNo, uint16_t(entry.part.fileNo + filesDone)});
+                if (keys && findMatches(entry, writer, output) == Next::nothing)
+                    return;
+            }
             writer.writeHeader({found.candidates, entry.group, KeyedJoinHeader::noPart});
             found = {};
+            filesDone = 0;
         }
         if (!isAborted())
             noteStats();
@@ -104,10 +112,15 @@ private:
     void readEntries()
     {
         const SentRows inputs(helper.queryIndexReadInputMeta());
+        const bool areRanges = queryHeader().layout & hasFileRanges;
         while (serializedCreate.remaining()) {
             Entry &entry = entries.emplace_back();
-            serializedCreate.read(entry.part.partNo).read(entry.part.fileNo).read(entry.group);
+            serializedCreate.read(entry.part.partNo).read(entry.part.fileNo);
+            if (areRanges)
+                serializedCreate.read(entry.numFiles);
+            serializedCreate.read(entry.group);
             entry.input = inputs.take(serializedCreate);
+            files.resize(std::max(files.size(), size_t(entry.part.fileNo) + entry.numFiles));
         }
         auto placeOf = [](const Entry &entry) { return entry.part.fileNo << 16 | entry.part.partNo; };
         std::stable_sort(entries.begin(), entries.end(),
@@ -123,6 +136,25 @@ private:
         needsRecords = helper.diskAccessRequired();
     }
 
+    // ---- Files ---------------------------------------------------------------------------------------------------
+
+    /// Reads one of the files. It is kept while others are read, because an entry can ask for many files in turn.
+    struct FileKeys
+    {
+        PartNoType part{0xFFFF, 0xFFFF};
+        Owned<IKeyManager> keys;
+    };
+    void usePart(PartNoType part)
+    {
+        if (part.fileNo != lastPartNo.fileNo) {
+            if (lastPartNo.fileNo < files.size())
+                files[lastPartNo.fileNo] = {lastPartNo, std::move(keys)};
+            lastPartNo = files[part.fileNo].part;
+            keys = std::move(files[part.fileNo].keys);
+        }
+        checkPartChanged(part);
+    }
+
     // ---- One lookup ----------------------------------------------------------------------------------------------
 
     void createSegmentMonitors() override
@@ -130,13 +162,25 @@ private:
         if (std::exchange(createSegmentMonitorsPending, false))
             keys->useTranslator(index.queryTranslator(lastPartNo.fileNo));
     }
-    void setFilter(const void *input)
+    void choose(IIndexReadContext &out, const void *input)
+    {
+        helper.createSegmentMonitors(&out, input);
+        if (rootIndex)
+            rootIndex->mergeSegmentMonitors(&out);
+    }
+    void setFilter(const Entry &entry)
     {
         createSegmentMonitors();
         keys->clearFilter();
-        helper.createSegmentMonitors(keys.get(), input);
-        if (rootIndex)
-            rootIndex->mergeSegmentMonitors(keys.get());
+        if (entry.numFiles == 1) {
+            choose(*keys, entry.input);
+        } else {
+            if (std::exchange(chosenFor, &entry) != &entry) {
+                conditions.clear();
+                choose(conditions, entry.input);
+            }
+            conditions.handTo(*keys);
+        }
         keys->sealFilter();
     }
     /// Starts a lookup. Returns whether its keys have to be read. They do not if there are more candidates than the
@@ -147,9 +191,12 @@ private:
         if (isResumed) {
             keys->restoreCursor(cursor);
             REQUIRE_AS(!cursor.remaining(), "resentInfo.remaining() == 0");
-        } else if (isCountedFirst && keys->countMatches(limits.candidates) > limits.candidates) {
-            found.candidates = limits.candidates + 1; // the server drops the matches, or fails
-            return false;
+        } else if (isCountedFirst) {
+            const unsigned most = limits.candidates - found.candidates;
+            if (keys->countMatches(most) > most) {
+                found.candidates = limits.candidates + 1; // the server drops the matches, or fails
+                return false;
+            }
         }
         keys->rewind(isResumed);
         return true;
@@ -157,7 +204,7 @@ private:
 
     Next findMatches(const Entry &entry, JoinFieldsWriter &writer, IMessagePacker &output)
     {
-        setFilter(entry.input);
+        setFilter(entry);
         if (!startLookup())
             return Next::entry;
         TransformCallbackAssociation association(callback, keys.get(), &logctx);
@@ -217,9 +264,11 @@ private:
         rest.read(inputDone).read(processed).read(found.candidates).read(found.matches);
         rest.read(part.partNo).read(part.fileNo);
         cursor.append(rest.remaining(), rest.current());
-        REQUIRE(inputDone < entries.size() && entries[inputDone].part == part);
+        REQUIRE(inputDone < entries.size() && entries[inputDone].part.partNo == part.partNo);
+        filesDone = part.fileNo - entries[inputDone].part.fileNo;
+        REQUIRE(filesDone < entries[inputDone].numFiles);
         processedBefore = processed;
-        checkPartChanged(part);
+        usePart(part);
         REQUIRE(keys);
     }
     void noteStats()
@@ -241,8 +290,12 @@ private:
     bool needsRecords = false;     // the other half of the join provides the fields
 
     std::vector<Entry> entries;
-    unsigned inputDone = 0; // number of entries before the current one
-    unsigned processed = 0; // number of matches sent, including earlier replies
+    std::vector<FileKeys> files;      // the current file has its manager in `keys` instead
+    KeptConditions conditions;        // for an entry with several files
+    const Entry *chosenFor = nullptr; // this entry
+    unsigned inputDone = 0;           // number of entries before the current one
+    unsigned filesDone = 0;           // number of files of the current entry before the one that is being read
+    unsigned processed = 0;           // number of matches sent, including earlier replies
     unsigned processedBefore = 0;
     KeyedJoinCount found; // for the current entry
     unsigned rejected = 0;

@@ -118,6 +118,8 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
         session = asked;
         sessionSinceNs = nsTick();
     }
+    if (!hasBegun)
+        areFileRangesRead = !isShared(); // until the other nodes' records are known
     QueryVersions present;
     latest->addAgentsVersions(present);
     std::vector<const SharedQuery *> picked;
@@ -133,6 +135,7 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
         unneeded = queryReplacedAgents().findUnneeded(needed, present);
         own.has = queryReplacedAgents().getVersions(unneeded);
         own.has.insert(present.begin(), present.end());
+        own.has.insert(readsFileRanges);
         if (served)
             served->addAgentsVersions(own.has);
         lacks = !std::includes(own.has.begin(), own.has.end(), needed.begin(), needed.end());
@@ -289,6 +292,17 @@ bool ServedVersions::canGoOnWithout(const NodeRecord &node, const std::string &a
 
 // ---- Comparing ------------------------------------------------------------------------------------------------------
 
+static bool doAllAgentsHave(hash64_t version, const NodeRecords &records)
+{
+    const Owned<const ITopologyServer> nodes(getTopology());
+    for (unsigned channel = 1; channel <= numChannels; ++channel)
+        for (const SocketEndpoint &agent : nodes->queryAgents(channel))
+            if (auto found = records.find(addressOf(agent));
+                found == records.end() || !found->second.has.count(version))
+                return false;
+    return true;
+}
+
 bool ServedVersions::lookAtOthers()
 {
     if (!session || session != querySessionManager().queryOwnSession() || !isStoreExpected())
@@ -309,6 +323,7 @@ void ServedVersions::compare(const NodeRecords &records) const
 {
     compareLayouts(records);
     compareVersions(records);
+    areFileRangesRead = !isShared() || doAllAgentsHave(readsFileRanges, records);
 }
 
 static void tellOnce(HealthReason &reason, const char *text, const std::string &detail)

@@ -211,7 +211,11 @@ public:
     }
     void serve(const std::vector<std::string> &libraries)
     {
-        std::vector<std::string> arguments{"--createStore", "--querySet=examples"};
+        std::ofstream(directory + "/map.xml")
+            << "<PackageMap><Package id='made' queries='*'><SuperFile id='made::by_id_twice'>"
+            << "<SubFile value='made::by_id'/><SubFile value='made::by_id'/></SuperFile></Package></PackageMap>";
+        ASSERT_EQ(run("quirnpublish", {"--createStore", "--querySet=examples", "--packages=map.xml"}), 0) << output();
+        std::vector<std::string> arguments{"--querySet=examples"};
         for (const std::string &library : libraries) { // publishing leaves a copy next to each library
             arguments.push_back(directory + "/" + fs::path(library).filename().string());
             fs::copy_file(library, arguments.back());

@@ -439,7 +439,7 @@ TEST_F(Network, AQueryThatDoesNotComeIsLeftToTheOthers)
 /// Its server spreads the data over another number of channels. Builds that do not tell theirs are served.
 TEST_F(Network, ARequestOfAnotherLayoutIsRefused)
 {
-    for (uint32_t layout : {getClusterLayout(), getClusterLayout() + 1, 0U}) {
+    for (uint32_t layout : {getClusterLayout(), getClusterLayout() | hasFileRanges, getClusterLayout() + 1, 0U}) {
         Request request;
         MemoryBuffer packet = makeRequest(request, 0, 0, 12); // the other agent has failed
         packet.writeAt(offsetof(QuirnPacketHeader, layout), layout);
@@ -448,7 +448,7 @@ TEST_F(Network, ARequestOfAnotherLayoutIsRefused)
         do // on a busy machine it is acknowledged first
             answer = request.receive().activityId;
         while (answer == QUIRN_ALIVE);
-        EXPECT_EQ(answer, layout > getClusterLayout() ? unsigned(QUIRN_EXCEPTION) : 7u);
+        EXPECT_EQ(answer, layout == getClusterLayout() + 1 ? unsigned(QUIRN_EXCEPTION) : 7u);
     }
 }
 

@@ -257,13 +257,16 @@ protected:
         minPayloadSize = payloadBefore;
         indexReadChunkSize = chunkBefore;
         continuationCompressThreshold = compressBefore;
-        simpleLocalKeyedJoins = true;
+        simpleLocalKeyedJoins = areFileRangesRead = true;
     }
 
-    /// Several files: each has some of the keys, and every second one another layout. The others are of one part.
-    void createFiles(Rows right, const Way &way, unsigned numFiles = 1)
+    /// Returns the rows in the order in which matches with the same key are found. Every second file has another
+    /// layout. If agents read several parts, the rows of a key are in all files. Otherwise only the first file has
+    /// several parts, and each key is in one file.
+    Rows createFiles(Rows right, const Way &way, unsigned numFiles = 1)
     {
         const unsigned numParts = way.numParts;
+        const bool areKeysInAll = numParts > 1 && !way.isSmall;
         std::vector<std::string> parts(numParts);
         std::vector<uint64_t> positions;
         offset_t size = 0;
@@ -284,8 +287,10 @@ protected:
         std::stable_sort(order.begin(), order.end(),
                          [&](size_t a, size_t b) { return keyOf(right[a].id) < keyOf(right[b].id); });
         std::vector<std::vector<std::string>> keys(numFiles);
+        std::vector<Rows> rowsOf(numFiles);
         for (size_t i : order) {
-            const unsigned file = keyOf(right[i].id) % numFiles;
+            const unsigned file = (areKeysInAll ? right[i].id * 7 : keyOf(right[i].id)) % numFiles;
+            rowsOf[file].push_back(right[i]);
             const bool isOlder = file % 2;
             MemoryBuffer row;
             RtlBufferRowBuilder builder(row);
@@ -299,9 +304,18 @@ protected:
         Owned<IResolvedFileCreator> index(createResolvedFile("all", nullptr, true));
         for (unsigned file = numFiles; file--;) {
             const TestIndex made(file % 2 ? olderKeyLayout : keyLayout, keys[file]);
-            index->addSubFile(made.write(directory, file ? 1 : numParts, way.isSmall).get());
+            index->addSubFile(made.write(directory, file && !areKeysInAll ? 1 : numParts, way.isSmall).get());
         }
         package->files["index"].take(index.detach());
+
+        Rows found;
+        for (unsigned part = 0; part < numParts; ++part)
+            for (unsigned file = numFiles; file--;) {
+                const Rows &rows = rowsOf[file];
+                found.insert(found.end(), rows.begin() + long(rows.size() * part / numParts),
+                             rows.begin() + long(rows.size() * (part + 1) / numParts));
+            }
+        return found;
     }
 
     /// `more`: changes the graph before it runs.
@@ -412,11 +426,11 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
                 }
                 const Way way = random.oneOf(ways);
                 const unsigned numFiles = random.oneOf({1u, 1u, 2u, 4u});
-                createFiles(right, way, numFiles);
+                Rows found = createFiles(right, way, numFiles);
+                areFileRangesRead = random.below(3);
                 areLeftCopied = i % 2;
                 areLeftDelayed = i % 4 < 2;
 
-                Rows found = right;
                 std::erase_if(found, [&](Row row) { // helper says so
                     return keyOf(row.id) == 5 || (wanted.highestRight && row.id > wanted.highestRight);
                 });
@@ -431,11 +445,11 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
                     << i << ": kind " << kind << " flags " << std::hex << join.flags << std::dec << " keep "
                     << join.keep << " atmost " << join.atmost << " limit " << join.limit
                     << (wanted.isFull ? " full" : " half") << " dynamic " << wanted.isDynamic << " text "
-                    << wanted.isTextSent << " files " << numFiles << " fields " << wanted.fields << " read "
-                    << wanted.hasIndexRead << " up to " << wanted.highestRight << " chunk " << indexReadChunkSize
-                    << " mtu " << mtu_size << " parts " << way.numParts << " channels " << way.numChannels << " simple "
-                    << way.isSimple << " agents " << way.throughAgents << "\nleft " << textOf(left) << "\nright "
-                    << textOf({right});
+                    << wanted.isTextSent << " files " << numFiles << " ranges " << areFileRangesRead << " fields "
+                    << wanted.fields << " read " << wanted.hasIndexRead << " up to " << wanted.highestRight << " chunk "
+                    << indexReadChunkSize << " mtu " << mtu_size << " parts " << way.numParts << " channels "
+                    << way.numChannels << " simple " << way.isSimple << " agents " << way.throughAgents << "\nleft "
+                    << textOf(left) << "\nright " << textOf({right});
             }
 }
 

@@ -563,6 +563,22 @@ TEST_F(Served, ANodeThatDiffersFromTheOthersSaysSo)
     }));
 }
 
+TEST_F(Served, FileRangesAreSentWhenAllNodesCanReadThem)
+{
+    connect();
+    shareAgents();
+    publish("sales", "people");
+    start();
+    EXPECT_FALSE(areFileRangesRead) << "before the other node has told";
+    auto reload = [] { globalPackageSetManager->requestReload(true, false, false); };
+    follow();
+    reload();
+    EXPECT_TRUE(areFileRangesRead);
+    follow({readsFileRanges}); // as a node of an earlier build does
+    reload();
+    EXPECT_FALSE(areFileRangesRead);
+}
+
 TEST_F(Served, AClusterThatIsAwayHoldsUpNoOther)
 {
     connect();

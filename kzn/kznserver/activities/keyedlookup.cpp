@@ -249,6 +249,24 @@ void KeyedLookup::addPart(unsigned partNo, unsigned subFile, uint64_t token)
     });
 }
 
+void KeyedLookup::joinFiles()
+{
+    auto isBefore = [](const Part &one, const Part &other) {
+        return one.partNo != other.partNo ? one.partNo < other.partNo : one.subFile < other.subFile;
+    };
+    if (!std::is_sorted(parts.begin(), parts.end(), isBefore))
+        std::sort(parts.begin(), parts.end(), isBefore);
+    size_t numJoined = 0;
+    for (const Part &part : parts) {
+        Part *last = numJoined ? &parts[numJoined - 1] : nullptr;
+        if (last && last->partNo == part.partNo && last->subFile + last->numFiles == part.subFile)
+            ++last->numFiles;
+        else
+            parts[numJoined++] = part;
+    }
+    parts.resize(numJoined);
+}
+
 KeyedLookup::Search &KeyedLookup::searchPart(const IKeyIndex &key)
 {
     for (const std::unique_ptr<Search> &search : ofParts)

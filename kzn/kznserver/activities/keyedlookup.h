@@ -24,6 +24,7 @@ public:
     {
         unsigned partNo; // 0 stands for all parts that the channels have
         unsigned subFile;
+        unsigned numFiles = 1; // it has this part in so many files that follow each other
     };
 
     /// Borrows all arguments. Unless setMatchAllocator is called, matches consist of their headers only.
@@ -36,6 +37,7 @@ public:
     void startLike(const KeyedLookup &other) { start(other.index, nullptr); }
     /// Keeps the index open, because the next start usually reads the same one.
     void reset();
+    bool hasSeveralKeys() const { return several.size() > 1; }
     /// Reports to the activity what the searches have counted.
     void noteCounts() const;
 
@@ -46,6 +48,7 @@ public:
     void find(const void *left, uint64_t token, const void *following = nullptr);
     // These are the results of `find`
     std::vector<Part> parts;
+    void joinFiles();                                        // puts the same part of several files together in `parts`
     const SentRow &queryInput() const { return now->input; } // what agents need to know about the left row
     bool isReadHere; // whether a key was read in this process; `matches` and `found` are its results
     quirnmem::RowArray matches;

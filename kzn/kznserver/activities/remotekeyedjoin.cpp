@@ -123,6 +123,7 @@ private:
     // These are for one run
     Owned<const IResolvedFile> varDataFile;
     Linked<IFilePartMap> map;
+    bool areFilesJoined = false;  // agents are asked about each left row once, not once for each file
     uint64_t numLeft = 0;         // number of left rows that were joined
     quirnmem::RowArray arrived;   // matches of the lookup whose answer is being read
     bool recordsMissing = false;  // the consumer still has to ask for records
@@ -199,6 +200,9 @@ void RemoteKeyedJoin::doStart(unsigned parentExtractSize, const byte *parentExtr
     RemoteLookups::doStart(parentExtractSize, parentExtract, paused);
     findDataFile();
     keys.onStart(parentExtractSize, parentExtract);
+    areFilesJoined = lookup.hasSeveralKeys() && areFileRangesRead;
+    if (areFilesJoined)
+        keys.useFileRanges();
     if (records)
         records->onStart(parentExtractSize, parentExtract);
     startLookups(parentExtractSize, parentExtract, paused);
@@ -252,6 +256,8 @@ void RemoteKeyedJoin::lookUp(const void *takenRow)
     quirnmem::OwnedRow left(takenRow);
     const uint64_t token = groups.queryNextToken();
     lookup.find(left.get(), token);
+    if (areFilesJoined)
+        lookup.joinFiles();
     unsigned pending = 0;
     for (const KeyedLookup::Part &part : lookup.parts)
         pending += part.partNo ? 1 : numChannels;
@@ -263,7 +269,8 @@ void RemoteKeyedJoin::lookUp(const void *takenRow)
         wake(keys);
     }
     for (const KeyedLookup::Part &part : lookup.parts)
-        lookup.queryInput().writeEntry(keys, part.partNo, part.subFile, token, lookup.queryInput().isFixedSize());
+        lookup.queryInput().writeEntry(keys, part.partNo, part.subFile, token, lookup.queryInput().isFixedSize(),
+                                       part.numFiles);
 }
 
 void RemoteKeyedJoin::processEOG()

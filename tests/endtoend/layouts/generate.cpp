@@ -218,8 +218,8 @@ private:
     Rows lookedUp(const Rows &rows)
     {
         const std::string flags = oneOf({"0", "0", "JFleftouter", "JFleftonly"}), most = oneOf({"0", "1", "3"});
-        const std::string index =
-            oneOf({"", "\"made::by_id\", byId, ", "\"made::by_number\", byNumber, ", "\"made::by_word\", byWord, "});
+        const std::string index = oneOf({"", "\"made::by_id\", byId, ", "\"made::by_id_twice\", byId, ",
+                                         "\"made::by_number\", byNumber, ", "\"made::by_word\", byWord, "});
         return step("keyedjoin", {below(3) ? step("firstn", inOrder(rows), "FirstRows(row, 40)") : rows},
                     "Lookup(" + index + flags + ", " + most + ")", rows.areOrdered);
     }
