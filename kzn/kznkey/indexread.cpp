@@ -38,6 +38,18 @@ IKeyIndex *ReadIndex::queryOnlyKey() const
     return part && part->count() == 1 ? part->queryKey(0) : nullptr;
 }
 
+bool ReadIndex::areWholeFilesHere() const
+{
+    IKeyIndexSet *files = keySet && keySet->length() == 1 ? keySet->querySet(0) : nullptr;
+    const unsigned count = files ? files->count() : 0;
+    for (unsigned i = 0; i < count; ++i)
+        if (const IKeyIndex *key = files->queryKey(i); !key || key->isTopLevelKey())
+            return false;
+    const bool haveOneLayout =
+        !translators || (!translators->isTranslatingKeyed() && translators->hasConsistentTranslation());
+    return count == 1 || (count && haveOneLayout);
+}
+
 bool ReadIndex::areKeysHere() const
 {
     unsigned numKeys = 0;

@@ -45,11 +45,9 @@ struct ReadIndex
     void joinKeys(bool isStepped); ///< fills allKeys; throws error 1417 like checkMerging
     bool isEmpty() const { return !keySet || !keySet->length(); }
     IKeyIndex *queryOnlyKey() const; // null if there are several, or none
-    bool isOneKeyHere() const        // whether there is only one key, and it has all rows
-    {
-        IKeyIndex *key = queryOnlyKey();
-        return key && !key->isTopLevelKey();
-    }
+    /// Whether all rows are in files that this process can read one after another, or merge. Their rows have one
+    /// layout.
+    bool areWholeFilesHere() const;
     bool areKeysHere() const; // whether everything is read in this process
     /// Calls visit(part, key) for a part of a subfile, or for all of them if `partNo` is 0, until it returns false.
     /// Returns the last result.

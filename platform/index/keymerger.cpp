@@ -71,6 +71,11 @@ public:
     bool isOrderedFrom(size32_t offset) override { return offset == stepOffset; }
 
     const byte *queryRow() const override { return currentMatch().row; }
+    const byte *queryKey() override
+    {
+        REQUIRE(where == Where::onRow);
+        return keyOf(heap[0]);
+    }
     size32_t queryRowSize() const override { return currentMatch().size; }
     // Does not look into the row, because a translator may have stored the position differently.
     uint64_t queryFilePosition() const override

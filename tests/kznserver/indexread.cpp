@@ -478,6 +478,21 @@ TEST_P(IndexReads, PassOverRowsBeforeAPage)
     EXPECT_EQ(read(limited, 60, 3), "");
 }
 
+TEST_P(IndexReads, PassOverSubFilesBeforeAPage)
+{
+    numSubFiles = 3;
+    constexpr unsigned inEach = 40;
+    for (unsigned skip : {39u, 40u, 41u, 85u, 119u, 120u}) {
+        std::string expected;
+        for (unsigned i = skip; i < std::min(skip + 3, numSubFiles * inEach); ++i) {
+            const std::string id = std::to_string(personAt(inEach + i % inEach).id);
+            expected += (i > skip ? "; " : "") + id + ",n" + id;
+        }
+        page = {skip, 3};
+        EXPECT_EQ(read({.filter = {"city=1"}, .flags = VIRkeepsrows}), expected) << skip;
+    }
+}
+
 TEST_P(IndexReads, LeaveOutWhatComesBehindAPageOfTheirSort)
 {
     isSorted = true;

@@ -1,3 +1,4 @@
+#include "kzn/kznfile/createresolvedfile.h"
 #include "platform/runtime/activities/index.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/rowwriter.h"
@@ -199,6 +200,22 @@ TEST_F(IndexJoins, FindWhatLoopsFind)
             constexpr uint64_t enough = 1000000;
             EXPECT_TRUE(join(flags, filters, enough) == expected) << "counts each row: " << name;
         }
+}
+
+TEST_F(IndexJoins, FindTheSameInSeveralFiles)
+{
+    constexpr unsigned numFiles = 3;
+    std::vector<std::string> rows[numFiles];
+    for (const std::string &row : entries().rows)
+        rows[fieldOf(row.data(), 1) % numFiles].push_back(row);
+    Owned<IResolvedFileCreator> all(createResolvedFile("entries", nullptr, true));
+    for (const auto &some : rows)
+        all->addSubFile(TestIndex(entryLayout, some).write(directory).get());
+    package.files["entries"].take(all.detach());
+    for (unsigned flags : {MJFinner, MJFleftonly, MJFmofn})
+        EXPECT_TRUE(join(flags, {"list=3", "list=2", "list=1"}) == expect(flags, {3, 2, 1})) << flags;
+    EXPECT_EQ(join(MJFinner, {"list=4,6", "list=1"}), "1,11; 5999,29; 5999,59");
+    EXPECT_EQ(statistics.find("NumAgentRequests"), statistics.npos) << "they are read in this process";
 }
 
 TEST_F(IndexJoins, TakeSeveralListsAsOneInput)

@@ -24,8 +24,9 @@ CQuirnServerBaseIndexActivityFactory::CQuirnServerBaseIndexActivityFactory(const
         indexfile = findFile(RtlText(indexHelper.getFileName()).get(), flags & VIRoptional);
         openIndex(index, indexfile.get());
     }
-    isSimple = isLocal || (!maySkip && index.isOneKeyHere() && !queryFactory.queryOptions().disableLocalOptimizations);
-    if (index.isOneKeyHere())
+    const bool isHere = index.areWholeFilesHere();
+    isSimple = isLocal || (!maySkip && isHere && !queryFactory.queryOptions().disableLocalOptimizations);
+    if (isHere)
         index.joinKeys(false); // do it once for all runs
 }
 

@@ -2,7 +2,8 @@
 #include "kzn/kznserver/batches.h"
 #include "platform/runtime/rowbuilder.h"
 
-// An index read without agents: all keys that it needs are open in this process.
+// An index read without agents: all keys that it needs are open in this process. If a package map combines several
+// files, they are read one after another. A read that can seek merges them.
 //
 // Most queries ask for a single row, so there is little code between the graph and the key. The factory prepares
 // whatever does not depend on the run, and each run keeps for the next one what it has created.
@@ -51,8 +52,12 @@ public:
             ActivityTimer timer(activityStats, timeActivities);
             if (!eof && firstRead && !openKeys())
                 endOfData();
-            if (!eof)
-                passed = keys->skipMatches(std::min(count, allowedRows()));
+            if (!eof) {
+                const uint64_t most = std::min(count, allowedRows());
+                do
+                    passed += keys->skipMatches(most - passed);
+                while (passed < most && openNextFile());
+            }
             keyedCount += passed;
             accepted += passed;
             processed += passed;
@@ -136,7 +141,15 @@ private:
         const byte *found = std::exchange(nextKey, nullptr);
         if (found && (!wanted.value || memcmp(found, wanted.value, wanted.length) >= 0))
             return true;
-        return wanted.value ? keys->skipTo(stepping.queryOffset(), wanted.length, wanted.value) : keys->nextMatch();
+        return wanted.value ? keys->skipTo(stepping.queryOffset(), wanted.length, wanted.value) : nextMatch();
+    }
+    bool nextMatch()
+    {
+        do
+            if (keys->nextMatch())
+                return true;
+        while (openNextFile());
+        return false;
     }
     uint64_t allowedRows() const // number of rows that the limits still allow
     {
@@ -149,7 +162,8 @@ private:
     {
         if (!isReadable())
             return false;
-        const KeyRows rows = keys->nextRows(unsigned(std::clamp<uint64_t>(allowedRows(), 1, count)));
+        const KeyRows rows =
+            nextMatch() ? keys->readRows(unsigned(std::clamp<uint64_t>(allowedRows(), 1, count))) : KeyRows();
         for (unsigned i = 0; i < rows.count; ++i) {
             if (!countKey())
                 return false;
@@ -171,7 +185,7 @@ private:
     /// one.
     const void *readFrom(bool found, const Seek &wanted, bool returnMismatches, bool &wasCompleteMatch)
     {
-        for (; found && countKey(); found = keys->nextMatch())
+        for (; found && countKey(); found = nextMatch())
             if (const void *row = makeRow(keys->queryRow(), wanted, returnMismatches, wasCompleteMatch))
                 return row;
         return endOfData();
@@ -238,22 +252,27 @@ private:
         reportFilter(*keys, *this, probeManager);
         keyedLimit = keyedLimitOf(helper);
         if (keyedLimit != NoLimit64 && (indexFactory.flags & VIRcountkeyedlimit)) {
-            if (keys->countMatches(keyedLimit) > keyedLimit) {
+            uint64_t total = keys->countMatches(keyedLimit);
+            while (total <= keyedLimit && openNextFile())
+                total += keys->countMatches(keyedLimit - total);
+            if (total > keyedLimit) {
                 helper.onKeyedLimitExceeded();
                 return false;
             }
             keyedLimit = NoLimit64;
+            openFirstFile();
         }
         keys->rewind(false);
         callback.setManager(keys.get(), this);
         return true;
     }
     /// A merger returns the rows of several files, or the rows for all leading values, in one order. It is not needed
-    /// if only one value is wanted from one file.
+    /// if only one value is wanted from one file, or if files are read one after another.
     void openManager()
     {
         const RtlRecord &record = indexFactory.format.record;
-        if (index.allKeys->count() == 1) {
+        file = 0;
+        if (index.allKeys->count() == 1 || (!stepping.isPossible() && !indexFactory.isLocal)) {
             if (keys)
                 keys->useKey(index.allKeys->queryKey(0));
             else
@@ -265,6 +284,20 @@ private:
         useManager(createKeyMerger(record, index.allKeys.get(), stepping.queryOffset(), this, true, !isBlind()));
         applyFilter(*keys, helper);
         isMerged = true;
+    }
+    /// Returns false if there is none, or if a merger reads all files at once.
+    bool openNextFile()
+    {
+        if (isMerged || file + 1 >= index.allKeys->count())
+            return false;
+        keys->useKey(index.allKeys->queryKey(++file));
+        keys->rewind(false);
+        return true;
+    }
+    void openFirstFile()
+    {
+        if (file)
+            keys->useKey(index.allKeys->queryKey(file = 0));
     }
     void useManager(IKeyManager *taken)
     {
@@ -296,6 +329,7 @@ private:
     uint64_t keyedCount = 0; // number of key rows read
     bool eof = false, firstRead = true;
     const byte *nextKey = nullptr; // result of `seekKey`; the manager is at this row already
+    unsigned file = 0;             // the one that is being read, unless they are merged
     bool isMerged = false;
 };
 
