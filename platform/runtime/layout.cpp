@@ -445,7 +445,11 @@ size32_t RtlDynRow::findEnd(const RtlRecord &record, const byte *row, size_t kno
 const byte **RtlDynRow::queryRows(unsigned field, size32_t &count) const
 {
     const byte *value = queryField(field);
-    REQUIRE(record.typeOf(field).kind == RtlTypeKind::dataset);
+    if (record.typeOf(field).kind != RtlTypeKind::dataset)
+        throwErrorf(MSGAUD_user, RtlErrBadLayout,
+                    "queryRows needs a dataset, but field %s has the type %s. If this is a row of a file, use its "
+                    "datasets in a project after the read",
+                    record.nameOf(field), record.typeOf(field).text.c_str());
     const byte **rows;
     memcpy(&count, value, 4);
     memcpy(&rows, value + 4, 8);

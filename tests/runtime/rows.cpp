@@ -244,6 +244,7 @@ TEST_F(RowTest, ChildSetsAreOwnedLinkedAndReleased)
     EXPECT_EQ(copied.queryRows(1, count), kept);
     EXPECT_EQ(RtlDynRow(*child->queryTypeInfo(), kept[3]).getText(1), "30");
     EXPECT_EQ(copied.getInt(2), 9);
+    EXPECT_THAT(errorOf([&] { copied.queryRows(2, count); }), testing::HasSubstr("field last has the type int4"));
 }
 
 TEST_F(RowTest, AnUnfinishedRowLeavesNothingBehind)
