@@ -308,7 +308,8 @@ TEST_F(ListenerTest, WebPagesChangeNothing)
             EXPECT_EQ(ask("GET "s + path + " HTTP/1.1\r\nHost: h\r\nConnection: close\r\n" + headers + "\r\n")
                           .starts_with("HTTP/1.1 200 OK"),
                       headers.empty());
-    sink->only = IpAddress("127.0.0.1");
+    static const IpAddress here("127.0.0.1");
+    sink->only = &here;
     for (const char *host :
          {"localhost:9886", "127.0.0.1:9886", "127.0.0.1", "h", "", "page.example:9886", "page.example"})
         EXPECT_EQ(ask("GET /any/foo?x=1 HTTP/1.1\r\nHost: "s + host + "\r\nConnection: close\r\n\r\n")

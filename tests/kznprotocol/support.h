@@ -59,7 +59,7 @@ public:
     explicit FakeSink(unsigned poolSize = 10) : poolSize(poolSize) {}
 
     ListenerRole getRole() const override { return role; }
-    const IpAddress *queryOnlyAddress() const override { return only.isNull() ? nullptr : &only; }
+    const IpAddress *queryOnlyAddress() const override { return only; }
     CriticalSection &getActiveCrit() override { return crit; }
     bool getIsSuspended() const override { return false; }
     unsigned getActiveThreadCount() const override { return active; }
@@ -147,10 +147,11 @@ public:
     std::atomic<unsigned> requests{0}, failed{0}, memused{0};
     std::atomic<unsigned> active{0};
     std::atomic<bool> mayHaveStats{false}; // the latest request, in a workunit
-    ListenerRole role = ListenerRole::everybody;
-    IpAddress only;
-    const char *refused = "secret"; // in the name or text of a request
-    Semaphore mayGoOn;              // for requests that wait
+    // Tests change these while workers that have answered may still run.
+    std::atomic<ListenerRole> role{ListenerRole::everybody};
+    std::atomic<const IpAddress *> only{nullptr};
+    std::atomic<const char *> refused{"secret"}; // in the name or text of a request
+    Semaphore mayGoOn;                           // for requests that wait
 
 private:
     static void runFoo(int x, int numRows, IZorvProtocolResultsWriter &results)
