@@ -136,7 +136,7 @@ protected:
     Owned<IConstWorkUnit> workUnit;         // null for requests
     Owned<IConstWorkUnit> statsWu;          // receives only statistics
     IArrayOf<IQueryFactory> loadedLibraries;
-    MapToMyClass<unsigned, IActivityGraph> childGraphs;  // of the running graph; filled before it runs
+    ChildGraphs childGraphs;                             // of the running graph; filled before it runs
     IArrayOf<IActivityGraph> endedGraphs;                // of a parallel workflow, whose threads may still use them
     Owned<IActivityGraph> graph;                         // the running one
     std::atomic<IActivityGraph *> runningGraph{nullptr}; // the same, for other threads

@@ -111,7 +111,7 @@ private:
     unsigned loopCounter = 0; // 0 is not shown in the log, nor is an empty prefix
     StringAttr prefix;
     ICodeContext &codeContext;
-    MapToMyClass<unsigned, IActivityGraph> childGraphs; // filled before the instance runs
+    ChildGraphs childGraphs; // filled before the instance runs
 };
 
 /// The context of the generated code of one graph instance. Pass the code context of the creating graph to `set`.

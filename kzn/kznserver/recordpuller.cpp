@@ -11,7 +11,7 @@
 void RestartableThread::start(const char *namePrefix, bool inheritThreadContext)
 {
     StringBuffer fullName(namePrefix);
-    fullName.append(name.get());
+    fullName.append(name);
     REQUIRE(!thread);
     reading.begin();
     thread.take(new MyThread(fullName.text(), this));

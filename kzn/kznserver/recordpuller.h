@@ -15,7 +15,7 @@
 class RestartableThread : public CInterface
 {
 public:
-    explicit RestartableThread(const char *name) : name(name) {}
+    explicit RestartableThread(const char *constantName) : name(constantName) {}
 
     virtual void start(const char *namePrefix, bool inheritThreadContext);
     virtual void join(); // does nothing if there is no thread
@@ -41,7 +41,7 @@ private:
     };
 
     Owned<MyThread> thread;
-    const StringAttr name;
+    const char *const name;
 };
 
 /// Receives the rows of a puller, on the puller's thread. It is not reference-counted. Nothing follows after

@@ -155,7 +155,7 @@ private:
     CodeContext codeContext{*this};
     IActivityGraph *graph = nullptr;
     const IQuirnPackage *package = nullptr;
-    MapToMyClass<unsigned, IActivityGraph> childGraphs;
+    ChildGraphs childGraphs;
     mutable CRuntimeStatisticCollection stats{allStatistics};
     const Owned<ISpan> span{getNullSpan()};
     mutable CriticalSection crit; // guards log and pending
