@@ -86,18 +86,18 @@ bool ProtocolSocketListener::hasAnsweredLast()
     if (refusingNs > longestNs)
         return true;
     // Check the workers first, because they may return a client to `idle`.
-    const bool hasClients = isAnyServing() || hasWaitingClients() || !ready.empty() || idle->hasUnanswered();
+    const bool hasClients = numServing || hasWaitingClients() || !ready.empty() || idle->hasUnanswered();
     return refusingNs > arriveNs && !hasClients && !socket->hasCaller();
 }
 
 void ProtocolSocketListener::serveClients()
 {
     constexpr unsigned lastRoundsMs = 5;
-    const unsigned patienceMs = !ready.empty()                        ? 0 // some are left over from a round that failed
-                                : isStopping                          ? lastRoundsMs
-                                : hasWaitingClients()                 ? roomEveryMs
-                                : isAnyServing() || idle->hasUnsent() ? lookEveryMs
-                                                                      : WAIT_FOREVER;
+    const unsigned patienceMs = !ready.empty()                    ? 0 // some are left over from a round that failed
+                                : isStopping                      ? lastRoundsMs
+                                : hasWaitingClients()             ? roomEveryMs
+                                : numServing || idle->hasUnsent() ? lookEveryMs
+                                                                  : WAIT_FOREVER;
     const bool wantsToConnect = idle->wait(patienceMs, ready);
     while (!ready.empty()) {
         std::unique_ptr<ClientSession> session = std::move(ready.front());
@@ -163,18 +163,6 @@ bool ProtocolSocketListener::areRunsNeeded()
 }
 
 // ---- Workers ---------------------------------------------------------------------------------------------------
-
-bool ProtocolSocketListener::areMostFree()
-{
-    LockScope block(crit);
-    return numServing < sink->getPoolSize() / 2;
-}
-
-bool ProtocolSocketListener::isAnyServing()
-{
-    LockScope block(crit);
-    return numServing != 0;
-}
 
 void ProtocolSocketListener::lookForClients()
 {

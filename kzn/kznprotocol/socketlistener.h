@@ -39,6 +39,7 @@ public:
     bool isEnding() const; // clients should not send another request on their connections
     // other clients wait for a worker
     bool hasWaitingClients() const { return isCrowded.load(std::memory_order_relaxed); }
+    bool areFewServing() const { return numServing < sink->getPoolSize() / 3; }
     /// Returns the next client for a worker that has finished with one. Null: there is none, and the worker is free.
     std::unique_ptr<ClientSession> nextSession();
     void waitForClient(std::unique_ptr<ClientSession> session); ///< until it sends something, or reads on
@@ -55,8 +56,7 @@ private:
     void goOnWith(std::unique_ptr<ClientSession> session);
     void acceptNext();
     bool hasAnsweredLast();
-    bool areMostFree();
-    bool isAnyServing();
+    bool areMostFree() const { return numServing < sink->getPoolSize() / 2; }
     void serve(std::unique_ptr<ClientSession> session);
     void noteWaiting() NEEDS_LOCK(crit) { isCrowded = !waiting.empty(); }
     void makeRoom();
@@ -80,6 +80,6 @@ private:
 
     Mutex crit;
     IdleClients::Sessions waiting GUARDED_BY(crit); // clients that wait for a worker, as all workers are taken
-    unsigned numServing GUARDED_BY(crit) = 0;       // workers with a client
+    std::atomic<unsigned> numServing{0};            // workers with a client; only changed under the lock
     std::atomic<bool> isCrowded{false};             // clients wait for a worker
 };

@@ -7,8 +7,9 @@
 #include "platform/web/safesocket.h"
 
 /// How long a worker stays with a client that it has just answered. The next request of a busy client comes sooner, and
-/// is then read without waking another thread.
+/// is then read without waking two other threads, which takes longer than to answer a small query.
 static constexpr unsigned stayMs = 20;
+static constexpr unsigned calmStayMs = 100; // while few workers have a client
 /// How long it stays while other clients wait, and only if its client continues to read its reply.
 static constexpr unsigned readsOnMs = 2;
 
@@ -284,8 +285,8 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readRequest(SafeSocket &client, St
         return Arrival::later;
     client.setRestWait(patienceMs());
     try {
-        if (client.readBlocktms(text, stayMs, &source.http, source.continuationNeeded, source.isStatus,
-                                listener.settings.maxBlockSize))
+        if (client.readBlocktms(text, listener.areFewServing() ? calmStayMs : stayMs, &source.http,
+                                source.continuationNeeded, source.isStatus, listener.settings.maxBlockSize))
             return Arrival::request;
         if (doTrace(traceSockets, traceMax))
             DBGLOG("No data reading query from socket");
