@@ -173,10 +173,10 @@ private:
 
 void Node::live()
 {
-    addAbortHandler(quirnAbortHandler);
     bool started = guarded([this] {
         loadTopology();
         chooseMode();
+        addAbortHandler(quirnAbortHandler); // it has to know the mode; before, a request to stop ends the process
         applyOptions();
         startServices();
     });

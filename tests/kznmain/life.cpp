@@ -229,6 +229,13 @@ TEST_F(Life, InterruptEndsASingleQuery)
     ASSERT_TRUE(soon([&] { return waitpid(pid, &status, WNOHANG) == pid; }));
     pid = 0;
     EXPECT_EQ(status, SIGINT);
+
+    setenv("STOP_AT_LOAD", "1", 1);
+    start("start_query", {"--loadWorkunit=" + library.string()});
+    unsetenv("STOP_AT_LOAD");
+    ASSERT_TRUE(soon([&] { return waitpid(pid, &status, WNOHANG) == pid; })) << "it runs nevertheless";
+    pid = 0;
+    EXPECT_EQ(status, SIGTERM);
 }
 
 TEST_F(Life, TellsWhichQueryCrashesOrHoldsUpTheEnd)

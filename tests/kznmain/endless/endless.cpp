@@ -1,10 +1,12 @@
-// Says that it runs, and never ends by itself; with "crash" in the request it crashes.
+// Says that it runs, and never ends by itself; with "crash" in the request it crashes. With STOP_AT_LOAD in the
+// environment, the process is asked to stop while it loads the library.
 #include <csignal>
 #include <cstdio>
 #include <querylib.h>
 #include <unistd.h>
 
 static const RowFormat number("unsigned4 n");
+static const int atLoad = getenv("STOP_AT_LOAD") ? raise(SIGTERM) : 0;
 
 struct Numbers : CVundArgOf<IHVundInlineTableArg>
 {
