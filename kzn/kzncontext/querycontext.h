@@ -68,10 +68,7 @@ public:
     void CTXLOGva(const LogMsgCategory &cat, LogMsgCode code, const char *format, va_list args) const override
         LOG_FORMAT(4, 0);
     StringBuffer &getLogPrefix(StringBuffer &out) const override; // includes the query's name
-    void recordStatistics(IStatisticGatherer &gatherer) const override
-    {
-        globalStats.recordStatistics(gatherer, false);
-    }
+    void recordStatistics(IStatisticGatherer &gatherer) const override { globalStats.recordStatistics(gatherer); }
     bool collectingDetailedStatistics() const override { return workUnit || statsWu; }
 
     // ICodeContext

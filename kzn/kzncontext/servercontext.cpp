@@ -34,6 +34,7 @@ CQuirnServerContext::CQuirnServerContext(IPropertyTree *request, IZorvProtocolRe
     constexpr unsigned rawBlocks = ProtocolFlag_NativeRaw | ProtocolFlag_Blocked;
     sendHeartBeats = (flags & rawBlocks) == rawBlocks && enableHeartBeat && options.priority == 0;
 
+    options.collectRunStatistics = !(flags & ProtocolFlag_UnseenStats);
     if (flags & ProtocolFlag_NoStats)
         options.statsToWorkunit = false;
     if (options.statsToWorkunit)
@@ -331,8 +332,9 @@ void CQuirnServerContext::doPostProcess()
         holdBack(minNs);
         logctx.noteStatistic(StTimeDelayed, cyclesToNs(queryElapsedCycles()) - elapsedNs);
     }
-    logctx.setStatistic(StTimeTotalExecute, elapsedNs);
-    if (!(protocolFlags & ProtocolFlag_Member))
+    if (options.collectRunStatistics)
+        logctx.setStatistic(StTimeTotalExecute, elapsedNs);
+    if (!(protocolFlags & ProtocolFlag_Member) && !logctx.queryStats().isEmpty())
         factory->mergeStats(logctx.queryStats());
     globalStats.reset();
     if (protocol && !(protocolFlags & (ProtocolFlag_NativeRaw | ProtocolFlag_Blocked)))
@@ -561,7 +563,7 @@ void CQuirnServerContext::setWuStats(IWorkUnit &wu, bool failed)
     Owned<IStatisticGatherer> gatherer(createGlobalStatisticGatherer(&wu));
     CRuntimeStatisticCollection merged(accumulatedStatistics);
     merged.merge(logctx.queryStats());
-    merged.recordStatistics(*gatherer, false);
+    merged.recordStatistics(*gatherer);
     gatherer->addStatistic(StTimeElapsed, cyclesToNs(queryElapsedCycles()));
 
     WorkUnitStatisticTarget target(wu);

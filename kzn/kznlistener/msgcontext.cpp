@@ -204,6 +204,12 @@ void QuirnProtocolMsgContext::noteQueryActive()
     isCombinedActive = true;
 }
 
+void QuirnProtocolMsgContext::noteReading(uint64_t ns)
+{
+    if (query) // debug commands have none
+        query->object->noteStatistic(StTimeQueryConsume, ns);
+}
+
 void QuirnProtocolMsgContext::mergeMemberStats() { query->object->mergeStats(logctx.queryStats()); }
 
 void QuirnProtocolMsgContext::noteQuery(const char *peer, bool failed, uint64_t elapsedNs,

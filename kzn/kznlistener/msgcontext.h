@@ -46,6 +46,7 @@ public:
     [[noreturn]] void rethrowWithCause() const;
     bool beginAnew() override;
     void noteQueryActive() override;
+    void noteReading(uint64_t ns) override;
     void mergeMemberStats() override;
     int getQueryPriority() override;
     const IQuirnContextLogger &queryLogContext() override { return logctx; }

@@ -31,6 +31,9 @@ unsigned ActivityArray::recursiveFindActivityIndex(unsigned id)
 
 void ActivityArray::gatherStats(IStatisticGatherer &builder, int channel, bool reset) const
 {
-    for (const IActivityFactory *factory : activities)
+    for (IActivityFactory *factory : activities) {
         factory->gatherStats(builder, channel, reset);
+        if (reset)
+            factory->resetNodeProgressInfo();
+    }
 }

@@ -35,6 +35,7 @@ public:
     /// Adds the files and libraries that the activity uses.
     virtual void getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &logctx) const = 0;
     virtual void mergeStats(const CRuntimeStatisticCollection &from) const = 0;
+    virtual void sumStats(CRuntimeStatisticCollection &) const {}          // adds those of all runs
     virtual IAgentActivityFactory *queryAgentFactory() { return nullptr; } // returns this, if it is one
 };
 

@@ -77,11 +77,12 @@ public:
     void getActivityMetrics(StringBuffer &reply) const override
     {
         CRuntimeStatisticCollection output(edgeStatistics);
-        mystats.sumOutput(output, false);
+        mystats.sumOutput(output);
         output.getText(mystats.getText(reply));
     }
     void getXrefInfo(IPropertyTree &, const IQuirnContextLogger &) const override {}
     void mergeStats(const CRuntimeStatisticCollection &from) const override { mystats.merge(from); }
+    void sumStats(CRuntimeStatisticCollection &into) const override { mystats.sum(into); }
 
 protected:
     using CActivityFactory::CActivityFactory;

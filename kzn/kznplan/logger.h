@@ -69,7 +69,7 @@ public:
     NameValueSet *getClientHeaders() const override;
     void setSpanAttribute(const char *name, const char *value) const override;
     void setSpanAttribute(const char *name, uint64_t value) const override;
-    void recordStatistics(IStatisticGatherer &gatherer) const override { stats.recordStatistics(gatherer, false); }
+    void recordStatistics(IStatisticGatherer &gatherer) const override { stats.recordStatistics(gatherer); }
     bool isIntercepted() const override { return intercept; }
     void CTXLOGva(const LogMsgCategory &cat, LogMsgCode code, const char *format, va_list args) const override
         LOG_FORMAT(4, 0);

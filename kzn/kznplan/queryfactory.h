@@ -33,6 +33,7 @@ class IZorvProtocolResponse;
 class TerminationCallbackInfo;
 struct IOxtProcess;
 struct QueryOptions;
+enum StatisticKind : uint16_t;
 
 /// One loaded query, on the server or on one channel of the agents. All of its runs share it. An operation that its
 /// side does not offer raises an internal error.
@@ -72,7 +73,9 @@ public:
     virtual void getActivityMetrics(StringBuffer &reply) const = 0;
     /// If `graphName` is null, gathers the statistics of all graphs and of the query itself. Channel -1 is the server.
     virtual void gatherStats(IConstWorkUnit *statsWu, const char *graphName, int channel, bool reset) const = 0;
+    // these two add to the statistics of all runs
     virtual void mergeStats(const CRuntimeStatisticCollection &from) const = 0;
+    virtual void noteStatistic(StatisticKind kind, uint64_t value) const = 0;
     virtual IPropertyTree *cloneQueryXGMML() const = 0;
     virtual CQuirnWorkflowMachine *createWorkflowMachine(IConstWorkUnit *wu, bool isOnce,
                                                          const IQuirnContextLogger &logctx,

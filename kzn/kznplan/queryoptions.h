@@ -76,6 +76,7 @@ struct QueryOptions
     bool traceEnabled = defaultTraceEnabled;
     bool failOnLeaks = alwaysFailOnLeaks;
     bool collectFactoryStatistics = defaultCollectFactoryStatistics;
+    bool collectRunStatistics = true; // add up what the activities of this run count; few requests show it
     bool noSeekBuildIndex = defaultNoSeekBuildIndex;
     bool parallelWorkflow = false;
     bool statsToWorkunit = false;

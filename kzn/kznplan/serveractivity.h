@@ -34,7 +34,6 @@ class IQuirnServerActivity : public IActivityBase
 public:
     virtual bool isPassThrough() const = 0; // it returns its input's rows unchanged
     virtual uint64_t queryTotalCycles() const = 0;
-    virtual uint64_t queryLocalCycles() const = 0; // excluding its inputs
     virtual void setInput(unsigned idx, unsigned sourceIdx, IFinalQuirnInput *borrowed) = 0;
     virtual IFinalQuirnInput *queryOutput(unsigned idx) = 0; // NotFound: the activity itself
     virtual IFinalQuirnInput *queryInput(unsigned idx) const = 0;

@@ -58,7 +58,6 @@ public:
     [[nodiscard]] virtual IActivityGraph *createChildGraph(IQuirnAgentContext *ctx, IHVundArg *colocalArg,
                                                            unsigned childId, IQuirnServerActivity *parentActivity,
                                                            IProbeManager *probeManager) const = 0; // new reference
-    virtual uint64_t queryLocalTimeNs() const = 0;
     virtual bool isGraphInvariant() const = 0; // it makes a choice that stays the same for a whole iteration
     virtual unsigned numInputs() const = 0;
     virtual unsigned countOutputs() const = 0; // counts outputs that others can read; a sink has none

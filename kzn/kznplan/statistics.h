@@ -85,3 +85,5 @@ inline constexpr StatisticsMapping accumulatedStatistics{
     StNumDiskRejected, StSizeAgentReply,     StTimeAgentWait,      webCalls,           StNumGroups,
     StTimeSortElapsed, StNumDuplicateKeys,   StTimeAgentQueue,     StTimeAgentProcess, StTimeIBYTIDelay,
     socketTraffic,     indexWaits,           agentTraffic,         StTimeDelayed,      StTimeQueryConsume};
+/// The part of them that no activity of the server counts.
+inline constexpr StatisticsMapping requestOnlyStatistics{StTimeDelayed, StTimeQueryConsume};

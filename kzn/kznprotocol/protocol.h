@@ -57,9 +57,10 @@ public:
     /// Finds the query or throws. `target` may name a query set, and gets the name of the one that has the query.
     virtual void initQuery(StringBuffer &target, const char *queryName) = 0;
     virtual void noteQueryActive() = 0;
-    virtual void mergeMemberStats() = 0; ///< adds what all members of an array have counted to the statistics of
-                                         ///< their query
-    virtual int getQueryPriority() = 0;  ///< -2 before the query is found
+    virtual void noteReading(uint64_t ns) = 0; ///< adds how long it took to read the request to the totals of its query
+    virtual void mergeMemberStats() = 0;       ///< adds what all members of an array have counted to the statistics of
+                                               ///< their query
+    virtual int getQueryPriority() = 0;        ///< -2 before the query is found
     virtual const IQuirnContextLogger &queryLogContext() = 0;
     /// Call this after a failed run. Returns true if its agents lacked that version of the query, and the next run will
     /// use another version.

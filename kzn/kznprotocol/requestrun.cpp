@@ -284,7 +284,15 @@ void RequestRun::runQuery()
     const uint64_t begun = cycleCount();
     buildTree(readFlags);
     identify();
-    logctx.noteStatistic(StTimeQueryConsume, cyclesToNs(cycleCount() - begun));
+    const uint64_t readingNs = cyclesToNs(cycleCount() - begun);
+    // Options of the request, or of a member of an array, may ask for its statistics.
+    const bool mayAsk = !isHttp() || hasOptions || request.isRequestArray;
+    if (!mayAsk && !msgctx.logFullQueries() && !logctx.queryActiveSpan()->isRecording()) {
+        protocolFlags |= ProtocolFlag_UnseenStats;
+        msgctx.noteReading(readingNs);
+    } else {
+        logctx.noteStatistic(StTimeQueryConsume, readingNs);
+    }
     logRequest();
     treeMemory.reset();
     if (isDebugCommand) {
@@ -658,8 +666,8 @@ void RequestRun::noteFigures()
     if (!client)
         return;
     bytesOut = client->bytesOut();
-    if (isHttp() && !msgctx.logFullQueries() && !msgctx.getIntercept() && !logctx.queryActiveSpan()->isRecording())
-        return; // nobody will see the other answers
+    if (protocolFlags & ProtocolFlag_UnseenStats)
+        return;
     for (StatisticKind kind : {StTimeSocketReadIO, StTimeSocketWriteIO, StSizeSocketRead, StSizeSocketWrite,
                                StNumSocketReads, StNumSocketWrites})
         if (uint64_t value = client->getStatistic(kind))

@@ -98,7 +98,8 @@ void forEachVersionInUse(const std::function<void(hash64_t)> &visit)
 CQueryFactory::CQueryFactory(const QuerySource &source)
     : dll(source.dll), package(&source.package), sharedOnceContext(source.onceContext), id(source.id),
       hashValue(source.hash), channelNo(source.channel), dynamic(source.isDynamic),
-      files(source.files ? *source.files : UsedFiles()), stats(accumulatedStatistics)
+      files(source.files ? *source.files : UsedFiles()),
+      stats(source.channel ? accumulatedStatistics : requestOnlyStatistics)
 {
     options.enableFieldTranslation = package->getEnableFieldTranslation();
     options.allSortsMaySpill = dynamic || runOnce; // data programs may sort more than fits into memory

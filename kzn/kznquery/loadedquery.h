@@ -104,6 +104,10 @@ public:
     void getActivityMetrics(StringBuffer &reply) const override;
     void gatherStats(IConstWorkUnit *statsWu, const char *graphName, int channel, bool reset) const override;
     void mergeStats(const CRuntimeStatisticCollection &from) const override { stats.merge(from); }
+    void noteStatistic(StatisticKind kind, uint64_t value) const override
+    {
+        stats.change([=](CRuntimeStatisticCollection &all) { all.add(kind, value); });
+    }
     IPropertyTree *cloneQueryXGMML() const override;
     CQuirnWorkflowMachine *createWorkflowMachine(IConstWorkUnit *, bool, const IQuirnContextLogger &,
                                                  const QueryOptions &) const override;
@@ -193,7 +197,7 @@ private:
     std::atomic<bool> isLoadFailed{false};
 
     mutable std::atomic<unsigned> timeActResetLastLogged{0};
-    mutable SharedStatistics stats; // over all runs
+    mutable SharedStatistics stats; // over all runs; on the server, without those of the activities
     std::once_flag started;
     Owned<IException> loadException;
 

@@ -1,4 +1,5 @@
 // What operators can ask about a loaded query: statistics, graphs, and the files that it uses.
+#include "kzn/kznplan/statistics.h"
 #include "kzn/kznquery/loadedquery.h"
 #include "platform/observe/contextlogger.h"
 #include "platform/observe/log.h"
@@ -31,6 +32,12 @@ void CQueryFactory::gatherStats(IConstWorkUnit *statsWu, const char *graphName, 
         return;
     if (graphName)
         return gatherOneGraphStats(*statsWu, graphName, channel, reset);
+    CRuntimeStatisticCollection total(accumulatedStatistics);
+    stats.sum(total);
+    if (reset)
+        stats.reset();
+    if (!queryChannel())
+        allActivities.forEach([&](unsigned, const IActivityFactory *activity) { activity->sumStats(total); });
     StringArray names;
     getGraphNames(names);
     for (unsigned i = 0; i < names.length(); ++i)
@@ -41,7 +48,7 @@ void CQueryFactory::gatherStats(IConstWorkUnit *statsWu, const char *graphName, 
     constexpr int noChannel = -1;
     if (channel != noChannel)
         gatherer->beginChannelScope(unsigned(channel));
-    stats.recordStatistics(*gatherer, reset);
+    total.recordStatistics(*gatherer);
     if (channel != noChannel)
         gatherer->endScope();
     update->commit();

@@ -117,6 +117,7 @@ CQuirnServerActivity::CQuirnServerActivity(IQuirnAgentContext *ctx, const IQuirn
     const QueryOptions &options = ctx->queryOptions();
     timeActivities = options.timeActivities;
     collectFactoryStatistics = options.collectFactoryStatistics && !probeManager;
+    collectRunStatistics = options.collectRunStatistics;
     traceActivityCharacteristics = options.traceActivityCharacteristics;
     executeDependenciesSequentially =
         options.executeDependenciesSequentially || this->factory->executeDependenciesSequentially();

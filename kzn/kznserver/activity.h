@@ -34,7 +34,7 @@ extern bool endAtLateStops;
 class CQuirnServerActivity : public CInterfaceOf<IQuirnServerActivity>,
                              public IFinalQuirnInput,
                              public IEngineRowStream,
-                             public IQuirnContextLogger
+                             public LogsThrough<IQuirnContextLogger>
 {
 public:
     using Counted = CInterfaceOf<IQuirnServerActivity>;
@@ -42,7 +42,7 @@ public:
 
     CQuirnServerActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                          IProbeManager *probeManager);
-    /// Creates a placeholder, without factory and context. Takes ownership of the helper.
+    /// Creates a placeholder, without factory and context, which must not log. Takes ownership of the helper.
     explicit CQuirnServerActivity(IHVundArg &taken);
     ~CQuirnServerActivity() override;
     void beforeDispose() override;
@@ -53,7 +53,6 @@ public:
     VundActivityKind getKind() const override { return factory ? factory->getKind() : VAKnone; }
     bool isPassThrough() const override { return false; }
     uint64_t queryTotalCycles() const override { return activityStats.totalCycles + startCyclesWithoutRows; }
-    uint64_t queryLocalCycles() const override;
     void setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed) override;
     IFinalQuirnInput *queryOutput(unsigned idx) override { return idx == 0 || idx == NotFound ? this : nullptr; }
     IFinalQuirnInput *queryInput(unsigned idx) const override { return idx == 0 ? input : nullptr; }
@@ -110,32 +109,19 @@ public:
     IIndexReadActivityInfo *queryIndexReadActivity() override;
     void resetEOF() override {}
 
-    // IQuirnContextLogger: lines go to the context, or to the process's log if there is none; statistics stay here
+    // IQuirnContextLogger: lines go to the context, and statistics stay here
     void noteStatistic(StatisticKind kind, uint64_t value) const override { stats.add(kind, value); }
     void setStatistic(StatisticKind kind, uint64_t value) const override { stats.set(kind, value); }
     void mergeStats(unsigned activityId, const CRuntimeStatisticCollection &from) const override;
-    unsigned queryTraceLevel() const override;
-    const char *queryGlobalId() const override;
-    const char *queryLocalId() const override;
-    const char *queryCallerId() const override;
     const CRuntimeStatisticCollection &queryStats() const override { return stats; }
-    ISpan *queryActiveSpan() const override;
-    void setActiveSpan(ISpan *span) const override;
-    NameValueSet *getSpanContext() const override;
-    NameValueSet *getClientHeaders() const override;
-    void setSpanAttribute(const char *name, const char *value) const override;
-    void setSpanAttribute(const char *name, uint64_t value) const override;
-    void recordStatistics(IStatisticGatherer &gatherer) const override { stats.recordStatistics(gatherer, false); }
+    void recordStatistics(IStatisticGatherer &gatherer) const override { stats.recordStatistics(gatherer); }
     StringBuffer &getLogPrefix(StringBuffer &out) const override;
-    bool isIntercepted() const override;
-    void CTXLOGa(TracingCategory category, const LogMsgCategory &cat, LogMsgCode code, const char *prefix,
-                 const char *text) const override;
-    void CTXLOGaeva(IException *e, const char *file, unsigned line, const char *prefix, const char *format,
-                    va_list args) const override LOG_FORMAT(6, 0);
-    void CTXLOGl(LogItem *taken) const override;
-    bool isBlind() const override;
+    void CTXLOGva(const LogMsgCategory &category, LogMsgCode code, const char *format, va_list args) const override
+        LOG_FORMAT(4, 0)
+    {
+        IQuirnContextLogger::CTXLOGva(category, code, format, args); // with this activity's prefix
+    }
     StringBuffer &getStats(StringBuffer &out) const override;
-    bool collectingDetailedStatistics() const override;
 
 protected:
     // For kinds to override
@@ -154,8 +140,15 @@ protected:
     /// Adds statistics that `stats` does not get during a run.
     virtual void gatherStats(CRuntimeStatisticCollection &merged) const;
     virtual void addTimes(ActivityFigures &run) const { activityStats.addTo(run); }
+    virtual uint64_t queryInputCycles() const { return input ? input->queryTotalCycles() : 0; }
     virtual void updateEdgeStats(IStatisticGatherer *statsBuilder) const;
     virtual unsigned getTotalRowsProcessed() const { return processed; }
+
+    const IQuirnContextLogger &target() const final
+    {
+        REQUIRE(ctx);
+        return *ctx;
+    }
 
     // For kinds to call
     [[noreturn]] void throwTooDeep() const;
@@ -267,6 +260,7 @@ protected:
     /// `begin` sets all that another run needs, or the kind overrides `restart`, too. It has no strands.
     bool isRestartable = false;
     bool collectFactoryStatistics = false;
+    bool collectRunStatistics = false;
     bool executeDependenciesSequentially = false;
     bool traceActivityCharacteristics = false;
 

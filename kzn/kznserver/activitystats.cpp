@@ -1,19 +1,6 @@
-// The statistics of an activity, and the log of its code.
+// The statistics of an activity.
 
-#include "kzn/kzn/errors.h"
-#include "kzn/kzn/settings.h"
-#include "kzn/kznplan/logger.h"
 #include "kzn/kznserver/activity.h"
-#include "platform/observe/blindlog.h"
-
-// ---- Statistics --------------------------------------------------------------------------------------------------
-
-uint64_t CQuirnServerActivity::queryLocalCycles() const
-{
-    uint64_t total = queryTotalCycles();
-    uint64_t ofInput = input ? input->queryTotalCycles() : 0;
-    return total > ofInput ? total - ofInput : 0;
-}
 
 ISectionTimer *CQuirnServerActivity::registerStatsTimer(unsigned, const char *name, unsigned statsOption)
 {
@@ -35,9 +22,10 @@ ActivityFigures CQuirnServerActivity::getFigures() const
     ActivityFigures run;
     addTimes(run);
     run.total = queryTotalCycles();
-    run.local = queryLocalCycles();
-    if (!dependencies.empty()) // dependencies have figures of their own
-        run.local -= std::min(run.local, stats.get(StCycleDependenciesCycles));
+    uint64_t ofOthers = queryInputCycles(); // they have figures of their own
+    if (!dependencies.empty())
+        ofOthers += stats.get(StCycleDependenciesCycles);
+    run.local = run.total - std::min(run.total, ofOthers);
     run.started = firstStart;
     run.starting = startCycles;
     run.rows = getTotalRowsProcessed();
@@ -60,18 +48,14 @@ void CQuirnServerActivity::gatherStatistics(IStatisticGatherer *statsBuilder) co
     stats.leaveToOneThread(); // the graph has ended
     gatherStats(stats);
     const ActivityFigures run = getFigures();
-    if (statsBuilder) {
-        statsBuilder->beginSubGraphScope(factory->querySubgraphId());
-        updateEdgeStats(statsBuilder);
+    if (statsBuilder)
         recordRun(*statsBuilder, run);
-        statsBuilder->endScope();
-    } else
+    else
         updateEdgeStats(nullptr);
-
     if (!isNothing(run) || !stats.isEmpty()) {
         if (collectFactoryStatistics)
             factory->addRun(run, stats);
-        if (ctx)
+        if (collectRunStatistics)
             ctx->queryCodeContext()->queryContextLogger().addRun(activityId, run, stats);
     }
     for (const IActivityGraph *graph : childGraphs)
@@ -82,14 +66,18 @@ void CQuirnServerActivity::recordRun(IStatisticGatherer &gatherer, const Activit
 {
     SharedStatistics all(stats.queryMapping());
     all.addRun(run, stats);
+    gatherer.beginSubGraphScope(factory->querySubgraphId());
+    updateEdgeStats(&gatherer);
     gatherer.beginActivityScope(activityId);
-    all.recordStatistics(gatherer, false);
+    all.recordStatistics(gatherer);
+    gatherer.endScope();
     gatherer.endScope();
 }
 
 void CQuirnServerActivity::updateEdgeStats(IStatisticGatherer *statsBuilder) const
 {
-    addEdgeStats(statsBuilder, 0, numStarts, getTotalRowsProcessed(), 1);
+    if (statsBuilder) // the factory counts the rows of a single output with the run
+        addEdgeStats(statsBuilder, 0, numStarts, getTotalRowsProcessed(), 1);
 }
 
 void CQuirnServerActivity::addEdgeStats(IStatisticGatherer *statsBuilder, unsigned idx, unsigned starts, unsigned rows,
@@ -111,99 +99,7 @@ void CQuirnServerActivity::addEdgeStats(IStatisticGatherer *statsBuilder, unsign
         factory->noteRuns(idx, starts, rows);
 }
 
-// ---- The log -----------------------------------------------------------------------------------------------------
-
-void CQuirnServerActivity::CTXLOGa(TracingCategory category, const LogMsgCategory &cat, LogMsgCode code,
-                                   const char *prefix, const char *text) const
-{
-    if (ctx) {
-        ctx->CTXLOGa(category, cat, code, prefix, text);
-        return;
-    }
-    LogContextScope noContext(nullptr);
-    logMessage(cat, code, "[%s] %s", prefix, text);
-}
-
-void CQuirnServerActivity::CTXLOGaeva(IException *e, const char *file, unsigned line, const char *prefix,
-                                      const char *format, va_list args) const
-{
-    if (ctx) {
-        ctx->CTXLOGaeva(e, file, line, prefix, format, args);
-        return;
-    }
-    StringBuffer text;
-    text.appendFormat("[%s] ERROR", prefix);
-    if (e)
-        text.appendFormat(": %d", e->errorCode());
-    if (file)
-        text.appendFormat(": %s(%u) ", sanitizeSourceFile(file), line);
-    if (e && !isBlind()) // the message may quote the request
-        e->errorMessage(text.append(": "));
-    if (format)
-        appendLogText(*this, text.append(": "), format, args);
-    LogContextScope noContext(nullptr);
-    logMessage(MCoperatorProgress, 0, "%s", text.text());
-}
-
-void CQuirnServerActivity::CTXLOGl(LogItem *taken) const
-{
-    if (ctx)
-        ctx->CTXLOGl(taken);
-    else
-        taken->Release();
-}
-
 StringBuffer &CQuirnServerActivity::getLogPrefix(StringBuffer &out) const
 {
-    if (ctx)
-        ctx->getLogPrefix(out);
-    return out.append('@').append(activityId);
-}
-
-bool CQuirnServerActivity::isIntercepted() const { return ctx && ctx->isIntercepted(); }
-
-bool CQuirnServerActivity::isBlind() const { return ctx ? ctx->isBlind() : blindLogging.get(); }
-
-unsigned CQuirnServerActivity::queryTraceLevel() const { return ctx ? ctx->queryTraceLevel() : unsigned(traceLevel); }
-
-const char *CQuirnServerActivity::queryGlobalId() const { return ctx ? ctx->queryGlobalId() : nullptr; }
-
-const char *CQuirnServerActivity::queryLocalId() const { return ctx ? ctx->queryLocalId() : nullptr; }
-
-const char *CQuirnServerActivity::queryCallerId() const { return ctx ? ctx->queryCallerId() : nullptr; }
-
-NameValueSet *CQuirnServerActivity::getClientHeaders() const { return ctx ? ctx->getClientHeaders() : nullptr; }
-
-bool CQuirnServerActivity::collectingDetailedStatistics() const { return ctx && ctx->collectingDetailedStatistics(); }
-
-void CQuirnServerActivity::setActiveSpan(ISpan *span) const
-{
-    if (ctx)
-        ctx->setActiveSpan(span);
-}
-
-// Spans belong to a run, so these functions need its context
-
-ISpan *CQuirnServerActivity::queryActiveSpan() const
-{
-    REQUIRE(ctx);
-    return ctx->queryActiveSpan();
-}
-
-NameValueSet *CQuirnServerActivity::getSpanContext() const
-{
-    REQUIRE(ctx);
-    return ctx->getSpanContext();
-}
-
-void CQuirnServerActivity::setSpanAttribute(const char *name, const char *value) const
-{
-    REQUIRE(ctx);
-    ctx->setSpanAttribute(name, value);
-}
-
-void CQuirnServerActivity::setSpanAttribute(const char *name, uint64_t value) const
-{
-    REQUIRE(ctx);
-    ctx->setSpanAttribute(name, value);
+    return target().getLogPrefix(out).append('@').append(activityId);
 }

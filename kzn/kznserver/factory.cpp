@@ -118,23 +118,23 @@ void CQuirnServerActivityFactory::gatherStats(IStatisticGatherer &builder, int c
 {
     builder.beginSubGraphScope(subgraphId);
     builder.beginActivityScope(id);
-    mystats.recordStatistics(builder, reset);
+    mystats.recordStatistics(builder);
     for (unsigned i = 0; i < childQueries.length(); ++i) {
         builder.beginChildGraphScope(childQueryIndexes.item(i));
         childQueries.item(i)->gatherStats(builder, channel, reset);
         builder.endScope();
     }
     builder.endScope();
-    gatherEdgeStats(builder, channel, reset);
+    gatherEdgeStats(builder);
     builder.endScope();
 }
 
-void CQuirnServerActivityFactory::gatherEdgeStats(IStatisticGatherer &builder, int, bool reset) const
+void CQuirnServerActivityFactory::gatherEdgeStats(IStatisticGatherer &builder) const
 {
     builder.beginEdgeScope(id, 0);
     CRuntimeStatisticCollection output(edgeStatistics);
-    mystats.sumOutput(output, reset);
-    output.recordStatistics(builder, reset);
+    mystats.sumOutput(output);
+    output.recordStatistics(builder);
     builder.endScope();
 }
 

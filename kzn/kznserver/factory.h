@@ -51,7 +51,6 @@ public:
     void noteDependent(unsigned) override { dependentCount++; }
     IActivityGraph *createChildGraph(IQuirnAgentContext *ctx, IHVundArg *colocalArg, unsigned childId,
                                      IQuirnServerActivity *parentActivity, IProbeManager *probeManager) const override;
-    uint64_t queryLocalTimeNs() const override { return mystats.get(StTimeLocalExecute); }
     bool isGraphInvariant() const override { return false; }
     unsigned countOutputs() const override { return 1; }
     const StatisticsMapping &queryStatsMapping() const final { return mystats.queryMapping(); }
@@ -86,7 +85,7 @@ protected:
             {[](IHVundArg &asked) { return unsigned((static_cast<Helper &>(asked).*question)()); }, relevant, flags});
         return flags;
     }
-    virtual void gatherEdgeStats(IStatisticGatherer &builder, int channel, bool reset) const;
+    virtual void gatherEdgeStats(IStatisticGatherer &builder) const;
 
     static constexpr unsigned anyNumber = 0x10000;
     unsigned mostInputs = 1; // constructors set it to 2 or anyNumber
@@ -172,7 +171,7 @@ public:
 
 protected:
     void setNumOutputs(unsigned num); // call it in the constructor
-    void gatherEdgeStats(IStatisticGatherer &, int, bool) const override {}
+    void gatherEdgeStats(IStatisticGatherer &) const override {}
 
     unsigned numOutputs = 0;
     std::vector<std::unique_ptr<CRuntimeStatisticCollection>> edgestatsArray; // at least one
@@ -196,7 +195,7 @@ public:
     unsigned countOutputs() const override { return 0; }
 
 protected:
-    void gatherEdgeStats(IStatisticGatherer &, int, bool) const override {}
+    void gatherEdgeStats(IStatisticGatherer &) const override {}
 
     const bool isInternal;
     const bool isRoot;

@@ -9,8 +9,6 @@ static bool shouldStartSequentially(const IQuirnServerActivityFactory *factory, 
     return factory->startInputsSequentially() || ctx->queryOptions().startInputsSequentially;
 }
 
-static uint64_t withoutInputs(uint64_t total, uint64_t ofInputs) { return total > ofInputs ? total - ofInputs : 0; }
-
 // ---- Starting several inputs -------------------------------------------------------------------------------------
 
 constexpr auto isSlow = QuirnSourceCharacteristics::slowDependencies,
@@ -112,12 +110,12 @@ QuirnSourceCharacteristics CQuirnServerTwoInputActivity::getAllInputsCharacteris
     return input1 ? found | input1->getSourceCharacteristics() : found;
 }
 
-uint64_t CQuirnServerTwoInputActivity::queryLocalCycles() const
+uint64_t CQuirnServerTwoInputActivity::queryInputCycles() const
 {
     uint64_t ofInput0 = input ? input->queryTotalCycles() : 0;
     uint64_t ofInput1 = input1 ? input1->queryTotalCycles() : 0;
     // If input 0 is read ahead, both inputs run in parallel.
-    return withoutInputs(queryTotalCycles(), puller ? std::max(ofInput0, ofInput1) : ofInput0 + ofInput1);
+    return puller ? std::max(ofInput0, ofInput1) : ofInput0 + ofInput1;
 }
 
 // ---- Any number of inputs ----------------------------------------------------------------------------------------
@@ -164,18 +162,13 @@ QuirnSourceCharacteristics CQuirnServerMultiInputBaseActivity::getAllInputsChara
     return found;
 }
 
-uint64_t CQuirnServerMultiInputBaseActivity::countCyclesOfInputs() const
+uint64_t CQuirnServerMultiInputBaseActivity::queryInputCycles() const
 {
     uint64_t sum = 0;
     for (const Input &each : inputs)
         if (each.input)
             sum += each.input->queryTotalCycles();
     return sum;
-}
-
-uint64_t CQuirnServerMultiInputBaseActivity::queryLocalCycles() const
-{
-    return withoutInputs(queryTotalCycles(), countCyclesOfInputs());
 }
 
 CQuirnServerMultiInputActivity::CQuirnServerMultiInputActivity(IQuirnAgentContext *ctx,
@@ -204,12 +197,12 @@ void CQuirnServerMultiInputActivity::startInputs(unsigned parentExtractSize, con
 
 // ---- A selection of the inputs -----------------------------------------------------------------------------------
 
-uint64_t CQuirnServerNWayInputBaseActivity::queryLocalCycles() const
+uint64_t CQuirnServerNWayInputBaseActivity::queryInputCycles() const
 {
     uint64_t ofInputs = 0;
     for (const Selected &each : selected)
         ofInputs += each.input->queryTotalCycles();
-    return withoutInputs(queryTotalCycles(), ofInputs);
+    return ofInputs;
 }
 
 void CQuirnServerNWayInputBaseActivity::reset()

@@ -21,9 +21,9 @@ public:
                                       IOrderedCallbackCollection *orderedCallbacks) override;
     void stop() override;
     void reset() override;
-    uint64_t queryLocalCycles() const override;
 
 protected:
+    uint64_t queryInputCycles() const override;
     void startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
     QuirnSourceCharacteristics getAllInputsCharacteristics() const override;
 
@@ -62,12 +62,11 @@ public:
     void connectInputStreams(bool consumerOrdered) override;
     void stop() override;
     void reset() override;
-    uint64_t queryLocalCycles() const override;
 
 protected:
     void startInputs(unsigned, const byte *, bool) override {}
     QuirnSourceCharacteristics getAllInputsCharacteristics() const override;
-    uint64_t countCyclesOfInputs() const;
+    uint64_t queryInputCycles() const override;
     unsigned numInputs() const { return unsigned(inputs.size()); }
 
     struct Input
@@ -114,11 +113,11 @@ public:
     {
         return idx < selected.size() ? selected[idx].junction : nullptr;
     }
-    uint64_t queryLocalCycles() const override;
     void reset() override;
     const void *nextRow() override; // not supported
 
 protected:
+    uint64_t queryInputCycles() const override;
     struct Selected // all borrowed
     {
         IFinalQuirnInput *input;

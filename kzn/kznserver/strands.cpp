@@ -23,9 +23,7 @@ StrandOptions::StrandOptions(const StrandOptions &other, IQuirnAgentContext *ctx
 
 StrandProcessor::StrandProcessor(CQuirnServerStrandedActivity &parent, IEngineRowStream *inputStream,
                                  bool needsAllocator)
-    : parent(parent), inputStream(inputStream),
-      stats(parent.queryFactory() ? parent.queryFactory()->queryStatsMapping() : actStatistics),
-      timeActivities(parent.queryContext()->queryOptions().timeActivities)
+    : parent(parent), inputStream(inputStream), timeActivities(parent.queryContext()->queryOptions().timeActivities)
 {
     activityStats.owner = static_cast<const IQuirnServerActivity *>(&parent);
     if (needsAllocator)
@@ -38,13 +36,6 @@ void StrandProcessor::stop()
         return;
     parent.safeStop(inputStream); // even if this fails, the activity has to wait for one strand less
     parent.stop();
-}
-
-void StrandProcessor::gatherStrandStats(CRuntimeStatisticCollection &merged) const
-{
-    merged.merge(stats);
-    if (rowAllocator)
-        rowAllocator->gatherStats(merged);
 }
 
 // ---- Making the strands ------------------------------------------------------------------------------------------
@@ -232,5 +223,6 @@ void CQuirnServerStrandedActivity::addTimes(ActivityFigures &run) const
 
 void CQuirnServerStrandedActivity::updateEdgeStats(IStatisticGatherer *statsBuilder) const
 {
-    addEdgeStats(statsBuilder, 0, numStarts, getTotalRowsProcessed(), numStrands());
+    if (statsBuilder)
+        addEdgeStats(statsBuilder, 0, numStarts, getTotalRowsProcessed(), numStrands());
 }

@@ -40,7 +40,11 @@ public:
 
     void requestAbort() { abortRequested.store(true, std::memory_order_relaxed); }
     bool isAborting() const { return abortRequested.load(std::memory_order_relaxed); }
-    void gatherStrandStats(CRuntimeStatisticCollection &merged) const;
+    void gatherStrandStats(CRuntimeStatisticCollection &merged) const
+    {
+        if (rowAllocator)
+            rowAllocator->gatherStats(merged);
+    }
     const ActivityTimeAccumulator &queryTimings() const { return activityStats; }
     unsigned getRowsProcessed() const { return processed; }
 
@@ -52,7 +56,6 @@ protected:
     Owned<IEngineRowAllocator> rowAllocator; // if there are several strands, each has its own heap
     IEngineRowStream *const inputStream;     // borrowed; null for sources
     ActivityTimeAccumulator activityStats;
-    mutable CRuntimeStatisticCollection stats;
     unsigned processed = 0;
     const bool timeActivities; // taken from the run's options
     bool stopped = false;

@@ -22,15 +22,27 @@ struct CRuntimeStatisticCollection::Sections
     std::map<std::string, CRuntimeStatisticCollection, std::less<>> byName GUARDED_BY(lock);
 };
 
-/// Rounds up to complete cache lines, because different cores write the parts of a total.
-static constexpr unsigned roomFor(unsigned count) { return (count + 7) / 8 * 8; }
+/// Complete cache lines, because different cores write the parts of a total.
+static size_t roomFor(const StatisticsMapping &mapping) { return (mapping.count() + 7) / 8 * 8; }
 
-CRuntimeStatisticCollection::CRuntimeStatisticCollection(const StatisticsMapping &mapping, Users users)
-    : mapping(mapping), users(users), counters(roomFor(mapping.count()))
+CRuntimeStatisticCollection::Counter *CRuntimeStatisticCollection::makeFirst()
 {
+    std::allocator<Counter> heap;
+    const size_t number = roomFor(mapping);
+    Counter *made = heap.allocate(number), *others = nullptr;
+    std::uninitialized_value_construct_n(made, number);
+    if (counters.compare_exchange_strong(others, made, std::memory_order_acq_rel))
+        return made;
+    heap.deallocate(made, number);
+    return others;
 }
 
-CRuntimeStatisticCollection::~CRuntimeStatisticCollection() { delete nested.load(std::memory_order_acquire); }
+CRuntimeStatisticCollection::~CRuntimeStatisticCollection()
+{
+    if (Counter *made = counters.load(std::memory_order_acquire))
+        std::allocator<Counter>().deallocate(made, roomFor(mapping)); // with the size, the heap finds it faster
+    delete nested.load(std::memory_order_acquire);
+}
 
 // ---- Merging ----
 
@@ -108,9 +120,19 @@ template <class F> void CRuntimeStatisticCollection::forEachNested(F visit) cons
 
 void CRuntimeStatisticCollection::merge(const CRuntimeStatisticCollection &from)
 {
+    if (const Counter *added = from.counters.load(std::memory_order_acquire))
+        mergeCounters(from, added);
+    from.forEachNested([this](const char *name, const CRuntimeStatisticCollection &section) {
+        if (!section.isEmpty())
+            queryNested(name).merge(section);
+    });
+}
+
+void CRuntimeStatisticCollection::mergeCounters(const CRuntimeStatisticCollection &from, const Counter *added)
+{
     // Each request merges several collections. These local variables make it faster, because the compiler would read
     // members again after each change of a counter.
-    Counter *const to = counters.get(), *const added = from.counters.get();
+    Counter *const to = makeCounters();
     const uint8_t *const toPosition = mapping.position, *const addedPosition = from.mapping.position;
     const Users toUsers = users;
     for (unsigned word = 0; word < StatisticsMapping::setWords; word++) {
@@ -131,10 +153,6 @@ void CRuntimeStatisticCollection::merge(const CRuntimeStatisticCollection &from)
             mergeIntoPartner(kind, from.counterOf(kind).load(std::memory_order_relaxed));
         });
     }
-    from.forEachNested([this](const char *name, const CRuntimeStatisticCollection &section) {
-        if (!section.isEmpty())
-            queryNested(name).merge(section);
-    });
 }
 
 CRuntimeStatisticCollection &CRuntimeStatisticCollection::queryNested(const char *name)
@@ -189,46 +207,38 @@ bool CRuntimeStatisticCollection::isEmpty() const
     return empty;
 }
 
-// Visits each measure once if its value is not 0. Cycles are converted to time. `clear` sets the counters to 0.
-template <class F> void CRuntimeStatisticCollection::forEachReported(bool clear, F visit) const
+// Visits each measure once if its value is not 0. Cycles are converted to time.
+template <class F> void CRuntimeStatisticCollection::forEachReported(F visit) const
 {
-    auto take = [clear](Counter &counter) {
-        return clear ? counter.exchange(0, std::memory_order_relaxed) : counter.load(std::memory_order_relaxed);
-    };
-    for (unsigned i = 0; i < mapping.count(); i++) {
+    Counter *const all = counters.load(std::memory_order_acquire);
+    for (unsigned i = 0; all && i < mapping.count(); i++) {
         StatisticKind kind = mapping.kindAt(i);
         StatisticKind partner = kindTable[kind].partner;
         uint64_t value;
         if (kindTable[kind].measure == SMeasureCycle) {
             if (mapping.hasKind(partner))
                 continue;
-            value = cyclesToNs(take(counters[i]));
+            value = cyclesToNs(all[i].load(std::memory_order_relaxed));
             kind = partner;
         } else {
-            value = take(counters[i]);
+            value = all[i].load(std::memory_order_relaxed);
             if (partner != StKindCount)
                 if (Counter *cycles = findCounter(partner))
-                    value += cyclesToNs(take(*cycles));
+                    value += cyclesToNs(cycles->load(std::memory_order_relaxed));
         }
         if (value)
             visit(kind, value);
     }
 }
 
-void CRuntimeStatisticCollection::recordStatistics(IStatisticGatherer &gatherer, bool clear) const
+void CRuntimeStatisticCollection::recordStatistics(IStatisticGatherer &gatherer) const
 {
-    // A value that was taken out is no longer a total, so it is added to what was recorded before.
-    forEachReported(clear, [&](StatisticKind kind, uint64_t value) {
-        if (clear)
-            gatherer.updateStatistic(kind, value, kindTable[kind].merge);
-        else
-            gatherer.addStatistic(kind, value);
-    });
+    forEachReported([&](StatisticKind kind, uint64_t value) { gatherer.addStatistic(kind, value); });
     forEachNested([&](const char *name, const CRuntimeStatisticCollection &section) {
         if (section.isEmpty())
             return;
         gatherer.beginScope({ScopeSection, 0, 0, name});
-        section.recordStatistics(gatherer, clear);
+        section.recordStatistics(gatherer);
         gatherer.endScope();
     });
 }
@@ -249,7 +259,7 @@ void CRuntimeStatisticCollection::exportToSpan(ISpan *span, StringBuffer &prefix
     if (!span || !span->isRecording())
         return;
     const unsigned prefixLength = prefix.length();
-    forEachReported(false, [&](StatisticKind kind, uint64_t value) {
+    forEachReported([&](StatisticKind kind, uint64_t value) {
         appendSnakeCase(prefix, queryStatisticName(kind));
         span->setSpanAttribute(prefix.text(), value);
         prefix.setLength(prefixLength);
@@ -263,7 +273,7 @@ void CRuntimeStatisticCollection::exportToSpan(ISpan *span, StringBuffer &prefix
 
 StringBuffer &CRuntimeStatisticCollection::getText(StringBuffer &out) const
 {
-    forEachReported(false, [&](StatisticKind kind, uint64_t value) {
+    forEachReported([&](StatisticKind kind, uint64_t value) {
         out.append(' ').append(queryStatisticName(kind)).append('=');
         formatStatistic(out, value, queryMeasure(kind));
     });
@@ -298,6 +308,7 @@ void ActivityTotals::add(const ActivityFigures &run)
     sum.local += run.local;
     sum.starting += run.starting;
     sum.rows += run.rows;
+    sum.starts += run.starts;
     sum.characteristics |= run.characteristics;
     keepEarliest(sum.started, whenStarted, run.started);
     keepEarliest(sum.firstRow, whenFirstRow, run.firstRow);
@@ -314,6 +325,15 @@ void ActivityTotals::addTo(CRuntimeStatisticCollection &stats) const
     stats.mergeValue(StCycleStartCycles, sum.starting);
     stats.mergeValue(StNumRowsProcessed, sum.rows);
     stats.mergeValue(StEnumActivityCharacteristics, sum.characteristics);
+}
+
+void ActivityTotals::addOutputTo(CRuntimeStatisticCollection &stats) const
+{
+    stats.mergeValue(StNumRowsProcessed, sum.rows);
+    stats.mergeValue(StNumStarts, sum.starts);
+    stats.mergeValue(StNumStops, sum.starts);
+    if (sum.starts)
+        stats.set(StNumSlaves, 1);
 }
 
 // ---- Totals of many threads ----
@@ -355,14 +375,17 @@ template <class F> void SharedStatistics::forEachPart(F visit) const
             visitLocked(*known);
 }
 
-void SharedStatistics::sum(CRuntimeStatisticCollection &into, bool clear) const
+void SharedStatistics::sum(CRuntimeStatisticCollection &into) const
 {
-    forEachPart([&](Part &part) {
+    forEachPart([&](const Part &part) {
         into.merge(part.stats);
         part.runs.addTo(into);
-        if (clear)
-            part.reset();
     });
+}
+
+void SharedStatistics::sumOutput(CRuntimeStatisticCollection &into) const
+{
+    forEachPart([&](const Part &part) { part.runs.addOutputTo(into); });
 }
 
 uint64_t SharedStatistics::get(StatisticKind kind) const
@@ -374,30 +397,14 @@ uint64_t SharedStatistics::get(StatisticKind kind) const
 
 void SharedStatistics::reset()
 {
-    forEachPart([](Part &part) {
-        part.reset();
-        part.resetOutput();
-    });
+    forEachPart([](Part &part) { part.reset(); });
 }
 
-void SharedStatistics::sumOutput(CRuntimeStatisticCollection &into, bool clear) const
-{
-    forEachPart([&](Part &part) {
-        into.mergeValue(StNumRowsProcessed, part.outputRows);
-        into.mergeValue(StNumStarts, part.outputStarts);
-        into.mergeValue(StNumStops, part.outputStarts);
-        if (part.outputStarts)
-            into.set(StNumSlaves, 1);
-        if (clear)
-            part.resetOutput();
-    });
-}
-
-void SharedStatistics::recordStatistics(IStatisticGatherer &gatherer, bool clear) const
+void SharedStatistics::recordStatistics(IStatisticGatherer &gatherer) const
 {
     CRuntimeStatisticCollection total(queryMapping());
-    sum(total, clear);
-    total.recordStatistics(gatherer, clear);
+    sum(total);
+    total.recordStatistics(gatherer);
 }
 
 StringBuffer &SharedStatistics::getText(StringBuffer &out) const

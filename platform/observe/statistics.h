@@ -239,13 +239,19 @@ public:
         oneThread // one thread at a time, so it counts without atomic operations; others may read at the same time
     };
     /// The mapping is borrowed.
-    explicit CRuntimeStatisticCollection(const StatisticsMapping &mapping, Users users = Users::anyThread);
+    explicit CRuntimeStatisticCollection(const StatisticsMapping &mapping, Users users = Users::anyThread)
+        : mapping(mapping), users(users)
+    {
+    }
     ~CRuntimeStatisticCollection();
     CRuntimeStatisticCollection(const CRuntimeStatisticCollection &) = delete;
     CRuntimeStatisticCollection &operator=(const CRuntimeStatisticCollection &) = delete;
 
     /// Counts without atomic operations from now on. Call it when no other thread counts any more.
     void leaveToOneThread() { users.store(Users::oneThread, std::memory_order_relaxed); }
+
+    /// Takes the memory for the counters now, so that counting cannot fail.
+    void reserve() { makeCounters(); }
 
     const StatisticsMapping &queryMapping() const { return mapping; }
     /// Adds to a counter. It is an assertion failure if the mapping does not have the kind.
@@ -266,9 +272,8 @@ public:
     CRuntimeStatisticCollection &queryNested(const char *name);
     bool hasNested() const { return nested.load(std::memory_order_acquire) != nullptr; }
 
-    /// Records all values that are not 0, and then a scope for each section. `clear` sets each value to 0 when it is
-    /// read.
-    void recordStatistics(IStatisticGatherer &gatherer, bool clear) const;
+    /// Records all values that are not 0, and then a scope for each section.
+    void recordStatistics(IStatisticGatherer &gatherer) const;
     /// Exports the values as number attributes, whose names are the prefix and then, for example, "num_index_seeks".
     /// The prefix is unchanged at the end.
     void exportToSpan(ISpan *span, StringBuffer &prefix) const;
@@ -284,30 +289,6 @@ private:
     using Counter = std::atomic<uint64_t>;
     struct Sections;
 
-    /// Its elements are 0 at first. The destructor passes the size to the heap, which then finds the memory faster.
-    class CounterArray
-    {
-    public:
-        explicit CounterArray(size_t number)
-            : number(number), first(number ? std::allocator<Counter>().allocate(number) : nullptr)
-        {
-            std::uninitialized_value_construct_n(first, number);
-        }
-        ~CounterArray()
-        {
-            if (first)
-                std::allocator<Counter>().deallocate(first, number);
-        }
-        CounterArray(const CounterArray &) = delete;
-        CounterArray &operator=(const CounterArray &) = delete;
-        Counter &operator[](size_t place) const { return first[place]; }
-        Counter *get() const { return first; }
-
-    private:
-        const size_t number;
-        Counter *const first;
-    };
-
     Counter &use(StatisticKind kind)
     {
         REQUIRE(mapping.hasKind(kind));
@@ -315,9 +296,16 @@ private:
     }
     Counter &useKnown(StatisticKind kind)
     {
+        Counter *all = makeCounters();
         noteUsed(kind / 64, uint64_t(1) << kind % 64);
-        return counterOf(kind);
+        return all[mapping.position[kind] - 1u];
     }
+    Counter *makeCounters()
+    {
+        Counter *made = counters.load(std::memory_order_acquire);
+        return made ? made : makeFirst();
+    }
+    Counter *makeFirst();
     bool isUsed(StatisticKind kind) const { return used[kind / 64].load(std::memory_order_relaxed) >> kind % 64 & 1; }
     void noteUsed(unsigned word, uint64_t kinds)
     {
@@ -337,6 +325,7 @@ private:
         else
             counter.fetch_add(value, std::memory_order_relaxed);
     }
+    void mergeCounters(const CRuntimeStatisticCollection &from, const Counter *added);
     void mergeInto(Counter &counter, StatisticKind kind, uint64_t value);
     void mergeIntoPartner(StatisticKind kind, uint64_t value);
     void combineInto(Counter &counter, uint64_t value, StatsMergeAction rule);
@@ -347,20 +336,29 @@ private:
     }
     template <class F> void forEachUsed(F visit) const
     {
+        if (!counters.load(std::memory_order_acquire))
+            return;
         for (unsigned word = 0; word < StatisticsMapping::setWords; word++)
             forEachKind(word, used[word].load(std::memory_order_relaxed),
                         [&](StatisticKind kind) { visit(kind, counterOf(kind)); });
     }
-    /// Only for kinds that the mapping has.
-    Counter &counterOf(StatisticKind kind) const { return counters[mapping.position[kind] - 1u]; }
-    Counter *findCounter(StatisticKind kind) const { return mapping.hasKind(kind) ? &counterOf(kind) : nullptr; }
-    template <class F> void forEachReported(bool clear, F visit) const;
+    /// Only for kinds that the mapping has, and after the first use.
+    Counter &counterOf(StatisticKind kind) const
+    {
+        return counters.load(std::memory_order_relaxed)[mapping.position[kind] - 1u];
+    }
+    /// Returns null if the mapping does not have the kind, or nothing was counted yet.
+    Counter *findCounter(StatisticKind kind) const
+    {
+        return mapping.hasKind(kind) && counters.load(std::memory_order_acquire) ? &counterOf(kind) : nullptr;
+    }
+    template <class F> void forEachReported(F visit) const;
     template <class F> void forEachNested(F visit) const;
     bool serializeValues(MemoryBuffer &out) const;
 
     const StatisticsMapping &mapping;
     std::atomic<Users> users;
-    const CounterArray counters;
+    std::atomic<Counter *> counters{nullptr}; // made when the first one is used, because most activities use none
     /// Tells which counters were used, because most collections use only a few. When the counters are cleared, the bits
     /// stay set if other threads may be adding values.
     std::atomic<uint64_t> used[StatisticsMapping::setWords]{};
@@ -384,6 +382,7 @@ public:
     void add(const ActivityFigures &run);
     /// Merges the sums by the rules of the kinds. Kinds that `stats` does not have are skipped.
     void addTo(CRuntimeStatisticCollection &stats) const;
+    void addOutputTo(CRuntimeStatisticCollection &stats) const;
 
 private:
     ActivityFigures sum; // has the earliest times
@@ -410,8 +409,6 @@ public:
         Part &mine = part();
         LockScope block(mine.lock);
         mine.runs.add(run);
-        mine.outputRows += run.rows;
-        mine.outputStarts += run.starts;
         mine.stats.merge(others);
     }
     /// Calls change(stats), which may add and merge values. It should be brief, because it holds a lock.
@@ -423,11 +420,11 @@ public:
     }
     uint64_t get(StatisticKind kind) const;
     void reset();
-    void recordStatistics(IStatisticGatherer &gatherer, bool clear) const;
+    void sum(CRuntimeStatisticCollection &into) const;
+    void recordStatistics(IStatisticGatherer &gatherer) const;
     StringBuffer &getText(StringBuffer &out) const;
-    /// Sums what the activity has returned to its reader. The other functions, except reset, leave these values
-    /// unchanged.
-    void sumOutput(CRuntimeStatisticCollection &into, bool clear) const;
+    /// Sums what the activity has returned to its reader.
+    void sumOutput(CRuntimeStatisticCollection &into) const;
 
 private:
     /// One lock for everything that a run has counted costs less than an atomic operation for each value.
@@ -435,21 +432,19 @@ private:
     {
         explicit Part(const StatisticsMapping &mapping) : stats(mapping, CRuntimeStatisticCollection::Users::oneThread)
         {
+            stats.reserve();
         }
         void reset()
         {
             stats.reset();
             runs = {};
         }
-        void resetOutput() { outputRows = outputStarts = 0; }
         BriefMutex lock;
         CRuntimeStatisticCollection stats;
         ActivityTotals runs;
-        uint64_t outputRows = 0, outputStarts = 0;
     };
     Part &part(); // returns the part that the calling thread should use
     template <class F> void forEachPart(F visit) const;
-    void sum(CRuntimeStatisticCollection &into, bool clear = false) const;
 
     mutable Part first;
     std::atomic<Part *> ofCores[8]{}; // null: the core uses `first`

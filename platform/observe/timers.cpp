@@ -14,13 +14,6 @@ void ActivityTimeAccumulator::addTo(ActivityFigures &run) const
     run.untilFirstRow += firstExit - startCycles;
 }
 
-void ActivityTimeAccumulator::reset()
-{
-    for (OwnCount *counter :
-         {&startCycles, &totalCycles, &endCycles, &firstExitCycles, &blockedCycles, &lookAheadCycles})
-        *counter = 0;
-}
-
 VundSectionTimer *VundSectionTimer::createTimer(CRuntimeStatisticCollection &stats, const char *name, unsigned)
 {
     return new VundSectionTimer(stats.queryNested(name));

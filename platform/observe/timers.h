@@ -18,11 +18,8 @@ public:
     OwnCount totalCycles;     // spent in row calls
     OwnCount endCycles;       // the time at which the latest row call ended
     OwnCount firstExitCycles; // the time at which the first row call ended; 0: none has ended
-    OwnCount blockedCycles;   // spent waiting for others
-    OwnCount lookAheadCycles; // spent by a read-ahead thread
 
     void addTo(ActivityFigures &run) const;
-    void reset();
 
     const void *owner = nullptr; // the activity, for crash reports that read innermostTimes
 };

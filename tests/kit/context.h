@@ -91,7 +91,7 @@ public:
     NameValueSet *getClientHeaders() const override { return nullptr; }
     void setSpanAttribute(const char *, const char *) const override {}
     void setSpanAttribute(const char *, uint64_t) const override {}
-    void recordStatistics(IStatisticGatherer &gatherer) const override { stats.recordStatistics(gatherer, false); }
+    void recordStatistics(IStatisticGatherer &gatherer) const override { stats.recordStatistics(gatherer); }
     StringBuffer &getLogPrefix(StringBuffer &out) const override { return out.append("test"); }
     bool isIntercepted() const override { return false; }
     void CTXLOGa(TracingCategory, const LogMsgCategory &, LogMsgCode, const char *prefix,
@@ -185,6 +185,7 @@ public:
     ILoadedDllEntry *queryDll() const override { return nullptr; }
     ISharedOnceContext *querySharedOnceContext() const override { return nullptr; }
     void mergeStats(const CRuntimeStatisticCollection &) const override {}
+    void noteStatistic(StatisticKind, uint64_t) const override {}
     const IQuirnPackage &queryPackage() const override
     {
         REQUIRE(package);

@@ -29,6 +29,7 @@ public:
             target.append("examples");
     }
     void noteQueryActive() override {}
+    void noteReading(uint64_t) override {}
     void mergeMemberStats() override {}
     int getQueryPriority() override { return 0; }
     const IQuirnContextLogger &queryLogContext() override { return logger; }

@@ -315,3 +315,25 @@ TEST_F(Queries, TerminationIsToldWhenTheLastUserGoes)
     query.clear();
     EXPECT_EQ(told, "ab");
 }
+
+TEST_F(Queries, TotalsOfAQueryAreThoseOfItsActivitiesAndWhatOnlyRequestsCount)
+{
+    TestLibrary library("libtotals.so", R"(<Graph name="graph1"><Subgraph id="1">
+        <Activity id="2" kind="nonempty"/><Activity id="3" kind="nonempty" in="2"/></Subgraph></Graph>)");
+    library.helper(2, makePlainHelper).helper(3, makePlainHelper);
+    Owned<IQueryFactory> query = server(library);
+    CRuntimeStatisticCollection ofActivity(allStatistics), ofRequest(allStatistics);
+    ofActivity.add(StNumAllocations, 4);
+    for (unsigned id : {2, 3})
+        Owned<IQuirnServerActivityFactory>(query->getQuirnServerActivityFactory(id))->mergeStats(ofActivity);
+    ofRequest.add(StNumAllocations, 8); // a request that shows its statistics has added up the activities, too
+    ofRequest.add(StTimeQueryConsume, 5);
+    query->mergeStats(ofRequest);
+
+    Owned<IConstWorkUnit> report(createLocalWorkUnit(query->queryWorkUnit()->getTree()));
+    constexpr int noChannel = -1;
+    query->gatherStats(report.get(), nullptr, noChannel, false);
+    Owned<IPropertyTree> tree(report->getTree());
+    EXPECT_EQ(tree->readInt("Statistics/Stat[@scope=''][@kind='NumAllocations']/@value"), 8);
+    EXPECT_EQ(tree->readInt("Statistics/Stat[@scope=''][@kind='TimeQueryConsume']/@value"), 5);
+}

@@ -192,7 +192,7 @@ TEST(StatisticsGatherer, KeepsScopesAndReplaysThem)
     for (int i = 0; i < 2; i++) { // the second time continues the first
         gatherer->beginSubGraphScope(3);
         gatherer->beginActivityScope(12);
-        stats.recordStatistics(*gatherer, false);
+        stats.recordStatistics(*gatherer);
         gatherer->endScope();
         gatherer->beginEdgeScope(12, 0);
         gatherer->updateStatistic(StNumRowsProcessed, 5, StatsMergeSum);
@@ -211,10 +211,6 @@ TEST(StatisticsGatherer, KeepsScopesAndReplaysThem)
                                      "graph1:sg3:e12_0 WhenStarted&8"));
     result->replay(merged, true);
     EXPECT_EQ(merged.lines[0], "graph1:sg3:a12 NumIndexSeeks+2");
-
-    Listing taken;
-    stats.recordStatistics(taken, true);
-    EXPECT_TRUE(stats.isEmpty());
 }
 
 TEST(Statistics, ExportedToASpan)
@@ -258,8 +254,7 @@ TEST(Statistics, TotalsOfManyThreadsLoseNothing)
     EXPECT_STREQ(totals.getText(text).text(), " NumRowsProcessed=48000 SizeMaxRowSize=8");
 
     Owned<IStatisticGatherer> gatherer(createStatisticsGatherer(SCTquirn, "", {}));
-    totals.recordStatistics(*gatherer, true);
-    EXPECT_EQ(totals.get(StNumRowsProcessed), 0u);
+    totals.recordStatistics(*gatherer);
     Listing taken;
     Owned<IStatisticCollection>(gatherer->getResult())->replay(taken, false);
     EXPECT_THAT(taken.lines, testing::ElementsAre(" NumRowsProcessed=48000", " SizeMaxRowSize=8"));
@@ -309,11 +304,10 @@ TEST(Statistics, FiguresOfActivitiesAddUpAsStatisticsDo)
         EXPECT_NEAR(double(quick.get(kind)), double(plain.get(kind)), isRounded ? numRuns : 0)
             << queryStatisticName(kind);
     }
-    quick.sumOutput(output, true);
+    quick.sumOutput(output);
     EXPECT_EQ(output.get(StNumRowsProcessed), rows);
     EXPECT_EQ(output.get(StNumStops), starts);
     EXPECT_EQ(output.get(StNumSlaves), 1u);
-    EXPECT_EQ(quick.get(StNumRowsProcessed), rows); // which a report of the output leaves alone
     quick.reset();
     EXPECT_EQ(quick.get(StWhenStarted), 0u);
 }

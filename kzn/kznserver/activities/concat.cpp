@@ -25,7 +25,7 @@ public:
     }
     uint64_t queryTotalCycles() const override
     {
-        return timeActivities ? CQuirnServerMultiInputActivity::queryTotalCycles() : countCyclesOfInputs();
+        return timeActivities ? CQuirnServerMultiInputActivity::queryTotalCycles() : queryInputCycles();
     }
 
     const void *nextRow() override
@@ -251,15 +251,15 @@ public:
         for (CQuirnThreadedConcatReader *reader : pullers)
             reader->reset();
     }
-    uint64_t queryLocalCycles() const override
-    {
-        uint64_t total = queryTotalCycles(), ofInputs = 0;
-        for (const CQuirnThreadedConcatReader *reader : pullers)
-            ofInputs += reader->queryInput()->queryTotalCycles();
-        return total > ofInputs ? total - ofInputs : 0;
-    }
 
 protected:
+    uint64_t queryInputCycles() const override
+    {
+        uint64_t ofInputs = 0;
+        for (const CQuirnThreadedConcatReader *reader : pullers)
+            ofInputs += reader->queryInput()->queryTotalCycles();
+        return ofInputs;
+    }
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override
     {
         expected = wanted.expected;

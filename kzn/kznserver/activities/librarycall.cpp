@@ -77,8 +77,7 @@ public:
     void reset() override UNCHECKED_LOCKS; // called when all outputs have stopped
     void noteLibrary(IQueryFactory *library) override
     {
-        if (ctx)
-            ctx->noteLibrary(library);
+        ctx->noteLibrary(library);
         libraryQuery.set(library);
     }
     void gatherStatistics(IStatisticGatherer *statsBuilder) const override

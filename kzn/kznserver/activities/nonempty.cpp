@@ -19,7 +19,6 @@ public:
         processed += row != nullptr;
         return row;
     }
-    uint64_t queryLocalCycles() const override { return 0; } // all the time is spent in the inputs
     void reset() override
     {
         CQuirnServerMultiInputBaseActivity::reset();

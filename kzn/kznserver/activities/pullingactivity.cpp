@@ -36,9 +36,3 @@ void PullingActivity::reset()
 }
 
 void PullingActivity::processGroup(const ConstPointerArray &, bool) { throwInternalError(); }
-
-uint64_t PullingActivity::queryLocalCycles() const
-{
-    const uint64_t total = queryTotalCycles(), ofInput = puller.queryTotalCycles();
-    return total > ofInput ? total - ofInput : 0;
-}

@@ -15,10 +15,10 @@ public:
     void connectInputStreams(bool consumerOrdered) override;
     void stop() override;
     void reset() override;
-    uint64_t queryLocalCycles() const override;
     void processGroup(const ConstPointerArray &takenRows, bool) override;
 
 protected:
+    uint64_t queryInputCycles() const override { return puller.queryTotalCycles(); }
     QuirnSourceCharacteristics getAllInputsCharacteristics() const override
     {
         return puller.queryInput()->getSourceCharacteristics();

@@ -468,11 +468,11 @@ public:
     using CQuirnServerThroughSpillActivityFactory::CQuirnServerThroughSpillActivityFactory;
 
 protected:
-    void gatherEdgeStats(IStatisticGatherer &builder, int, bool reset) const override
+    void gatherEdgeStats(IStatisticGatherer &builder) const override
     {
         for (unsigned i = 0; i < edgestatsArray.size(); ++i) {
             builder.beginEdgeScope(id, i);
-            edgestatsArray[i]->recordStatistics(builder, reset);
+            edgestatsArray[i]->recordStatistics(builder);
             builder.endScope();
         }
     }
