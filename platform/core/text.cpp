@@ -10,7 +10,7 @@
 
 // A block for less than this is an object of the heap, which requests get more quickly than others. A longer one is a
 // malloc block, which can grow in place and be handed over.
-static constexpr unsigned longText = 4000;
+static constexpr unsigned longText = 4096;
 
 void StringBuffer::grow(size_t more)
 {
