@@ -78,6 +78,7 @@ public:
     void setLimits(uint64_t rowLimit, uint64_t keyedLimit, uint64_t stopAfter); // call it before anything is sent
     /// From now on, each entry can name several files. The agents' half of the activity has to expect this.
     void useFileRanges() { areRangesUsed = true; }
+    bool usesFileRanges() const { return areRangesUsed; }
     /// Writes an entry that asks for a part of a file, or of `numFiles` files that follow each other. The entry ends
     /// with the bytes in `given`. Part 0 stands for all parts that each channel has.
     void ask(unsigned partNo, unsigned fileNo, std::initializer_list<SentBytes> given = {}, unsigned numFiles = 1);

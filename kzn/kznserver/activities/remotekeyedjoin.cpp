@@ -123,7 +123,6 @@ private:
     // These are for one run
     Owned<const IResolvedFile> varDataFile;
     Linked<IFilePartMap> map;
-    bool areFilesJoined = false;  // agents are asked about each left row once, not once for each file
     uint64_t numLeft = 0;         // number of left rows that were joined
     quirnmem::RowArray arrived;   // matches of the lookup whose answer is being read
     bool recordsMissing = false;  // the consumer still has to ask for records
@@ -200,8 +199,7 @@ void RemoteKeyedJoin::doStart(unsigned parentExtractSize, const byte *parentExtr
     RemoteLookups::doStart(parentExtractSize, parentExtract, paused);
     findDataFile();
     keys.onStart(parentExtractSize, parentExtract);
-    areFilesJoined = lookup.hasSeveralKeys() && areFileRangesRead;
-    if (areFilesJoined)
+    if (lookup.hasSeveralKeys() && areFileRangesRead)
         keys.useFileRanges();
     if (records)
         records->onStart(parentExtractSize, parentExtract);
@@ -256,8 +254,8 @@ void RemoteKeyedJoin::lookUp(const void *takenRow)
     quirnmem::OwnedRow left(takenRow);
     const uint64_t token = groups.queryNextToken();
     lookup.find(left.get(), token);
-    if (areFilesJoined)
-        lookup.joinFiles();
+    if (keys.usesFileRanges())
+        lookup.joinFiles(); // so that agents are asked once about the row, not once for each file
     unsigned pending = 0;
     for (const KeyedLookup::Part &part : lookup.parts)
         pending += part.partNo ? 1 : numChannels;
