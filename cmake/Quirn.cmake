@@ -76,6 +76,12 @@ function(quirn_platform_library name)
   endif()
 endfunction()
 
+# How long a test may take, in seconds. With a sanitizer on a busy machine, some need five minutes.
+set(quirn_test_limit 300)
+if(QUIRN_SANITIZE)
+  set(quirn_test_limit 900)
+endif()
+
 # quirn_tests(core quirn_core): the tests in tests/core, as one program that uses the given libraries.
 function(quirn_tests name)
   file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${name}/*.cpp)
@@ -85,6 +91,6 @@ function(quirn_tests name)
     target_link_libraries(test_${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main)
     quirn_precompiled(test_${name} program)
     gtest_discover_tests(test_${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 TEST_PREFIX ${name}.
-                         PROPERTIES TIMEOUT 300 LABELS ${name})
+                         PROPERTIES TIMEOUT ${quirn_test_limit} LABELS ${name})
   endif()
 endfunction()
