@@ -173,7 +173,7 @@ void CascadeManager::leave()
 Owned<ISocket> CascadeManager::connectTo(const SocketEndpoint &server) const
 {
     Owned<ISocket> socket(connectSocket(server, connectMs));
-    socket->setKeepAlive(true); // a reply may take any time, but must not be waited for if the machine is gone
+    socket->keepAlive(); // a reply may take any time, but must not be waited for if the machine is gone
     if (!quirnPortTlsClientConfig)
         return socket;
     Owned<ITlsContext> context(createTlsClientContext(quirnPortTlsClientConfig.get()));

@@ -145,8 +145,6 @@ void ProtocolSocketListener::acceptNext()
     }
     if (!session->socket)
         return;
-    session->socket->setLinger(-1);
-    session->socket->setKeepAlive(true); // otherwise a client that vanished would be kept for ever
     session->requestsLeft = std::max(settings.maxHttpConnectionRequests, 1u);
     if (areMostFree())
         serve(std::move(session)); // its request is usually there, or about to arrive

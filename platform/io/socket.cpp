@@ -70,6 +70,14 @@ bool waitFor(int fd, short events, const Deadline &deadline)
 
 void setOption(int fd, int level, int option, int value) { setsockopt(fd, level, option, &value, sizeof(value)); }
 
+void sendProbes(int fd)
+{
+    setOption(fd, SOL_SOCKET, SO_KEEPALIVE, 1);
+    setOption(fd, IPPROTO_TCP, TCP_KEEPIDLE, 60);
+    setOption(fd, IPPROTO_TCP, TCP_KEEPINTVL, 10);
+    setOption(fd, IPPROTO_TCP, TCP_KEEPCNT, 3);
+}
+
 SocketEndpoint localEndpoint(int fd)
 {
     sockaddr_storage address{};
@@ -104,10 +112,7 @@ void bindSocket(int fd, int family, const SocketEndpoint &to)
 class TcpSocket final : public CInterfaceOf<ISocket>
 {
 public:
-    TcpSocket(int fd, const SocketEndpoint &peer) : descriptor(fd), peer(peer)
-    {
-        setOption(fd, IPPROTO_TCP, TCP_NODELAY, 1);
-    }
+    TcpSocket(int fd, const SocketEndpoint &peer) : descriptor(fd), peer(peer) {}
 
     size32_t read(size32_t least, size32_t most, void *data, unsigned ms) override
     {
@@ -183,20 +188,7 @@ public:
         Descriptor::Use fd(descriptor);
         out = localEndpoint(fd);
     }
-    void setLinger(int seconds) override
-    {
-        Descriptor::Use fd(descriptor);
-        linger value{seconds >= 0, std::max(seconds, 0)};
-        setsockopt(fd, SOL_SOCKET, SO_LINGER, &value, sizeof(value));
-    }
-    void setKeepAlive(bool on) override
-    {
-        Descriptor::Use fd(descriptor);
-        setOption(fd, SOL_SOCKET, SO_KEEPALIVE, on);
-        setOption(fd, IPPROTO_TCP, TCP_KEEPIDLE, 60);
-        setOption(fd, IPPROTO_TCP, TCP_KEEPINTVL, 10);
-        setOption(fd, IPPROTO_TCP, TCP_KEEPCNT, 3);
-    }
+    void keepAlive() override { sendProbes(Descriptor::Use(descriptor)); }
     void shutdown() noexcept override
     {
         stopped = true;
@@ -517,6 +509,7 @@ ISocket *connectSocket(const SocketEndpoint &to, unsigned ms)
     if (reason)
         throwSocketError(SocketConnectFailed, "Could not connect to", to, reason);
     fcntl(fd, F_SETFL, fcntl(fd, F_GETFL) & ~O_NONBLOCK);
+    setOption(opened.query(), IPPROTO_TCP, TCP_NODELAY, 1);
     return new TcpSocket(opened.detach(), to);
 }
 
@@ -536,6 +529,9 @@ IListenSocket *createListenSocket(uint16_t port, unsigned backlog, const IpAddre
     setOption(fd, SOL_SOCKET, SO_REUSEADDR, 1);
     if (family == AF_INET6)
         setOption(fd, IPPROTO_IPV6, IPV6_V6ONLY, 0);
+    // The accepted sockets inherit these. Without probes, a client that has vanished would be kept for ever.
+    setOption(fd, IPPROTO_TCP, TCP_NODELAY, 1);
+    sendProbes(fd);
     bindSocket(fd, family, SocketEndpoint(address, port));
     if (::listen(fd, int(std::min<unsigned>(backlog, INT_MAX))) != 0)
         throwSocketError(socketErrorOf(errno), "Could not listen on", SocketEndpoint(address, port), errno);

@@ -123,10 +123,9 @@ public:
     virtual bool isConnected() = 0;
     virtual void getPeer(SocketEndpoint &out) const = 0;
     virtual void getLocal(SocketEndpoint &out) const = 0;
-    // A negative number turns it off.
-    virtual void setLinger(int seconds) = 0;
-    // Sends probes after 60 s of silence. After 3 more probes at intervals of 10 s, the connection is lost.
-    virtual void setKeepAlive(bool on) = 0;
+    // Sends probes after 60 s of silence. After 3 more probes at intervals of 10 s, the connection is lost. Accepted
+    // sockets do this anyway.
+    virtual void keepAlive() = 0;
     // Shuts down both directions. Every blocked call ends with SocketNotOpened.
     virtual void shutdown() noexcept = 0;
     virtual void close() noexcept = 0;

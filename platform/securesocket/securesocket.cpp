@@ -130,8 +130,7 @@ public:
     bool isConnected() override { return state == State::open && below->isConnected(); }
     void getPeer(SocketEndpoint &out) const override { below->getPeer(out); }
     void getLocal(SocketEndpoint &out) const override { below->getLocal(out); }
-    void setLinger(int seconds) override { below->setLinger(seconds); }
-    void setKeepAlive(bool on) override { below->setKeepAlive(on); }
+    void keepAlive() override { below->keepAlive(); }
     void shutdown() noexcept override
     {
         sayGoodbye();

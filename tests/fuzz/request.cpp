@@ -32,8 +32,7 @@ public:
     bool isConnected() override { return true; }
     void getPeer(SocketEndpoint &) const override {}
     void getLocal(SocketEndpoint &) const override {}
-    void setLinger(int) override {}
-    void setKeepAlive(bool) override {}
+    void keepAlive() override {}
     void shutdown() noexcept override {}
     void close() noexcept override {}
     int queryHandle() const override { return -1; }

@@ -2,6 +2,9 @@
 #include "platform/io/socket.h"
 #include "tests/io/support.h"
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 #include <thread>
 
 namespace {
@@ -163,6 +166,16 @@ TEST_F(Connections, CarryAnyAmountBothWays)
     client->getLocal(local);
     EXPECT_TRUE(peer == to);
     EXPECT_TRUE(local.address == loopback && local.port != 0);
+}
+
+TEST_F(Connections, NoticeThatAClientHasVanished)
+{
+    int isProbing = 0, idleSeconds = 0;
+    socklen_t size = sizeof(int);
+    getsockopt(server->queryHandle(), SOL_SOCKET, SO_KEEPALIVE, &isProbing, &size);
+    getsockopt(server->queryHandle(), IPPROTO_TCP, TCP_KEEPIDLE, &idleSeconds, &size);
+    EXPECT_TRUE(isProbing);
+    EXPECT_EQ(idleSeconds, 60);
 }
 
 TEST_F(Connections, TimeOutsAndEnds)
