@@ -224,7 +224,9 @@ TEST_F(Life, InterruptEndsASingleQuery)
     fs::path library = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "lib/libendless.so";
     start("start_query", {"--loadWorkunit=" + library.string()});
     ASSERT_TRUE(soon([&] { return hasSaid("The query runs"); })) << said();
-    kill(pid, SIGINT);
+    // A process with the thread sanitizer may lose a signal. Those that come within a second are one request.
+    for (int i = 0; i < 10; i++, std::this_thread::sleep_for(10ms))
+        kill(pid, SIGINT);
     int status = 0;
     ASSERT_TRUE(soon([&] { return waitpid(pid, &status, WNOHANG) == pid; }));
     pid = 0;
