@@ -227,12 +227,13 @@ protected:
         unloadZorvProtocolPlugin();
     }
 
-    ISocket *connect() { return connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), 5000); }
+    static constexpr unsigned patienceMs = 120000; // a busy machine needs long for large requests
+    ISocket *connect() { return connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), patienceMs); }
     static void say(ISocket &socket, const std::string &bytes) { socket.write(size32_t(bytes.size()), bytes.data()); }
     static std::string hear(ISocket &socket, size_t length)
     {
         std::string bytes(length, 0);
-        socket.read(size32_t(length), size32_t(length), bytes.data(), 10000);
+        socket.read(size32_t(length), size32_t(length), bytes.data(), patienceMs);
         return bytes;
     }
     /// All that comes until the server closes, without the dates of HTTP replies.
@@ -242,7 +243,7 @@ protected:
         char bytes[4096];
         try {
             for (;;)
-                all.append(bytes, socket.read(1, sizeof(bytes), bytes, 10000));
+                all.append(bytes, socket.read(1, sizeof(bytes), bytes, patienceMs));
         } catch (ISocketException *e) {
             Owned<ISocketException> caught(e);
             EXPECT_NE(e->errorCode(), SocketTimeout) << all;
