@@ -25,22 +25,24 @@ struct CRuntimeStatisticCollection::Sections
 /// Complete cache lines, because different cores write the parts of a total.
 static size_t roomFor(const StatisticsMapping &mapping) { return (mapping.count() + 7) / 8 * 8; }
 
-CRuntimeStatisticCollection::Counter *CRuntimeStatisticCollection::makeFirst()
+CRuntimeStatisticCollection::Counter *CRuntimeStatisticCollection::makeFirst() noexcept
 {
-    std::allocator<Counter> heap;
-    const size_t number = roomFor(mapping);
-    Counter *made = heap.allocate(number), *others = nullptr;
+    static Counter lost[StKindCount]; // takes the values while there is no memory
+    const size_t number = roomFor(mapping), size = number * sizeof(Counter);
+    Counter *made = static_cast<Counter *>(operator new(size, std::nothrow)), *others = nullptr;
+    if (!made)
+        return lost;
     std::uninitialized_value_construct_n(made, number);
     if (counters.compare_exchange_strong(others, made, std::memory_order_acq_rel))
         return made;
-    heap.deallocate(made, number);
+    operator delete(made, size);
     return others;
 }
 
 CRuntimeStatisticCollection::~CRuntimeStatisticCollection()
 {
     if (Counter *made = counters.load(std::memory_order_acquire))
-        std::allocator<Counter>().deallocate(made, roomFor(mapping)); // with the size, the heap finds it faster
+        operator delete(made, roomFor(mapping) * sizeof(Counter)); // with the size, the heap finds it faster
     delete nested.load(std::memory_order_acquire);
 }
 
@@ -147,7 +149,7 @@ void CRuntimeStatisticCollection::mergeCounters(const CRuntimeStatisticCollectio
         });
         forEachKind(word, shared & ~summed, [&](StatisticKind kind) {
             if (uint64_t value = from.counterOf(kind).load(std::memory_order_relaxed))
-                combineInto(counterOf(kind), value, kindTable[kind].merge);
+                combineInto(to[toPosition[kind] - 1u], value, kindTable[kind].merge);
         });
         forEachKind(word, kinds & ~shared & observe::pairedKinds[word], [&](StatisticKind kind) {
             mergeIntoPartner(kind, from.counterOf(kind).load(std::memory_order_relaxed));

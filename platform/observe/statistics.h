@@ -250,9 +250,6 @@ public:
     /// Counts without atomic operations from now on. Call it when no other thread counts any more.
     void leaveToOneThread() { users.store(Users::oneThread, std::memory_order_relaxed); }
 
-    /// Takes the memory for the counters now, so that counting cannot fail.
-    void reserve() { makeCounters(); }
-
     const StatisticsMapping &queryMapping() const { return mapping; }
     /// Adds to a counter. It is an assertion failure if the mapping does not have the kind.
     void add(StatisticKind kind, uint64_t value) { increase(use(kind), value); }
@@ -305,7 +302,7 @@ private:
         Counter *made = counters.load(std::memory_order_acquire);
         return made ? made : makeFirst();
     }
-    Counter *makeFirst();
+    Counter *makeFirst() noexcept; // destructors count, too
     bool isUsed(StatisticKind kind) const { return used[kind / 64].load(std::memory_order_relaxed) >> kind % 64 & 1; }
     void noteUsed(unsigned word, uint64_t kinds)
     {
@@ -432,7 +429,6 @@ private:
     {
         explicit Part(const StatisticsMapping &mapping) : stats(mapping, CRuntimeStatisticCollection::Users::oneThread)
         {
-            stats.reserve();
         }
         void reset()
         {
