@@ -70,7 +70,7 @@ private:
     struct Entry
     {
         PartNoType part;       // of the first file
-        uint16_t numFiles = 1; // that follow each other
+        uint16_t numFiles = 1; // how many files to search, from that one on
         uint64_t group;
         const void *input; // points into the packet
     };

@@ -24,7 +24,7 @@ public:
     {
         unsigned partNo; // 0 stands for all parts that the channels have
         unsigned subFile;
-        unsigned numFiles = 1; // it has this part in so many files that follow each other
+        unsigned numFiles = 1; // how many files, from subFile on, are asked for this part
     };
 
     /// Borrows all arguments. Unless setMatchAllocator is called, matches consist of their headers only.
