@@ -1,11 +1,13 @@
 // What a library asks of its catalogue: books by several words, in pages and with their numbers by subject and year,
 // what readers of a book borrowed, too, books that nobody has borrowed, authors by the beginnings of their names, the
-// subjects above another one, and fees; and three queries about the buses that go there. Beside PostgreSQL with prepared
-// statements and beside SQLite behind a small HTTP server with a connection for each client. All are asked by TCP, have
-// all in memory, and share the machine with their clients.
+// subjects above another one, and fees; and three queries about the buses that go there. Beside PostgreSQL with
+// prepared statements and beside SQLite behind a small HTTP server with a connection for each client. All are asked by
+// TCP, have all in memory, and share the machine with their clients.
 //
 // What counts is the processor time that a server needs for a request of one client: with 16 of them PostgreSQL needs
 // some times as much in virtual machines where a change of processes takes long, which says nothing of others.
+// Meanwhile server and client share one processor. Else the server may have to wake another one for its client, or not:
+// there, that costs 6 us, as much as a fifth of the quickest queries.
 //
 // library [thousand books]
 
@@ -354,17 +356,46 @@ void serveSqlite(const char *file, uint16_t port)
 
 using Ask = std::function<std::string(const std::string &kind, const Request &)>; // of one client
 
+/// Keeps all threads of a server on the processor of this thread.
+class SharedProcessor
+{
+public:
+    explicit SharedProcessor(pid_t server) : server(server)
+    {
+        sched_getaffinity(0, sizeof(all), &all);
+        cpu_set_t one;
+        CPU_ZERO(&one);
+        CPU_SET(sched_getcpu(), &one);
+        use(one);
+    }
+    ~SharedProcessor() { use(all); }
+    SharedProcessor(const SharedProcessor &) = delete;
+    SharedProcessor &operator=(const SharedProcessor &) = delete;
+
+private:
+    void use(const cpu_set_t &processors) const
+    {
+        sched_setaffinity(0, sizeof(processors), &processors);
+        for (const auto &thread : std::filesystem::directory_iterator("/proc/" + std::to_string(server) + "/task"))
+            sched_setaffinity(std::stoi(thread.path().filename()), sizeof(processors), &processors);
+    }
+
+    const pid_t server;
+    cpu_set_t all;
+};
+
 struct Contender
 {
     /// A new connection to PostgreSQL takes seconds to map its buffers: all of them are made once.
-    Contender(const char *name, const std::function<Ask()> &connect, std::function<double()> cpuSeconds)
-        : name(name), cpuSeconds(std::move(cpuSeconds))
+    Contender(const char *name, const std::function<Ask()> &connect, const std::function<pid_t()> &findServer)
+        : name(name)
     {
         for (unsigned i = 0; i < numClients; ++i)
             clients.push_back(connect());
+        server = findServer();
     }
     const char *const name;
-    const std::function<double()> cpuSeconds; // of what serves the first client
+    pid_t server; // of the first client
     std::vector<Ask> clients;
     struct Figures // of its best rounds
     {
@@ -427,21 +458,28 @@ unsigned askTogether(const Contender &contender, const std::string &kind, const 
     return count;
 }
 
-void measureRound(Contender &contender, const std::string &kind, const std::vector<Request> &requests)
+void measureProcessorTime(Contender &contender, const std::string &kind, const std::vector<Request> &requests)
 {
-    Contender::Figures &best = contender.figures[kind];
-    for (const Ask &client : contender.clients)
-        client(kind, requests[0]); // also prepares
+    SharedProcessor processor(contender.server);
     constexpr unsigned length = requestsOfKind / numPieces;
     for (unsigned piece = 0; piece < numPieces; ++piece) {
-        const double before = contender.cpuSeconds();
+        const double before = cpuSecondsOf(contender.server);
         for (unsigned i = 0; i < length; ++i)
             contender.clients[0](kind, requests[piece * length + i]);
-        best.cpuOfPieces[piece] = std::min(best.cpuOfPieces[piece], contender.cpuSeconds() - before);
+        double &best = contender.figures[kind].cpuOfPieces[piece];
+        best = std::min(best, cpuSecondsOf(contender.server) - before);
     }
+}
+
+void measureRound(Contender &contender, const std::string &kind, const std::vector<Request> &requests)
+{
+    for (const Ask &client : contender.clients)
+        client(kind, requests[0]); // also prepares
+    measureProcessorTime(contender, kind, requests);
+    double &best = contender.figures[kind].requestsPerSecond;
     const uint64_t begun = nsTick();
     const unsigned count = askTogether(contender, kind, requests);
-    best.requestsPerSecond = std::max(best.requestsPerSecond, count * 1e9 / double(nsTick() - begun));
+    best = std::max(best, count * 1e9 / double(nsTick() - begun));
 }
 
 double secondsOf(const std::function<void()> &work)
@@ -521,11 +559,10 @@ void measure()
     std::vector<Contender> contenders;
     contenders.emplace_back(
         "node", [&] { return connectTo(node.port, "/bench/benchlibrary_", "/json"); },
-        [&] { return node.server->cpuSeconds(); });
-    contenders.emplace_back("PostgreSQL", connectToPostgres,
-                            [&] { return cpuSecondsOf(databases[0]->queryProcess()); });
+        [&] { return node.server->process(); });
+    contenders.emplace_back("PostgreSQL", connectToPostgres, [&] { return databases[0]->queryProcess(); });
     contenders.emplace_back(
-        "SQLite", [&] { return connectTo(port, "/", ""); }, [&] { return sqlite.cpuSeconds(); });
+        "SQLite", [&] { return connectTo(port, "/", ""); }, [&] { return sqlite.process(); });
     compareAnswers(contenders, requests);
     for (unsigned round = 0; round < rounds; ++round)
         for (const auto &[kind, all] : requests)

@@ -89,6 +89,7 @@ public:
         return status;
     }
     double cpuSeconds() const { return cpuSecondsOf(pid); }
+    pid_t process() const { return pid; }
 
 private:
     pid_t pid = 0;
