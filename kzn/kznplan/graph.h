@@ -15,6 +15,7 @@ class IQuirnServerActivity;
 class IQuirnServerChildGraph;
 class IQuirnServerLoopResultProcessor;
 class IStatisticGatherer;
+class RowCollector;
 
 /// The results of a graph's current run, and those that a graph loop collects over its iterations.
 class ILocalGraphEx : public IOxtGraphResults
@@ -93,8 +94,11 @@ public:
     /// otherwise a splitter keeps all rows for them.
     virtual void listUnusedSinks(const UnownedArrayOf<IFinalQuirnInput> &readOutputs,
                                  UnownedArrayOf<IEngineRowStream> &unused) = 0;
-    /// Returns the results, borrowed until afterExecute.
-    virtual CGraphResults &execute(unsigned parentExtractSize, const byte *parentExtract) = 0;
+    /// Returns the results, borrowed until afterExecute. `mayRepeat`: the caller will use `repeat` for the next run.
+    virtual CGraphResults &execute(unsigned parentExtractSize, const byte *parentExtract, bool mayRepeat) = 0;
+    /// Does the same in a shorter way, if the graph has only one result: `output` gets its rows, and nothing is stored.
+    /// Returns false if that is not possible, and has then done nothing.
+    virtual bool repeat(const byte *parentExtract, RowCollector &output) = 0;
     virtual void afterExecute() = 0;
     virtual void clearGraphLoopResults() = 0;
     virtual void executeGraphLoop(unsigned parentExtractSize, const byte *parentExtract) = 0;

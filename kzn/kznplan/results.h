@@ -45,7 +45,6 @@ public:
 
 private:
     friend class CGraphResults;
-    friend class ResultRows;
     friend std::unique_ptr<CGraphResult> createGraphResult(quirnmem::RowArray &, const IQuirnServerActivity &);
 
     CGraphResult(unsigned count, const byte **takenSet) : rows(takenSet), count(count) {}
@@ -60,7 +59,7 @@ private:
 /// Moves the activity's rows into a new result. Nulls end groups.
 std::unique_ptr<CGraphResult> createGraphResult(quirnmem::RowArray &rows, const IQuirnServerActivity &owner);
 
-/// Results by number. Any thread may read and write them. They stay where they are until `take`, `takeAll` or
+/// Results by number. Any thread may read and write them. They stay where they are until `takeRows`, `takeAll` or
 /// `clear`, which only the graph's owner calls, after the run.
 class CGraphResults : public CInterfaceOf<IOxtGraphResults>
 {
@@ -80,9 +79,11 @@ public:
         return *result;
     }
     void setResult(unsigned id, std::unique_ptr<CGraphResult> result);
-    void appendResult(std::unique_ptr<CGraphResult> result);               // only one thread may append
-    std::unique_ptr<const CGraphResult> take(unsigned id) UNCHECKED_LOCKS; // throws like `find`
-    CGraphResults *takeAll() UNCHECKED_LOCKS;                              // new
+    void appendResult(std::unique_ptr<CGraphResult> result); // only one thread may append
+    /// Removes a result and appends its rows to `out`. If others have linked its row set, they share the rows. Throws
+    /// like `find`.
+    void takeRows(unsigned id, quirnmem::RowArray &out) UNCHECKED_LOCKS;
+    CGraphResults *takeAll() UNCHECKED_LOCKS; // new
     void clear() UNCHECKED_LOCKS;
 
 private:
@@ -96,34 +97,4 @@ private:
     std::atomic<const CGraphResult *> first[numFirst] = {}; // null: not written yet
     mutable BriefMutex cs;
     std::vector<std::unique_ptr<const CGraphResult>> others GUARDED_BY(cs); // the results from `numFirst` on
-};
-
-/// Returns the rows of a result one by one. If nobody else has the result by the time of the first row, rows are handed
-/// over instead of shared.
-class ResultRows
-{
-public:
-    void open(std::unique_ptr<const CGraphResult> taken)
-    {
-        result = std::move(taken);
-        next = 0;
-    }
-    void clear() { result.reset(); }
-    const void *nextRow() // one reference; null at the end of a group and after the last row
-    {
-        if (!result || next == result->count)
-            return nullptr;
-        if (!next)
-            areShared = result->isSet() && quirnmem::HeapletBase::isShared(result->rows);
-        const byte *&row = result->rows[next++];
-        if (!areShared)
-            return std::exchange(row, nullptr);
-        quirnmem::linkRow(row);
-        return row;
-    }
-
-private:
-    std::unique_ptr<const CGraphResult> result;
-    unsigned next = 0;
-    bool areShared = false;
 };

@@ -14,6 +14,7 @@ class IResolvedFile;
 class ISectionTimer;
 class IStatisticGatherer;
 class MemoryBuffer;
+class RowCollector;
 enum StatisticKind : uint16_t;
 struct IEngineRowAllocator;
 struct IHVundArg;
@@ -46,6 +47,8 @@ public:
     /// Begins the next run, after the rows of the last one were read. Its inputs do not follow: the graph calls this
     /// for each activity, in the order in which they start.
     virtual void restart(const byte *parentExtract) = 0;
+    /// For a sink that has restarted: reads the rows that it would store.
+    virtual void readInput(RowCollector &rows) = 0;
     virtual IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned idx,
                                               UnownedArrayOf<IEngineRowStream> &streams,
                                               const StrandOptions *consumerOptions, bool consumerOrdered,

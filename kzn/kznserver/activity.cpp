@@ -12,6 +12,7 @@
 #include "platform/debugger/debugger.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/runtime/kinds.h"
+#include "platform/streams/rowbatch.h"
 #include "platform/threads/semaphore.h"
 
 #include <cerrno>
@@ -220,6 +221,8 @@ void CQuirnServerActivity::restart(const byte *parentExtract)
     startHelper(parentExtract);
     begin();
 }
+
+void CQuirnServerActivity::readInput(RowCollector &rows) { rows.readAll(*inputStream, hasGroups(*input)); }
 
 /// A deep chain would overflow the stack: inputs start each other on one stack, and rows are read in the same way.
 void CQuirnServerActivity::throwTooDeep() const

@@ -62,6 +62,7 @@ public:
     void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
     bool canRestart() const override { return isRestartable && dependencies.empty(); }
     void restart(const byte *parentExtract) override;
+    void readInput(RowCollector &rows) override;
     IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned idx, UnownedArrayOf<IEngineRowStream> &streams,
                                       const StrandOptions *consumerOptions, bool consumerOrdered,
                                       IOrderedCallbackCollection *orderedCallbacks) override;

@@ -351,15 +351,25 @@ void CActivityGraph::beforeExecute()
     }
 }
 
-/// Iterations follow each other quickly, so most of them do not stop, reset and start the activities again.
-CGraphResults &CActivityGraph::execute(unsigned parentExtractSize, const byte *parentExtract)
+CGraphResults &CActivityGraph::execute(unsigned parentExtractSize, const byte *parentExtract, bool mayRepeat)
 {
-    if (std::exchange(isReady, false))
-        for (IQuirnServerActivity *activity : restarted)
-            activity->restart(parentExtract);
     doExecute(parentExtractSize, parentExtract);
-    isReady = canRestart();
+    isReady = mayRepeat && canRestart();
     return results;
+}
+
+/// Iterations follow each other quickly, so most of them do not stop, reset and start the activities again. The sink
+/// does not even store its result, because the loop takes its rows at once.
+bool CActivityGraph::repeat(const byte *parentExtract, RowCollector &output)
+{
+    if (!std::exchange(isReady, false))
+        return false;
+    for (IQuirnServerActivity *activity : restarted)
+        activity->restart(parentExtract);
+    sinks.item(0)->readInput(output);
+    ctx.throwPendingException();
+    isReady = true;
+    return true;
 }
 
 bool CActivityGraph::canRestart()

@@ -103,7 +103,8 @@ public:
     bool querySetInputResult(unsigned resultId, unsigned sourceIdx, IFinalQuirnInput *borrowed) override;
     void listUnusedSinks(const UnownedArrayOf<IFinalQuirnInput> &readOutputs,
                          UnownedArrayOf<IEngineRowStream> &unused) override;
-    CGraphResults &execute(unsigned parentExtractSize, const byte *parentExtract) override;
+    CGraphResults &execute(unsigned parentExtractSize, const byte *parentExtract, bool mayRepeat) override;
+    bool repeat(const byte *parentExtract, RowCollector &output) override;
     void afterExecute() override;
     void clearGraphLoopResults() override;
     void executeGraphLoop(unsigned parentExtractSize, const byte *parentExtract) override;

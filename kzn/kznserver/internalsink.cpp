@@ -12,14 +12,12 @@ void CQuirnServerInternalSinkActivity::execute(unsigned parentExtractSize, const
         return;
     RunScope scope(isShared() ? &wholeRun : currentRun);
     try {
-        if (!isRestarted)
-            start(parentExtractSize, parentExtract, false);
+        start(parentExtractSize, parentExtract, false);
         {
             ActivityTimer timer(activityStats, timeActivities);
             onExecute();
         }
-        if (!isRestarted)
-            stop();
+        stop();
         executed = true;
     } catch (IException *e) {
         exception.set(e);
@@ -38,19 +36,11 @@ void CQuirnServerInternalSinkActivity::stopSink(unsigned)
         stop();
 }
 
-void CQuirnServerInternalSinkActivity::restart(const byte *parentExtract)
-{
-    resetUsers();
-    executed = false;
-    isRestarted = true;
-    CQuirnServerActivity::restart(parentExtract);
-}
-
 void CQuirnServerInternalSinkActivity::reset()
 {
     CQuirnServerActivity::reset();
     resetUsers();
-    executed = isRestarted = false;
+    executed = false;
     exception.clear();
 }
 

@@ -23,16 +23,14 @@ public:
     void execute(unsigned parentExtractSize, const byte *parentExtract) override;
     void stopSink(unsigned outputIdx) override; // the last user stops it
     IFinalQuirnInput *queryOutput(unsigned) override { return nullptr; }
-    void restart(const byte *parentExtract) override UNCHECKED_LOCKS; // nobody executes the sink at these times
-    void reset() override UNCHECKED_LOCKS;
-    const void *nextRow() override; // not supported
+    void reset() override UNCHECKED_LOCKS; // nobody executes the sink at this time
+    const void *nextRow() override;        // not supported
 
 protected:
     void readAll(RtlLinkedDictionaryBuilder &builder); // adds all rows of the input
 
     bool executed GUARDED_BY(ecrit) = false;
-    bool isRestarted GUARDED_BY(ecrit) = false; // the graph starts and stops it
-    BriefMutex ecrit;                           // held during the whole execution
+    BriefMutex ecrit; // held during the whole execution
     Linked<IException> exception GUARDED_BY(ecrit);
     WholeRun wholeRun{ctx};
 };

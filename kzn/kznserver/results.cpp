@@ -95,14 +95,20 @@ void CGraphResults::setResult(unsigned id, std::unique_ptr<CGraphResult> result)
 
 void CGraphResults::appendResult(std::unique_ptr<CGraphResult> result) { setResult(countResults(), std::move(result)); }
 
-std::unique_ptr<const CGraphResult> CGraphResults::take(unsigned id)
+void CGraphResults::takeRows(unsigned id, quirnmem::RowArray &out)
 {
     const CGraphResult &result = find(id);
     if (id < numFirst)
         first[id].store(nullptr, std::memory_order_relaxed);
     else
         (void)others[id - numFirst].release();
-    return std::unique_ptr<const CGraphResult>(&result);
+    const std::unique_ptr<const CGraphResult> owned(&result);
+    const bool areShared = result.isSet() && quirnmem::HeapletBase::isShared(result.rows);
+    for (const byte **row = result.rows, **end = row + result.count; row != end; ++row) {
+        if (areShared)
+            quirnmem::linkRow(*row);
+        out.append(areShared ? *row : std::exchange(*row, nullptr));
+    }
 }
 
 CGraphResults *CGraphResults::takeAll()

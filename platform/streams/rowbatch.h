@@ -280,6 +280,39 @@ private:
     size_t nextEnd = 0;
 };
 
+/// Reads whole streams, one after another. Its arrays stay for the next stream.
+class RowCollector
+{
+public:
+    /// Appends all rows. Null rows end groups, except for the last one. Without groups, the first null is the end.
+    void readAll(IEngineRowStream &stream, bool isGrouped)
+    try {
+        for (bool groupEnded = false;;) {
+            batch.fill(stream, {.most = allRows});
+            if (batch.countRows()) {
+                if (groupEnded && rows.length())
+                    rows.append(nullptr);
+                groupEnded = false;
+                batch.moveRows(rows);
+            }
+            if (batch.hasEnd()) {
+                if (groupEnded || !isGrouped)
+                    return;
+                groupEnded = true;
+            }
+        }
+    } catch (...) {
+        batch.clear();
+        rows.clear();
+        throw;
+    }
+
+    quirnmem::RowArray rows; // the reader takes them
+
+private:
+    RowBatch batch;
+};
+
 /// Reads a stream row by row, but fetches the rows in batches. The destructor releases rows that were not taken.
 class BatchReader
 {

@@ -217,9 +217,11 @@ TEST(GraphResults, TellMissingOnesFromUnwrittenOnes)
     EXPECT_EQ(errorOf([&] { results.getLinkedRowResult(4); }),
               "1436: Error reading graph result 4 before it is calculated");
     EXPECT_EQ(errorOf([&] { results.getLinkedRowResult(3); }), "1436: Internal Error: Expected a single row result");
-    ResultRows rows;
-    rows.open(results.take(3));
-    EXPECT_EQ(rows.nextRow(), nullptr);
+    quirnmem::RowArray rows;
+    results.takeRows(3, rows);
+    EXPECT_EQ(rows.length(), 0u);
+    EXPECT_EQ(errorOf([&] { results.takeRows(3, rows); }),
+              "1436: Error reading graph result 3 before it is calculated");
 }
 
 std::string textOf(const byte *const *begin, const byte *const *end, IOutputMetaData &meta)

@@ -22,6 +22,7 @@ struct LoopSettings
     std::function<bool(unsigned counter, unsigned id)> enters = nullptr;
     std::function<bool(unsigned counter, unsigned count)> continues = nullptr;
     bool runsFirst = true;
+    unsigned continueResult = 3;
 };
 
 struct Loop : CVundArgOf<IHVundLoopArg>
@@ -37,7 +38,7 @@ struct Loop : CVundArgOf<IHVundLoopArg>
     }
     void buildParentExtract(rtlRowBuilder &out) override { out.appendValue(7u); }
     bool runsFirstIteration() override { return settings.runsFirst; }
-    unsigned getContinueSequence() override { return 3; }
+    unsigned getContinueSequence() override { return settings.continueResult; }
     const LoopSettings settings;
 };
 
@@ -168,6 +169,13 @@ TEST_F(LoopTest, AsksItsBodyWhetherToGoOn)
                            }));
             EXPECT_EQ(graph.run(), runsFirst ? "10; 1; 2; 3; 4" : "10") << kind;
         }
+}
+
+TEST_F(LoopTest, GoesOnWhileTheFirstRowOfItsOutputSaysSo)
+{
+    auto enters = [](unsigned counter, unsigned id) { return id == 1 ? counter < 3 : id == 0 || counter < 5; };
+    EXPECT_EQ(sendRound("loopdataset", {.flags = LFnewloopagain, .enters = enters, .continueResult = 0}, "1; 0; 7"),
+              "1; 0; 7");
 }
 
 TEST_F(LoopTest, LetsRowsLeaveEarly)

@@ -90,7 +90,7 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         if (!std::exchange(hasRun, true))
             executeEntireGraph();
-        return counted(rows.nextRow());
+        return rows.length() ? counted(rows.takeFirst()) : nullptr;
     }
     void stop() override
     {
@@ -117,18 +117,19 @@ private:
                 body().executeGraphLoop(bodyExtract.size(), bodyExtract.bytes());
             });
         }
-        rows.open(body().queryGraphLoopResults().take(maxIterations));
+        body().queryGraphLoopResults().takeRows(maxIterations, rows);
     }
     void storeInput()
     {
-        ResultCollector collector;
-        body().setGraphLoopResult(0, collector.collect(*inputStream, hasGroups(*input), *this));
+        RowCollector collector;
+        collector.readAll(*inputStream, hasGroups(*input));
+        body().setGraphLoopResult(0, createGraphResult(collector.rows, *this));
     }
 
     const bool hasCounter = static_cast<const CQuirnServerGraphLoopActivityFactory *>(factory)->hasCounter;
     Owned<IEngineRowAllocator> counterAllocator;
     bool hasRun = false; // all iterations have run, and `rows` is their result
-    ResultRows rows;
+    quirnmem::RowArray rows;
 };
 
 // ---- All iterations at once --------------------------------------------------------------------------------------

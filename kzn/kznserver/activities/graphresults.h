@@ -67,38 +67,6 @@ private:
     const unsigned graphId;
 };
 
-/// Makes results of whole streams, one after another. Its arrays stay for the next stream.
-class ResultCollector
-{
-public:
-    /// Null rows end groups, except for the last one. Without groups, the first null is the end.
-    std::unique_ptr<CGraphResult> collect(IEngineRowStream &stream, bool isGrouped, const IQuirnServerActivity &owner)
-    try {
-        for (bool groupEnded = false;;) {
-            batch.fill(stream, {.most = allRows});
-            if (batch.countRows()) {
-                if (groupEnded && rows.length())
-                    rows.append(nullptr);
-                groupEnded = false;
-                batch.moveRows(rows);
-            }
-            if (batch.hasEnd()) {
-                if (groupEnded || !isGrouped)
-                    return createGraphResult(rows, owner);
-                groupEnded = true;
-            }
-        }
-    } catch (...) {
-        batch.clear();
-        rows.clear();
-        throw;
-    }
-
-private:
-    RowBatch batch;
-    quirnmem::RowArray rows;
-};
-
 /// Stores the rows of its input as one result.
 class GraphResultWriter : public CQuirnServerInternalSinkActivity
 {
@@ -124,13 +92,14 @@ public:
 protected:
     virtual std::unique_ptr<CGraphResult> createResult() // contains the whole input
     {
-        return collector.collect(*inputStream, hasGroups(*input), *this);
+        collector.readAll(*inputStream, hasGroups(*input));
+        return createGraphResult(collector.rows, *this);
     }
     virtual void store(ILocalGraphEx &graph, std::unique_ptr<CGraphResult> result) = 0;
 
 private:
     ILocalGraphEx *graph = nullptr;
-    ResultCollector collector;
+    RowCollector collector;
     const unsigned graphId;
 };
 

@@ -106,7 +106,7 @@ public:
                                               IProbeManager *probeManager, unsigned usageCount, unsigned graphId)
         : LocalResultWriter(ctx, factory, probeManager, usageCount, graphId)
     {
-        isQuick = false;
+        isQuick = isRestartable = false;
     }
 
 protected:

@@ -82,7 +82,7 @@ public:
     void stop() override
     {
         collected.clear();
-        output.clear();
+        output.rows.clear();
         if (loopQuery)
             loopQuery->reset(); // it may have been ready to restart
         ReturnsBatches::stop();
@@ -126,7 +126,7 @@ private:
         if (asksHelper && !helper.continueLoop(loopCounter, unsigned(collected.length()), collected.begin())) {
             finishedLooping = true;
             readsInput = false;
-            output.open(createGraphResult(collected, *this));
+            output.rows.swap(collected);
             return;
         }
         checkProgress(emptyIterations);
@@ -166,10 +166,13 @@ private:
             }
             body.setInputResult(inputResult, std::move(input)); // this keeps the rows during the iteration
             setCounterResult(body, loopCounter);
-            CGraphResults &results = body.execute(loopExtract.size(), loopExtract.bytes());
-            if (flags & LFnewloopagain)
+            if (body.repeat(loopExtract.bytes(), output))
+                return;
+            const bool asksBody = flags & LFnewloopagain;
+            CGraphResults &results = body.execute(loopExtract.size(), loopExtract.bytes(), !asksBody);
+            if (asksBody)
                 finishedLooping = !getContinueFlag(results.find(helper.getContinueSequence()));
-            output.open(results.take(outputResult));
+            results.takeRows(outputResult, output.rows);
         });
         readsInput = false;
     }
@@ -181,13 +184,15 @@ private:
     }
     const void *nextOutput()
     {
-        const void *row = output.nextRow();
-        return row ? row : output.nextRow();
+        const void *row = nullptr;
+        while (!row && output.rows.length()) // nulls end groups
+            row = output.rows.takeFirst();
+        return row;
     }
 
     Linked<IActivityGraph> loopQuery;
     bool readsInput = false;      // the rows come from the input; afterwards, they come from `output`
-    ResultRows output;            // of the last iteration
+    RowCollector output;          // of the last iteration
     quirnmem::RowArray collected; // rows for the next iteration
     CollectedRows rowsAsStream{meta};
     unsigned loopCounter = 0;     // number of the next iteration
