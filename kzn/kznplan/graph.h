@@ -94,11 +94,12 @@ public:
     /// otherwise a splitter keeps all rows for them.
     virtual void listUnusedSinks(const UnownedArrayOf<IFinalQuirnInput> &readOutputs,
                                  UnownedArrayOf<IEngineRowStream> &unused) = 0;
-    /// Returns the results, borrowed until afterExecute. `mayRepeat`: the caller will use `repeat` for the next run.
-    virtual CGraphResults &execute(unsigned parentExtractSize, const byte *parentExtract, bool mayRepeat) = 0;
-    /// Does the same in a shorter way, if the graph has only one result: `output` gets its rows, and nothing is stored.
-    /// Returns false if that is not possible, and has then done nothing.
-    virtual bool repeat(const byte *parentExtract, RowCollector &output) = 0;
+    /// Returns the results, borrowed until afterExecute.
+    virtual CGraphResults &execute(unsigned parentExtractSize, const byte *parentExtract) = 0;
+    /// Does the same in a shorter way for graphs that have only this result and can restart: `output` gets its rows,
+    /// and nothing is stored. Returns false for other graphs, and has then done nothing.
+    virtual bool executeOutput(unsigned id, unsigned parentExtractSize, const byte *parentExtract,
+                               RowCollector &output) = 0;
     virtual void afterExecute() = 0;
     virtual void clearGraphLoopResults() = 0;
     virtual void executeGraphLoop(unsigned parentExtractSize, const byte *parentExtract) = 0;

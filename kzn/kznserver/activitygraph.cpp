@@ -351,32 +351,37 @@ void CActivityGraph::beforeExecute()
     }
 }
 
-CGraphResults &CActivityGraph::execute(unsigned parentExtractSize, const byte *parentExtract, bool mayRepeat)
+CGraphResults &CActivityGraph::execute(unsigned parentExtractSize, const byte *parentExtract)
 {
     doExecute(parentExtractSize, parentExtract);
-    isReady = mayRepeat && canRestart();
     return results;
 }
 
 /// Iterations follow each other quickly, so most of them do not stop, reset and start the activities again. The sink
-/// does not even store its result, because the loop takes its rows at once.
-bool CActivityGraph::repeat(const byte *parentExtract, RowCollector &output)
+/// does not even store its result, because the loop takes the rows at once.
+bool CActivityGraph::executeOutput(unsigned outputId, unsigned parentExtractSize, const byte *parentExtract,
+                                   RowCollector &output)
 {
-    if (!std::exchange(isReady, false))
+    if (!canRestart(outputId))
         return false;
-    for (IQuirnServerActivity *activity : restarted)
-        activity->restart(parentExtract);
-    sinks.item(0)->readInput(output);
+    IQuirnServerActivity &sink = *sinks.item(0);
+    if (std::exchange(isReady, false))
+        for (IQuirnServerActivity *activity : restarted)
+            activity->restart(parentExtract);
+    else
+        sink.start(parentExtractSize, parentExtract, false);
+    sink.readInput(output);
     ctx.throwPendingException();
     isReady = true;
     return true;
 }
 
-bool CActivityGraph::canRestart()
+bool CActivityGraph::canRestart(unsigned outputId)
 {
     if (!std::exchange(isRestartedListed, true)) {
         restarted.reserve(activities.length());
-        if (probeManager || sinks.length() != 1 || !listRestarted(*sinks.item(0)))
+        if (probeManager || sinks.length() != 1 || !listRestarted(*sinks.item(0)) ||
+            !sinks.item(0)->querySelectOutput(outputId))
             restarted.clear();
     }
     return restarted.length();

@@ -103,8 +103,9 @@ public:
     bool querySetInputResult(unsigned resultId, unsigned sourceIdx, IFinalQuirnInput *borrowed) override;
     void listUnusedSinks(const UnownedArrayOf<IFinalQuirnInput> &readOutputs,
                          UnownedArrayOf<IEngineRowStream> &unused) override;
-    CGraphResults &execute(unsigned parentExtractSize, const byte *parentExtract, bool mayRepeat) override;
-    bool repeat(const byte *parentExtract, RowCollector &output) override;
+    CGraphResults &execute(unsigned parentExtractSize, const byte *parentExtract) override;
+    bool executeOutput(unsigned id, unsigned parentExtractSize, const byte *parentExtract,
+                       RowCollector &output) override;
     void afterExecute() override;
     void clearGraphLoopResults() override;
     void executeGraphLoop(unsigned parentExtractSize, const byte *parentExtract) override;
@@ -118,7 +119,7 @@ protected:
     void connectActivity(unsigned position);
     void connectInput(unsigned target, unsigned targetIdx, unsigned source, unsigned sourceIdx, unsigned iteration);
     void doExecute(unsigned parentExtractSize, const byte *parentExtract);
-    bool canRestart();
+    bool canRestart(unsigned outputId);
     bool listRestarted(IQuirnServerActivity &activity);
     void runParallel(unsigned parentExtractSize, const byte *parentExtract);
     void runPersistent(unsigned parentExtractSize, const byte *parentExtract);

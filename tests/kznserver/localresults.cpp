@@ -118,7 +118,7 @@ protected:
         EXPECT_TRUE(child().querySetInputResult(7, sourceIdx, input));
         IFinalQuirnInput *selected = child().startOutput(3, parentExtractSize, parentExtract, paused);
         output = connectSingleStream(ctx, selected, 0, true);
-        child().execute(parentExtractSize, parentExtract, false); // must not read it
+        child().execute(parentExtractSize, parentExtract); // must not read it
     }
 
 private:

@@ -166,10 +166,10 @@ private:
             }
             body.setInputResult(inputResult, std::move(input)); // this keeps the rows during the iteration
             setCounterResult(body, loopCounter);
-            if (body.repeat(loopExtract.bytes(), output))
-                return;
             const bool asksBody = flags & LFnewloopagain;
-            CGraphResults &results = body.execute(loopExtract.size(), loopExtract.bytes(), !asksBody);
+            if (!asksBody && body.executeOutput(outputResult, loopExtract.size(), loopExtract.bytes(), output))
+                return;
+            CGraphResults &results = body.execute(loopExtract.size(), loopExtract.bytes());
             if (asksBody)
                 finishedLooping = !getContinueFlag(results.find(helper.getContinueSequence()));
             results.takeRows(outputResult, output.rows);
