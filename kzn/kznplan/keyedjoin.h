@@ -30,7 +30,7 @@ struct KeyedJoinCount
     unsigned matches = 0;    // the keys that also met the join's condition
 };
 
-/// Limits the keys that matter for a left row. 0 means no limit.
+/// Limits the keys that matter for a left row, as the helper wants it in a run. 0 means no limit.
 struct KeyedJoinLimits
 {
     KeyedJoinLimits() = default;
@@ -47,8 +47,10 @@ struct KeyedJoinLimits
         return unsigned(std::min<uint64_t>({byKeys, matches ? matches - found.matches : UINT_MAX, UINT_MAX}));
     }
 
-    unsigned candidates = 0; // if there are more, the matches are dropped or the query fails
-    unsigned matches = 0;
+    unsigned candidates = 0;    // if there are more, the matches are dropped,
+    bool failsWithMore = false; // or the query fails
+    unsigned kept = 0;          // matches that the join uses
+    unsigned matches = 0;       // matches that it has to see for that
 };
 
 /// With one of these flags, the index is only known during a run.

@@ -536,9 +536,10 @@ TEST_F(KeyedJoins, GiveALoopWhatTheyGiveOneAfterAnother)
         graph.rows(1, joinLayout, left.c_str()).helper(2, make<ThreeTimes>).helper(7, make<KeyedJoin>);
         graph.helper(21, make<ReadRows>).helper(29, make<WriteRows>).files(*package, false, 0);
         const std::string rows = graph.run();
-        if (most == 9)
+        if (most == 9) {
             EXPECT_EQ(rows, expected);
-        else
+            EXPECT_THAT(graph.statistics(), testing::HasSubstr("a7:NumIndexAccepted=34\n")); // of two runs
+        } else
             EXPECT_THAT(rows, testing::HasSubstr("Row limit exceeded"));
     }
 }

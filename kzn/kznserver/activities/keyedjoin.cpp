@@ -125,7 +125,7 @@ void CQuirnServerKeyedJoinBase::startIndexRead(unsigned parentExtractSize, const
 void CQuirnServerKeyedJoinBase::findIndex()
 {
     if (!rootIndex && !factory.variableIndexFileName)
-        return lookup.start(factory.index, nullptr);
+        return lookup.useIndex(factory.index, nullptr);
     ReadIndex index;
     if (rootIndex) {
         varIndexFile.take(rootIndex->getVarFileInfo());
@@ -137,24 +137,17 @@ void CQuirnServerKeyedJoinBase::findIndex()
         if (varIndexFile)
             index = factory.openIndex(*varIndexFile, false);
     }
-    lookup.start(index, rootIndex);
+    lookup.useIndex(index, rootIndex);
 }
 
 // ---- A run -------------------------------------------------------------------------------------------------------
-
-void CQuirnServerKeyedJoinBase::setLimits()
-{
-    rowLimit = helper.getRowLimit();
-    atMost = limitOrNone(helper.getAtMostLimit());
-    abortLimit = helper.getAtMostLimit() ? UINT32_MAX : limitOrNone(helper.getMatchAbortLimit());
-    keepLimit = limitOrNone(helper.getKeepLimit());
-}
 
 void CQuirnServerKeyedJoinBase::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
     PullingActivity::doStart(parentExtractSize, parentExtract, paused);
     startIndexRead(parentExtractSize, parentExtract);
     prepare();
+    findIndex();
 }
 
 void CQuirnServerKeyedJoinBase::restart(const byte *parentExtract)
@@ -168,7 +161,8 @@ void CQuirnServerKeyedJoinBase::restart(const byte *parentExtract)
 void CQuirnServerKeyedJoinBase::prepare()
 {
     joinFlags = helper.getJoinFlags();
-    setLimits();
+    rowLimit = helper.getRowLimit();
+    lookup.askHelper();
     if (!defaultRight && has(JFleftouter | JFonfail)) {
         if (!defaultRightAllocator)
             defaultRightAllocator.take(createRowAllocator(helper.queryJoinFieldsMeta()));
@@ -176,7 +170,6 @@ void CQuirnServerKeyedJoinBase::prepare()
         const size32_t size = helper.createDefaultRight(builder);
         defaultRight.take(builder.finish(size));
     }
-    findIndex();
 }
 
 void CQuirnServerKeyedJoinBase::stop()
@@ -197,16 +190,8 @@ void CQuirnServerKeyedJoinBase::reset()
 
 void CQuirnServerKeyedJoinBase::endRun()
 {
-    auto note = [this](StatisticKind kind, uint64_t &value) {
-        if (value)
-            noteStatistic(kind, value);
-        value = 0;
-    };
-    note(StNumIndexAccepted, lookup.accepted);
-    note(StNumIndexRejected, lookup.rejected);
-    note(StNumAtmostTriggered, atmostsTriggered);
     current = nullptr;
-    nextRight = kept = 0;
+    nextRight = endRight = 0;
     rowsOfRun = 0;
     ahead = {};
     anyInGroup = allRead = false;
@@ -219,6 +204,12 @@ void CQuirnServerKeyedJoinBase::gatherStats(CRuntimeStatisticCollection &merged)
 {
     PullingActivity::gatherStats(merged);
     lookup.noteCounts();
+    if (lookup.accepted)
+        merged.add(StNumIndexAccepted, lookup.accepted);
+    if (lookup.rejected)
+        merged.add(StNumIndexRejected, lookup.rejected);
+    if (atmostsTriggered)
+        merged.add(StNumAtmostTriggered, atmostsTriggered);
     if (matchAllocator)
         matchAllocator->gatherStats(merged);
 }
@@ -230,7 +221,7 @@ const void *CQuirnServerKeyedJoinBase::nextRow()
     ActivityTimer timer(activityStats, timeActivities);
     ahead.expect(rowsOfRun, likely);
     unsigned one = 1;
-    putNext(single, true, one);
+    putNext(outputTo(single, true), one);
     return single.take();
 }
 
@@ -240,18 +231,23 @@ void CQuirnServerKeyedJoinBase::nextBatch(RowBatch &batch, const RowDemand &want
     ActivityTimer timer(activityStats, timeActivities);
     unsigned stillWanted = wanted.most;
     ahead.expect(rowsOfRun, wanted.expected);
+    const Output out = outputTo(batch, wanted.areKept);
     do
-        putNext(batch, wanted.areKept, stillWanted);
+        putNext(out, stillWanted);
     while (!batch.hasEnd() && !batch.isFull() && stillWanted && (hasMatches() || isNextReady()));
 }
 
 /// A row needs row memory if the reader keeps it, if it owns other rows, or if it may be a left row.
-void CQuirnServerKeyedJoinBase::putNext(RowBatch &batch, bool isKept, unsigned &most)
+inline CQuirnServerKeyedJoinBase::Output CQuirnServerKeyedJoinBase::outputTo(RowBatch &batch, bool isKept) const
 {
     const bool needsMemory = isKept || (meta.getMetaFlags() & MDFneeddestruct) || passesLeft();
-    const Output out{batch, needsMemory ? rowAllocator.get() : nullptr};
+    return {batch, needsMemory ? rowAllocator.get() : nullptr};
+}
+
+void CQuirnServerKeyedJoinBase::putNext(const Output &out, unsigned &most)
+{
     if (!putJoined(out))
-        return batch.addEnd();
+        return out.batch.addEnd();
     anyInGroup = true;
     while (--most && hasMatches() && nextMatch(out)) {
     }
@@ -271,17 +267,16 @@ bool CQuirnServerKeyedJoinBase::putJoined(const Output &out)
     for (;;) {
         if (hasMatches() && nextMatch(out))
             return true;
-        current = nextLookedUp();
-        if (current && current->left) {
+        while (!(current = nextLookedUp())) {
+            if (allRead)
+                return false;
+            allRead = !readMore();
+        }
+        if (current->left) {
             if (startRow(out))
                 return true;
-        } else if (current) {
-            if (std::exchange(anyInGroup, false)) // if no row of a group was returned, its end is not returned either
-                return false;
-        } else if (allRead) {
+        } else if (std::exchange(anyInGroup, false)) { // if no row of a group was returned, its end is not either
             return false;
-        } else {
-            allRead = !readMore();
         }
     }
 }
@@ -308,11 +303,11 @@ bool CQuirnServerKeyedJoinBase::putLeft(const Output &out)
 bool CQuirnServerKeyedJoinBase::startRow(const Output &out)
 {
     const void *left = current->left;
-    nextRight = current->numMatches;
-    kept = 0;
-    if (current->candidates > abortLimit)
+    nextRight = endRight = 0;
+    const KeyedJoinLimits &limits = lookup.limits;
+    const bool isOver = limits.candidates && current->candidates > limits.candidates;
+    if (isOver && limits.failsWithMore)
         return limitExceeded(out, left);
-    const bool isOver = current->candidates > atMost;
     atmostsTriggered += isOver;
     if (isOver || !current->numMatches)
         return unmatched(out, left);
@@ -321,7 +316,8 @@ bool CQuirnServerKeyedJoinBase::startRow(const Output &out)
     if (factory.getKind() == VAKkeyeddenormalize)
         return denormalize(out);
     if (factory.getKind() == VAKkeyedjoin) {
-        nextRight = 0;
+        endRight = current->numMatches;
+        kept = 0;
         return false;
     }
     return joinMatches(out, left);
@@ -329,7 +325,7 @@ bool CQuirnServerKeyedJoinBase::startRow(const Output &out)
 
 bool CQuirnServerKeyedJoinBase::joinMatches(const Output &out, const void *left)
 {
-    std::vector<const void *> rights(std::min<size_t>(current->numMatches, keepLimit));
+    std::vector<const void *> rights(std::min<size_t>(current->numMatches, limitOrNone(lookup.limits.kept)));
     std::transform(current->matches, current->matches + rights.size(), rights.begin(), fieldsOf);
     return joinGroup(out, left, rights[0], unsigned(rights.size()), rights.data());
 }
@@ -342,7 +338,8 @@ bool CQuirnServerKeyedJoinBase::nextMatch(const Output &out)
             return helper.transform(row, left, right, 0, unsigned(nextRight));
         });
         if (isMade) {
-            ++kept;
+            if (++kept == lookup.limits.kept)
+                endRight = nextRight;
             return true;
         }
     }
@@ -355,7 +352,7 @@ bool CQuirnServerKeyedJoinBase::denormalize(const Output &out)
     quirnmem::OwnedRow row;
     row.link(current->left);
     unsigned changes = 0;
-    for (size_t i = 0; i < current->numMatches && changes < keepLimit; ++i) {
+    for (size_t i = 0; i < current->numMatches && changes < limitOrNone(lookup.limits.kept); ++i) {
         const void *match = current->matches[i];
         RtlDynamicRowBuilder changed(out.allocator);
         const size32_t size = wrapped([&] {
@@ -418,6 +415,6 @@ void CQuirnServerKeyedJoinBase::failLimit(const void *left)
     IOutputMetaData &leftMeta = rtlNeedMeta(puller.queryInput()->queryOutputMeta());
     if (!isBlind() && (leftMeta.getMetaFlags() & MDFhasxml))
         leftMeta.toXML(static_cast<const byte *>(left), xml);
-    throwErrorf(errorKeyedMatchLimit, "More than %u match candidates in keyed join %u for row %s", abortLimit,
-                activityId, xml.str());
+    throwErrorf(errorKeyedMatchLimit, "More than %u match candidates in keyed join %u for row %s",
+                lookup.limits.candidates, activityId, xml.str());
 }

@@ -83,11 +83,6 @@ protected:
 
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override;
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
-    /// Adds the next row, or the end of a group or of the stream, to the batch. Then adds more rows for the same left
-    /// row, up to `most` rows in all, and subtracts them from `most`. `isKept` says that the reader keeps the rows.
-    void putNext(RowBatch &out, bool isKept, unsigned &most);
-    /// Whether the current row has matches that were not joined yet.
-    bool hasMatches() const { return current && nextRight < current->numMatches && kept < keepLimit; }
     uint64_t countJoined() const { return rowsOfRun; } // rows returned in this run
     bool has(unsigned flag) const { return joinFlags & flag; }
     /// Whether rows of the output can be left rows, or begin as one in a denormalize.
@@ -112,7 +107,6 @@ protected:
 private:
     void startIndexRead(unsigned parentExtractSize, const byte *parentExtract);
     void findIndex();
-    void setLimits();
     void prepare();
     void endRun();
 
@@ -122,6 +116,12 @@ private:
         RowBatch &batch;
         IEngineRowAllocator *allocator; // null if the rows need no row memory
     };
+    Output outputTo(RowBatch &batch, bool isKept) const;
+    /// Adds the next row, or the end of a group or of the stream. Then adds more rows for the same left row, up to
+    /// `most` rows in all, and subtracts them from `most`.
+    void putNext(const Output &out, unsigned &most);
+    /// Whether the current row has matches that are still to be joined.
+    bool hasMatches() const { return nextRight < endRight; }
     // These return true if they have added a row
     bool putJoined(const Output &out);
     bool startRow(const Output &out);
@@ -146,11 +146,10 @@ private:
     quirnmem::OwnedRow defaultRight;
     Owned<IEngineRowAllocator> defaultRightAllocator;
     uint64_t rowLimit = noRowLimit, rowsOfRun = 0;
-    unsigned atMost = 0, abortLimit = 0, keepLimit = 0; // UINT32_MAX if there is no limit
-    uint64_t atmostsTriggered = 0;
-    size_t nextRight = 0; // position among the matches of the current row, for joins that return one row for each match
-    unsigned kept = 0;    // number of rows returned for the current row
-    bool anyInGroup = false; // a row was returned since the last end of a group
+    uint64_t atmostsTriggered = 0;      // in all runs
+    size_t nextRight = 0, endRight = 0; // matches of the current row that are to be joined one by one
+    unsigned kept = 0;                  // number of these that gave a row
+    bool anyInGroup = false;            // a row was returned since the last end of a group
 };
 
 // One kind works in this process, the other one uses agents

@@ -18,22 +18,25 @@ KeyedLookup::KeyedLookup(IHVundKeyedJoinArg &helper, const RtlRecord &record, co
 {
 }
 
-void KeyedLookup::start(const ReadIndex &searched, const IIndexReadActivityInfo *filtering)
+void KeyedLookup::askHelper()
 {
     copies = helper.getCopies();
     onlyCounts = helper.getJoinFlags() & JFexclude;
-    if (!now)
-        now = std::make_unique<Search>(*this);
-    if (index.keySet.get() != searched.keySet.get() || index.translators.get() != searched.translators.get() ||
-        index.parts.get() != searched.parts.get())
-        useIndex(searched);
-    rootIndex = filtering;
-    accepted = rejected = 0;
     limits = KeyedJoinLimits(helper);
     needsNoRows = onlyCounts && limits.matches == 1 && copies & KJacceptsall;
 }
 
-void KeyedLookup::useIndex(const ReadIndex &searched)
+void KeyedLookup::useIndex(const ReadIndex &searched, const IIndexReadActivityInfo *filtering)
+{
+    rootIndex = filtering;
+    if (!now)
+        now = std::make_unique<Search>(*this);
+    if (index.keySet.get() != searched.keySet.get() || index.translators.get() != searched.translators.get() ||
+        index.parts.get() != searched.parts.get())
+        openIndex(searched);
+}
+
+void KeyedLookup::openIndex(const ReadIndex &searched)
 {
     next.reset();
     now->leaveKey();

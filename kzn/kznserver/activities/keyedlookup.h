@@ -31,11 +31,17 @@ public:
     KeyedLookup(IHVundKeyedJoinArg &helper, const RtlRecord &record, const CQuirnServerActivity &activity);
     void setMatchAllocator(IEngineRowAllocator *allocator) { matchAllocator = allocator; }
 
-    /// Without `filtering`, only the join filters.
-    void start(const ReadIndex &searched, const IIndexReadActivityInfo *filtering);
+    void askHelper();       // call this at the start of each run
+    KeyedJoinLimits limits; // limits for each left row in this run
+    /// Without `filtering`, only the join filters. The index stays in use until the next call.
+    void useIndex(const ReadIndex &searched, const IIndexReadActivityInfo *filtering);
     /// Reads the same index as `other`. Only the helper filters it.
-    void startLike(const KeyedLookup &other) { start(other.index, nullptr); }
-    /// Keeps the index open, because the next start usually reads the same one.
+    void startLike(const KeyedLookup &other)
+    {
+        askHelper();
+        useIndex(other.index, nullptr);
+    }
+    /// Keeps the index open, because the next run usually reads the same one.
     void reset();
     bool hasSeveralKeys() const { return several.size() > 1; }
     /// Reports to the activity what the searches have counted.
@@ -54,7 +60,7 @@ public:
     quirnmem::RowArray matches;
     KeyedJoinCount found;
 
-    uint64_t accepted = 0, rejected = 0; // number of matches and of other candidates, over all rows of the run
+    uint64_t accepted = 0, rejected = 0; // number of matches and of other candidates, in all runs
 
 private:
     /// The search for one left row in the index.
@@ -82,7 +88,7 @@ private:
     void choose(IIndexReadContext &out, const void *wanted);
     void prepare(const void *left);
     void aimNext();
-    void useIndex(const ReadIndex &searched);
+    void openIndex(const ReadIndex &searched);
     void noteKeys();
     void findInKeys(uint64_t token);
     void aimAt(size_t number);
@@ -98,7 +104,6 @@ private:
 
     IHVundKeyedJoinArg &helper;
     const RtlRecord &record;
-    KeyedJoinLimits limits; // limits for each left row
     const CQuirnServerActivity &activity;
     unsigned copies = 0;        // KJ... flags of the helper: copies that can be left out
     bool onlyCounts = false;    // whether the join needs no matches, only their number

@@ -30,13 +30,15 @@ public:
     void reset() override
     {
         CQuirnServerKeyedJoinBase::reset();
-        releaseLeft();
+        forgetLeft();
+        ownLeft.clear();
+        leftBatch.clear();
     }
     void restart(const byte *newParentExtract) override
     {
         endThreads();
         CQuirnServerKeyedJoinBase::restart(newParentExtract);
-        releaseLeft();
+        forgetLeft(); // the next ones release their memory
         parentExtract = newParentExtract;
         puller.begin();
     }
@@ -114,12 +116,10 @@ private:
         KeyedLookup lookup;
     };
 
-    void releaseLeft()
+    void forgetLeft()
     {
         if (batch)
             batch->clear();
-        ownLeft.clear();
-        leftBatch.clear();
         numLeft = 0;
         failure.clear();
     }
