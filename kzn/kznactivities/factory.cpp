@@ -15,7 +15,7 @@ void CAgentActivityFactory::gatherStats(IStatisticGatherer &builder, int channel
     builder.beginSubGraphScope(subgraphId);
     builder.beginActivityScope(id);
     builder.beginChannelScope(unsigned(channel));
-    mystats.recordStatistics(builder);
+    mystats->recordStatistics(builder);
     builder.endScope();
     for (unsigned i = 0; i < childQueries.length(); ++i) {
         builder.beginChildGraphScope(childQueryIndexes.item(i));

@@ -7,6 +7,8 @@
 #include "platform/runtime/keptplans.h"
 #include "platform/runtime/translationmode.h"
 
+#include <memory>
+
 class IResolvedFile;
 
 /// The common part of the factories of server and agent activities. Each factory is made once for a loaded query, and
@@ -22,6 +24,8 @@ protected:
     // Each run reads these, so they are next to each other.
     const HelperFactory helperFactory; // null for placeholders
     CachedOutputMetaData meta;
+    const StatisticsMapping &statsMapping;
+    const std::unique_ptr<SharedStatistics> mystats; // over all runs; apart, because it is larger than all the rest
 
     /// Reads the node once, and asks a temporary helper for the format of the output.
     CActivityFactory(const ActivityNode &node, const StatisticsMapping &statsMapping);
@@ -47,12 +51,11 @@ protected:
     IArrayOf<ActivityArray> childQueries;
     UnsignedArray childQueryIndexes;             // ids of the child queries
     const Linked<IOutputMetaData> extractFormat; // as given by the node
-    mutable SharedStatistics mystats;            // over all runs
 };
 
 /// Implements the interface I, which extends IActivityFactory, with CActivityFactory. The derived class has to define
-/// gatherStats.
-template <class I> class ActivityFactoryOf : public CActivityFactory, public I
+/// gatherStats. The interface comes first, because runs call it and then read the members that follow.
+template <class I> class ActivityFactoryOf : public I, public CActivityFactory
 {
 public:
     COUNT_THROUGH(CInterface)
@@ -70,19 +73,19 @@ public:
     }
     bool hasChildQueries() const { return childQueries.length() != 0; }
     unsigned queryId() const override { return id; }
-    void resetNodeProgressInfo() override { mystats.reset(); }
+    void resetNodeProgressInfo() override { mystats->reset(); }
     IQueryFactory &queryQueryFactory() const override { return queryFactory; }
     VundActivityKind getKind() const override { return kind; }
     IOutputMetaData *queryExtractFormat() const override { return extractFormat.get(); }
     void getActivityMetrics(StringBuffer &reply) const override
     {
         CRuntimeStatisticCollection output(edgeStatistics);
-        mystats.sumOutput(output);
-        output.getText(mystats.getText(reply));
+        mystats->sumOutput(output);
+        output.getText(mystats->getText(reply));
     }
     void getXrefInfo(IPropertyTree &, const IQuirnContextLogger &) const override {}
-    void mergeStats(const CRuntimeStatisticCollection &from) const override { mystats.merge(from); }
-    void sumStats(CRuntimeStatisticCollection &into) const override { mystats.sum(into); }
+    void mergeStats(const CRuntimeStatisticCollection &from) const override { mystats->merge(from); }
+    void sumStats(CRuntimeStatisticCollection &into) const override { mystats->sum(into); }
 
 protected:
     using CActivityFactory::CActivityFactory;

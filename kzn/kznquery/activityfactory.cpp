@@ -8,8 +8,8 @@
 
 CActivityFactory::CActivityFactory(const ActivityNode &node, const StatisticsMapping &statsMapping)
     : id(node.id), subgraphId(node.subgraphId), kind(node.kind), helperFactory(node.helperFactory),
-      queryFactory(node.queryFactory), isCodeSigned(node.isCodeSigned()), extractFormat(node.extractFormat),
-      mystats(statsMapping)
+      statsMapping(statsMapping), mystats(std::make_unique<SharedStatistics>(statsMapping)),
+      queryFactory(node.queryFactory), isCodeSigned(node.isCodeSigned()), extractFormat(node.extractFormat)
 {
     if (helperFactory) {
         const KeptPlans::Learning learning(plans);

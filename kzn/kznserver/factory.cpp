@@ -118,7 +118,7 @@ void CQuirnServerActivityFactory::gatherStats(IStatisticGatherer &builder, int c
 {
     builder.beginSubGraphScope(subgraphId);
     builder.beginActivityScope(id);
-    mystats.recordStatistics(builder);
+    mystats->recordStatistics(builder);
     for (unsigned i = 0; i < childQueries.length(); ++i) {
         builder.beginChildGraphScope(childQueryIndexes.item(i));
         childQueries.item(i)->gatherStats(builder, channel, reset);
@@ -133,7 +133,7 @@ void CQuirnServerActivityFactory::gatherEdgeStats(IStatisticGatherer &builder) c
 {
     builder.beginEdgeScope(id, 0);
     CRuntimeStatisticCollection output(edgeStatistics);
-    mystats.sumOutput(output);
+    mystats->sumOutput(output);
     output.recordStatistics(builder);
     builder.endScope();
 }

@@ -42,7 +42,7 @@ public:
     IQuirnServerActivity *createFunction(IHVundArg &takenHelper, IProbeManager *probeManager) const override;
     void addRun(const ActivityFigures &run, const CRuntimeStatisticCollection &others) const override
     {
-        mystats.addRun(run, others);
+        mystats->addRun(run, others);
     }
     void noteRuns(unsigned, unsigned, unsigned) const override {} // addRun has counted the runs of the only output
     void onCreateChildQueries(IQuirnAgentContext *ctx, IHVundArg *colocalArg, IArrayOf<IActivityGraph> &childGraphs,
@@ -53,7 +53,7 @@ public:
                                      IQuirnServerActivity *parentActivity, IProbeManager *probeManager) const override;
     bool isGraphInvariant() const override { return false; }
     unsigned countOutputs() const override { return 1; }
-    const StatisticsMapping &queryStatsMapping() const final { return mystats.queryMapping(); }
+    const StatisticsMapping &queryStatsMapping() const final { return statsMapping; }
     bool isInputOrdered(bool consumerOrdered, unsigned idx) const final
     {
         return optStableInput || (consumerOrdered && !optUnstableInput && !optUnordered);
