@@ -3,6 +3,7 @@
 #include "platform/core/containers.h"
 #include "platform/runtime/kinds.h"
 
+#include <mutex>
 #include <unordered_map>
 #include <vector>
 
@@ -67,6 +68,24 @@ public:
     }
     unsigned ordinality() const { return activities.ordinality(); }
 
+    /// An input, or a dependency of the target's factory, for which `targetIdx` is its number there.
+    struct Edge
+    {
+        unsigned source, sourceIdx, target, targetIdx;
+        bool isDependency;
+    };
+    /// What each run needs to connect its activities, which would take longer to find out from their factories.
+    struct Plan
+    {
+        std::vector<Edge> edges;     // in the order of their targets
+        std::vector<unsigned> sinks; // positions
+    };
+    const Plan &queryPlan() const // only after loading
+    {
+        std::call_once(isPlanned, [this] { makePlan(); });
+        return plan;
+    }
+
     bool isMultiInstance() const { return flags.multiInstance; }
     bool isDelayed() const { return flags.delayed; }
     bool isLibrary() const { return flags.library; }
@@ -78,10 +97,14 @@ public:
     void gatherStats(IStatisticGatherer &builder, int channel, bool reset) const;
 
 private:
+    void makePlan() const;
+
     IArrayOf<IActivityFactory> activities;
     std::vector<IQuirnServerActivityFactory *> serverItems; // the same activities; null for those of agents
     std::unordered_map<unsigned, unsigned> positions;       // by id, including activities found in child queries
     const ActivityArrayFlags flags;
     unsigned libraryGraphId = 0;
     const unsigned wfid;
+    mutable std::once_flag isPlanned;
+    mutable Plan plan;
 };

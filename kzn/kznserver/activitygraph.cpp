@@ -86,12 +86,15 @@ void CActivityGraph::createGraph()
         debugged.reserve(num);
     for (unsigned i = 0; i < num; ++i)
         activities.append(graphDefinition.serverItem(i).createActivity(&activityContext, probeManager.get()));
-    for (unsigned i = 0; i < num; ++i)
-        connectActivity(i);
-
-    for (unsigned i = 0; i < num; ++i)
-        if (graphDefinition.serverItem(i).isSink())
-            sinks.append(activities.item(i));
+    const ActivityArray::Plan &plan = graphDefinition.queryPlan();
+    for (const ActivityArray::Edge &edge : plan.edges) {
+        if (edge.isDependency)
+            connectDependency(edge);
+        else
+            connectInput(edge.target, edge.targetIdx, edge.source, edge.sourceIdx, 0);
+    }
+    for (unsigned position : plan.sinks)
+        sinks.append(activities.item(position));
     if (probeManager)
         for (IQuirnServerActivity *sink : sinks)
             probeManager->noteSink(sink);
@@ -116,24 +119,13 @@ void CActivityGraph::joinCheapSinks()
         sinks.removeItem(cheap.item(i));
 }
 
-void CActivityGraph::connectActivity(unsigned position)
+void CActivityGraph::connectDependency(const ActivityArray::Edge &edge)
 {
-    const auto &factory = static_cast<const CQuirnServerActivityFactory &>(graphDefinition.serverItem(position));
-    for (unsigned idx = 0, num = factory.numInputs(); idx < num; ++idx) {
-        unsigned sourceIdx = 0;
-        unsigned source = factory.getInput(idx, sourceIdx);
-        if (source != NotFound)
-            connectInput(position, idx, source, sourceIdx, 0);
-    }
-
-    IQuirnServerActivity *target = activities.item(position);
-    for (const auto &dependency : factory.queryDependencies()) {
-        IQuirnServerActivity *source = activities.item(dependency.source);
-        target->addDependency(*source, dependency.sourceIdx, dependency.controlId);
-        if (probeManager)
-            probeManager->noteDependency(source, dependency.sourceIdx, dependency.controlId, dependency.edgeId.get(),
-                                         target);
-    }
+    const auto &dependency = graphDefinition.serverItem(edge.target).queryDependencies()[edge.targetIdx];
+    IQuirnServerActivity *source = activities.item(edge.source), *target = activities.item(edge.target);
+    target->addDependency(*source, edge.sourceIdx, dependency.controlId);
+    if (probeManager)
+        probeManager->noteDependency(source, edge.sourceIdx, dependency.controlId, dependency.edgeId.get(), target);
 }
 
 void CActivityGraph::connectInput(unsigned target, unsigned targetIdx, unsigned source, unsigned sourceIdx,
@@ -141,8 +133,9 @@ void CActivityGraph::connectInput(unsigned target, unsigned targetIdx, unsigned 
 {
     IQuirnServerActivity *from = activities.item(source);
     IQuirnServerActivity *to = activities.item(target);
-    IFinalQuirnInput *output = probeOutput(probeManager.get(), probes, from->queryOutput(sourceIdx), from, to,
-                                           sourceIdx, targetIdx, iteration);
+    IFinalQuirnInput *output = from->queryOutput(sourceIdx);
+    if (probeManager)
+        output = probeOutput(probeManager.get(), probes, output, from, to, sourceIdx, targetIdx, iteration);
     to->setInput(targetIdx, sourceIdx, output);
 }
 

@@ -116,7 +116,7 @@ public:
 
 protected:
     void joinCheapSinks();
-    void connectActivity(unsigned position);
+    void connectDependency(const ActivityArray::Edge &edge);
     void connectInput(unsigned target, unsigned targetIdx, unsigned source, unsigned sourceIdx, unsigned iteration);
     void doExecute(unsigned parentExtractSize, const byte *parentExtract);
     bool canRestart(unsigned outputId);
