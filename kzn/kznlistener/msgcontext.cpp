@@ -58,11 +58,12 @@ void QuirnProtocolMsgContext::initQuery(StringBuffer &target, const char *name)
 {
     if (!name || !*name)
         throwError(errorUnknownQuery, "ERROR: Query name not specified");
-    queryName.set(name);
+    queryName.clear();
+    queryName.append(name);
     query.take(globalPackageSetManager->getQueryUse(name, target));
     otherVersion.clear();
     givenUp.clear();
-    querySetName.set(target.text());
+    querySetName = target;
     if (const IQueryFactory *found = queryQueryFactory()) {
         found->checkSuspended();
         const char *globalId = logctx.queryGlobalId();
@@ -78,7 +79,7 @@ void QuirnProtocolMsgContext::initQuery(StringBuffer &target, const char *name)
 bool QuirnProtocolMsgContext::findOtherVersion()
 {
     if (!otherVersion && !givenUp && !query->object->changesAnything())
-        otherVersion.take(globalPackageSetManager->getOtherVersion(querySetName.get(), *query->object));
+        otherVersion.take(globalPackageSetManager->getOtherVersion(querySetName.text(), *query->object));
     return hasOtherVersion();
 }
 
@@ -86,7 +87,7 @@ bool QuirnProtocolMsgContext::beginAnew()
 {
     if (!otherVersion)
         return false;
-    logOpenly(logctx, "The request starts over with the version of %s that all nodes have", queryName.get());
+    logOpenly(logctx, "The request starts over with the version of %s that all nodes have", queryName.text());
     givenUp = std::move(query);
     query = std::move(otherVersion);
     return true;
@@ -99,7 +100,7 @@ void QuirnProtocolMsgContext::rethrowWithCause() const
     const NodeRecord::Behind *cause = nullptr;
     if (configuration)
         for (const NodeRecord::Behind &behind : configuration->queryBehind())
-            if (behind.isFailure && behind.querySet == querySetName.get() && behind.query == id)
+            if (behind.isFailure && behind.querySet == querySetName.text() && behind.query == id)
                 cause = &behind;
     try {
         throw;
@@ -259,7 +260,7 @@ void QuirnProtocolMsgContext::logCompletion(const char *peer, unsigned elapsedMs
     logOpenly(logctx,
               "COMPLETE: %s%s %s%s from %s complete in %u msecs memory=%u Mb priority=%d %s resultsize=%llu "
               "continue=%d%s",
-              queryName.get(), members.text(), uid.c_str(), appendIds(logctx, ids).text(), peer, elapsedMs,
+              queryName.text(), members.text(), uid.c_str(), appendIds(logctx, ids).text(), peer, elapsedMs,
               figures.memused, priority, figures.agentsText().text(), (unsigned long long)bytesOut, continuationNeeded,
               logctx.getStats(stats).text());
 }

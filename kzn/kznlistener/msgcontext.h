@@ -87,8 +87,7 @@ private:
     Owned<QueryUse> query;                   // null before initQuery
     Owned<QueryUse> otherVersion, givenUp;   // the version with which to start over, and the version of the first
                                              // run
-    StringAttr querySetName;
-    StringAttr queryName;
+    StringBuffer querySetName, queryName;
     std::string uid{"-"};
     bool ensureGlobalIdExists = false;
     QuirnQueryStats *activeIn;     // the class that counts this request as active; null if none does

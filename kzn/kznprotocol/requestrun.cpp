@@ -492,13 +492,13 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
     if (areSeveral)
         protocolFlags |= ProtocolFlag_Member;
     msgctx.noteQueryActive();
-    std::optional<MemberTurns> turns; // only if the answers have no numbers
+    std::unique_ptr<MemberTurns> turns; // only if the answers have no numbers
     if (areSeveral && wantsResultAlone(source.http))
-        turns.emplace();
+        turns = std::make_unique<MemberTurns>();
     bool beginsAnew = false; // only if there is a single member
     inParallel(requestArraySize, connection.settings.numRequestArrayThreads, [&](unsigned index) {
         IPropertyTree &member = request.isRequestArray ? *members.item(index) : *queryPT;
-        if (!runMember(member, index, readFlags, turns ? &*turns : nullptr))
+        if (!runMember(member, index, readFlags, turns.get()))
             beginsAnew = true;
     });
     if (beginsAnew) {

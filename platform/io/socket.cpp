@@ -118,7 +118,7 @@ public:
     {
         REQUIRE(least >= 1 && least <= most);
         Descriptor::Use fd(descriptor);
-        Deadline deadline(ms);
+        std::optional<Deadline> deadline; // created by the first wait, because most reads do not need it
         size32_t done = 0;
         int flags = least == 1 || ms == WAIT_FOREVER ? chooseReadFlags(fd, ms) : MSG_DONTWAIT;
         while (done < least) {
@@ -129,7 +129,9 @@ public:
                 throwSocketError(stopped ? SocketNotOpened : SocketClosedByPeer,
                                  stopped ? "Connection was shut down" : "Connection was closed by", peer);
             else {
-                waitAfterFailure(fd, POLLIN, deadline, SocketClosedByPeer, "read from");
+                if (!deadline) // if the system has waited until the time-out, nothing is left
+                    deadline.emplace(errno == EAGAIN && !flags ? 0 : ms);
+                waitAfterFailure(fd, POLLIN, *deadline, SocketClosedByPeer, "read from");
                 flags = ms == WAIT_FOREVER ? 0 : MSG_DONTWAIT; // a part of the time has passed
             }
         }
