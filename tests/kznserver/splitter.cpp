@@ -94,6 +94,37 @@ TEST(Splitter, KeepsNoRowsForOutputsWithoutAReader)
     EXPECT_LT(mostMemory, numRows * sizeof(unsigned));
 }
 
+/// The sorts of a data program write to disk, so its splitters should not need memory for all rows either.
+TEST(Splitter, WaitsForSlowOutputsWhenMemoryRunsShort)
+{
+    static constexpr unsigned numRows = 300000;
+    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='split' in='1'/>"
+                    "<Activity id='3' kind='pull' in='2:0'/><Activity id='4' kind='pull' in='2:1'/>"
+                    "<Activity id='5' kind='workunitwrite' in='3'/><Activity id='6' kind='workunitwrite' in='4'/>");
+    graph.options().allSortsMaySpill = true;
+    graph.options().memoryLimit = 4 << 20;
+    graph.options().sinkMode = SinkMode::Parallel;
+    struct Table : CVundArgOf<IHVundInlineTableArg>
+    {
+        Table() : CVundArgOf(idMeta()) {}
+        uint64_t getRowCount() override { return numRows; }
+        size32_t buildRow(ARowBuilder &out, uint64_t i) override { return writeId(out, unsigned(i)); }
+    };
+    graph.helper(1, [] { return new Table; }).helper(2, [] { return new Split(2); });
+    for (const bool isSlow : {false, true})
+        graph.activity(isSlow ? 4 : 3, through([isSlow](Through &self, IEngineRowStream &input) -> const void * {
+                           for (unsigned count = 0; const void *row = input.nextRow(); quirnmem::releaseRow(row)) {
+                               if (isSlow && count % 10000 == 0)
+                                   std::this_thread::sleep_for(std::chrono::milliseconds(10));
+                               if (++count == numRows)
+                                   return row;
+                           }
+                           return nullptr;
+                       }));
+    const std::string last = std::to_string(numRows - 1);
+    EXPECT_EQ(graph.run(), last + " / " + last);
+}
+
 TEST(Splitter, CanBeMadeWhileAQueryRuns)
 {
     Owned<IQuirnServerActivityFactory> splitters;

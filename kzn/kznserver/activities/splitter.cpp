@@ -8,6 +8,9 @@
 #include "platform/streams/rowbatch.h"
 #include "platform/threads/semaphore.h"
 
+#include <chrono>
+#include <thread>
+
 // SPLIT, and spills whose readers are in the same graph: several consumers read the rows of one input, each at its own
 // pace.
 //
@@ -18,6 +21,10 @@
 // their rows from `buffer` in blocks. If only one output is left, it reads directly from the input.
 //
 // The thread that reads the input works for all outputs. It continues until none of their readers wants more rows.
+//
+// The rows in `buffer` stay in memory. So in data programs, which may read more than fits into memory, fast readers
+// wait for slow ones when memory gets short. But the slowest reader may itself wait for a fast one, or begin only after
+// it. So after a second in which it has taken no rows, the others go on.
 
 namespace {
 
@@ -26,7 +33,8 @@ class CQuirnServerThroughSpillActivity : public CQuirnServerActivity
 public:
     CQuirnServerThroughSpillActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                                      IProbeManager *probeManager, unsigned num)
-        : CQuirnServerActivity(ctx, factory, probeManager), numOriginalOutputs(num)
+        : CQuirnServerActivity(ctx, factory, probeManager), numOriginalOutputs(num),
+          isOfDataProgram(ctx->queryOptions().allSortsMaySpill)
     {
         for (unsigned oid = 0; oid < num; ++oid)
             adaptors.push_back(Owned<OutputAdaptor>(new OutputAdaptor(*this, oid)));
@@ -127,6 +135,8 @@ private:
     void stopOutput(OutputAdaptor &output);
     void initOutputs();
     bool takeMore(OutputAdaptor &output, unsigned most);
+    void waitForSlowest(const OutputAdaptor &output);
+    bool isMemoryShort() const;
     void readHead(OutputAdaptor &output, unsigned most) NEEDS_LOCK(inputLock);
     void readInput(quirnmem::RowArray &taken, unsigned most) NEEDS_LOCK(inputLock);
     void showUnseen() NEEDS_LOCK(inputLock);
@@ -155,6 +165,10 @@ private:
     std::atomic<unsigned> activeOutputs{0}; // number of outputs that were not stopped in this run
     unsigned numOutputs = 0;                // number of outputs that have a consumer
     const unsigned numOriginalOutputs;
+
+    const bool isOfDataProgram;          // its sorts write to disk when memory gets short
+    std::atomic<uint64_t> slowest{none}; // the lowest position when a fast reader last looked
+    std::atomic<int> patience{0};        // how many ms fast readers still wait for it to change
 
     Mutex bufferLock; // guards starts, stops, positions and the buffer
     quirnmem::RowArray buffer GUARDED_BY(bufferLock);
@@ -213,6 +227,8 @@ bool CQuirnServerThroughSpillActivity::takeMore(OutputAdaptor &output, unsigned 
 {
     while (!output.stopped) {
         if (output.position == headIdx) {
+            if (isOfDataProgram && !colocalParent)
+                waitForSlowest(output);
             LockScope block(inputLock);
             if (readsOn != &output)
                 showUnseen();
@@ -228,6 +244,30 @@ bool CQuirnServerThroughSpillActivity::takeMore(OutputAdaptor &output, unsigned 
         checkStep();
     }
     return false;
+}
+
+void CQuirnServerThroughSpillActivity::waitForSlowest(const OutputAdaptor &output)
+{
+    constexpr uint64_t mostRowsAhead = 4096;
+    constexpr int mostPatience = 1000;
+    for (;;) {
+        const uint64_t lowest = lowestPosition(output);
+        if (lowest == none || headIdx - lowest < mostRowsAhead || !isMemoryShort())
+            return;
+        if (slowest.exchange(lowest) != lowest)
+            patience = mostPatience;
+        if (patience <= 0)
+            return;
+        --patience;
+        checkRun();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+}
+
+bool CQuirnServerThroughSpillActivity::isMemoryShort() const
+{
+    const memsize_t ofRun = ctx->queryOptions().memoryLimit, ofProcess = quirnmem::getTotalMemoryLimit();
+    return ctx->queryRowManager().getMemoryUsage() > (ofRun ? std::min(ofRun, ofProcess) : ofProcess) / 2;
 }
 
 void CQuirnServerThroughSpillActivity::readHead(OutputAdaptor &output, unsigned most)
