@@ -96,10 +96,10 @@ public:
                                  UnownedArrayOf<IEngineRowStream> &unused) = 0;
     /// Returns the results, borrowed until afterExecute.
     virtual CGraphResults &execute(unsigned parentExtractSize, const byte *parentExtract) = 0;
-    /// Does the same in a shorter way for graphs that have only this result and can restart: `output` gets its rows,
-    /// and nothing is stored. Returns false for other graphs, and has then done nothing.
+    /// Does the same for a graph that has only this result: `rows` gets its rows, and nothing is stored. Returns false
+    /// for other graphs, and has then done nothing.
     virtual bool executeOutput(unsigned id, unsigned parentExtractSize, const byte *parentExtract,
-                               RowCollector &output) = 0;
+                               RowCollector &rows) = 0;
     virtual void afterExecute() = 0;
     virtual void clearGraphLoopResults() = 0;
     virtual void executeGraphLoop(unsigned parentExtractSize, const byte *parentExtract) = 0;

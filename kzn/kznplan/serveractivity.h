@@ -47,7 +47,7 @@ public:
     /// Begins the next run, after the rows of the last one were read. Its inputs do not follow: the graph calls this
     /// for each activity, in the order in which they start.
     virtual void restart(const byte *parentExtract) = 0;
-    /// For a sink of such a graph: reads the rows that it would store.
+    /// For a sink that has started: reads the rows that it would store.
     virtual void readInput(RowCollector &rows) = 0;
     virtual IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned idx,
                                               UnownedArrayOf<IEngineRowStream> &streams,

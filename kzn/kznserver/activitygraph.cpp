@@ -350,34 +350,37 @@ CGraphResults &CActivityGraph::execute(unsigned parentExtractSize, const byte *p
     return results;
 }
 
-/// Iterations follow each other quickly, so most of them do not stop, reset and start the activities again. The sink
-/// does not even store its result, because the loop takes the rows at once.
+/// Iterations follow each other quickly, so the sink does not store a result of which the loop takes the rows at once.
+/// Most iterations do not even stop, reset and start the activities again.
 bool CActivityGraph::executeOutput(unsigned outputId, unsigned parentExtractSize, const byte *parentExtract,
-                                   RowCollector &output)
+                                   RowCollector &rows)
 {
-    if (!canRestart(outputId))
+    if (!std::exchange(isOutputKnown, true))
+        findOutput(outputId);
+    if (!output)
         return false;
-    IQuirnServerActivity &sink = *sinks.item(0);
     if (std::exchange(isReady, false))
         for (IQuirnServerActivity *activity : restarted)
             activity->restart(parentExtract);
     else
-        sink.start(parentExtractSize, parentExtract, false);
-    sink.readInput(output);
+        output->start(parentExtractSize, parentExtract, false);
+    output->readInput(rows);
     ctx.throwPendingException();
-    isReady = true;
+    isReady = restarted.length();
     return true;
 }
 
-bool CActivityGraph::canRestart(unsigned outputId)
+void CActivityGraph::findOutput(unsigned outputId)
 {
-    if (!std::exchange(isRestartedListed, true)) {
-        restarted.reserve(activities.length());
-        if (probeManager || sinks.length() != 1 || !listRestarted(*sinks.item(0)) ||
-            !sinks.item(0)->querySelectOutput(outputId))
-            restarted.clear();
-    }
-    return restarted.length();
+    if (probeManager || sinks.length() != 1)
+        return;
+    IQuirnServerActivity *sink = sinks.item(0);
+    if (!sink->canRestart() || !sink->querySelectOutput(outputId))
+        return;
+    output = sink;
+    restarted.reserve(activities.length());
+    if (!listRestarted(*sink))
+        restarted.clear();
 }
 
 bool CActivityGraph::listRestarted(IQuirnServerActivity &activity)

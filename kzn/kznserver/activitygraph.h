@@ -104,8 +104,7 @@ public:
     void listUnusedSinks(const UnownedArrayOf<IFinalQuirnInput> &readOutputs,
                          UnownedArrayOf<IEngineRowStream> &unused) override;
     CGraphResults &execute(unsigned parentExtractSize, const byte *parentExtract) override;
-    bool executeOutput(unsigned id, unsigned parentExtractSize, const byte *parentExtract,
-                       RowCollector &output) override;
+    bool executeOutput(unsigned id, unsigned parentExtractSize, const byte *parentExtract, RowCollector &rows) override;
     void afterExecute() override;
     void clearGraphLoopResults() override;
     void executeGraphLoop(unsigned parentExtractSize, const byte *parentExtract) override;
@@ -119,7 +118,7 @@ protected:
     void connectDependency(const ActivityArray::Edge &edge);
     void connectInput(unsigned target, unsigned targetIdx, unsigned source, unsigned sourceIdx, unsigned iteration);
     void doExecute(unsigned parentExtractSize, const byte *parentExtract);
-    bool canRestart(unsigned outputId);
+    void findOutput(unsigned outputId);
     bool listRestarted(IQuirnServerActivity &activity);
     void runParallel(unsigned parentExtractSize, const byte *parentExtract);
     void runPersistent(unsigned parentExtractSize, const byte *parentExtract);
@@ -166,9 +165,10 @@ protected:
     UnownedArrayOf<IQuirnServerActivity> sinks; // cheapSinks is at the position of its first sink
     /// All activities in the order in which they start, if all of them can restart.
     UnownedArrayOf<IQuirnServerActivity> restarted;
-    bool isRestartedListed = false;
-    bool isReady = false;       // the last run was successful, and the next one restarts the activities
-    const StringAttr graphName; // null for child graphs
+    IQuirnServerActivity *output = nullptr; // the only sink, if executeOutput can use it
+    bool isOutputKnown = false;             // findOutput was called
+    bool isReady = false;                   // the last run was successful, and the next one restarts the activities
+    const StringAttr graphName;             // null for child graphs
     CGraphResults results{ctx};
     CGraphResults graphLoopResults{ctx};
     ActivityArray &graphDefinition; // owned by the query factory
