@@ -404,6 +404,27 @@ TEST_F(LoopTest, GivesTheRowsOfAPlainModel)
     }
 }
 
+TEST_F(LoopTest, StartsTheHelpersOfItsBodyInEachIteration)
+{
+    struct AddStarts : CVundArgOf<IHVundProjectArg>
+    {
+        AddStarts() : CVundArgOf(idMeta()) {}
+        void onStart(const byte *, MemoryBuffer *) override { starts = starts % 3 + 1; } // the graph runs twice
+        size32_t transform(ARowBuilder &out, const void *row) override { return writeId(out, idOf(row) + 10 * starts); }
+        unsigned starts = 0;
+    };
+    TestGraph graph(
+        (describeLoop("loopcount", {},
+                      "<Activity id='22' kind='localresultread' _graphId='20'/>"
+                      "<Activity id='23' kind='project' in='22'/><Activity id='24' kind='funnel' in='21,23'/>"
+                      "<Activity id='29' kind='localresultwrite' in='24' _graphId='20'/>") +
+         "<Activity id='9' kind='workunitwrite' in='2'/>")
+            .c_str());
+    setLoop(graph, {.count = 3}, "1").helper(22, [] { return new ReadResult(1); });
+    graph.helper(23, [] { return new AddStarts; }).helper(24, [] { return new Append; });
+    EXPECT_EQ(graph.run(), "1; 11; 21; 31; 31; 41; 51; 61");
+}
+
 TEST_F(LoopTest, WithoutRowsDoesNotGoOnForEver)
 {
     TestGraph graph(
