@@ -46,7 +46,7 @@ public:
     [[noreturn]] void rethrowWithCause() const;
     bool beginAnew() override;
     void noteQueryActive() override;
-    void noteReading(uint64_t ns) override;
+    void noteReading(uint64_t ns) override { readingNs = ns; }
     void mergeMemberStats() override;
     int getQueryPriority() override;
     const IQuirnContextLogger &queryLogContext() override { return logctx; }
@@ -92,4 +92,5 @@ private:
     bool ensureGlobalIdExists = false;
     QuirnQueryStats *activeIn;     // the class that counts this request as active; null if none does
     bool isCombinedActive = false; // `combinedQueryStats` also counts it as active
+    uint64_t readingNs = 0;        // how long it took to read the request, if it does not show its own statistics
 };

@@ -4,6 +4,7 @@
 #include "kzn/kzncontext/workflow.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznmain/querystats.h"
+#include "kzn/kznplan/statistics.h"
 #include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznquery/loadedquery.h"
 #include "platform/workunit/workunit.h"
@@ -52,9 +53,16 @@ public:
         return createWorkUnitServerContext(wu, this, logctx);
     }
     void noteQuery(time_t startTime, bool failed, unsigned elapsedMs, unsigned memused, unsigned agentsReplyLen,
-                   unsigned bytesOut) const override
+                   unsigned bytesOut, uint64_t readingNs) const override
     {
-        queryStats->noteQuery(startTime, failed, elapsedMs, memused, agentsReplyLen, bytesOut);
+        queryStats->noteQuery(startTime, failed, elapsedMs, memused, agentsReplyLen, bytesOut, readingNs);
+    }
+    void gatherStats(IConstWorkUnit *statsWu, const char *graphName, int channel, bool reset) const override
+    {
+        CRuntimeStatisticCollection reading(requestOnlyStatistics);
+        reading.add(StTimeQueryConsume, queryStats->takeReadingNs());
+        mergeStats(reading);
+        CQueryFactory::gatherStats(statsWu, graphName, channel, reset);
     }
     IPropertyTree *getQueryStats(time_t from, time_t to) const override { return queryStats->getStats(from, to); }
 
