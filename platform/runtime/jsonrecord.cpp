@@ -11,11 +11,12 @@
 constexpr size_t longestName = 100, shortText = 100, mostDigits = 20;
 constexpr size_t pieceOfName = 16; // most names fit into one block, and are copied at once
 
-/// Collects the short texts of a row, so that they are appended to the reply together.
+/// Collects the short texts of a row, so that they are appended to the reply together. Each member begins with a comma,
+/// which is left out before the first one of its object.
 class JsonRecord::Gathered
 {
 public:
-    explicit Gathered(StringBuffer &out) : out(out) {}
+    Gathered(StringBuffer &out, bool &hasMembers) : out(out), hasMembers(hasMembers) {}
 
     /// Returns where the next text has to be written. It may have up to `most` bytes. Call `end` with the end of the
     /// text.
@@ -29,13 +30,15 @@ public:
     /// Moves the collected texts to the reply, and returns it so that others can append to it. Also called at the end.
     StringBuffer &leave()
     {
-        out.append(size_t(at - room), room);
+        const char *const from = at == room || std::exchange(hasMembers, true) ? room : room + 1;
+        out.append(size_t(at - from), from);
         at = room;
         return out;
     }
 
 private:
     StringBuffer &out;
+    bool &hasMembers;
     char room[500], *at = room;
 };
 
@@ -156,26 +159,25 @@ JsonRecord::JsonRecord(const RtlRecord &record)
     }
 }
 
-/// Writes a comma, unless this is the first member of its object, and the name. Returns where the value has to be
-/// written.
-inline char *JsonRecord::Field::begin(bool &hasMembers, Gathered &row, size_t roomForValue) const
+/// Writes a comma and the name. Returns where the value has to be written.
+inline char *JsonRecord::Field::begin(Gathered &row, size_t roomForValue) const
 {
-    const size_t comma = std::exchange(hasMembers, true) ? 0 : 1;
     char *const to = row.begin(start.size() + roomForValue);
-    for (size_t at = comma; at < length; at += pieceOfName)
-        memcpy(to + at - comma, start.data() + at, pieceOfName);
-    return to + length - comma;
+    memcpy(to, start.data(), pieceOfName);
+    for (size_t at = pieceOfName; at < length; at += pieceOfName)
+        memcpy(to + at, start.data() + at, pieceOfName);
+    return to + length;
 }
 
 void JsonRecord::append(const byte *value, unsigned flags, bool &hasMembers, StringBuffer &out) const
 {
     const bool keepsEmpty = !(flags & XWFopt);
-    Gathered row(out);
+    Gathered row(out, hasMembers);
     for (const Field &field : fields) {
         const RtlFieldType &type = field.type;
         const size32_t size = type.valueSize(value);
         if (rtlIsInteger(type)) {
-            char *const at = field.begin(hasMembers, row, mostDigits);
+            char *const at = field.begin(row, mostDigits);
             const uint64_t number = rtlLoadWhole(type, value);
             row.end((type.isSigned ? std::to_chars(at, at + mostDigits, int64_t(number))
                                    : std::to_chars(at, at + mostDigits, number))
@@ -185,7 +187,7 @@ void JsonRecord::append(const byte *value, unsigned flags, bool &hasMembers, Str
             while ((flags & XWFtrim) && text.ends_with(' '))
                 text.remove_suffix(1);
             if (keepsEmpty || !text.empty()) {
-                char *const at = field.begin(hasMembers, row, shortText + 1);
+                char *const at = field.begin(row, shortText + 1);
                 if (text.size() <= shortText && (copySame(text, at) || copyLonger(text, at))) {
                     at[text.size()] = '"';
                     row.end(at + text.size() + 1);
@@ -195,7 +197,7 @@ void JsonRecord::append(const byte *value, unsigned flags, bool &hasMembers, Str
                 }
             }
         } else if (keepsEmpty || type.kind != RtlTypeKind::data || size != type.headerSize) {
-            row.end(field.begin(hasMembers, row, 0));
+            row.end(field.begin(row, 0));
             if (type.kind == RtlTypeKind::real && !std::isfinite(rtlLoadReal(type, value)))
                 row.leave().append("null");
             else

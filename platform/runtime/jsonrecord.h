@@ -23,7 +23,7 @@ private:
         size_t length; // without the unused bytes
         const RtlFieldType &type;
 
-        char *begin(bool &hasMembers, Gathered &row, size_t roomForValue) const;
+        char *begin(Gathered &row, size_t roomForValue) const;
     };
     std::vector<Field> fields;
 };
