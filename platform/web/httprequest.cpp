@@ -41,29 +41,21 @@ template <char... special> static bool isPrintable(std::string_view text, bool m
 
 // ---- The head --------------------------------------------------------------------------------------------------
 
-/// Returns the next line, or the part of it that has arrived.
-std::string_view HttpRequestReader::readPiece()
-{
-    if (!headLeft)
-        throw headTooLarge;
-    const std::string_view piece = input.readUntil('\n', headLeft);
-    headLeft -= unsigned(piece.size());
-    return piece;
-}
-
 /// Returns the next line without its end. It is valid until the next read.
 std::string_view HttpRequestReader::readLine()
 {
-    std::string_view line = readPiece();
-    if (!line.ends_with('\n')) {
-        gathered.clear();
-        gathered.append(line.size(), line.data());
-        do {
-            line = readPiece();
+    std::string_view line;
+    gathered.clear();
+    do {
+        if (!headLeft)
+            throw headTooLarge;
+        line = input.readUntil('\n', headLeft);
+        headLeft -= unsigned(line.size());
+        if (!line.ends_with('\n') || !gathered.isEmpty()) {
             gathered.append(line.size(), line.data());
-        } while (!line.ends_with('\n'));
-        line = {gathered.text(), gathered.length()};
-    }
+            line = {gathered.text(), gathered.length()};
+        }
+    } while (!line.ends_with('\n'));
     if (!line.ends_with("\r\n"))
         throw badRequest;
     return line.substr(0, line.size() - 2);
@@ -85,21 +77,22 @@ void HttpRequestReader::readHead()
     readFraming();
 }
 
+/// Removes and returns the text up to the next separator.
+static std::string_view cut(std::string_view &text, char separator)
+{
+    const std::string_view before = text.substr(0, text.find(separator));
+    text.remove_prefix(std::min(before.size() + 1, text.size()));
+    return before;
+}
+
 void HttpRequestReader::readRequestLine(std::string_view line)
 {
-    size_t first = line.find(' '), last = line.rfind(' ');
-    std::string_view method = line.substr(0, first);
+    const std::string_view method = cut(line, ' '), target = cut(line, ' '), version = line;
     if (method != "GET" && method != "HEAD" && method != "POST")
         throw methodNotAllowed;
-    if (last == first || line.find(' ', first + 1) != last)
-        throw badRequest;
-    std::string_view version = line.substr(last + 1);
-    if (!version.starts_with("HTTP/"))
-        throw badRequest;
-    if (version != "HTTP/1.0" && version != "HTTP/1.1")
-        throw versionNotSupported;
+    if (version != "HTTP/1.1" && version != "HTTP/1.0")
+        throw version.starts_with("HTTP/") && version.find(' ') == version.npos ? versionNotSupported : badRequest;
     request.version = version.ends_with('0') ? "1.0" : "1.1";
-    const std::string_view target = line.substr(first + 1, last - first - 1);
     readTarget(target);
     request.method = method == "POST" ? HttpMethod::POST : HttpMethod::GET;
     if (request.method == HttpMethod::GET)
@@ -117,13 +110,9 @@ static std::string_view trimmed(std::string_view text)
     return text;
 }
 
-/// Decodes a part of a URL or form. Most texts need no decoding and are not copied; others are decoded into `room`.
-/// Zero characters are refused, because the text would end there.
+/// Decodes a part of a URL or form. Zero characters are refused, because the text would end there.
 static std::string_view decode(std::string_view text, StringBuffer &room, bool plusIsBlank)
 {
-    const char *end = text.data() + text.size();
-    if (skipPlain<'%', '+'>(text.data(), end) == end)
-        return text;
     room.clear();
     decodeURL(text, room, plusIsBlank);
     if (memchr(room.text(), 0, room.length()))
@@ -131,9 +120,13 @@ static std::string_view decode(std::string_view text, StringBuffer &room, bool p
     return {room.text(), room.length()};
 }
 
-/// Returns the text as UTF-8. As in replies, bytes that are not valid UTF-8 are read as ISO-8859-1.
+/// Returns the decoded text as UTF-8. As in replies, bytes that are not valid UTF-8 are read as ISO-8859-1. Most texts
+/// need no decoding and are not copied.
 static std::string_view decodeText(std::string_view text, StringBuffer &room)
 {
+    const char *end = text.data() + text.size();
+    if (skipPlain<'%', '+'>(text.data(), end) == end)
+        return text;
     text = decode(text, room, true);
     if (rtlIsUtf8(size32_t(text.size()), text.data()))
         return text;
@@ -141,14 +134,6 @@ static std::string_view decodeText(std::string_view text, StringBuffer &room)
     rtlToUtf8(utf8, size32_t(text.size()), text.data());
     room = std::move(utf8);
     return {room.text(), room.length()};
-}
-
-/// Removes and returns the text up to the next separator.
-static std::string_view cut(std::string_view &text, char separator)
-{
-    const std::string_view before = text.substr(0, text.find(separator));
-    text.remove_prefix(std::min(before.size() + 1, text.size()));
-    return before;
 }
 
 /// Reads "name=value&name=value".
@@ -166,10 +151,10 @@ static void readParameters(std::string_view text, NameValueSet &out)
 
 /// Refuses paths that a proxy would normalise before it checks them, because it passes them on unchanged. This node
 /// would then read a different path.
-static void refuseUntidy(std::string_view node)
+static void refuseUntidy(std::string_view node, bool wasEncoded)
 {
     for (;;) {
-        const size_t end = std::min(node.find('/'), node.size()); // a slash that was sent as %2F
+        const size_t end = wasEncoded ? std::min(node.find('/'), node.size()) : node.size(); // it was sent as %2F
         const std::string_view name = node.substr(0, end);
         if (name.empty() || name == "." || name == "..")
             throw badRequest;
@@ -199,15 +184,17 @@ void HttpRequestReader::readTarget(std::string_view target)
     std::string_view path = target.substr(0, question);
     request.path.ensureCapacity(path.size()); // the nodes point into this text, so it must not move
     request.pathNodes.reserve(4);
+    const bool isEncoded = path.find('%') != path.npos;
     StringBuffer decoded;
     while (path.size() > 1) {
         path.remove_prefix(1);
-        size_t end = std::min(path.find('/'), path.size());
-        const std::string_view node = decode(path.substr(0, end), decoded, false);
-        refuseUntidy(node);
+        std::string_view node = path.substr(0, path.find('/'));
+        path.remove_prefix(node.size());
+        if (isEncoded)
+            node = decode(node, decoded, false);
+        refuseUntidy(node, isEncoded);
         request.pathNodes.push_back(request.path.text() + request.path.length());
         request.path.append(node.size(), node.data()).append('\0');
-        path.remove_prefix(end);
     }
 }
 

@@ -34,7 +34,6 @@ public:
     void readBody();
 
 private:
-    std::string_view readPiece();
     std::string_view readLine();
     void readRequestLine(std::string_view line);
     void readTarget(std::string_view target);
