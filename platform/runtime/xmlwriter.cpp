@@ -270,7 +270,7 @@ CommonJsonWriter::CommonJsonWriter(unsigned flags, unsigned initialIndent, IXmlS
 void CommonJsonWriter::writeDelimiter()
 {
     out.append(',');
-    if ((flags & XWFnoindent) || !isOutermost())
+    if (!isOutermost())
         return;
     out.append('\n');
     for (unsigned i = initialIndent; i; i--)
@@ -279,7 +279,11 @@ void CommonJsonWriter::writeDelimiter()
 
 inline void CommonJsonWriter::beginItem()
 {
-    if (std::exchange(levels.back().hasItems, true))
+    if (!std::exchange(levels.back().hasItems, true))
+        return;
+    if (flags & XWFnoindent)
+        out.append(',');
+    else
         writeDelimiter();
 }
 
