@@ -6,6 +6,8 @@
 static constexpr char formType[] = "application/x-www-form-urlencoded";
 static constexpr char jsonType[] = "application/json";
 
+const NameValueSet &HttpHelper::noHeaders = *new NameValueSet(true);
+
 bool HttpHelper::readParameter(const char *name, bool dft) const
 {
     const char *value = parameters.get(name);
@@ -24,6 +26,7 @@ const char *HttpHelper::queryQueryName() const { return pathNodes.size() > 1 ? p
 
 bool HttpHelper::isFromBrowser() const
 {
+    const NameValueSet &headers = queryHeaders();
     const char *program = headers.get("User-Agent");
     return headers.has("Sec-Fetch-Site") || headers.has("Origin") || (program && beginsWithNoCase(program, "Mozilla/"));
 }

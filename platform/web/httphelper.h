@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/core/containers.h"
+#include "platform/core/refcount.h"
 #include "platform/core/text.h"
 #include "platform/web/memoryroom.h"
 
@@ -22,6 +23,14 @@ enum TextMarkupFormat
     MarkupFmt_CSV = 4  // only for replies
 };
 
+/// The fields of the latest GET request on a connection. Most clients send the same ones with each request, and they
+/// are only read once.
+struct KnownFields
+{
+    StringBuffer text;                 // as received, up to the empty line
+    Linked<const NameValueSet> values; // null: there are none
+};
+
 /// One HTTP request. The thread that reads it from the connection fills it. The worker makes its changes before members
 /// of the request run, because many threads read it after that. For a native request everything is empty.
 class HttpHelper
@@ -34,7 +43,7 @@ public:
     bool wantsHeadAlone() const { return headAlone; }    // a HEAD request, which is otherwise treated like a GET
     const char *queryVersion() const { return version; } // "1.0", "1.1"
     /// Names ignore the case; repeated fields are joined by ", ".
-    const NameValueSet &queryHeaders() const { return headers; }
+    const NameValueSet &queryHeaders() const { return headers ? *headers : noHeaders; }
     const std::vector<const char *> &queryPathNodes() const { return pathNodes; }
     const NameValueSet &queryParameters() const { return parameters; } // decoded; repeated parameters are kept in order
     const NameValueSet &queryFormFields() const { return formFields; }
@@ -64,7 +73,9 @@ private:
     HttpMethod method = HttpMethod::NONE;
     const char *version = "";
     StringAttr contentType;
-    NameValueSet headers{true}, parameters, formFields;
+    static const NameValueSet &noHeaders;
+    Linked<const NameValueSet> headers; // null: there are none. Requests of one connection may share them
+    NameValueSet parameters, formFields;
     StringBuffer path; // the nodes of the path, each decoded separately and followed by a zero byte
     std::vector<const char *> pathNodes;
     bool envelope = false, headAlone = false, form = false;

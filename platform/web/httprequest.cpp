@@ -64,17 +64,12 @@ std::string_view HttpRequestReader::readLine()
 void HttpRequestReader::readHead()
 {
     readRequestLine(readLine());
-    unsigned count = 0;
-    for (std::string_view line = readLine(); !line.empty(); line = readLine()) {
-        if (count++ == maxFields)
-            throw headTooLarge;
-        addField(line);
-    }
-    const char *host = request.headers.get("Host"); // if there were two, they are joined by a comma, which is refused
-    if (host ? strpbrk(host, notInHost) != nullptr : strcmp(request.queryVersion(), "1.0") != 0)
-        throw badRequest;
-    request.contentType.set(request.headers.get("Content-Type"));
-    readFraming();
+    const std::string_view latest(known.text.text(), known.text.length());
+    if (known.values && latest.size() <= headLeft && input.skipSame(latest))
+        request.headers = known.values;
+    else
+        readFields();
+    request.contentType.set(request.headers->get("Content-Type"));
 }
 
 /// Removes and returns the text up to the next separator.
@@ -209,18 +204,41 @@ static std::string_view checkField(std::string_view line)
     return line.substr(0, length);
 }
 
-void HttpRequestReader::addField(std::string_view line)
+static void addField(std::string_view line, NameValueSet &headers)
 {
     const std::string_view name = checkField(line), value = trimmed(line.substr(name.size() + 1));
-    if (const char *before = request.headers.get(name))
-        request.headers.set(std::string(name).c_str(), std::string(before).append(", ").append(value).c_str());
+    if (const char *before = headers.get(name))
+        headers.set(std::string(name).c_str(), std::string(before).append(", ").append(value).c_str());
     else
-        request.headers.add(name, value);
+        headers.add(name, value);
 }
 
-void HttpRequestReader::readFraming()
+void HttpRequestReader::readFields()
 {
-    const NameValueSet &headers = request.headers;
+    Owned<NameValueSet> headers(new NameValueSet(true));
+    const bool mayRepeat = request.method == HttpMethod::GET && strcmp(request.queryVersion(), "1.1") == 0;
+    known.values.clear();
+    known.text.clear();
+    unsigned count = 0;
+    for (std::string_view line = readLine(); !line.empty(); line = readLine()) {
+        if (count++ == maxFields)
+            throw headTooLarge;
+        addField(line, *headers);
+        if (mayRepeat)
+            known.text.append(line.size(), line.data()).append(2, "\r\n");
+    }
+    known.text.append(2, "\r\n");
+    const char *host = headers->get("Host"); // if there were two, they are joined by a comma, which is refused
+    if (host ? strpbrk(host, notInHost) != nullptr : strcmp(request.queryVersion(), "1.0") != 0)
+        throw badRequest;
+    readFraming(*headers);
+    request.headers.take(headers.detach());
+    if (mayRepeat && !isChunked && !contentLength && !isContinueExpected) // nothing else follows from these fields
+        known.values = request.headers;
+}
+
+void HttpRequestReader::readFraming(const NameValueSet &headers)
+{
     const char *length = headers.get("Content-Length"), *coding = headers.get("Transfer-Encoding");
     if (coding) {
         if (length || strcmp(request.queryVersion(), "1.1") != 0)

@@ -23,9 +23,9 @@ void readRequestBody(SocketInput &input, RequestRoom &room, uint64_t length, Unf
 class HttpRequestReader
 {
 public:
-    HttpRequestReader(SocketInput &input, HttpHelper &request, StringBuffer &text, UnfinishedRequest::Body &body,
-                      unsigned maxBody)
-        : input(input), request(request), text(text), body(body), maxBody(maxBody)
+    HttpRequestReader(SocketInput &input, KnownFields &known, HttpHelper &request, StringBuffer &text,
+                      UnfinishedRequest::Body &body, unsigned maxBody)
+        : input(input), known(known), request(request), text(text), body(body), maxBody(maxBody)
     {
     }
 
@@ -37,12 +37,13 @@ private:
     std::string_view readLine();
     void readRequestLine(std::string_view line);
     void readTarget(std::string_view target);
-    void addField(std::string_view line);
-    void readFraming();
+    void readFields();
+    void readFraming(const NameValueSet &headers);
     void readChunks();
     uint64_t readChunkSize();
 
     SocketInput &input;
+    KnownFields &known;
     StringBuffer gathered; // a line that arrived in several pieces
     HttpHelper &request;
     StringBuffer &text;

@@ -151,7 +151,7 @@ void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus,
     HttpRefusal refusal{"400 Bad Request"};
     try {
         if (http) {
-            HttpRequestReader reader(*input, *http, text, body, maxBlockSize);
+            HttpRequestReader reader(*input, knownFields, *http, text, body, maxBlockSize);
             reader.readHead();
             if (reader.expectsContinue() && !isContinued && !body.hasBegun && !hasInput()) {
                 isContinued = true;

@@ -207,9 +207,10 @@ private:
     SharedState<bool> isBehind{false}; // there is data that was not sent
     std::atomic<bool> broken{false}, abandoned{false};
     // Only the reading thread uses these.
-    bool hasUnreadRequest = false;       // a request was refused without reading all of it
-    bool isContinued = false;            // the client was told to send the body, which is not complete yet
-    UnfinishedRequest::Body body;        // the body of the current request
+    bool hasUnreadRequest = false; // a request was refused without reading all of it
+    bool isContinued = false;      // the client was told to send the body, which is not complete yet
+    UnfinishedRequest::Body body;  // the body of the current request
+    KnownFields knownFields;
     OwnCount sentBytes, writes, writeNs; // used by the sending thread
 };
 

@@ -57,6 +57,13 @@ public:
         return reinterpret_cast<const char *>(buffer.get()) + used;
     }
     void skip(size_t length) { used += length; } ///< of what was seen
+    /// Skips this text. Returns false if other bytes come next, or if not all of it has arrived.
+    bool skipSame(std::string_view text)
+    {
+        const bool isSame = text.size() <= filled - used && memcmp(buffer.get() + used, text.data(), text.size()) == 0;
+        used += isSame ? text.size() : 0;
+        return isSame;
+    }
     byte readByte()
     {
         if (used == filled)

@@ -393,6 +393,23 @@ TEST_F(HttpTest, GetForOneResult)
     EXPECT_EQ(reply(), ok("application/json", "[{\"x\": 1}]"));
 }
 
+TEST_F(HttpTest, EachRequestHasTheFieldsThatItSent)
+{
+    auto expect = [&](const char *value, const std::string &start, const std::string &rest) {
+        HttpHelper next;
+        say(start + " HTTP/1.1\r\nHost: h\r\n" + rest);
+        ASSERT_TRUE(read(&next));
+        EXPECT_STREQ(next.queryHeaders().get("A"), value);
+    };
+    for (int i = 0; i < 2; ++i) {
+        expect("1", "GET /any/x", "A: 1\r\n\r\n");
+        expect("1", "GET /any/y", "A: 1\r\n\r\n");
+        expect("12", "GET /any/x", "A: 12\r\n\r\n");
+        expect(nullptr, "GET /any/x", "\r\n");
+        expect("3", "POST /any/x", "A: 3\r\nContent-Length: 2\r\n\r\n{}");
+    }
+}
+
 TEST_F(HttpTest, RequestArrays)
 {
     Owned<IException> error(makeError(1999, "x too small"));
