@@ -117,8 +117,6 @@ public:
         pagesWhenFull = quirnmem::heap::pagesBegun + mostBytes / quirnmem::heap::pageSize;
         wanted.expected = std::max(wanted.expected, wanted.most);
         wanted.most = std::min(wanted.most, wanted.areKept ? mostKept : mostWritten);
-        if (wanted.areKept)
-            rows.ensure(wanted.most);
         try {
             from.nextBatch(*this, wanted);
         } catch (...) {
