@@ -23,9 +23,7 @@ public:
     void onCreate(IHVundArg *newColocalParent) override
     {
         CQuirnServerKeyedJoinBase::onCreate(newColocalParent);
-        matchAllocator.take(createRowAllocator(matchMeta.get()));
-        lookup.setMatchAllocator(matchAllocator.get());
-        batch.emplace(ctx->queryRowManager(), *matchAllocator);
+        batch.emplace(ctx->queryRowManager(), *matchMeta, *rowAllocator);
     }
     void reset() override
     {
@@ -109,7 +107,6 @@ private:
         {
             ownHelper->onCreate(&owner.interceptedCtx, owner.colocalParent, nullptr);
             ownHelper->onStart(owner.parentExtract, nullptr);
-            lookup.setMatchAllocator(owner.matchAllocator.get());
             lookup.startLike(owner.lookup);
         }
         const Owned<IHVundArg> ownHelper;

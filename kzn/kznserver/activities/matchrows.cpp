@@ -25,7 +25,6 @@ void MatchRows::clear()
 {
     if (rows.empty())
         return;
-    IOutputMetaData &meta = *allocator.queryOutputMeta();
     if (meta.getMetaFlags() & MDFneeddestruct)
         for (const void *match : rows)
             meta.destruct(static_cast<byte *>(const_cast<void *>(match)));

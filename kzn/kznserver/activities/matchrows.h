@@ -12,8 +12,10 @@
 class MatchRows final : private ARowBuilder // builds the fields of the next match
 {
 public:
-    /// Borrows both. The allocator is the one for single matches.
-    MatchRows(quirnmem::IRowManager &manager, IEngineRowAllocator &allocator) : manager(manager), allocator(allocator)
+    /// Borrows all. `meta` describes a match with its header. The allocator is any of the activity: it makes the rows
+    /// that matches own.
+    MatchRows(quirnmem::IRowManager &manager, IOutputMetaData &meta, IEngineRowAllocator &allocator)
+        : manager(manager), meta(meta), allocator(allocator)
     {
         beginIn(own, sizeof(own));
     }
@@ -63,6 +65,7 @@ private:
     }
 
     quirnmem::IRowManager &manager;
+    IOutputMetaData &meta;
     IEngineRowAllocator &allocator;
     std::vector<const void *> rows;
     std::vector<quirnmem::OwnedRow> blocks; // the last one is being filled; if there is none, `own` is

@@ -32,7 +32,7 @@ constexpr size_t maxFound = 1 << 14; // if this many matches are waiting, no thr
 
 void ParallelLookup::addPiece()
 {
-    pieces.push_back(std::make_unique<Piece>(manager, matchAllocator));
+    pieces.push_back(std::make_unique<Piece>(*this));
     placesInPieces += pieceSize;
 }
 

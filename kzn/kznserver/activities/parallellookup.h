@@ -44,8 +44,9 @@ class ParallelLookup
 public:
     static constexpr size_t maxRows = 4096; // more rows are not worth gathering
 
-    ParallelLookup(quirnmem::IRowManager &manager, IEngineRowAllocator &matchAllocator) // borrows both
-        : manager(manager), matchAllocator(matchAllocator)
+    /// Borrows all, for the MatchRows.
+    ParallelLookup(quirnmem::IRowManager &manager, IOutputMetaData &matchMeta, IEngineRowAllocator &allocator)
+        : manager(manager), matchMeta(matchMeta), allocator(allocator)
     {
         rows.reserve(pieceSize); // most inputs are short
     }
@@ -93,7 +94,7 @@ private:
 
     struct Piece // rows that one thread looks up
     {
-        Piece(quirnmem::IRowManager &manager, IEngineRowAllocator &allocator) : matches(manager, allocator) {}
+        explicit Piece(ParallelLookup &owner) : matches(owner.manager, owner.matchMeta, owner.allocator) {}
         MatchRows matches;
         size_t end = 0;      // position after the last row that was looked up
         KeptFailure failure; // failure of the row at `end`
@@ -121,7 +122,8 @@ private:
     void endHelp();
 
     quirnmem::IRowManager &manager;
-    IEngineRowAllocator &matchAllocator;
+    IOutputMetaData &matchMeta;
+    IEngineRowAllocator &allocator;
     std::vector<LookedUpRow> rows;
     std::vector<std::unique_ptr<Piece>> pieces; // threads use them at the same time
     size_t placesInPieces = 0;
