@@ -332,6 +332,34 @@ static void tellOnce(HealthReason &reason, const char *text, const std::string &
         logOperatorWarning("%s%s", text, detail.c_str());
 }
 
+/// Returns a text about a channel for which this node only asks machines that serve others, although there is one that
+/// serves it. It is empty if there is no such channel: while machines are added or replaced, the nodes have different
+/// lists of machines, which does no harm.
+static std::string findWrongAgents(const NodeRecords &records)
+{
+    const Owned<const ITopologyServer> nodes(getTopology());
+    const auto fits = [](const NodeRecord &node) { return node.isConnected && node.layout == getClusterLayout(); };
+    for (unsigned channel = 1; channel <= numChannels; ++channel) {
+        std::string wrong;
+        bool isServed = false;
+        for (const SocketEndpoint &agent : nodes->queryAgents(channel))
+            if (auto found = records.find(addressOf(agent)); found != records.end() && fits(found->second)) {
+                const std::set<unsigned> &served = found->second.channels;
+                if (served.empty() || served.count(channel))
+                    isServed = true;
+                else
+                    wrong = found->first;
+            }
+        auto right = std::find_if(records.begin(), records.end(), [&](const auto &node) {
+            return fits(node.second) && node.second.channels.count(channel);
+        });
+        if (!isServed && !wrong.empty() && right != records.end())
+            return "it asks " + wrong + " about channel " + std::to_string(channel) + ", which " + right->first +
+                   " serves. Give all nodes the same QuirnServerProcess, and restart the nodes that you have changed";
+    }
+    return {};
+}
+
 /// If nodes disagree about the layout, the smaller group is wrong. If the groups are equal, the group without the
 /// longest-running node is wrong.
 void ServedVersions::compareLayouts(const NodeRecords &records) const
@@ -350,7 +378,10 @@ void ServedVersions::compareLayouts(const NodeRecords &records) const
     auto usual = std::max_element(layouts.begin(), layouts.end(),
                                   [](const auto &one, const auto &other) { return one.second < other.second; });
     const bool differs = usual != layouts.end() && usual->first != getClusterLayout();
-    tellOnce(otherLayout, text, differs ? describeOtherLayout(usual->first) : "");
+    tellOnce(otherLayout, text,
+             differs      ? describeOtherLayout(usual->first)
+             : isShared() ? findWrongAgents(records)
+                          : "");
 }
 
 /// A node that cannot load what is published continues with what it had. That does no harm while most other nodes do
@@ -390,6 +421,8 @@ void ServedVersions::fillRecord(NodeRecord &own) const
     own.isShared = isShared();
     own.headerStamp = headerStamp;
     own.layout = getClusterLayout();
+    const Owned<const ITopologyServer> nodes(getTopology());
+    own.channels = {nodes->queryChannels().begin(), nodes->queryChannels().end()};
     own.querySets.clear();
     for (unsigned i = 0; i < allQuerySetNames.length(); ++i)
         own.querySets.insert(allQuerySetNames.item(i));

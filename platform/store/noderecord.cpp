@@ -49,6 +49,8 @@ NodeRecord readRecord(const IPropertyTree &node, const std::set<SessionId> &livi
     record.servedChange = uint64_t(node.readInt64("@servedChange"));
     record.has = readVersions(node, "Has");
     record.needs = readVersions(node, "Needs");
+    for (const IPropertyTree &serves : eachMatch(node, "Channel"))
+        record.channels.insert(unsigned(serves.readInt("@number")));
     for (const IPropertyTree &serves : eachMatch(node, "Serves"))
         record.querySets.insert(textOf(serves.queryAttribute("@querySet")));
     for (const IPropertyTree &behind : eachMatch(node, "Behind"))
@@ -70,6 +72,8 @@ void addRecord(IPropertyTree &cluster, const std::string &address, const NodeRec
     node.writeInt64("@servedChange", int64_t(record.servedChange));
     writeVersions(node, "Has", record.has);
     writeVersions(node, "Needs", record.needs);
+    for (unsigned channel : record.channels)
+        node.addChild("Channel", createPTree("Channel"))->writeInt("@number", int(channel));
     for (const std::string &querySet : record.querySets)
         node.addChild("Serves", createPTree("Serves"))->setAttribute("@querySet", querySet.c_str());
     for (const NodeRecord::Behind &behind : record.behind) {

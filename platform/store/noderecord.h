@@ -27,6 +27,8 @@ struct NodeRecord
     bool isShared = false;   // its agents answer other nodes, too
     std::string headerStamp; // the stamp of its build
     uint32_t layout = 0;     // agents compare it with that of a request; 0: this build does not tell
+    // The channels that its agents serve. Empty: this build does not tell.
+    std::set<unsigned> channels;
     std::set<std::string> querySets;
     // `has`: versions that its agents have. `needs`: versions that its server needs for what it serves, and for runs
     // that began with them.

@@ -563,6 +563,47 @@ TEST_F(Served, ANodeThatDiffersFromTheOthersSaysSo)
     }));
 }
 
+TEST_F(Served, ANodeThatAsksTheWrongMachinesSaysSo)
+{
+    connect();
+    localAgent = false;
+    numChannels = 2;
+    SocketEndpoint self, other;
+    self.set("127.0.0.1:9876");
+    other.set("127.0.0.2:9876");
+    createStaticTopology({{QuirnEndpointInfo::QuirnAgent, 1, self, 0}, {QuirnEndpointInfo::QuirnAgent, 2, other, 0}},
+                         0);
+    start();
+    struct
+    {
+        std::set<unsigned> ofOther, ofThird;
+        const char *expected;
+    } cases[] = {
+        {{1}, {2}, "it asks 127.0.0.2 about channel 2, which 127.0.0.3 serves. Give all nodes the same"},
+        {{2}, {2}, ""}, // the third machine has just been added
+        {{}, {2}, ""},  // a build that does not tell
+        {{1}, {1}, ""}, // no other list would be better
+    };
+    for (const auto &one : cases) {
+        changeNodeRecords(quirnName.text(), [&](NodeRecords &nodes) {
+            NodeRecord &node = nodes["127.0.0.2"];
+            node.session = querySessionManager().queryOwnSession();
+            node.isShared = true;
+            node.layout = getClusterLayout();
+            nodes["127.0.0.3"] = node;
+            node.channels = one.ofOther;
+            nodes["127.0.0.3"].channels = one.ofThird;
+        });
+        globalPackageSetManager->requestReload(true, false, false);
+        StringBuffer reasons;
+        HealthReason::getAll(reasons);
+        if (*one.expected)
+            EXPECT_THAT(reasons.text(), HasSubstr(one.expected));
+        else
+            EXPECT_THAT(reasons.text(), Not(HasSubstr("This node does not fit")));
+    }
+}
+
 TEST_F(Served, FileRangesAreSentWhenAllNodesCanReadThem)
 {
     connect();
