@@ -393,21 +393,50 @@ TEST_F(HttpTest, GetForOneResult)
     EXPECT_EQ(reply(), ok("application/json", "[{\"x\": 1}]"));
 }
 
-TEST_F(HttpTest, EachRequestHasTheFieldsThatItSent)
+// A connection does not read fields again that a client repeats, but a new connection has to.
+TEST_F(HttpTest, RepeatedFieldsAreReadAsOnANewConnection)
 {
-    auto expect = [&](const char *value, const std::string &start, const std::string &rest) {
+    const std::string some[] = {
+        "A: 1",          "A: 12", "a: 2",   "Content-Type: text/xml", "Expect: 100-continue", "Expect: more",
+        "Content-Type:", "B",     "Host: h"};
+    std::mt19937 random(1);
+    auto outcome = [&](const std::string &request) {
         HttpHelper next;
-        say(start + " HTTP/1.1\r\nHost: h\r\n" + rest);
-        ASSERT_TRUE(read(&next));
-        EXPECT_STREQ(next.queryHeaders().get("A"), value);
+        say(request);
+        if (const int code = codeOf([&] { read(&next); })) {
+            connect();
+            return std::to_string(code);
+        }
+        const char *a = next.queryHeaders().get("A");
+        return std::string(text.text()) + "|" + (a ? a : "none") + "|" + next.queryContentType();
     };
-    for (int i = 0; i < 2; ++i) {
-        expect("1", "GET /any/x", "A: 1\r\n\r\n");
-        expect("1", "GET /any/y", "A: 1\r\n\r\n");
-        expect("12", "GET /any/x", "A: 12\r\n\r\n");
-        expect(nullptr, "GET /any/x", "\r\n");
-        expect("3", "POST /any/x", "A: 3\r\nContent-Length: 2\r\n\r\n{}");
+    Owned<ISocket> newClient;
+    Owned<SafeSocket> newServer;
+    std::string before, after;
+    unsigned numRead = 0;
+    for (int i = 0; i < 2000; ++i) {
+        if (random() % 4 == 0)
+            for (std::string *fields : {&before, &after}) {
+                fields->clear();
+                for (size_t n = random() % 3; n; --n)
+                    *fields += some[random() % (random() % 8 ? 4 : std::size(some))] + "\r\n";
+            }
+        const std::string body(random() % 12, 'x');
+        const std::string length =
+            body.empty() && random() % 2 ? "" : "Content-Length: " + std::to_string(body.size()) + "\r\n";
+        const std::string request = (random() % 2 ? "GET /any/x HTTP/1." : "POST /any/x HTTP/1.") +
+                                    std::to_string(random() % 8 != 0) + "\r\nHost: h\r\n" + before + length + after +
+                                    "\r\n" + body;
+        const std::string repeated = outcome(request);
+        std::swap(client, newClient);
+        std::swap(server, newServer);
+        connect();
+        ASSERT_EQ(repeated, outcome(request)) << request;
+        std::swap(client, newClient);
+        std::swap(server, newServer);
+        numRead += repeated.find('|') != repeated.npos;
     }
+    EXPECT_GT(numRead, 1000u);
 }
 
 TEST_F(HttpTest, RequestArrays)
