@@ -1,4 +1,4 @@
-#include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/multiinput.h"
 #include "kzn/kznserver/simpleactivities.h"
 #include "platform/runtime/activities/framework.h"
 #include "platform/runtime/activities/project.h"
@@ -94,23 +94,24 @@ TEST(Splitter, KeepsNoRowsForOutputsWithoutAReader)
     EXPECT_LT(mostMemory, numRows * sizeof(unsigned));
 }
 
+template <unsigned numRows> struct Table : CVundArgOf<IHVundInlineTableArg>
+{
+    Table() : CVundArgOf(idMeta()) {}
+    uint64_t getRowCount() override { return numRows; }
+    size32_t buildRow(ARowBuilder &out, uint64_t i) override { return writeId(out, unsigned(i)); }
+};
+
 /// The sorts of a data program write to disk, so its splitters should not need memory for all rows either.
 TEST(Splitter, WaitsForSlowOutputsWhenMemoryRunsShort)
 {
-    static constexpr unsigned numRows = 300000;
+    constexpr unsigned numRows = 300000;
     TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='split' in='1'/>"
                     "<Activity id='3' kind='pull' in='2:0'/><Activity id='4' kind='pull' in='2:1'/>"
                     "<Activity id='5' kind='workunitwrite' in='3'/><Activity id='6' kind='workunitwrite' in='4'/>");
     graph.options().allSortsMaySpill = true;
     graph.options().memoryLimit = 4 << 20;
     graph.options().sinkMode = SinkMode::Parallel;
-    struct Table : CVundArgOf<IHVundInlineTableArg>
-    {
-        Table() : CVundArgOf(idMeta()) {}
-        uint64_t getRowCount() override { return numRows; }
-        size32_t buildRow(ARowBuilder &out, uint64_t i) override { return writeId(out, unsigned(i)); }
-    };
-    graph.helper(1, [] { return new Table; }).helper(2, [] { return new Split(2); });
+    graph.helper(1, [] { return new Table<numRows>; }).helper(2, [] { return new Split(2); });
     for (const bool isSlow : {false, true})
         graph.activity(isSlow ? 4 : 3, through([isSlow](Through &self, IEngineRowStream &input) -> const void * {
                            for (unsigned count = 0; const void *row = input.nextRow(); quirnmem::releaseRow(row)) {
@@ -123,6 +124,37 @@ TEST(Splitter, WaitsForSlowOutputsWhenMemoryRunsShort)
                        }));
     const std::string last = std::to_string(numRows - 1);
     EXPECT_EQ(graph.run(), last + " / " + last);
+}
+
+/// Reads a part of one input, then the same part of the other, as a merge join of rows with totals does.
+class TakesTurns : public CQuirnServerTwoInputActivity
+{
+public:
+    using CQuirnServerTwoInputActivity::CQuirnServerTwoInputActivity;
+    const void *nextRow() override
+    {
+        const quirnmem::OwnedRow others(ctx->queryRowManager().allocate(3 << 20, activityId));
+        for (bool anyMore = true; anyMore;)
+            for (IEngineRowStream *stream : {inputStream, inputStream1})
+                for (unsigned i = 0; i < 5000 && anyMore; ++i) {
+                    const quirnmem::OwnedRow row(stream->nextRow());
+                    anyMore = row.get();
+                }
+        return nullptr;
+    }
+};
+
+TEST(Splitter, SoonStopsWaitingForOutputsThatWaitForOthers)
+{
+    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='split' in='1'/>"
+                    "<Activity id='3' kind='pull' in='2:0,2:1'/><Activity id='4' kind='workunitwrite' in='3'/>");
+    graph.options().allSortsMaySpill = true;
+    graph.options().memoryLimit = 4 << 20;
+    graph.helper(1, [] { return new Table<100000>; }).helper(2, [] { return new Split(2); });
+    graph.activity(3, [](auto... with) { return new TakesTurns(with...); });
+    const auto begun = std::chrono::steady_clock::now();
+    EXPECT_EQ(graph.run(), "");
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(15)); // of 40 if each part waited a second
 }
 
 TEST(Splitter, CanBeMadeWhileAQueryRuns)

@@ -24,7 +24,8 @@
 //
 // The rows in `buffer` stay in memory. So in data programs, which may read more than fits into memory, fast readers
 // wait for slow ones when memory gets short. But the slowest reader may itself wait for a fast one, or begin only after
-// it. So after a second in which it has taken no rows, the others go on.
+// it. So after a second in which it has taken no rows, the others go on. Each time that this happens, they wait half as
+// long the next time: a merge join of rows with the totals of their groups would otherwise wait once for each group.
 
 namespace {
 
@@ -160,15 +161,17 @@ private:
 
     static constexpr uint64_t none = ~uint64_t(0);
     static constexpr unsigned blockLength = 64;
+    static constexpr int mostPatience = 1000;
 
     std::vector<Owned<OutputAdaptor>> adaptors;
     std::atomic<unsigned> activeOutputs{0}; // number of outputs that were not stopped in this run
     unsigned numOutputs = 0;                // number of outputs that have a consumer
     const unsigned numOriginalOutputs;
 
-    const bool isOfDataProgram;          // its sorts write to disk when memory gets short
-    std::atomic<uint64_t> slowest{none}; // the lowest position when a fast reader last looked
-    std::atomic<int> patience{0};        // how many ms fast readers still wait for it to change
+    const bool isOfDataProgram;                 // its sorts write to disk when memory gets short
+    std::atomic<uint64_t> slowest{none};        // the lowest position when a fast reader last looked
+    std::atomic<int> patience{mostPatience};    // how many ms fast readers still wait for it to change
+    std::atomic<int> longestWait{mostPatience}; // the patience after each change
 
     Mutex bufferLock; // guards starts, stops, positions and the buffer
     quirnmem::RowArray buffer GUARDED_BY(bufferLock);
@@ -249,13 +252,15 @@ bool CQuirnServerThroughSpillActivity::takeMore(OutputAdaptor &output, unsigned 
 void CQuirnServerThroughSpillActivity::waitForSlowest(const OutputAdaptor &output)
 {
     constexpr uint64_t mostRowsAhead = 4096;
-    constexpr int mostPatience = 1000;
     for (;;) {
         const uint64_t lowest = lowestPosition(output);
         if (lowest == none || headIdx - lowest < mostRowsAhead || !isMemoryShort())
             return;
-        if (slowest.exchange(lowest) != lowest)
-            patience = mostPatience;
+        if (slowest.exchange(lowest) != lowest) {
+            const bool hasHelped = patience > 0; // it has moved while the others were waiting
+            longestWait = hasHelped ? std::min(longestWait + 1, mostPatience) : longestWait / 2;
+            patience = longestWait.load();
+        }
         if (patience <= 0)
             return;
         --patience;
