@@ -418,6 +418,7 @@ void ServedVersions::compareVersions(const NodeRecords &records) const
 void ServedVersions::fillRecord(NodeRecord &own) const
 {
     own.session = session;
+    own.isConnected = true; // the record that was read may be of an earlier session
     own.isShared = isShared();
     own.headerStamp = headerStamp;
     own.layout = getClusterLayout();

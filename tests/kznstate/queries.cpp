@@ -571,14 +571,16 @@ TEST_F(Served, ANodeThatAsksTheWrongMachinesSaysSo)
     SocketEndpoint self, other;
     self.set("127.0.0.1:9876");
     other.set("127.0.0.2:9876");
-    createStaticTopology({{QuirnEndpointInfo::QuirnAgent, 1, self, 0}, {QuirnEndpointInfo::QuirnAgent, 2, other, 0}},
+    createStaticTopology({{QuirnEndpointInfo::QuirnAgent, 1, self, 0},
+                          {QuirnEndpointInfo::QuirnAgent, 1, other, 1},
+                          {QuirnEndpointInfo::QuirnAgent, 2, other, 0}},
                          0);
-    start();
     struct
     {
         std::set<unsigned> ofOther, ofThird;
         const char *expected;
     } cases[] = {
+        {{2}, {1}, ""}, // this node, which has just started, serves channel 1 itself
         {{1}, {2}, "it asks 127.0.0.2 about channel 2, which 127.0.0.3 serves. Give all nodes the same"},
         {{2}, {2}, ""}, // the third machine has just been added
         {{}, {2}, ""},  // a build that does not tell
@@ -594,7 +596,10 @@ TEST_F(Served, ANodeThatAsksTheWrongMachinesSaysSo)
             node.channels = one.ofOther;
             nodes["127.0.0.3"].channels = one.ofThird;
         });
-        globalPackageSetManager->requestReload(true, false, false);
+        if (globalPackageSetManager)
+            globalPackageSetManager->requestReload(true, false, false);
+        else
+            start();
         StringBuffer reasons;
         HealthReason::getAll(reasons);
         if (*one.expected)
