@@ -422,8 +422,10 @@ TEST_F(HttpTest, RepeatedFieldsAreReadAsOnANewConnection)
                     *fields += some[random() % (random() % 8 ? 4 : std::size(some))] + "\r\n";
             }
         const std::string body(random() % 12, 'x');
+        const std::string lengthStart = random() % 8 ? "Content-Length: " : "Content-Length: 2 ",
+                          lengthEnd = random() % 4 ? "\r\n" : " \r\n";
         const std::string length =
-            body.empty() && random() % 2 ? "" : "Content-Length: " + std::to_string(body.size()) + "\r\n";
+            body.empty() && random() % 2 ? "" : lengthStart + std::to_string(body.size()) + lengthEnd;
         const std::string request = (random() % 2 ? "GET /any/x HTTP/1." : "POST /any/x HTTP/1.") +
                                     std::to_string(random() % 8 != 0) + "\r\nHost: h\r\n" + before + length + after +
                                     "\r\n" + body;
