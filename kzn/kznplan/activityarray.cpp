@@ -31,17 +31,19 @@ unsigned ActivityArray::recursiveFindActivityIndex(unsigned id)
 
 void ActivityArray::makePlan() const
 {
+    Plan made; // if memory runs out, the next run begins again
     for (unsigned target = 0; target < ordinality(); ++target) {
         const IQuirnServerActivityFactory &factory = serverItem(target);
         for (unsigned i = 0, sourceIdx; i < factory.numInputs(); ++i)
             if (const unsigned source = factory.getInput(i, sourceIdx); source != NotFound)
-                plan.edges.push_back({source, sourceIdx, target, i, false});
+                made.edges.push_back({source, sourceIdx, target, i, false});
         const auto &dependencies = factory.queryDependencies();
         for (unsigned i = 0; i < dependencies.size(); ++i)
-            plan.edges.push_back({dependencies[i].source, dependencies[i].sourceIdx, target, i, true});
+            made.edges.push_back({dependencies[i].source, dependencies[i].sourceIdx, target, i, true});
         if (factory.isSink())
-            plan.sinks.push_back(target);
+            made.sinks.push_back(target);
     }
+    plan = std::move(made);
 }
 
 void ActivityArray::gatherStats(IStatisticGatherer &builder, int channel, bool reset) const

@@ -2,11 +2,13 @@
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/activitygraph.h"
 #include "kzn/kznserver/iterationinfo.h"
+#include "platform/core/caught.h"
 #include "platform/runtime/activities/framework.h"
 #include "platform/runtime/datasetbuilder.h"
 #include "tests/kit/context.h"
 #include "tests/kit/graph.h"
 #include "tests/kit/rows.h"
+#include "tests/kit/scarcity.h"
 #include "tests/kznserver/loopgraphs.h"
 
 #include <gtest/gtest.h>
@@ -111,6 +113,25 @@ TEST(Graph, ReportsAFailureAndReleasesWhatWasRead)
 }
 
 // ---- Sinks -------------------------------------------------------------------------------------------------------
+
+TEST(Graph, ReturnsItsRowsOnceIfMemoryRanOutInItsFirstRun)
+{
+    constexpr long mostAllocations = 500;
+    for (long n = 1, left = 0; !left && n < mostAllocations; ++n) {
+        TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>"
+                        "<Activity id='3' kind='workunitwrite' in='1'/><Activity id='4' kind='workunitwrite' in='2'/>");
+        graph.rows(1, idLayout, "1").rows(2, idLayout, "2");
+        failAllocation(n);
+        try {
+            graph.run();
+        } catch (...) {
+            dropCaught();
+        }
+        left = failAllocation(0);
+        const std::string rows = graph.run();
+        EXPECT_TRUE(rows == "1 / 2" || rows.starts_with("ERROR")) << rows; // an error if it could not even be loaded
+    }
+}
 
 constexpr const char *threeSinks = R"(
     <Activity id="1" kind="sideeffect"/>
