@@ -217,6 +217,7 @@ struct BodyStep
     {
         firstRows,
         filter,
+        project, // of the rows that the filter would pass; it needs no new start in each iteration
         twice,
         nothing, // an `if` that is false: its input never starts
         both,    // all rows, and behind them the first ones
@@ -233,6 +234,11 @@ struct BodyStep
             return first;
         case filter:
             std::copy_if(in.begin(), in.end(), std::back_inserter(out), [this](unsigned id) { return accepts(id); });
+            return out;
+        case project:
+            for (unsigned id : in)
+                if (accepts(id))
+                    out.push_back(id + number);
             return out;
         case twice:
             for (unsigned id : in)
@@ -261,6 +267,15 @@ struct StepHelpers
     {
         explicit Filter(BodyStep step) : CVundArgOf(idMeta()), step(step) {}
         bool accepts(const void *row) override { return step.accepts(idOf(row)); }
+        const BodyStep step;
+    };
+    struct Project : CVundArgOf<IHVundProjectArg>
+    {
+        explicit Project(BodyStep step) : CVundArgOf(idMeta()), step(step) {}
+        size32_t transform(ARowBuilder &out, const void *row) override
+        {
+            return step.accepts(idOf(row)) ? writeId(out, idOf(row) + step.number) : 0;
+        }
         const BodyStep step;
     };
     struct Twice : CVundArgOf<IHVundNormalizeArg>
@@ -330,6 +345,9 @@ public:
             case BodyStep::filter:
                 add(id, "filter", last);
                 break;
+            case BodyStep::project:
+                add(id, "project", last);
+                break;
             case BodyStep::twice:
                 add(id, "normalize", last);
                 break;
@@ -355,6 +373,8 @@ public:
                 switch (step.kind) {
                 case BodyStep::filter:
                     return new StepHelpers::Filter(step);
+                case BodyStep::project:
+                    return new StepHelpers::Project(step);
                 case BodyStep::twice:
                     return new StepHelpers::Twice(step.number);
                 case BodyStep::nothing:
