@@ -462,10 +462,12 @@ void measureProcessorTime(Contender &contender, const std::string &kind, const s
 {
     SharedProcessor processor(contender.server);
     constexpr unsigned length = requestsOfKind / numPieces;
-    for (unsigned piece = 0; piece < numPieces; ++piece) {
+    constexpr unsigned passes = 3; // the first one finds the caches full of what the others have used
+    for (unsigned i = 0; i < passes * numPieces; ++i) {
+        const unsigned piece = i % numPieces;
         const double before = cpuSecondsOf(contender.server);
-        for (unsigned i = 0; i < length; ++i)
-            contender.clients[0](kind, requests[piece * length + i]);
+        for (unsigned at = piece * length; at < (piece + 1) * length; ++at)
+            contender.clients[0](kind, requests[at]);
         double &best = contender.figures[kind].cpuOfPieces[piece];
         best = std::min(best, cpuSecondsOf(contender.server) - before);
     }
@@ -495,9 +497,9 @@ void printFigures(std::vector<Contender> &contenders)
     {
         const char *kind;
         double byPostgres, bySqlite;
-    } bounds[] = {{"search", 1.5, 1.2},     {"facets", 1.5, 1.5}, {"also", 2, 1.5},    {"broader", 0.7, 0.65},
-                  {"page", 1.5, 0.9},       {"unread", 1.2, 1},   {"fees", 2.5, 1.7},  {"authors", 0.8, 0.8},
-                  {"departures", 0.9, 0.8}, {"nearby", 1, 0.8},   {"direct", 1.5, 0.6}};
+    } bounds[] = {{"search", 4, 5},         {"facets", 4, 5},     {"also", 5, 4},    {"broader", 1.3, 1.5},
+                  {"page", 3, 2},           {"unread", 3, 1.2},   {"fees", 5, 4},    {"authors", 1.1, 1.2},
+                  {"departures", 1.3, 1.1}, {"nearby", 1.1, 1.2}, {"direct", 3, 1.1}};
     printf("# %-11s microseconds of a processor for a request   requests a second of %u clients\n# %11s", "",
            numClients, "");
     for (int i = 0; i < 2; ++i)
