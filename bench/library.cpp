@@ -6,8 +6,8 @@
 //
 // What counts is the processor time that a server needs for a request of one client: with 16 of them PostgreSQL needs
 // some times as much in virtual machines where a change of processes takes long, which says nothing of others.
-// Meanwhile server and client share one processor. Else the server may have to wake another one for its client, or not:
-// there, that costs 6 us, as much as a fifth of the quickest queries.
+// The server and this client run on the same processor. Otherwise, the server sometimes has to wake a sleeping
+// processor for its client, which takes 6 us in a virtual machine: a quarter of what the quickest queries need.
 //
 // library [thousand books]
 
