@@ -87,19 +87,19 @@ void throwStoreError(const char *text)
 {
     StringBuffer message("Cluster store: ");
     throw static_cast<IPilkClient_Exception *>(
-        new ErrorOf<IPilkClient_Exception>(MSGAUD_operator, 4121, message.append(text).text()));
+        new ErrorOf<IPilkClient_Exception>(MSGAUD_operator, errorStore, message.append(text).text()));
 }
 
 void throwStoreBusy()
 {
     throw static_cast<IStoreBusy *>(
-        new ErrorOf<IStoreBusy>(MSGAUD_operator, 4121, "Cluster store: it is locked by another process"));
+        new ErrorOf<IStoreBusy>(MSGAUD_operator, errorStore, "Cluster store: it is locked by another process"));
 }
 
 void throwStoreConflict()
 {
     throw static_cast<IStoreConflict *>(new ErrorOf<IStoreConflict>(
-        MSGAUD_operator, 4121, "Cluster store: another process has changed the same entry"));
+        MSGAUD_operator, errorStore, "Cluster store: another process has changed the same entry"));
 }
 
 void throwLockTimeout(const char *path)

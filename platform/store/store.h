@@ -66,7 +66,8 @@ public:
 };
 IUserDescriptor *createUserDescriptor(); // without a name
 
-/// All failures of the connection to the store: 4121 "Cluster store: %s".
+constexpr int errorStore = 4121;
+/// All failures of the connection to the store: errorStore, "Cluster store: %s".
 class IPilkClient_Exception : public IException
 {
 };
