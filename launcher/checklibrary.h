@@ -6,6 +6,7 @@
 
 #include "kzn/kznplan/querydll.h"
 #include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznplan/queryoptions.h"
 #include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznstate/package.h"
 #include "launcher/checkconditions.h"
@@ -142,6 +143,8 @@ inline void checkQuery(const char *path)
     if (!workunit)
         throwError(MSGAUD_user, errorInternal, "This library has no query");
     checkWorkunitVersionConsistency(dll.get());
+    if (const std::string unknown = findUnknownOption(*workunit); !unknown.empty())
+        throwErrorf(MSGAUD_user, errorInternal, "There is no option %s", unknown.c_str());
     LibraryCheck check(*dll);
     for (unsigned i = 0; i < workunit->numGraphs(GraphTypeActivities); i++) {
         Owned<IWorkUnitGraph> graph(workunit->getGraph(i, GraphTypeActivities));

@@ -5,6 +5,7 @@
 #include "kzn/kzn/traceoptions.h"
 #include "kzn/kznmain/optiontable.h"
 #include "platform/core/error.h"
+#include "platform/core/misspelt.h"
 #include "platform/formats/pipeprograms.h"
 #include "platform/index/keycache.h"
 #include "platform/io/socket.h"
@@ -530,44 +531,19 @@ static bool isOptionOf(const char *attribute, OptionStep step)
     return is;
 }
 
-/// Counts the letters that are missing, superfluous, wrong, or swapped with the next one.
-static unsigned countSlips(std::string_view written, std::string_view meant)
-{
-    std::vector<std::vector<unsigned>> slips(written.size() + 1, std::vector<unsigned>(meant.size() + 1));
-    const auto isSame = [&](size_t i, size_t j) { return tolower(written[i - 1]) == tolower(meant[j - 1]); };
-    for (size_t i = 0; i <= written.size(); ++i)
-        for (size_t j = 0; j <= meant.size(); ++j) {
-            unsigned &least = slips[i][j] = unsigned(i + j);
-            if (!i || !j)
-                continue;
-            least = std::min({slips[i - 1][j] + 1, slips[i][j - 1] + 1, slips[i - 1][j - 1] + !isSame(i, j)});
-            if (i > 1 && j > 1 && isSame(i, j - 1) && isSame(i - 1, j))
-                least = std::min(least, slips[i - 2][j - 2] + 1);
-        }
-    return slips.back().back();
-}
-
 /// Returns the name, followed by the one that was probably meant.
 static std::string describeUnknown(std::string_view written, OptionStep step)
 {
-    std::string_view meant;
-    size_t least = std::min<size_t>(3, written.size() / 3) + 1;
-    forEachNameIn(step, [&](std::string_view name) {
-        const unsigned slips = countSlips(written, name);
-        if (slips && slips < least) {
-            least = slips;
-            meant = name;
-        }
-    });
-    std::string text(written);
-    return meant.empty() ? text : text.append("; did you mean ").append(meant).append("?");
+    MeantName name(written);
+    forEachNameIn(step, [&](std::string_view known) { name.compare(known); });
+    return name.describe();
 }
 
 static bool isElementOf(std::string_view element, OptionStep step)
 {
-    bool is = false;
-    forEachNameIn(step, [&](std::string_view name) { is |= !countSlips(element, name); });
-    return is;
+    MeantName name(element);
+    forEachNameIn(step, [&](std::string_view known) { name.compare(known); });
+    return name.exists();
 }
 
 /// Adds the unknown names in a section whose options are in the table. For other sections, the table does not list the
@@ -721,138 +697,4 @@ AccessOptions readAccessOptions(const IPropertyTree &access)
     checkStatement(access);
     readOptionStep(OptionStep::Access, access);
     return accessOptions;
-}
-
-// ---- The reference ----------------------------------------------------------------------------------------------
-
-static const char *describeType(OptionType type)
-{
-    switch (type) {
-    case OptionType::Bool:
-        return "bool";
-    case OptionType::Int:
-    case OptionType::Int64:
-        return "int";
-    case OptionType::Real:
-        return "real";
-    case OptionType::Size:
-        return "size";
-    default:
-        return "text";
-    }
-}
-
-static void describeDefault(const Option &option, StringBuffer &out)
-{
-    if (!option.missing.fromSetting)
-        out.append(option.missing.says.get());
-    else if (option.type == OptionType::Bool)
-        out.append(option.target.initial != 0);
-    else
-        out.append(option.target.initial);
-}
-
-std::string getShownName(const char *option)
-{
-    std::string name;
-    for (const char *letter = option; *letter; ++letter)
-        if (*letter != '@')
-            name += *letter == '/' ? '.' : *letter;
-    return name;
-}
-
-static void describeOption(const Option &option, StringBuffer &out)
-{
-    out.append("| `").append(getShownName(option.name).c_str()).append("`");
-    if (option.legacy)
-        out.append(" (or `").append(getShownName(option.legacy).c_str()).append("`)");
-    out.append(" | ").append(describeType(option.type)).append(" | ");
-    describeDefault(option, out);
-    out.append(" | ").append(option.help).append(" |\n");
-}
-
-template <class F> static void forEachDescribed(F visit)
-{
-    for (const OptionGroup &group : optionTable)
-        for (const Option &option : group.options)
-            visit(option);
-}
-
-static void describeUsualOptions(StringBuffer &out)
-{
-    out.append("\n| Option | Example | Meaning |\n|---|---|---|\n");
-    forEachDescribed([&](const Option &option) {
-        if (option.example)
-            out.appendFormat("| `%s` | `%s` | %s |\n", getShownName(option.name).c_str(), option.example, option.help);
-    });
-}
-
-/// Returns the anchor of a heading, as the usual Markdown viewers name it.
-static std::string getAnchor(const char *title)
-{
-    std::string anchor;
-    for (const char *letter = title; *letter; ++letter)
-        anchor += *letter == ' ' ? '-' : char(tolower(*letter));
-    return anchor;
-}
-
-static void describeContents(StringBuffer &out)
-{
-    out.append("\n## All options\n\n");
-    auto add = [&](const char *title) { out.appendFormat("- [%s](#%s)\n", title, getAnchor(title).c_str()); };
-    for (const OptionGroup &group : optionTable)
-        if (group.section.title)
-            add(group.section.title);
-    for (const char *title : {"Trace flags", "Options without effect", "Environment variables"})
-        add(title);
-}
-
-static void describeTable(StringBuffer &out)
-{
-    for (const OptionGroup &group : optionTable) {
-        if (group.section.title)
-            out.appendFormat("\n### %s\n\n%s\n\n| Option | Type | Default | Meaning |\n|---|---|---|---|\n",
-                             group.section.title, group.section.text);
-        for (const Option &option : group.options)
-            if (*option.help)
-                describeOption(option, out);
-    }
-}
-
-static void describeTraceFlags(StringBuffer &out)
-{
-    out.append("\n### Trace flags\n\n"
-               "A trace flag makes the node log more about one subject, for example `traceHttp: true`. The first four "
-               "flags set the level of detail for all subjects.\n\n");
-    const char *separator = "";
-    for (const TraceOption &option : quirnTraceOptions) {
-        out.append(separator).append("`").append(option.name).append("`");
-        separator = ", ";
-    }
-    out.append(".\n");
-}
-
-static void describeOptionsWithoutEffect(StringBuffer &out)
-{
-    out.append("\n### Options without effect\n\nThe node accepts these options, but ignores them: ");
-    const char *separator = "";
-    forEachDescribed([&](const Option &option) {
-        if (*option.help)
-            return;
-        out.append(separator).append("`").append(getShownName(option.name).c_str()).append("`");
-        separator = ", ";
-    });
-    out.append(".\n");
-}
-
-StringBuffer &describeOptions(StringBuffer &out)
-{
-    describeUsualOptions(out);
-    describeContents(out);
-    out.append("\nThe types are `bool` (`true` or `false`), `int` (a whole number), `real` (a number), `size` (such as "
-               "`500M` or `4G`) and `text`.\n");
-    describeTable(out);
-    describeTraceFlags(out);
-    describeOptionsWithoutEffect(out);
-    return out;
 }

@@ -3,6 +3,7 @@
 #include "kzn/kzn/traceoptions.h"
 #include "kzn/kznplan/optionchanges.h"
 #include "kzn/kznprotocol/requesttree.h"
+#include "platform/core/misspelt.h"
 #include "platform/observe/traceflags.h"
 #include "platform/threads/cpu.h"
 #include "platform/tree/tree.h"
@@ -19,8 +20,9 @@ constexpr unsigned ofQuerySet = 2;
 constexpr unsigned ofRequest = 4;
 constexpr unsigned elementFirst = 8; // applies if a request has both forms
 
-using Field =
-    std::variant<bool QueryOptions::*, int QueryOptions::*, unsigned QueryOptions::*, memsize_t QueryOptions::*>;
+/// `monostate` marks an option that is read where it is needed.
+using Field = std::variant<std::monostate, bool QueryOptions::*, int QueryOptions::*, unsigned QueryOptions::*,
+                           memsize_t QueryOptions::*>;
 
 /// The workunit uses the name `attribute` without its "@". Requests may give an attribute or an element.
 struct Option
@@ -29,46 +31,102 @@ struct Option
     const char *element;
     Field field;
     unsigned places;
+    // For the reference. An option without `help` is accepted, but not shown.
+    const char *missing; // what applies if nobody sets it: a value, or options of the node
+    const char *help;
 };
 
 constexpr unsigned anywhere = ofWorkunit | ofQuerySet | ofRequest;
 constexpr unsigned both = ofWorkunit | ofRequest;
+constexpr std::monostate elsewhere;
 
 const Option optionTable[] = {
-    {"@timeLimit", "_TimeLimit", &QueryOptions::timeLimit, anywhere},
-    {"@warnTimeLimit", "_WarnTimeLimit", &QueryOptions::warnTimeLimit, anywhere},
-    {"@minTimeLimit", "_MinTimeLimit", &QueryOptions::minTimeLimit, anywhere},
-    {"@memoryLimit", "_MemoryLimit", &QueryOptions::memoryLimit, anywhere},
-    {"@traceLimit", "_TraceLimit", &QueryOptions::traceLimit, both},
-    {"@parallelJoinPreload", "_ParallelJoinPreload", &QueryOptions::parallelJoinPreload, both},
-    {"@fullKeyedJoinPreload", "_FullKeyedJoinPreload", &QueryOptions::fullKeyedJoinPreload, both},
-    {"@keyedJoinPreload", "_KeyedJoinPreload", &QueryOptions::keyedJoinPreload, both},
-    {"@concatPreload", "_ConcatPreload", &QueryOptions::concatPreload, both},
-    {"@fetchPreload", "_FetchPreload", &QueryOptions::fetchPreload, both},
-    {"@prefetchProjectPreload", "_PrefetchProjectPreload", &QueryOptions::prefetchProjectPreload, both},
-    {"@bindCores", "_bindCores", &QueryOptions::bindCores, both},
-    {"@strandBlockSize", "_strandBlockSize", &QueryOptions::strandBlockSize, both},
-    {"@forceNumStrands", "_forceNumStrands", &QueryOptions::forceNumStrands, both},
-    {"@heapFlags", "_HeapFlags", &QueryOptions::heapFlags, both},
-    {"@checkingHeap", "_CheckingHeap", &QueryOptions::checkingHeap, both},
-    {"@disableLocalOptimizations", nullptr, &QueryOptions::disableLocalOptimizations, ofWorkunit},
+    {"@priority", "_Priority", elsewhere, anywhere, "0",
+     "0: low, 1: high, 2: SLA (the highest), -1: in the background. A request can only lower it"},
+    {"@timeLimit", "_TimeLimit", &QueryOptions::timeLimit, anywhere, "`defaultLowPriorityTimeLimit`",
+     "Milliseconds after which the query fails. 0: never. For other priorities, the default is "
+     "`defaultHighPriorityTimeLimit` or `defaultSLAPriorityTimeLimit`"},
+    {"@warnTimeLimit", "_WarnTimeLimit", &QueryOptions::warnTimeLimit, anywhere, "`defaultLowPriorityTimeWarning`",
+     "Milliseconds after which the query is logged as slow. 0: never"},
+    {"@minTimeLimit", "_MinTimeLimit", &QueryOptions::minTimeLimit, anywhere, "`defaultLowPriorityTimeMinimum`",
+     "Milliseconds that the query takes at least. A faster reply is held back. Requests can ask for 10 seconds at "
+     "most"},
+    {"@memoryLimit", "_MemoryLimit", &QueryOptions::memoryLimit, anywhere, "`defaultMemoryLimit`",
+     "Row memory that the query may use, in bytes. 0: no limit"},
+    {"@traceLimit", "_TraceLimit", &QueryOptions::traceLimit, both, "`traceLimit`",
+     "Rows that a `trace` activity logs, unless its helper says another number"},
+    {"@parallelJoinPreload", "_ParallelJoinPreload", &QueryOptions::parallelJoinPreload, both,
+     "`defaultParallelJoinPreload`", "Rows that parallel joins read ahead. -1: all"},
+    {"@fullKeyedJoinPreload", "_FullKeyedJoinPreload", &QueryOptions::fullKeyedJoinPreload, both,
+     "`defaultFullKeyedJoinPreload`", "Rows that full keyed joins read ahead. -1: all"},
+    {"@keyedJoinPreload", "_KeyedJoinPreload", &QueryOptions::keyedJoinPreload, both, "`defaultKeyedJoinPreload`",
+     "Rows that half keyed joins read ahead. -1: all"},
+    {"@concatPreload", "_ConcatPreload", &QueryOptions::concatPreload, both, "`defaultConcatPreload`",
+     "Rows that concatenations read ahead. -1: all"},
+    {"@fetchPreload", "_FetchPreload", &QueryOptions::fetchPreload, both, "`defaultFetchPreload`",
+     "Rows that fetches read ahead. -1: all"},
+    {"@prefetchProjectPreload", "_PrefetchProjectPreload", &QueryOptions::prefetchProjectPreload, both,
+     "`defaultPrefetchProjectPreload`", "Rows that prefetch projects read ahead. -1: all"},
+    {"@bindCores", "_bindCores", &QueryOptions::bindCores, both, "`coresPerQuery`",
+     "Number of processor cores that the query is bound to. 0: not bound"},
+    {"@strandBlockSize", "_strandBlockSize", &QueryOptions::strandBlockSize, both, "`defaultStrandBlockSize`",
+     "Rows in one block of a strand. Strands are the parallel parts of an activity"},
+    {"@forceNumStrands", "_forceNumStrands", &QueryOptions::forceNumStrands, both, "`defaultForceNumStrands`",
+     "Number of strands of each activity. 0: the activity decides"},
+    {"@heapFlags", "_HeapFlags", &QueryOptions::heapFlags, both, "0",
+     "How rows are allocated. 1: several at a time, 4: each activity has a heap of its own"},
+    {"@checkingHeap", "_CheckingHeap", &QueryOptions::checkingHeap, both, "`checkingHeap`",
+     "Check the rows of the query for damage. This is slow"},
+    {"@disableLocalOptimizations", nullptr, &QueryOptions::disableLocalOptimizations, ofWorkunit,
+     "`disableLocalOptimizations`", "Read data on this machine in the same way as data on other machines"},
     {"@stripWhitespaceFromStoredDataset", "_StripWhitespaceFromStoredDataset",
-     &QueryOptions::stripWhitespaceFromStoredDataset, both | elementFirst},
-    {"@timeActivities", "_TimeActivities", &QueryOptions::timeActivities, both},
-    {"@allSortsMaySpill", nullptr, &QueryOptions::allSortsMaySpill, ofWorkunit},
-    {"@traceEnabled", "_TraceEnabled", &QueryOptions::traceEnabled, both},
-    {"@failOnLeaks", "_FailOnLeaks", &QueryOptions::failOnLeaks, both},
-    {"@collectFactoryStatistics", "_CollectFactoryStatistics", &QueryOptions::collectFactoryStatistics, both},
-    {"@noSeekBuildIndex", "_NoSeekBuildIndex", &QueryOptions::noSeekBuildIndex, both},
-    {"@generateGlobalId", nullptr, &QueryOptions::generateGlobalId, ofWorkunit},
-    {"@parallelWorkflow", "_parallelWorkflow", &QueryOptions::parallelWorkflow, both},
-    {"@numWorkflowThreads", "_numWorkflowThreads", &QueryOptions::numWorkflowThreads, both},
-    {"@statsToWorkunit", "_statsToWorkunit", &QueryOptions::statsToWorkunit, ofRequest},
+     &QueryOptions::stripWhitespaceFromStoredDataset, both | elementFirst, "`defaultStripLeadingWhitespace`",
+     "Ignore white space around the values of rows in a request"},
+    {"@timeActivities", "_TimeActivities", &QueryOptions::timeActivities, both, "`timeActivities`",
+     "Measure the time of each activity"},
+    {"@allSortsMaySpill", nullptr, &QueryOptions::allSortsMaySpill, ofWorkunit, "false",
+     "Sorts and joins write rows to the disk if there is not enough memory"},
+    {"@traceEnabled", "_TraceEnabled", &QueryOptions::traceEnabled, both, "`traceEnabled`",
+     "`trace` activities log their rows"},
+    {"@failOnLeaks", "_FailOnLeaks", &QueryOptions::failOnLeaks, both, "`alwaysFailOnLeaks`",
+     "Fail if an activity was not stopped"},
+    {"@collectFactoryStatistics", "_CollectFactoryStatistics", &QueryOptions::collectFactoryStatistics, both,
+     "`collectFactoryStatistics`", "Add what this run counts to the statistics of the query"},
+    {"@noSeekBuildIndex", "_NoSeekBuildIndex", &QueryOptions::noSeekBuildIndex, both, "`noSeekBuildIndex`",
+     "Write index files from beginning to end, without going back. Storage that only appends needs this"},
+    {"@generateGlobalId", nullptr, &QueryOptions::generateGlobalId, ofWorkunit, "false",
+     "Give an id to requests that have none. The log and calls to other services show it"},
+    {"@parallelWorkflow", "_parallelWorkflow", &QueryOptions::parallelWorkflow, both, "false",
+     "Run independent items of the workflow in parallel"},
+    {"@numWorkflowThreads", "_numWorkflowThreads", &QueryOptions::numWorkflowThreads, both, "1",
+     "Threads of a parallel workflow"},
+    {"@statsToWorkunit", "_statsToWorkunit", &QueryOptions::statsToWorkunit, ofRequest, "false",
+     "Store the statistics of this run as a workunit"},
     {"@executeDependenciesSequentially", "_ExecuteDependenciesSequentially",
-     &QueryOptions::executeDependenciesSequentially, both},
-    {"@startInputsSequentially", "_StartInputsSequentially", &QueryOptions::startInputsSequentially, both},
+     &QueryOptions::executeDependenciesSequentially, both, "`executeDependenciesSequentially`",
+     "Run the dependencies of an activity one after another"},
+    {"@startInputsSequentially", "_StartInputsSequentially", &QueryOptions::startInputsSequentially, both,
+     "`startInputsSequentially`", "Start the inputs of an activity one after another"},
     {"@traceActivityCharacteristics", "_TraceActivityCharacteristics", &QueryOptions::traceActivityCharacteristics,
-     both},
+     both, "`traceActivityCharacteristics`", "Log what activities know about the rows of their inputs"},
+    {"@layoutTranslation", nullptr, elsewhere, ofWorkunit, "`fieldTranslationEnabled`",
+     "How files are read whose layout differs from the one that the query expects"},
+    {"@sinkMode", nullptr, elsewhere, ofWorkunit, "`sinkMode`", "How the outputs of a graph run"},
+    {"@maxCsvRowSizeMb", nullptr, elsewhere, ofWorkunit, "10", "Size of the longest line of a CSV file, in MB"},
+    {"@defaultIndexCompression", nullptr, elsewhere, ofWorkunit, "`lz4`",
+     "Compression of the indexes that the query writes: `lz4`, `lz4hc` or `none`"},
+    {"@outputLimitMb", nullptr, elsewhere, ofWorkunit, "10", "Size of the largest result of a workunit, in MB"},
+    // These are for workunits from other tools.
+    {"@outputLimit", nullptr, elsewhere, ofWorkunit, "", ""},
+    {"@blindLogging", nullptr, elsewhere, ofWorkunit, "", ""},
+    {"@BreakAtStart", nullptr, elsewhere, ofWorkunit, "", ""},
+    {"@CallerId", nullptr, elsewhere, ofWorkunit, "", ""},
+    {"@Debug", nullptr, elsewhere, ofWorkunit, "", ""},
+    {"@expandPersistInputDependencies", nullptr, elsewhere, ofWorkunit, "", ""},
+    {"@freezepersists", nullptr, elsewhere, ofWorkunit, "", ""},
+    {"@scope", nullptr, elsewhere, ofWorkunit, "", ""},
+    {"@targetClusterType", nullptr, elsewhere, ofWorkunit, "", ""},
+    {"@traceQuirnPeakMemory", nullptr, elsewhere, ofWorkunit, "", ""},
 };
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
@@ -90,7 +148,12 @@ template <class T> void readValue(const IPropertyTree &tree, const char *path, T
 
 template <class Source> void readOption(QueryOptions &options, Field field, const Source &source, const char *name)
 {
-    std::visit([&](auto member) { readValue(source, name, options.*member); }, field);
+    std::visit(
+        [&](auto member) {
+            if constexpr (!std::is_same_v<decltype(member), std::monostate>)
+                readValue(source, name, options.*member);
+        },
+        field);
 }
 
 bool isThere(const IPropertyTree &tree, const char *name)
@@ -214,4 +277,43 @@ void QueryOptions::updateDynPriority(int newPriority)
     timeLimit = unsigned(defaultTimeLimit[limits]);
     warnTimeLimit = unsigned(defaultWarnTimeLimit[limits]);
     minTimeLimit = unsigned(defaultMinTimeLimit[limits]);
+}
+
+// ---- Names ----------------------------------------------------------------------------------------------------------
+
+std::string findUnknownOption(const IConstWorkUnit &workunit)
+{
+    StringArray names, values;
+    workunit.getOptions(names, values);
+    for (unsigned i = 0; i < names.ordinality(); ++i) {
+        MeantName name(names.item(i));
+        for (const Option &option : optionTable)
+            if (option.places & ofWorkunit)
+                name.compare(option.attribute + 1);
+        for (const TraceOption &flag : quirnTraceOptions)
+            name.compare(flag.name);
+        if (!name.exists())
+            return name.describe();
+    }
+    return {};
+}
+
+StringBuffer &describeQueryOptions(StringBuffer &out)
+{
+    out.append(
+        "\n## Options of a query or a request\n\n"
+        "A query sets these options in its XML file: `<Option name=\"timeLimit\" value=\"5000\"/>`. A request can set "
+        "most of them, with `@` before the name: `?name=Ada&@timeLimit=500` in the URL, or `{\"hello\": "
+        "{\"@timeLimit\": 500, \"name\": \"Ada\"}}` in JSON. The value of the request wins over that of the query, and "
+        "the value of the query over the node's option. Agents on other nodes do not learn what a request has "
+        "set.\n\n| Option | Set by | Default | Meaning |\n|---|---|---|---|\n");
+    for (const Option &option : optionTable) {
+        if (!*option.help)
+            continue;
+        const char *setBy = !(option.places & ofRequest)    ? "query"
+                            : !(option.places & ofWorkunit) ? "request"
+                                                            : "query, request";
+        out.appendFormat("| `%s` | %s | %s | %s |\n", option.attribute + 1, setBy, option.missing, option.help);
+    }
+    return out;
 }

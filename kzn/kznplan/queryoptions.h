@@ -3,9 +3,11 @@
 #include "kzn/kzn/settings.h"
 
 #include <atomic>
+#include <string>
 
 class IConstWorkUnit;
 class IPropertyTree;
+class StringBuffer;
 
 /// A priority that other threads of a run may lower while packets are sent with it.
 class RunPriority
@@ -95,3 +97,8 @@ struct QueryOptions
     /// Also sets the three time limits to the defaults of that priority.
     void updateDynPriority(int newPriority);
 };
+
+/// Returns the name of an option that the query sets but that does not exist, with a suggestion, or an empty text.
+std::string findUnknownOption(const IConstWorkUnit &workunit);
+/// Appends the section of docs/options.md about these options.
+StringBuffer &describeQueryOptions(StringBuffer &out);

@@ -159,3 +159,24 @@ TEST_F(Options, EachPlaceSetsWhatItMay)
     run.setFromAgentLoggingFlags(0);
     EXPECT_FALSE(run.timeActivities || run.checkingHeap);
 }
+
+TEST_F(Options, MisspeltOptionsAreFound)
+{
+    struct
+    {
+        const char *written, *unknown;
+    } cases[] = {
+        {"timelimit", ""}, // letter case does not matter
+        {"traceHttp", ""}, // a trace flag
+        {"sinkMode", ""},
+        {"timeLimt", "timeLimt; did you mean timeLimit?"},
+        {"defaultMemoryLimit", "defaultMemoryLimit"}, // an option of the node
+        {"statsToWorkunit", "statsToWorkunit"},       // only requests can set it
+    };
+    for (auto &[written, unknown] : cases) {
+        const std::string xml =
+            std::string("<WorkUnit id='test'><Options><Option name='") + written + "' value='1'/></Options></WorkUnit>";
+        Owned<IWorkUnit> workunit(createLocalWorkUnit(xml.c_str()));
+        EXPECT_EQ(findUnknownOption(*workunit), unknown);
+    }
+}
