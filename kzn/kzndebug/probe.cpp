@@ -1,5 +1,6 @@
 #include "kzn/kzndebug/probe.h"
 
+#include "kzn/kznplan/input.h"
 #include "kzn/kznplan/serveractivity.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/meta.h"
@@ -169,8 +170,8 @@ template <class Read> const void *DebugProbe::passRow(Read read)
 void DebugProbe::noteRead(const void *row, bool isCounted)
 {
     LockScope block(crit);
-    if (!row) {
-        forceEOF = EOGseen;
+    if (!row) { // readers of an input without groups do not ask for a second one
+        forceEOF = EOGseen || !hasGroups(*in);
         EOGseen = true;
         return;
     }

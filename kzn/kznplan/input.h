@@ -2,6 +2,7 @@
 
 #include "kzn/kznplan/characteristics.h"
 #include "platform/core/containers.h"
+#include "platform/runtime/meta.h"
 #include "platform/streams/strands.h"
 
 class IIndexReadActivityInfo;
@@ -52,3 +53,10 @@ IEngineRowStream *connectSingleStream(IQuirnAgentContext *ctx, IFinalQuirnInput 
 /// Joins several streams in the junction. If the junction is null, it makes an unordered one.
 IEngineRowStream *ensureSingleStream(IQuirnAgentContext *ctx, const UnownedArrayOf<IEngineRowStream> &streams,
                                      Owned<IStrandJunction> &junction);
+
+/// Returns whether the rows of an input come in groups. If they do not, the first null is the end of its stream.
+inline bool hasGroups(const IInputBase &input)
+{
+    IOutputMetaData *format = input.queryOutputMeta();
+    return format && format->isGrouped();
+}

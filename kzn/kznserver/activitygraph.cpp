@@ -314,8 +314,10 @@ IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byt
 {
     LockScope block(evaluateCrit);
     beforeExecute();
+    Owned<CGraphResults> made;
     try {
         doExecute(parentExtractSize, parentExtract);
+        made.take(results.takeAll());
     } catch (...) {
         if (!isUnwanted())
             DBGLOG("Exception thrown in child query - cleaning up");
@@ -328,7 +330,6 @@ IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byt
         results.clear();
         throw;
     }
-    Owned<CGraphResults> made(results.takeAll());
     reset();
     return made.detach();
 }

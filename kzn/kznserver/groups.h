@@ -1,14 +1,8 @@
 #pragma once
 
+#include "kzn/kznplan/input.h"
 #include "platform/rowmem/row.h"
 #include "platform/streams/rowbatch.h"
-
-/// Returns whether the rows of an input come in groups. If they do not, the first null is the end of its stream.
-inline bool hasGroups(const IInputBase &input)
-{
-    IOutputMetaData *format = input.queryOutputMeta();
-    return format && format->isGrouped();
-}
 
 /// Reads a stream in which a null ends each group, and a second null ends the stream. If no row of a group is kept, the
 /// end of the group is dropped as well: it would look like the end of the stream.

@@ -1,9 +1,11 @@
 // What a probe does to the rows of its edge, and what it tells of them.
 
 #include "platform/debugger/debuggerbases.h"
+#include "platform/runtime/activities/framework.h"
 #include "platform/tree/xml.h"
 #include "tests/kit/graph.h"
 #include "tests/kit/plainlogger.h"
+#include "tests/kznserver/ids.h"
 
 #include <gmock/gmock.h>
 
@@ -111,6 +113,18 @@ TEST_F(Probes, KeepTheLastRows)
     session->stop("1_0", 0, true, [](IActivityDebugContext &edge) { return printed(edge); });
     run(*session, "7 | 8");
     EXPECT_THAT(session->seen, HasSubstr("eog=\"true\"/>"));
+    EXPECT_THAT(session->seen, HasSubstr("eof=\"true\"/></edge>"));
+}
+
+TEST_F(Probes, SeeTheEndThatAReaderNeedsOnlyOneNullFor)
+{
+    Owned<Session> session(new Session(logger, 4));
+    session->stop("1_0", 0, true, [](IActivityDebugContext &edge) { return printed(edge); });
+    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='funnel' in='1'/>"
+                    "<Activity id='3' kind='workunitwrite' in='2'/>");
+    graph.rows(1, idLayout, "7; 8").debugger(*session);
+    graph.helper(2, [] { return new CVundArgOf<IHVundFunnelArg>(idMeta()); });
+    EXPECT_EQ(graph.run(), "7; 8");
     EXPECT_THAT(session->seen, HasSubstr("eof=\"true\"/></edge>"));
 }
 

@@ -92,6 +92,7 @@ public:
 protected:
     virtual std::unique_ptr<CGraphResult> createResult() // contains the whole input
     {
+        collector.rows.clear(); // an earlier run may have failed before its rows became a result
         collector.readAll(*inputStream, hasGroups(*input));
         return createGraphResult(collector.rows, *this);
     }

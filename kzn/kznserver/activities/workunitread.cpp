@@ -31,7 +31,7 @@ public:
     }
 
 protected:
-    const void *makeNext() override { return counted(rows->nextRow()); }
+    const void *makeNext() override { return rows ? counted(rows->nextRow()) : nullptr; }
     bool needsAllocator() const override { return true; }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
