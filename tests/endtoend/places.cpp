@@ -149,11 +149,14 @@ std::vector<Example> readExamples(const std::string &page)
 
 TEST_F(DataTest, PagesPrintWhatIsAnswered)
 {
-    const std::filesystem::path books = std::filesystem::path(directory) / "queries/books";
-    std::filesystem::create_directories(books);
-    std::filesystem::copy(projectRoot() / "docs/queries/books.csv", books);
+    for (const std::string name : {"books", "offers"}) {
+        const std::filesystem::path folder = std::filesystem::path(directory) / "queries" / name;
+        std::filesystem::create_directories(folder);
+        std::filesystem::copy(projectRoot() / "docs/queries" / (name + ".csv"), folder);
+    }
     serve("books_data", {"books", "parameters", "visits", "shelf", "branches", "divisors", "collatz", "parts",
                          "titlecase", "badges", "squares", "customers"});
+    serve("offers_data", {"offers"});
     serve("characters_data", {"characters"});
     serve("places_data", {"places", "regions"});
 
