@@ -87,6 +87,7 @@ template <class Work> int withOptions(char **argv, Work work)
             if (strncmp(*argument, "--", 2) != 0)
                 others.push_back(*argument);
         Owned<IPropertyTree> options(loadConfiguration("version: \"1.0\"\nquirn:\n", argv, "quirn", "QUIRN", nullptr));
+        settleForms(*options);
         result = work(*options, others) ? 0 : 1;
     } catch (...) { // also exceptions of the standard library, for example for a folder that may not be read
         const Owned<IException> failure(takeCaught());

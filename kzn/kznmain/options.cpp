@@ -246,22 +246,22 @@ static void settleForm(const Option &option, IPropertyTree &element)
         element.addChild(name, createPTree(name))->writeText(nullptr, text.text());
 }
 
-static void settleForms()
+void settleForms(IPropertyTree &options)
 {
     for (const OptionGroup &group : optionTable)
         for (const Option &option : group.options)
             if (group.step == OptionStep::Farm)
-                for (IPropertyTree &farm : eachMatch(*topology, "QuirnFarmProcess"))
+                for (IPropertyTree &farm : eachMatch(options, "QuirnFarmProcess"))
                     settleForm(option, farm);
             else if (group.step != OptionStep::Access) // the statements of Access only take single values
-                settleForm(option, *topology);
+                settleForm(option, options);
 }
 
 // ---- The steps of start-up --------------------------------------------------------------------------------------
 
 void readStoreOptions()
 {
-    settleForms();
+    settleForms(*topology);
     readOptionStep(OptionStep::Store, *topology);
     allowedPipePrograms.clear();
     getAllowedPipePrograms(allowedPipePrograms, true);

@@ -44,6 +44,10 @@ extern StartupOptions startupOptions;
 // invalid value is thrown as an error for the operator that names the option. Between the steps, start-up passes what
 // was read to other components (metrics, request ids, CPU affinity, event recorder, file hooks).
 
+/// A configuration can have a value as an attribute, as an element or as a list. This gives each the form in which it
+/// is read. Start-up does so for `topology`.
+void settleForms(IPropertyTree &options);
+
 /// Reads the options of the cluster store, the lock on it, and the workunit whose debug values may still change the
 /// configuration.
 void readStoreOptions();

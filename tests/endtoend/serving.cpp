@@ -87,7 +87,7 @@ TEST_F(ServingTest, NamesWhatCannotRun)
     fs::remove(edition);
     writeEdition(1);
     expect(1, serve(), true);
-    const Outcome mistyped = serve({"--prot=1"});
+    const Outcome mistyped = serve({"--prot=1", "--QuirnFarmProcess.trusted_peers=web"});
     EXPECT_EQ(mistyped.status, 0);
     EXPECT_NE(mistyped.says.find("There is no option prot"), std::string::npos) << mistyped.says;
     copyLibrary("characters"); // whose data nobody has written
