@@ -127,17 +127,19 @@ public:
     ManyLookupTable(quirnmem::RowArray &taken, IHVundHashJoinArg &helper, IEngineRowAllocator &allocator)
         : LookupTable(helper), table(CountedMemory<Partners>(&allocator))
     {
+        if (taken.length() >= NotFound)
+            throwOutOfMemory(taken.length() * sizeof(Partners));
         rowtable.swap(taken);
         CountedVector<Partners> keys(table.get_allocator());
-        for (size_t i = 0; i < rowtable.length(); ++i) {
+        for (unsigned i = 0; i < rowtable.length(); ++i) {
             if (keys.empty() || !sameRight(rowtable.item(keys.back().first), rowtable.item(i)))
-                keys.push_back({i, 0});
+                keys.push_back({i, 0, rightHash->hash(rowtable.item(i))});
             ++keys.back().count;
         }
         setSize(keys.size());
         table.resize(size);
         for (const Partners &found : keys) {
-            uint64_t slot = rightHash->hash(rowtable.item(found.first)) % size;
+            uint64_t slot = found.hash % size;
             while (table[slot].count) // there are more slots than keys
                 slot = following(slot);
             table[slot] = found;
@@ -145,14 +147,15 @@ public:
     }
     FoundRows find(const void *left) override
     {
-        const uint64_t start = leftHash->hash(left) % size;
+        const unsigned hash = leftHash->hash(left);
+        const uint64_t start = hash % size;
         uint64_t slot = start;
         do {
             const Partners &found = table[slot];
             if (!found.count)
                 return {};
-            if (const void *const *first = rowtable.begin() + found.first; sameKey(left, *first))
-                return {first, found.count};
+            if (found.hash == hash && sameKey(left, rowtable.item(found.first)))
+                return {rowtable.begin() + found.first, found.count};
             slot = following(slot);
         } while (slot != start);
         throwFull("lookup");
@@ -160,9 +163,11 @@ public:
     FoundRows findNext(const void *) override { return {}; }
 
 private:
-    struct Partners // rows with the same key
+    /// Rows with the same key. Most slots on the way to a free one have another hash, so that their rows, which are
+    /// seldom in the processor's cache, need not be read.
+    struct Partners
     {
-        size_t first = 0, count = 0;
+        unsigned first = 0, count = 0, hash = 0;
     };
     quirnmem::RowArray rowtable;
     CountedVector<Partners> table; // count is 0 if the slot is free
