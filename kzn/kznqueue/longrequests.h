@@ -4,12 +4,16 @@
 // shorter. Each piece has the header of the request, the u32 number of the piece, a u64 checksum of everything that
 // follows the header in the request, and the bytes of the piece. The header still contains the length of the whole
 // request, so nodes of earlier builds drop the pieces.
+//
+// The network cuts datagrams into fragments if they are longer than its packets, and some firewalls and tunnels drop
+// all fragments. So a request that has to be repeated is also sent in pieces that need no fragments.
 
 #include "kzn/kzn/packetheader.h"
 #include "kzn/kznqueue/agentsocket.h"
 #include "platform/core/buffer.h"
 #include "platform/io/crypt.h"
 
+#include <atomic>
 #include <functional>
 #include <list>
 #include <vector>
@@ -18,8 +22,32 @@ constexpr unsigned longestRequest = 16 << 20;
 // the content may be encrypted, and then all of it again
 constexpr unsigned longestUncut = maxAgentPacketSize - 2 * aesOverhead;
 
+enum class PieceSize : unsigned
+{
+    whenTooLong = 16 << 10,
+    withoutFragments = 1 << 10
+};
 /// `packet` is the whole request. Each piece is valid during its call.
-void forEachPiece(const QuirnPacketHeader &packet, const std::function<void(const MemoryBuffer &piece)> &send);
+void forEachPiece(const QuirnPacketHeader &packet, PieceSize size,
+                  const std::function<void(const MemoryBuffer &piece)> &send);
+
+/// Finds out whether fragments reach the other nodes. Any thread.
+class FragmentLoss
+{
+public:
+    /// Call this when a request to another node was answered or acknowledged.
+    static void noteArrived(unsigned length, bool wasRepeated);
+    /// Whether a request of that length needs fragments.
+    static bool areNeeded(unsigned length);
+    /// Whether requests that needed fragments have only arrived when they were repeated. This is forgotten after some
+    /// minutes.
+    static bool areLost();
+    static void forget() { inARow = since = 0; }
+
+private:
+    static inline std::atomic<unsigned> inARow{0}; // requests that arrived only when repeated
+    static inline std::atomic<unsigned> since{0};  // msTick; 0: no fragments get lost
+};
 
 /// Puts pieces together. The pieces that arrived are kept when a server sends its request again, so a few lost
 /// datagrams do not matter. Requests that stay incomplete for a few seconds are dropped.
@@ -32,8 +60,7 @@ public:
     /// Returns whether a datagram of that length is only a piece of its request.
     static bool isPiece(const QuirnPacketHeader &header, unsigned length)
     {
-        return header.packetlength > longestUncut && header.packetlength <= longestRequest &&
-               length < header.packetlength;
+        return header.packetlength <= longestRequest && length < header.packetlength;
     }
 
     /// Returns true if this was the last missing piece. The whole request then replaces it.
@@ -45,13 +72,14 @@ private:
     {
         QuirnPacketHeader header;
         hash64_t checksum;
+        unsigned pieceSize;
         MemoryBuffer packet;
         byte *bytes;           // of the whole request
         std::vector<bool> has; // which pieces have arrived
         size_t missing;
         unsigned lastPiece; // when the last piece came, as msTick
     };
-    Incomplete *find(const QuirnPacketHeader &header, hash64_t checksum);
+    Incomplete *find(const QuirnPacketHeader &header, hash64_t checksum, unsigned pieceSize);
     void forgetSilent(unsigned ms);
     void forget(std::list<Incomplete>::iterator request);
 

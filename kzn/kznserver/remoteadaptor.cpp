@@ -1,4 +1,5 @@
 #include "kzn/kznserver/remoteadaptor.h"
+#include "kzn/kznqueue/longrequests.h"
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
@@ -318,10 +319,11 @@ CRemoteResultAdaptor::ChannelBuffer &CRemoteResultAdaptor::queryChannelBuffer(un
 void CRemoteResultAdaptor::beginPacket(ChannelBuffer &buffer, size32_t size)
 {
     const uint64_t head = sizeof(QuirnPacketHeader) + uint64_t(cachedContext.length());
-    // Within the process, the size of a packet is not limited. The first packets are small, so that an agent can begin
-    // soon; later ones are larger, so that there are fewer of them to unpack.
+    // The first packets are small, so that an agent can begin soon. Later ones are larger, so that there are fewer of
+    // them to send and unpack.
     constexpr unsigned most = 8;
-    const uint64_t usual = uint64_t(mtu_size) * (localAgent ? std::min(buffer.overflowSequence + 1, most) : 1);
+    const bool mayGrow = localAgent || !FragmentLoss::areLost();
+    const uint64_t usual = uint64_t(mtu_size) * (mayGrow ? std::min(buffer.overflowSequence + 1, most) : 1);
     const uint64_t capacity = std::max<uint64_t>(usual, head + std::max<uint64_t>(size, minPayloadSize));
     REQUIRE(capacity <= INT32_MAX);
     buffer.capacity = unsigned(capacity);

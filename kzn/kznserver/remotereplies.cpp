@@ -6,6 +6,7 @@
 #include "kzn/kznplan/serveractivity.h"
 #include "kzn/kznplan/serverfactory.h"
 #include "kzn/kznqueue/callback.h"
+#include "kzn/kznqueue/longrequests.h"
 #include "kzn/kznserver/pieces.h"
 #include "kzn/kznserver/remoteadaptor.h"
 #include "platform/debugger/debugger.h"
@@ -183,6 +184,14 @@ void CRemoteResultAdaptor::refuse(const QuirnPacketHeader &header, const IMessag
     reply.discard();
 }
 
+/// Called when an agent has shown that it has the request.
+static void noteArrived(const CQuirnServerQueryPacket &record)
+{
+    const QuirnPacketHeader &header = record.packet->queryHeader();
+    if (!header.staysInProcess() && !record.packet->isAcknowledged())
+        FragmentLoss::noteArrived(header.packetlength, record.resends != 0);
+}
+
 // ---- Rows --------------------------------------------------------------------------------------------------------
 
 void CRemoteResultAdaptor::takeRows(Record &record, const QuirnPacketHeader &header, Owned<IMessageResult> reply)
@@ -195,6 +204,7 @@ void CRemoteResultAdaptor::takeRows(Record &record, const QuirnPacketHeader &hea
     else if (record.hasSlot)
         buffers[header.channel]->flowController.signal();
 
+    noteArrived(record);
     Packets toSend;
     LockScope block(pendingCrit);
     record.result = std::move(reply);
@@ -359,6 +369,7 @@ void CRemoteResultAdaptor::noteAlive(Record &record, const QuirnPacketHeader &he
     if ((record.retries & agent) == agent) // the agent has failed since then: the latest reply is read first
         return;
     record.retries &= uint16_t(~agent);
+    noteArrived(record);
     record.packet->setAcknowledged();
     record.resends = 0;
 }

@@ -121,9 +121,20 @@ void SendLink::waitForRoom(unsigned queue)
     if (receiverLost) // workers have to serve others, too
         throwErrorf(MSGAUD_operator, 3041, "Reply to %s could not be sent: it has been silent for more than %u ms",
                     to.getText(text).text(), udpRequestDeadTimeout);
-    if (!room.wait(lock, udpDataSendTimeout, hasRoom) || closed)
-        throwErrorf(MSGAUD_operator, 3041, "Reply to %s could not be sent within %u ms", to.getText(text).text(),
-                    udpDataSendTimeout);
+    // A slow receiver gives permits, but one that cannot be heard may hold only a few of the threads. Otherwise it
+    // would soon hold all of them, also those that other nodes and this node's own clients need.
+    constexpr unsigned silenceMs = 1000, lookMs = 250, mostForSilent = 4;
+    ElapsedTimer timer;
+    ++waiters;
+    const std::unique_ptr<unsigned, void (*)(unsigned *)> end(&waiters, [](unsigned *count) { --*count; });
+    while (!room.wait(lock, std::min(lookMs, udpDataSendTimeout), hasRoom))
+        if (const bool isSilent = msTick() - heard >= silenceMs && waiters > mostForSilent;
+            isSilent || timer.elapsedMs() >= udpDataSendTimeout)
+            throwErrorf(MSGAUD_operator, 3041, "Reply to %s could not be sent within %u ms", to.getText(text).text(),
+                        unsigned(timer.elapsedMs()));
+    if (closed)
+        throwErrorf(MSGAUD_operator, 3041, "Reply to %s could not be sent: this node is stopping",
+                    to.getText(text).text());
 }
 
 bool SendLink::isQueued(uint64_t request)

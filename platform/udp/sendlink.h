@@ -141,6 +141,7 @@ private:
 
     std::array<std::deque<OutgoingPart>, 3> queues GUARDED_BY(lock);
     unsigned waiting GUARDED_BY(lock) = 0; // parts in the queues
+    unsigned waiters GUARDED_BY(lock) = 0; // threads that wait for room
     unsigned inRow GUARDED_BY(lock) = 0;   // parts taken from a queue in a row while a lower one had some, too
     /// Replies that have not arrived yet, by request.
     std::unordered_multimap<uint64_t, std::shared_ptr<OutgoingReply>> answers GUARDED_BY(lock);

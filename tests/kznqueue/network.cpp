@@ -222,7 +222,7 @@ TEST_F(Network, PiecesOfALongRequestMayBeLostRepeatedAndOvertaken)
     packet.append(text.size(), text.data());
     packet.writeAt(0, packet.length());
     std::vector<MemoryBuffer> pieces;
-    forEachPiece(headerOf(packet),
+    forEachPiece(headerOf(packet), PieceSize::whenTooLong,
                  [&](const MemoryBuffer &piece) { pieces.emplace_back(piece.length(), piece.toByteArray()); });
     ASSERT_GT(pieces.size(), 10u);
     for (size_t i = pieces.size(); i-- > 0;)
@@ -250,7 +250,7 @@ TEST_F(SealedNetwork, ALongRequestMayLosePieces)
     Owned<IQuirnQueryPacket> plain(createQuirnPacket(packet));
     auto sendWithout = [&](int lost) {
         const Owned<ISerializedQuirnQueryPacket> encrypted(plain->serialize());
-        forEachPiece(encrypted->queryHeader(), [&](const MemoryBuffer &piece) {
+        forEachPiece(encrypted->queryHeader(), PieceSize::whenTooLong, [&](const MemoryBuffer &piece) {
             if (!lost--)
                 return;
             MemoryBuffer sealed;
@@ -263,6 +263,40 @@ TEST_F(SealedNetwork, ALongRequestMayLosePieces)
     plain.take(plain->repeat(1));
     sendWithout(0);
     EXPECT_EQ(answer(request), "rows ");
+}
+
+/// Such pieces are smaller, so they are not mixed up with the others.
+TEST_F(Network, ARequestMayTravelInPiecesThatNeedNoFragments)
+{
+    Request request;
+    MemoryBuffer packet = makeRequest(request, 0);
+    const std::string text(5000, 'x'); // would fit into one datagram
+    packet.append(text.size(), text.data());
+    packet.writeAt(0, packet.length());
+    unsigned count = 0;
+    forEachPiece(headerOf(packet), PieceSize::withoutFragments, [&](const MemoryBuffer &piece) {
+        EXPECT_LE(piece.length(), mtu_size);
+        ++count;
+        send(piece);
+    });
+    EXPECT_EQ(count, 5u);
+    EXPECT_EQ(answer(request), "rows ");
+}
+
+TEST(FragmentLoss, IsNoticedWhenLongRequestsOnlyArriveInPieces)
+{
+    const unsigned length = mtu_size + 1;
+    auto arrive = [](unsigned times, unsigned length, bool wasRepeated) {
+        for (; times; --times)
+            FragmentLoss::noteArrived(length, wasRepeated);
+        return FragmentLoss::areLost();
+    };
+    EXPECT_FALSE(arrive(7, length, true));
+    EXPECT_FALSE(arrive(1, length, false)); // this one had fragments
+    EXPECT_FALSE(arrive(7, length, true));
+    EXPECT_FALSE(arrive(10, mtu_size, true));
+    EXPECT_TRUE(arrive(1, length, true));
+    FragmentLoss::forget();
 }
 
 TEST_F(Network, ALongRequestIsNotRepeatedWhileItIsBeingSent)
@@ -286,7 +320,7 @@ TEST(LongRequests, DoNotPushEachOtherOut)
     memset(packet.reserve(longestRequest - sizeof(header)), 'x', longestRequest - sizeof(header));
     packet.writeAt(0, packet.length());
     std::vector<MemoryBuffer> pieces;
-    forEachPiece(*reinterpret_cast<const QuirnPacketHeader *>(packet.toByteArray()),
+    forEachPiece(*reinterpret_cast<const QuirnPacketHeader *>(packet.toByteArray()), PieceSize::whenTooLong,
                  [&](const MemoryBuffer &piece) { pieces.emplace_back(piece.length(), piece.toByteArray()); });
 
     LongRequests received;

@@ -332,6 +332,28 @@ TEST_F(Replies, WaitForRoomAndCanBeDropped)
     EXPECT_FALSE(sender->isQueued(7, server));
 }
 
+/// The others have to serve nodes that can be heard.
+TEST_F(Replies, ASilentServerHoldsFewThreads)
+{
+    receiver.clear();
+    sendRow(5, makeRow(0, 1000000));
+    constexpr unsigned all = 12, mostHeld = 4;
+    std::atomic<unsigned> ended{0};
+    std::vector<std::thread> threads;
+    for (unsigned i = 0; i < all; ++i)
+        threads.emplace_back([&] {
+            ended += codeOf([&] { sendRow(5, "more"); }) == 3041;
+        });
+    ElapsedTimer timer;
+    while (ended < all - mostHeld && timer.elapsedMs() < udpDataSendTimeout)
+        usleep(1000);
+    EXPECT_GE(ended, all - mostHeld);
+    EXPECT_LT(timer.elapsedMs(), udpDataSendTimeout / 2);
+    EXPECT_TRUE(sender->dropQueued(7, server)); // makes room for the rest
+    for (std::thread &thread : threads)
+        thread.join();
+}
+
 /// Some networks carry datagrams only up to a length.
 TEST_F(Replies, GoInShortPartsWhereLongOnesGetLost)
 {
