@@ -86,6 +86,9 @@ public:
     /// If this is off, requests are sent without waiting for earlier ones. Turn it off if the reader itself writes a
     /// few requests: it would wait for replies that nobody receives.
     void setFlowControl(bool isOn) { mayWait = isOn; }
+    /// If the reader itself sends all requests, it never waits for one that is still to come. It would do so if a reply
+    /// were not complete.
+    void setReaderSends(bool doesIt) { readerSends = doesIt; }
     void senddone();
     void injectResult(Owned<IMessageResult> result); // is read at this position among the requests
     void onStop();
@@ -228,7 +231,8 @@ private:
     unsigned parentExtractSize = 0;
     const byte *parentExtract = nullptr;
     bool contextCached = false;
-    bool mayWait = true;        // for a free slot of a channel
+    bool mayWait = true; // for a free slot of a channel
+    bool readerSends = false;
     bool areRangesUsed = false; // entries can name several files
     MemoryBuffer cachedContext; // follows the header in all packets of the run
     Mutex buffersCrit;          // held while `buffers` changes, and by other threads than the sender for any use

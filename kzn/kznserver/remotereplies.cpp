@@ -493,6 +493,8 @@ void CRemoteResultAdaptor::reload()
     checkDelayed();
     LockScope block(pendingCrit);
     while (pending.empty() && !allSent && !interruption) {
+        if (readerSends) // no more requests will come
+            throwError(MSGAUD_operator, errorNoReply, "The replies of agents do not have all rows of a join");
         sentsome.wait(pendingCrit, longestWait());
         block.leave();
         checkAbort();

@@ -327,6 +327,7 @@ void RemoteKeyedJoin::startRecordThread()
     recordsMissing = false;
     hasRecordThread = true;
     records->setFlowControl(true);
+    keys.setReaderSends(false); // the thread reads what the consumer asks for
     StringBuffer prefix("[");
     recordThread.start(ctx->getLogPrefix(prefix).append("] ").text(), true);
 }

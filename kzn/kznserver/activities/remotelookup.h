@@ -64,6 +64,7 @@ protected:
         inputDone = false;
         if (!std::exchange(hasRun, true))
             isDelayed = hasAny(this->puller.queryInput()->getSourceCharacteristics(), worthStartingEarly);
+        requests.setReaderSends(!isDelayed);
         this->puller.start(parentExtractSize, parentExtract, paused, fewRows, !isDelayed, this->ctx);
         if (isDelayed)
             this->puller.expect(0, fewRows);
