@@ -102,29 +102,43 @@ TEST(LibraryCheck, RefusesFilesThatTwoActivitiesWriteAtOnce)
         char *getFileName() override { return rtlCopyText(name); }
         const char *const name;
     };
-    const std::tuple<HelperFactory, const char *, const char *> cases[] = {
-        {[]() -> IHVundArg * { return new Write("towns::all"); }, "1", ""},
-        {[]() -> IHVundArg * { return new Write("Towns::new"); }, "2", ""}, // one graph after the other
-        {[]() -> IHVundArg * { return new Write("Towns::new"); }, "1",
-         "1413: Activities 3 and 5 (diskwrite) both write the file Towns::new"},
+    static constexpr char refused[] = "1413: Activities 3 and 5 (diskwrite) both write the file Towns::new";
+    const struct
+    {
+        const char *second, *between, *actions;
+        const char *error;
+    } cases[] = {
+        {"towns::all", "", "", ""},
+        {"Towns::new", "", "", refused},
+        {"Towns::new", "</Subgraph></Graph><Graph name='graph2'><Subgraph id='6'>", "", ""}, // one after the other
+        {"Towns::new", "", "<Activity id='7' kind='ifaction' after='3:1,5:2'/>", ""},
+        {"Towns::new", "", "<Activity id='7' kind='ifaction' after='3:1,5:1'/>", refused},
+        {"Towns::new", "",
+         "<Activity id='7' kind='ifaction' after='8:1'/><Activity id='8' kind='ifaction' after='3:1,5:2'/>", ""},
+        {"Towns::new", "",
+         "<Activity id='7' kind='ifaction' after='3:1,5:2'/><Activity id='8' kind='ifaction' after='3:1'/>", refused},
     };
-    for (auto &[second, graph, error] : cases) {
-        const std::string between = *graph == '2' ? "</Subgraph></Graph><Graph name='graph2'><Subgraph id='6'>" : "";
+    for (auto &[name, between, actions, error] : cases) {
         TestLibrary library("libcheck.so", ("<Graph name='graph1'><Subgraph id='1'><Activity id='2' kind='null'/>"
                                             "<Activity id='3' kind='diskwrite' in='2'/>" +
-                                            between +
-                                            "<Activity id='4' kind='null'/><Activity id='5' kind='diskwrite' in='4'/>"
-                                            "</Subgraph></Graph>")
+                                            std::string(between) +
+                                            "<Activity id='4' kind='null'/><Activity id='5' kind='diskwrite' in='4'/>" +
+                                            actions + "</Subgraph></Graph>")
                                                .c_str());
         for (unsigned id : {2, 4})
             library.helper(id, makeArg<IHVundArg>);
-        library.helper(3, []() -> IHVundArg * { return new Write("towns::new"); }).helper(5, second);
+        for (unsigned id : {7, 8})
+            library.helper(id, makeArg<IHVundIfArg>);
+        static const char *second;
         static bool hasTwoGraphs;
-        hasTwoGraphs = !between.empty();
+        second = name;
+        hasTwoGraphs = *between;
+        library.helper(3, []() -> IHVundArg * { return new Write("towns::new"); });
+        library.helper(5, []() -> IHVundArg * { return new Write(second); });
         library.process([]() -> IOxtProcess * {
             return hasTwoGraphs ? new CVundProcess({"graph1", "graph2"}) : new CVundProcess({"graph1"});
         });
-        EXPECT_EQ(errorOf([&] { checkLoading(library.load()); }), error);
+        EXPECT_EQ(errorOf([&] { checkLoading(library.load()); }), error) << actions;
     }
 }
 
