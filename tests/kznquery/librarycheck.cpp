@@ -2,6 +2,8 @@
 #include "launcher/checklibrary.h"
 #include "tests/kznquery/library.h"
 
+#include <sys/resource.h>
+
 namespace {
 
 IOutputMetaData *metaOf(bool isOther)
@@ -144,30 +146,55 @@ TEST(LibraryCheck, RefusesFilesThatTwoActivitiesWriteAtOnce)
 
 TEST(LibraryCheck, TellsConditionsOnFieldsThatDoNotExist)
 {
-    static const char *condition; // null: the query's code fails without a real run
+    enum Trouble
+    {
+        None,
+        NoRows, // as canMatchAny says
+        Crash,
+        NoEnd,
+        MuchMemory
+    };
+    static const char *condition;
+    static Trouble trouble;
     struct Read : CVundArgOf<IHVundIndexReadArg>
     {
         Read() : CVundArgOf(metaOf(false)) {}
         char *getFileName() override { return rtlCopyText("towns"); }
         IOutputMetaData *queryDiskRecordSize() override { return metaOf(false); }
         size32_t transform(ARowBuilder &, const void *) override { return 0; }
+        bool canMatchAny() override { return trouble != NoRows; }
         void createSegmentMonitors(IIndexReadContext *out) override
         {
-            if (!condition)
+            if (trouble == Crash)
                 raise(SIGSEGV);
+            for (volatile bool isEndless = trouble == NoEnd; isEndless;) {
+            }
+            const std::string text(trouble == MuchMemory ? size_t(1) << 30 : 0, 'x');
             out->append(FFnone, createFieldFilter(*metaOf(false)->queryTypeInfo(), condition));
         }
     };
-    const std::pair<const char *, const char *> cases[] = {
-        {"id=5", ""},   {"id=", ""},
-        {"id=5 6", ""}, // perhaps because the request has no values
-        {nullptr, ""},  {"di=5", "1413: Activity 2: Field filter: there is no field 'di' in \"unsigned4 id\""},
+    const std::tuple<const char *, Trouble, const char *> cases[] = {
+        {"id=5", None, ""},
+        {"id=", None, ""},
+        {"id=5 6", None, ""}, // perhaps because the request has no values
+        {"di=5", None, "1413: Activity 2: Field filter: there is no field 'di' in \"unsigned4 id\""},
+        {"di=5", NoRows, ""},
+        {"di=5", Crash, ""},
+        {"di=5", NoEnd, ""},
+        {"di=5", MuchMemory, ""},
     };
     TestLibrary library("libcheck.so", R"(<Graph name="graph1"><Subgraph id="1">
         <Activity id="2" kind="indexread"/><Activity id="3" kind="workunitwrite" in="2"/></Subgraph></Graph>)");
     library.helper(2, []() -> IHVundArg * { return new Read; }).helper(3, makeNumberedResult<0>);
-    for (auto &[text, error] : cases) {
+    const auto getSecondsOfChildren = [] {
+        rusage children;
+        getrusage(RUSAGE_CHILDREN, &children);
+        return children.ru_utime.tv_sec;
+    };
+    const time_t before = getSecondsOfChildren();
+    for (auto &[text, kind, error] : cases) {
         condition = text;
+        trouble = kind;
         EXPECT_EQ(errorOf([&] {
                       Owned<IQueryDll> dll(library.load());
                       Owned<IWorkUnitGraph> graph(dll->queryWorkUnit()->getGraph(0, GraphTypeActivities));
@@ -175,4 +202,5 @@ TEST(LibraryCheck, TellsConditionsOnFieldsThatDoNotExist)
                   }),
                   error);
     }
+    EXPECT_LT(getSecondsOfChildren() - before, 2) << "the check of a library that never ends";
 }
