@@ -117,10 +117,12 @@ Mistakes runOrExplain(const char *program, const std::vector<std::string> &argum
         print(lines);
     if (!status)
         return {};
-    if (lines.empty() || WIFSIGNALED(status))
-        lines.push_back(std::string(program) + (WIFSIGNALED(status)
-                                                    ? " was killed by signal " + std::to_string(WTERMSIG(status))
-                                                    : " has failed without giving a reason"));
+    const std::string who = isQuiet ? program : "its code"; // the user knows a data program by its own name
+    if (WIFSIGNALED(status))
+        lines.push_back(who + " was ended by signal " + std::to_string(WTERMSIG(status)) + " (" +
+                        strsignal(WTERMSIG(status)) + ")");
+    else if (lines.empty())
+        lines.push_back(who + " has failed without giving a reason");
     return lines;
 }
 
