@@ -4,6 +4,7 @@
 
 #include "kzn/kznmain/options.h"
 #include "platform/core/buildhash.h"
+#include "platform/core/clock.h"
 #include "platform/core/error.h"
 #include "platform/io/secret.h"
 #include "platform/io/socket.h"
@@ -11,7 +12,9 @@
 #include "platform/store/storeplace.h"
 #include "platform/tree/xml.h"
 
+#include <cstdio>
 #include <string>
+#include <utility>
 
 class OwnNode
 {
@@ -34,31 +37,28 @@ public:
     std::string getAddress() const { return getAddress(clients); }
     std::string getCurlOptions() const { return getCurlOptions(clients); }
     std::string getCommandCall() const { return "curl " + getCurlOptions(operators) + getAddress(operators); }
-    /// Returns whether the node is running. Throws if another program, or a node of another folder, listens on its
-    /// port.
+    /// Returns whether the node is running. Waits for a node that is stopping. Throws if another program, or a node of
+    /// another folder, listens on its port.
     bool isRunning() const
     {
-        constexpr unsigned patienceMs = 10000;
-        const bool areClientsServed = bool(connect(clients));
-        if (!areClientsServed && !connect(operators))
-            return false;
-        const unsigned taken = areClientsServed ? clients.port : operators.port;
-        Owned<IPropertyTree> answer = ask("state", patienceMs);
-        StringBuffer own;
-        // null: the node is from an older build
-        const char *store = answer ? answer->queryText("Endpoint/State/@store") : nullptr;
-        if (store && strcmp(store, getStorePlace(own).text()) != 0)
-            throwErrorf(MSGAUD_user, -1,
-                        "Port %u is in use by the node of another folder, whose store is \"%s\". The store of this "
-                        "folder is \"%s\". Choose another port with --port=N",
-                        taken, store, own.text());
-        if (!answer)
-            throwErrorf(MSGAUD_user, -1,
-                        "Port %u is in use by another program, or by a node with another configuration. Choose "
-                        "another port with --port=N, or the node's configuration with --config=FILE",
-                        taken);
-        return true;
+        constexpr unsigned answerMs = 10000, stopMs = 600000, pauseMs = 100;
+        bool isStopping = false;
+        for (const ElapsedTimer timer; timer.elapsedMs() < stopMs; sleepMs(pauseMs)) {
+            const bool areClientsServed = bool(connect(clients));
+            if (!areClientsServed && !connect(operators))
+                return false;
+            Owned<IPropertyTree> answer = ask("state", answerMs);
+            if (!isStopping && !isLeaving(answer.get())) {
+                checkIsOwn(answer.get(), areClientsServed ? clients.port : operators.port);
+                return true;
+            }
+            if (!std::exchange(isStopping, true))
+                fprintf(stderr, "Waiting until the node on port %u has stopped\n", clients.port);
+        }
+        throwErrorf(MSGAUD_user, -1, "The node on port %u does not stop", clients.port);
     }
+    /// `answer` is that of "state" or "reload". Null is allowed.
+    static bool isLeaving(const IPropertyTree *answer) { return answer && answer->readBool("Endpoint/State/@leaving"); }
     bool hasThisEngine() const
     {
         constexpr unsigned patienceMs = 10000;
@@ -81,6 +81,22 @@ public:
     Owned<IPropertyTree> askNewNode(const char *command, unsigned ms) const { return ask(operators, command, ms); }
 
 private:
+    /// `state` is null if no node has answered.
+    static void checkIsOwn(const IPropertyTree *state, unsigned port)
+    {
+        if (!state)
+            throwErrorf(MSGAUD_user, -1,
+                        "Port %u is in use by another program, or by a node with another configuration. Choose "
+                        "another port with --port=N, or the node's configuration with --config=FILE",
+                        port);
+        StringBuffer own;
+        const char *store = state->queryText("Endpoint/State/@store"); // null: the node is from an older build
+        if (store && strcmp(store, getStorePlace(own).text()) != 0)
+            throwErrorf(MSGAUD_user, -1,
+                        "Port %u is in use by the node of another folder, whose store is \"%s\". The store of this "
+                        "folder is \"%s\". Choose another port with --port=N",
+                        port, store, own.text());
+    }
     static std::string getAddress(const FarmOptions &farm)
     {
         StringBuffer host;

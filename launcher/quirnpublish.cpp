@@ -7,6 +7,7 @@
 #include "launcher/fileversions.h"
 #include "launcher/servingnodes.h"
 #include "launcher/storeclient.h"
+#include "platform/core/buildhash.h"
 #include "platform/loader/publish.h"
 #include "platform/observe/log.h"
 #include "platform/workunit/queryregistry.h"
@@ -20,9 +21,9 @@
 
 static constexpr char usage[] =
     "Usage: quirnpublish [--querySet=SET] [--id=QUERY] [--servers=HOST,...] [--config=FILE] LIBRARY...\n"
-    "       quirnpublish [--querySet=SET] --remove=QUERY [--servers=HOST,...] [--config=FILE]\n"
+    "       quirnpublish [--querySet=SET] --remove=QUERY... [--servers=HOST,...] [--config=FILE]\n"
     "       quirnpublish [--querySet=SET] --packages=FILE [--id=MAP] [--servers=HOST,...] [--config=FILE]\n"
-    "       quirnpublish --removeFile=NAME [--servers=HOST,...] [--config=FILE]\n"
+    "       quirnpublish --removeFile=NAME... [--servers=HOST,...] [--config=FILE]\n"
     "Without --querySet, the first query set of the configuration is used.\n"
     "  --createStore   creates the cluster store if it does not exist yet\n"
     "  --wait=false    does not wait until the nodes serve the change\n";
@@ -101,26 +102,52 @@ static void tidyUp()
     }
 }
 
-/// Reports libraries that nodes could not run, and leaves them out. Returns true if there were none.
-static bool leaveOutFaulty(std::vector<const char *> &libraries, const char *id)
+/// Names the builds of this program, which has the checks, and of the engine.
+static std::string nameChecker()
 {
-    return !std::erase_if(libraries, [id](const char *library) {
+    return getBuildHash(reinterpret_cast<const void *>(&nameChecker)) + "-" + getBuildHash();
+}
+
+static bool isServed(const std::string &id, const char *querySet, const ServingNodes &nodes)
+{
+    return Owned<IPropertyTree>(resolveQueryAlias(querySet, id.c_str(), true)) && !nodes.haveSuspended(id);
+}
+
+/// Returns the libraries without those that nodes could not run, and reports these.
+static std::vector<QueryToPublish> leaveOutFaulty(const std::vector<const char *> &libraries, const char *id,
+                                                  const char *querySet, const ServingNodes &nodes)
+{
+    std::vector<QueryToPublish> sound;
+    const std::string checker = nameChecker();
+    const CheckedLibraries checked(checker);
+    for (const char *library : libraries) {
+        const std::string queryId = id ? id : queryIdOf(library);
         try {
-            const std::string queryId = id ? id : queryIdOf(library);
             checkQueryId(queryId);
-            checkLibrary(library);
+            if (!checked.have(library))
+                checkLibrary(library);
             checkIsNoProgram(queryId, library);
-            return false;
+            sound.push_back({library, queryId, checker});
         } catch (IException *e) {
             Owned<IException> failure(e);
             StringBuffer reason;
-            fprintf(stderr, "Not published: %s\n", e->errorMessage(reason).text());
-            return true;
+            fprintf(stderr, "Not published: %s%s\n", e->errorMessage(reason).text(),
+                    isServed(queryId, querySet, nodes) ? ". The old version is still served" : "");
         }
-    });
+    }
+    return sound;
 }
 
 static constexpr unsigned patienceMs = 30000;
+
+static void removeFiles(const std::vector<std::string> &names)
+{
+    for (const std::string &name : names)
+        checkIsUnused(name.c_str());
+    for (const std::string &name : names)
+        if (!queryDistributedFileDirectory().removeFile(name.c_str(), nullptr, patienceMs))
+            throwErrorf(MSGAUD_user, DllErrNotFound, "There is no published file %s", name.c_str());
+}
 
 enum class Outcome
 {
@@ -129,49 +156,48 @@ enum class Outcome
     Unclear // the arguments ask for nothing, or for too many things
 };
 
-static Outcome work(const IPropertyTree &options, std::vector<const char *> libraries)
+/// What the options ask for that can be given several times.
+struct Removals
+{
+    std::vector<std::string> queries, files;
+};
+
+static Outcome work(const IPropertyTree &options, std::vector<const char *> libraries, const Removals &removals)
 {
     leaveOutCopies(libraries);
     const std::string querySet = chooseQuerySet(options);
     const char *id = options.queryAttribute("@id");
     const char *packages = options.queryAttribute("@packages");
-    const char *removed = options.queryAttribute("@remove");
-    const bool hasLibraries = !libraries.empty();
-    const char *removedFile = options.queryAttribute("@removeFile");
-    if (removedFile && !hasLibraries && !packages && !removed) {
+    const bool removesQueries = !removals.queries.empty(), removesFiles = !removals.files.empty();
+    const int numOrders = !libraries.empty() + !!packages + removesQueries + removesFiles;
+    if (numOrders != 1 || (id && (libraries.size() > 1 || removesQueries)))
+        return Outcome::Unclear;
+    if (removesFiles) {
         connectToStore(options);
-        checkIsUnused(removedFile);
-        if (!queryDistributedFileDirectory().removeFile(removedFile, nullptr, patienceMs))
-            throwErrorf(MSGAUD_user, DllErrNotFound, "There is no published file %s", removedFile);
+        removeFiles(removals.files);
         return Outcome::Done;
     }
-    const int numOrders = hasLibraries + !!packages + !!removed + !!removedFile;
-    if (numOrders && querySet.empty())
+    if (querySet.empty())
         throwError(MSGAUD_user, DllErrNotFound,
                    "Name the configuration of the nodes (--config=FILE), or the query set (--querySet=SET)");
-    if (numOrders != 1 || (id && (libraries.size() > 1 || removed)))
-        return Outcome::Unclear;
-    const bool areSound = leaveOutFaulty(libraries, id);
-    if (hasLibraries && libraries.empty())
-        return Outcome::Partly;
-    connectToStore(options, !removed);
-    const ServingNodes nodes(querySet.c_str());
+    connectToStore(options, !removesQueries);
+    ServingNodes nodes(querySet.c_str());
     uint64_t change = 0; // the last change that nodes have to serve
-    std::vector<std::string> changed;
-    if (packages)
+    std::vector<std::string> changed = removals.queries;
+    bool areSound = true;
+    if (packages) {
+        nodes.noteFailures();
         change = publishPackages(packages, querySet.c_str(), id ? id : querySet.c_str(),
                                  sharesAgents(options) || nodes.shareAgents());
-    if (removed) {
-        change = unpublishQuery(querySet.c_str(), removed);
-        if (!change)
-            throwErrorf(MSGAUD_user, DllErrNotFound, "The query set %s has no query %s", querySet.c_str(), removed);
-        changed.push_back(removed);
     }
-    if (hasLibraries) {
+    if (removesQueries)
+        change = unpublishQueries(querySet.c_str(), removals.queries);
+    if (!libraries.empty()) {
+        std::vector<QueryToPublish> queries = leaveOutFaulty(libraries, id, querySet.c_str(), nodes);
+        if (queries.empty())
+            return Outcome::Partly;
+        areSound = queries.size() == libraries.size();
         nodes.checkHeaders();
-        std::vector<QueryToPublish> queries;
-        for (const char *library : libraries)
-            queries.push_back({library, id ? id : queryIdOf(library)});
         change = publishLibraries(queries, querySet.c_str(), getenv("USER"));
         for (const QueryToPublish &query : queries) {
             printf("%s: %s\n", query.id.c_str(), query.installed.c_str());
@@ -190,10 +216,19 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
 
 int main(int argc, char **argv)
 {
-    checkOptions(argv, usage, {"querySet", "id", "packages", "remove", "removeFile", "createStore", "wait", "servers"});
+    checkOptions(argv, usage,
+                 {{"querySet"},
+                  {"id"},
+                  {"packages"},
+                  {"remove", OwnOption::Values},
+                  {"removeFile", OwnOption::Values},
+                  {"createStore", OwnOption::Flag},
+                  {"wait"},
+                  {"servers"}});
     removeLog(); // the program itself says what is wrong
-    return withOptions(argv, [](const IPropertyTree &options, const std::vector<const char *> &libraries) {
-        const Outcome outcome = work(options, libraries);
+    const Removals removals{readValues(argv, "remove"), readValues(argv, "removeFile")};
+    return withOptions(argv, [&](const IPropertyTree &options, const std::vector<const char *> &libraries) {
+        const Outcome outcome = work(options, libraries, removals);
         if (outcome == Outcome::Unclear)
             fputs(usage, stderr);
         return outcome == Outcome::Done;

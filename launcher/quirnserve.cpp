@@ -6,6 +6,7 @@
 #include "kzn/kznmain/entry.h"
 #include "launcher/newdata.h"
 #include "launcher/nodearguments.h"
+#include "launcher/othernodes.h"
 #include "launcher/ownnode.h"
 #include "launcher/storeclient.h"
 #include "platform/loader/publish.h"
@@ -116,10 +117,12 @@ Mistakes runOrExplain(const char *program, const std::vector<std::string> &argum
         print(lines);
     if (!status)
         return {};
-    if (lines.empty() || WIFSIGNALED(status))
-        lines.push_back(std::string(program) + (WIFSIGNALED(status)
-                                                    ? " was killed by signal " + std::to_string(WTERMSIG(status))
-                                                    : " has failed without giving a reason"));
+    const std::string who = isQuiet ? program : "its code"; // the user knows a data program by its own name
+    if (WIFSIGNALED(status))
+        lines.push_back(who + " was ended by signal " + std::to_string(WTERMSIG(status)) + " (" +
+                        strsignal(WTERMSIG(status)) + ")");
+    else if (lines.empty())
+        lines.push_back(who + " has failed without giving a reason");
     return lines;
 }
 
@@ -178,6 +181,7 @@ public:
         publish(mistakes);
         if (isRunning)
             reload(mistakes);
+        reloadOthers(mistakes);
         removeUnusedLibraries();
         return isRunning;
     }
@@ -215,7 +219,9 @@ private:
     void publish(Mistakes &mistakes) const
     {
         std::vector<std::string> call(arguments.options.begin() + 1, arguments.options.end());
-        std::erase_if(call, [](const std::string &option) { return !describeUnknownOption(option).empty(); });
+        std::erase_if(call, [](const std::string &option) {
+            return !isNodeOption(std::string_view(option).substr(2, option.find('=') - 2));
+        });
         call.push_back("--wait=false"); // `reload` waits
         const size_t numOptions = call.size();
         for (const std::string &library : arguments.libraries)
@@ -237,13 +243,26 @@ private:
             answer = node.ask("reload", patienceMs);
         }
         const std::string name = "The node on port " + std::to_string(node.queryPort());
-        if (!answer) {
-            mistakes.push_back(name + " has not answered");
+        if (!answer || OwnNode::isLeaving(answer.get())) {
+            mistakes.push_back(name + (answer ? " is stopping" : " has not answered") +
+                               ". After its next start, it will serve the new version");
             return;
         }
         noteFailures(*answer, arguments.libraries, mistakes);
         fprintf(stderr, "%s has loaded the new version%s\n", name.c_str(),
                 mistakes.empty() ? "" : ", except for this:");
+    }
+
+    void reloadOthers(Mistakes &mistakes) const
+    {
+        OtherNodes(node.queryPort()).reload([&](const std::string &address, bool isServed) {
+            if (isServed)
+                fprintf(stderr, "The node at %s uses the same data, and has loaded the new version, too\n",
+                        address.c_str());
+            else
+                mistakes.push_back("The node at " + address +
+                                   " uses the same data, but has not loaded the new version");
+        });
     }
 
     const IPropertyTree &options;

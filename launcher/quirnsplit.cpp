@@ -36,7 +36,7 @@ static SplitOptions readSplitOptions(const IPropertyTree &options, unsigned numP
 
 int main(int argc, char **argv)
 {
-    checkOptions(argv, usage, {"parts", "as", "overwrite", "keyFile", "blobs", "servers"});
+    checkOptions(argv, usage, {{"parts"}, {"as"}, {"overwrite", OwnOption::Flag}, {"keyFile"}, {"blobs"}, {"servers"}});
     removeLog(); // the program itself says what is wrong
     return withOptions(argv, [](const IPropertyTree &options, const std::vector<const char *> &files) {
         const char *newName = options.queryAttribute("@as");

@@ -11,17 +11,40 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
+#include <string>
+#include <tuple>
 
 class ServingNodes
 {
 public:
     explicit ServingNodes(const char *querySet) : querySet(querySet) {}
 
+    /// Call this before a package map is published, because the map is not to blame for what has failed already.
+    void noteFailures()
+    {
+        forEachNode([&](const std::string &address, const NodeRecord &node) {
+            for (const NodeRecord::Behind &behind : node.behind)
+                if (behind.isFailure)
+                    failedBefore.insert({address, behind.query, behind.reason});
+        });
+    }
+
     /// Returns whether the agents of one node answer other nodes.
     bool shareAgents() const
     {
         bool any = false;
         forEachNode([&](const std::string &, const NodeRecord &node) { any |= node.isShared; });
+        return any;
+    }
+    /// Returns whether a node has no version of the query that works.
+    bool haveSuspended(const std::string &query) const
+    {
+        bool any = false;
+        forEachNode([&](const std::string &, const NodeRecord &node) {
+            for (const NodeRecord::Behind &behind : node.behind)
+                any |= behind.isSuspended && behind.querySet == querySet && concerns({query}, behind.query);
+        });
         return any;
     }
     /// Refuses libraries that no node could load, because they would only replace working ones.
@@ -40,7 +63,7 @@ public:
     }
     /// Waits until all nodes serve the store's content as of that change. Throws which nodes do not, and why.
     /// `queries` has those that were published. If it is empty, a package map was: nodes serve it even if a query is
-    /// suspended. Returns a note for the user, or an empty text.
+    /// suspended, or fails as it did before. Returns a note for the user, or an empty text.
     std::string waitUntilServed(uint64_t published, const std::vector<std::string> &queries) const
     {
         constexpr unsigned patienceMs = 60000, withFailuresMs = 15000, pauseMs = 50;
@@ -78,7 +101,7 @@ private:
     Missing findMissing(uint64_t published, const std::vector<std::string> &queries) const
     {
         Missing missing;
-        std::string suspended;
+        std::string unconcerned;
         bool isAnyThere = false;
         forEachNode([&](const std::string &address, const NodeRecord &node) {
             isAnyThere |= node.isConnected;
@@ -90,15 +113,17 @@ private:
             for (const NodeRecord::Behind &behind : node.behind) {
                 if (behind.querySet != querySet || !concerns(queries, behind.query))
                     continue;
-                const bool isUnconcerned = queries.empty() && behind.isSuspended;
-                (isUnconcerned ? suspended : missing.text) += name + behind.query + ": " + behind.reason;
+                const bool isUnconcerned =
+                    queries.empty() &&
+                    (behind.isSuspended || failedBefore.count({address, behind.query, behind.reason}));
+                (isUnconcerned ? unconcerned : missing.text) += name + behind.query + ": " + behind.reason;
                 missing.mayFollow |= !behind.isFailure;
             }
         });
         if (!isAnyThere)
             missing.note = std::string("no node that serves ") + querySet + " is connected to the cluster store";
-        else if (!suspended.empty())
-            missing.note = "the package map is served, but these queries are suspended:" + suspended;
+        else if (!unconcerned.empty())
+            missing.note = "the package map is served, but these queries cannot be loaded:" + unconcerned;
         return missing;
     }
     static bool concerns(const std::vector<std::string> &queries, const std::string &query)
@@ -129,4 +154,5 @@ private:
     }
 
     const char *const querySet;
+    std::set<std::tuple<std::string, std::string, std::string>> failedBefore; // address, query and reason
 };

@@ -5,6 +5,7 @@
 #include "kzn/kznmain/options.h"
 #include "platform/core/caught.h"
 #include "platform/core/error.h"
+#include "platform/core/misspelt.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/traceflags.h"
 #include "platform/store/nodegroup.h"
@@ -17,7 +18,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <initializer_list>
+#include <set>
 #include <string>
 #include <unistd.h>
 #include <vector>
@@ -44,35 +45,78 @@ inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
         mayCreate && mustExist && isMissing ? ". If there is no store yet, create it with --createStore" : "");
 }
 
-/// Returns the name of an option that belongs neither to the program (`own`) nor to the node, with the one that was
-/// probably meant. Empty: the option is known.
-inline std::string describeUnknownOption(std::string_view argument, std::initializer_list<std::string_view> own = {})
+inline bool isNodeOption(std::string_view name)
+{
+    Owned<IPropertyTree> option(createPTree("quirn"));
+    option->setAttribute(("@" + std::string(name)).c_str(), "");
+    return name == "config" || name.find('.') != name.npos || findUnknownOptions(*option).empty();
+}
+
+/// An option that a program has besides those of a node.
+struct OwnOption
+{
+    enum Kind
+    {
+        Value,
+        Values, // can be given several times
+        Flag    // needs no value
+    };
+    const char *name;
+    Kind kind = Value;
+};
+
+/// Returns what is wrong with an argument, or an empty text.
+inline std::string findMistake(std::string_view argument, const std::vector<OwnOption> &own,
+                               std::set<std::string> &seen)
 {
     if (!argument.starts_with("--"))
         return {};
-    const std::string name(argument.substr(2, argument.find('=') - 2));
-    if (name == "config" || name.find('.') != name.npos || std::find(own.begin(), own.end(), name) != own.end())
+    const size_t end = argument.find('=');
+    const std::string name(argument.substr(2, end - 2)), option = "--" + name;
+    const auto known = std::find_if(own.begin(), own.end(), [&](const OwnOption &one) { return name == one.name; });
+    if (known != own.end()) {
+        if (known->kind != OwnOption::Flag && end == argument.npos)
+            return option + " has no value. Options have the form --NAME=VALUE";
+        return seen.insert(name).second || known->kind == OwnOption::Values ? "" : option + " is given twice";
+    }
+    if (isNodeOption(name))
         return {};
-    Owned<IPropertyTree> option(createPTree("quirn"));
-    option->setAttribute(("@" + name).c_str(), "");
-    const std::vector<std::string> unknown = findUnknownOptions(*option);
-    return unknown.empty() ? "" : unknown.front();
+    MeantName similar(name);
+    compareOptions(similar);
+    for (const OwnOption &one : own)
+        similar.compare(one.name);
+    std::string meant(similar.queryMeant());
+    for (const OwnOption &one : own) // these need the right case
+        if (equalNoCase(one.name, name.c_str()))
+            meant = one.name;
+    return "There is no option " + option + (meant.empty() ? "" : "; did you mean --" + meant + "?");
 }
 
-/// Ends the program if an option is unknown. If the name is mistyped, the program would do something else than it was
-/// asked to.
-inline void checkOptions(char **argv, const char *usage, std::initializer_list<std::string_view> own)
+/// Ends the program if an option is wrong. Otherwise the program might do something else than it was asked to.
+inline void checkOptions(char **argv, const char *usage, const std::vector<OwnOption> &own)
 {
+    std::set<std::string> seen;
     for (char **argument = argv + 1; *argument; ++argument) {
         if (!strcmp(*argument, "--help") || !strcmp(*argument, "-h")) {
             fputs(usage, stdout);
             exit(0);
         }
-        if (const std::string unknown = describeUnknownOption(*argument, own); !unknown.empty()) {
-            fprintf(stderr, "There is no option --%s\n%s", unknown.c_str(), usage);
+        if (const std::string mistake = findMistake(*argument, own, seen); !mistake.empty()) {
+            fprintf(stderr, "%s\n%s", mistake.c_str(), usage);
             exit(1);
         }
     }
+}
+
+/// Returns all values of an option that can be given several times.
+inline std::vector<std::string> readValues(char **argv, const char *name)
+{
+    const std::string start = std::string("--") + name + "=";
+    std::vector<std::string> values;
+    for (char **argument = argv + 1; *argument; ++argument)
+        if (std::string_view(*argument).starts_with(start))
+            values.push_back(*argument + start.size());
+    return values;
 }
 
 /// Calls `work` with the options and the other arguments. Returns the program's exit status, which is 1 if `work`

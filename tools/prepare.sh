@@ -8,12 +8,14 @@ say() { printf '%s\n' "$*" >&2; }
 # install_missing [PACKAGE...]: installs these packages and those above
 install_missing() {
   command -v dpkg-query >/dev/null || { say "This is not a Debian machine. Install these packages by hand: $(echo $packages "$@")"; return; }
-  local missing=""
+  local there missing=""
+  there=" $(dpkg-query -W -f='${Package}:${db:Status-Status} ' $packages "$@" 2>/dev/null)" || true # some are unknown
   for package in $packages "$@"; do
-    dpkg-query -W -f='${db:Status-Status}' "$package" 2>/dev/null | grep -qx installed || missing="$missing $package"
+    [[ $there == *" $package:installed "* ]] || missing="$missing $package"
   done
   [ -z "$missing" ] && return
   say "Installing$missing"
+  rm -f build/*/CMakePresets.json # so that CMake looks for the packages
   local root=""
   if [ "$(id -u)" != 0 ]; then
     command -v sudo >/dev/null || { say "Cannot install without root rights. Run as root: apt-get install$missing"; exit 1; }
@@ -46,6 +48,12 @@ show_progress() {
   [ -z "$shown" ] || printf '\r                    \r'
 } >&2
 
+# The build itself notices changes in all other files.
+configure() {
+  local used=build/$1/CMakePresets.json
+  cmp -s CMakePresets.json "$used" || { cmake --preset "$1" && cp CMakePresets.json "$used"; }
+}
+
 # build PRESET [TARGET...]: shows the progress and, if the build fails, the errors
 build() {
   local preset=$1; shift
@@ -61,8 +69,8 @@ build() {
     rm -r "build/$preset"
   fi
   say "Building ($preset)"
-  if ! { cmake --preset "$preset" && cmake --build --preset "$preset" ${1:+--target "$@"}; } 2>&1 | tee "$log" | show_progress; then
-    grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^(env|cd) .*/' | head -n 60 >&2
+  if ! { configure "$preset" && cmake --build --preset "$preset" ${1:+--target "$@"}; } 2>&1 | tee "$log" | show_progress; then
+    grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^(env|cd) .*/|build\.ninja|^/.*cmake --regenerate|^--|^See also' | cat -s | head -n 60 >&2
     say "The build failed. The full output is in $log"
     exit 1
   fi

@@ -71,7 +71,8 @@ void getState(const ControlCall &call)
                             (unsigned long long)(configuration ? configuration->queryHash() : 0),
                             (unsigned long long)currentTopologyHash, (unsigned long long)originalTopologyHash);
     StringBuffer place;
-    encodeXML(fileNameServicePilk.isEmpty() ? "" : getStorePlace(place).text(), call.reply).append("'/>");
+    encodeXML(fileNameServicePilk.isEmpty() ? "" : getStorePlace(place).text(), call.reply)
+        .append(isLeaving ? "' leaving='1'/>" : "'/>");
     appendFailures(call.reply);
 }
 

@@ -166,7 +166,8 @@ private:
         if (wanted.mode == RecordTranslationMode::PayloadRemoveOnly && rows->addsMissingFields())
             throwErrorf(0,
                         "Translatable file layout mismatch reading file %s but translation disabled when expected "
-                        "fields are missing from source. It lacks: %s",
+                        "fields are missing from source. It lacks: %s. Write the file again, or remove these fields "
+                        "from the query",
                         fileName, listMissing(from, to).c_str());
         if (!rows->isNeeded())
             return {Linked(stored), {}, {}};

@@ -531,6 +531,11 @@ static bool isOptionOf(const char *attribute, OptionStep step)
     return is;
 }
 
+void compareOptions(MeantName &name)
+{
+    forEachNameIn(OptionStep::Main, [&](std::string_view known) { name.compare(known); });
+}
+
 /// Returns the name, followed by the one that was probably meant.
 static std::string describeUnknown(std::string_view written, OptionStep step)
 {

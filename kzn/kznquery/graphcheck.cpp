@@ -104,7 +104,7 @@ bool needsServer(const IQuirnServerActivityFactory &activity)
     case VAKxmlwrite:
     case VAKjsonwrite:
     case VAKindexwrite:
-        return activity.isSink(); // otherwise its rows stay in memory
+        return !activity.countOutputs(); // otherwise its rows stay in memory
     default:
         return false;
     }

@@ -1,6 +1,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznplan/serverfactory.h"
 #include "kzn/kznquery/graphcheck.h"
+#include "platform/runtime/activities/flags.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/activities/write.h"
 #include "platform/runtime/record.h"
@@ -28,33 +29,151 @@ template <class F> void forEachResult(const ActivityArray &graph, F visit)
     }
 }
 
-/// The results that a client gets if all the added graphs run.
+/// How an activity makes others run: as its input `number`, or as dependencies with this control id.
+struct Way
+{
+    unsigned activity; // its position
+    bool isInput;
+    int number;
+
+    bool operator==(const Way &) const = default;
+};
+
+/// Finds the sink for which a graph runs each activity: the first sink that needs it, counted from 1. 0: none needs it.
+class RunOrder
+{
+public:
+    /// `closed` is a way that the run does not take.
+    explicit RunOrder(const ActivityArray &graph, const Way *closed = nullptr)
+        : places(graph.ordinality()), graph(graph), closed(closed)
+    {
+        for (unsigned i = 0; i < graph.ordinality(); ++i)
+            if (graph.serverItem(i).isSink())
+                place(i, i + 1);
+    }
+    std::vector<unsigned> places;
+
+private:
+    bool isOpen(const Way &way) const { return !closed || *closed != way; }
+    void place(unsigned position, unsigned sink)
+    {
+        if (places[position])
+            return;
+        places[position] = sink;
+        const IQuirnServerActivityFactory &activity = graph.serverItem(position);
+        for (unsigned idx = 0, num = activity.numInputs(), output = 0; idx < num; ++idx)
+            if (const unsigned source = activity.getInput(idx, output);
+                source != NotFound && isOpen({position, true, int(idx)}))
+                place(source, sink);
+        for (const auto &dependency : activity.queryDependencies())
+            if (isOpen({position, false, dependency.controlId}))
+                place(dependency.source, sink);
+    }
+
+    const ActivityArray &graph;
+    const Way *const closed;
+};
+
+/// Returns ways of which a run takes only one.
+std::vector<Way> listAlternatives(const ActivityArray &graph, unsigned position)
+{
+    const IQuirnServerActivityFactory &activity = graph.serverItem(position);
+    std::vector<Way> ways;
+    switch (activity.getKind()) {
+    case VAKif:
+    case VAKchildif:
+    case VAKcase:
+    case VAKchildcase:
+        for (unsigned i = 0; i < activity.numInputs(); ++i)
+            ways.push_back({position, true, int(i)});
+        break;
+    case VAKifaction:
+        ways = {{position, false, 1}, {position, false, 2}};
+        break;
+    case VAKwhen_dataset:
+    case VAKwhen_action:
+        ways = {{position, false, WhenSuccessId}, {position, false, WhenFailureId}};
+        break;
+    default:
+        break;
+    }
+    return ways;
+}
+
+/// An activity that writes a result or a file.
+struct Writer
+{
+    const ActivityArray *graph;
+    unsigned position;
+
+    const IQuirnServerActivityFactory &activity() const { return graph->serverItem(position); }
+    bool runs(const Way *closed = nullptr) const { return RunOrder(*graph, closed).places[position]; }
+};
+
+/// Returns whether a run of the query can have both. Between graphs, only those count that run without a condition.
+bool runTogether(const Writer &one, const Writer &other)
+{
+    if (one.graph != other.graph)
+        return one.activity().isSink() && other.activity().isSink();
+    if (!one.runs() || !other.runs())
+        return false;
+    for (unsigned i = 0; i < one.graph->ordinality(); ++i) {
+        const std::vector<Way> ways = listAlternatives(*one.graph, i);
+        for (const Way &first : ways)
+            for (const Way &second : ways)
+                if (first != second && !one.runs(&first) && !other.runs(&second))
+                    return false;
+    }
+    return true;
+}
+
+/// The writers that a query has, by the names or numbers of what they write.
+template <class Key> class Writers
+{
+public:
+    /// Returns an earlier writer of the same that runs, too, or null.
+    const IQuirnServerActivityFactory *add(const Key &key, const Writer &writer)
+    {
+        std::vector<Writer> &known = all[key];
+        const auto other =
+            std::find_if(known.begin(), known.end(), [&](auto &one) { return runTogether(one, writer); });
+        if (other != known.end())
+            return &other->activity();
+        known.push_back(writer);
+        return nullptr;
+    }
+
+private:
+    std::map<Key, std::vector<Writer>> all;
+};
+
+/// The results that a client gets.
 class ResultCheck
 {
 public:
     void add(const ActivityArray &graph)
     {
-        forEachResult(graph, [this](auto &activity, auto &result) {
-            if (activity.isSink()) // others only run on a condition
-                add(activity, result);
+        forEachResult(graph, [&](auto &activity, auto &result) {
+            add({&graph, graph.findActivityIndex(activity.queryId())}, result);
         });
     }
 
 private:
-    void add(const IQuirnServerActivityFactory &activity, IHVundWorkUnitWriteArg &result)
+    void add(const Writer &writer, IHVundWorkUnitWriteArg &result)
     {
         const int number = result.getSequence();
         const char *name = result.queryName();
         if (number < 0 || (result.getFlags() & POFextend))
             return;
-        if (!numbers.insert(number).second)
-            throwErrorf(errorEdge, "Activity %u: another result has the number %d", activity.queryId(), number);
-        if (name && !names.insert(name).second)
-            throwErrorf(errorEdge, "Activity %u: another result has the name %s", activity.queryId(), name);
+        if (numbers.add(number, writer))
+            throwErrorf(errorEdge, "Activity %u: another result has the number %d", writer.activity().queryId(),
+                        number);
+        if (name && names.add(name, writer))
+            throwErrorf(errorEdge, "Activity %u: another result has the name %s", writer.activity().queryId(), name);
     }
 
-    std::set<int> numbers;
-    std::set<std::string> names;
+    Writers<int> numbers;
+    Writers<std::string> names;
 };
 
 /// Returns the name of the file that an activity writes. Null: it writes none, or the name is only known during a run.
@@ -71,11 +190,10 @@ RtlText getWrittenFile(IHVundArg &helper)
 /// stay.
 void checkWrittenFiles(const ActivityArray &graph)
 {
-    std::map<std::string, unsigned> writers;
+    Writers<std::string> writers;
     for (unsigned i = 0; i < graph.ordinality(); ++i) {
         IQuirnServerActivityFactory &activity = graph.serverItem(i);
-        const VundActivityKind kind = activity.getKind();
-        if (!activity.isSink()) // others only run on a condition
+        if (activity.countOutputs()) // its rows stay in memory
             continue;
         Owned<IHVundArg> helper(&activity.getHelper());
         const RtlText name = getWrittenFile(*helper);
@@ -84,41 +202,11 @@ void checkWrittenFiles(const ActivityArray &graph)
         CDfsLogicalFileName logical;
         constexpr bool removeForeign = false, allowPath = true;
         logical.set(name.get(), removeForeign, allowPath);
-        const auto [first, isNew] = writers.insert({logical.get(), activity.queryId()});
-        if (!isNew)
-            throwErrorf(errorEdge, "Activities %u and %u (%s) both write the file %s", first->second,
-                        activity.queryId(), getActivityText(kind), name.get());
+        if (const IQuirnServerActivityFactory *other = writers.add(logical.get(), {&graph, i}))
+            throwErrorf(errorEdge, "Activities %u and %u (%s) both write the file %s", other->queryId(),
+                        activity.queryId(), getActivityText(activity.getKind()), name.get());
     }
 }
-
-/// Finds the sink for which a graph runs each activity: the first sink that needs it, counted from 1. 0: none needs it.
-class RunOrder
-{
-public:
-    explicit RunOrder(const ActivityArray &graph) : places(graph.ordinality()), graph(graph)
-    {
-        for (unsigned i = 0; i < graph.ordinality(); ++i)
-            if (graph.serverItem(i).isSink())
-                place(i, i + 1);
-    }
-    std::vector<unsigned> places;
-
-private:
-    void place(unsigned position, unsigned sink)
-    {
-        if (places[position])
-            return;
-        places[position] = sink;
-        const IQuirnServerActivityFactory &activity = graph.serverItem(position);
-        for (unsigned idx = 0, num = activity.numInputs(), output = 0; idx < num; ++idx)
-            if (const unsigned source = activity.getInput(idx, output); source != NotFound)
-                place(source, sink);
-        for (const auto &dependency : activity.queryDependencies())
-            place(dependency.source, sink);
-    }
-
-    const ActivityArray &graph;
-};
 
 /// Runs a process that only runs graphs, and notes their names.
 class GraphNames final : public IGlobalCodeContext, public CRefusingCodeContext

@@ -41,7 +41,8 @@ const IResolvedFile *CQuirnPackageNode::lookupFileName(const char *fileName, boo
         return file.detach();
 
     const char *shown = name.isEmpty() && fileName ? fileName : name.text();
-    const std::string suffix = isCompulsory() ? " (Package is compulsory)"
+    const std::string suffix = isCompulsory()                                      ? " (Package is compulsory)"
+                               : shown && !strstr(shown, "::") && resolveLocally() ? " (there is no such file)"
                                : !resolveLocally() && shown && strchr(shown, '/')
                                    ? " (to read a file by its path, set " + settingForPaths(*this) + ")"
                                : oneShotQuirn && fileNameServicePilk.isEmpty()

@@ -4,6 +4,7 @@
 #include "platform/io/stream.h"
 
 #include <algorithm>
+#include <utility>
 
 // ---- Reading ---------------------------------------------------------------------------------------------------
 
@@ -23,6 +24,7 @@ void CSVSplitter::init(unsigned maxColumns, ICsvParameters *parameters, const ch
     longestToken = tokens.empty() ? 1 : tokens.front().text.size();
     lengths.resize(maxColumns);
     data.resize(maxColumns);
+    numOthers = 0;
     reset();
 }
 
@@ -259,25 +261,46 @@ size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
         if (end == End::openQuote && got < asked) // otherwise the whole rest of the file would be one field
             throwError(MSGAUD_user, errorBadText, "A field begins with a quote that is never closed");
         bool isWhole = got < asked || (end == End::terminated && lineLength + longestToken <= seen);
-        if (isWhole && lineLength <= maxRowSize)
+        if (isWhole && lineLength <= maxRowSize) {
+            if (numOthers)
+                checkFirstRow();
             return lineLength;
+        }
         if (isWhole || seen == most)
             throwErrorf(0, "File contained a line of length greater than %u bytes.", maxRowSize);
     }
 }
 
-void CSVSplitter::checkHeadings() const
+static size_t countOutsideQuotes(std::string_view line, char wanted)
 {
-    if (column != 1 || lengths.size() < 2)
-        return;
+    size_t count = 0;
     bool isQuoted = false;
     for (char c : line) {
         isQuoted ^= c == '"';
-        if (!isQuoted && (c == ',' || c == ';' || c == '|' || c == '\t'))
-            throwErrorf(MSGAUD_user, errorBadText,
-                        "The columns of the file are separated by \"%s\", but the query names another separator",
-                        c == '\t' ? "\\t" : std::string(1, c).c_str());
+        count += !isQuoted && c == wanted;
     }
+    return count;
+}
+
+void CSVSplitter::checkHeadings()
+{
+    if (column != 1 || lengths.size() < 2)
+        return;
+    for (char c : {',', ';', '|', '\t'})
+        if (const size_t count = countOutsideQuotes(line, c); count > numOthers) {
+            otherSeparator = c;
+            numOthers = count;
+        }
+}
+
+/// A title above the rows can have commas, and so can the texts in the first row.
+void CSVSplitter::checkFirstRow()
+{
+    const size_t inHeadings = std::exchange(numOthers, 0), inRow = countOutsideQuotes(line, otherSeparator);
+    if (inRow && (column == 1 || inRow == inHeadings))
+        throwErrorf(MSGAUD_user, errorBadText,
+                    "The columns of the file are separated by \"%s\", but the query names another separator",
+                    otherSeparator == '\t' ? "\\t" : std::string(1, otherSeparator).c_str());
 }
 
 // ---- Writing ---------------------------------------------------------------------------------------------------

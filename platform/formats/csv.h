@@ -26,9 +26,9 @@ public:
     /// Returns the length of the line with its terminator, or `available` if there is no terminator.
     size32_t splitLine(size32_t available, const byte *line);
     size32_t lineSize() const { return lineLength; } // returns the result of the last split
-    /// Call this after the split of the headings. Throws if they have another separator. Otherwise the first field of
-    /// each row would get the whole line.
-    void checkHeadings() const;
+    /// Call this after the split of the headings. If the file seems to have another separator, the split of the next
+    /// line throws. Otherwise the first field of each row would get the whole line.
+    void checkHeadings();
 
     // These return arrays with maxColumns entries, which are valid until the next split. Columns that the line does not
     // have are empty.
@@ -69,6 +69,7 @@ private:
     End split(const char *text, size32_t available);
     void refuseOtherLineEnds(const char *text, size32_t available);
     void addColumn(const char *from, const char *to);
+    void checkFirstRow();
 
     std::vector<Token> tokens; // the longest come first
     bool startsToken[256];
@@ -80,6 +81,9 @@ private:
     size_t usedUnescaped = 0;
     std::string_view line; // the last one that was split; borrowed
     size32_t lineLength = 0;
+    // What may be the separator of the file, and how often the headings have it. They may also be a title.
+    char otherSeparator = 0;
+    size_t numOthers = 0; // set only until the next line is split
 };
 
 /// Writes one line of CSV.

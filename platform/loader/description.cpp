@@ -117,6 +117,7 @@ private:
         unsigned childQuery = 0;    // the child query or library that contains the activity; 0: none
         unsigned ownChildQuery = 0; // the first child query with this activity as `of`
         unsigned numDependents = 0; // activities that name this one in `after`
+        bool runsAnyway = false;    // one of them names this one without a condition
         std::set<int> outputs = {}; // outputs that are read
     };
 
@@ -297,6 +298,12 @@ private:
             if (!node.exists(("att[@name='" + std::string(name) + "']").c_str()))
                 addAtt(node, name, int(value));
         };
+        auto deriveUsers = [&](unsigned numDependents) {
+            if (!numDependents)
+                return;
+            derive("_internal", 1); // other activities run this one
+            derive("_globalUsageCount", numDependents);
+        };
         const Written &place = activities[unsigned(activity.readInt("@id"))];
         switch (parseKind(activity)) {
         case VAKlocalresultread:
@@ -332,10 +339,17 @@ private:
         case VAKsequential:
         case VAKparallel:
         case VAKwhen_action:
-            if (place.numDependents) { // other activities run this one
-                derive("_internal", 1);
-                derive("_globalUsageCount", place.numDependents);
-            }
+            deriveUsers(place.numDependents);
+            break;
+        case VAKworkunitwrite:
+        case VAKdictionaryworkunitwrite:
+        case VAKdiskwrite:
+        case VAKcsvwrite:
+        case VAKxmlwrite:
+        case VAKjsonwrite:
+        case VAKindexwrite:
+            if (!place.runsAnyway)
+                deriveUsers(place.numDependents);
             break;
         default:
             break;
@@ -382,8 +396,10 @@ private:
             End from = parseControl(*dependency.activity, item);
             if (!ids.count(from.id))
                 source.fail(*dependency.activity, "no activity " + std::to_string(from.id));
-            if (auto found = activities.find(from.id); found != activities.end())
+            if (auto found = activities.find(from.id); found != activities.end()) {
                 ++found->second.numDependents;
+                found->second.runsAnyway |= from.number == WhenDefaultId;
+            }
             IPropertyTree &edge = addEdge(out, {from.id, 0});
             addAtt(edge, "_sourceActivity", int(from.id));
             addAtt(edge, "_targetActivity", int(dependency.target));

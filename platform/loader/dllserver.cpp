@@ -36,13 +36,6 @@ StringBuffer readLibrary(const char *path)
     return bytes;
 }
 
-StringBuffer hashOf(const StringBuffer &bytes)
-{
-    StringBuffer hash;
-    hash.appendFormat("%016llx", static_cast<unsigned long long>(hashBytes64(bytes.length(), bytes.text(), 0)));
-    return hash;
-}
-
 /// The store's entry for a library, and the library file in the store.
 struct StoredDll
 {
@@ -200,7 +193,7 @@ void DllServer::fetch(const char *name, const char *path)
     } else {
         copyFile(to.get(), from.get());
     }
-    if (strcmp(hashOf(readLibrary(unfinished.text())).text(), hash ? hash : "") != 0) {
+    if (strcmp(hashOfDll(readLibrary(unfinished.text())).text(), hash ? hash : "") != 0) {
         to->remove();
         throwErrorf(MSGAUD_operator, DllErrDamaged,
                     "Query library %s is damaged: %s is not the file that was published", name, source);
@@ -261,6 +254,13 @@ std::string entryOfDll(const char *name, const char *collection)
     return collectionEntry((std::string(collection) + "/Dll").c_str(), name);
 }
 
+StringBuffer hashOfDll(const StringBuffer &bytes)
+{
+    StringBuffer hash;
+    hash.appendFormat("%016llx", static_cast<unsigned long long>(hashBytes64(bytes.length(), bytes.text(), 0)));
+    return hash;
+}
+
 void setDll(IPropertyTree &entry, StoreWrites &more, const char *name, const char *kind, const char *path,
             const StringBuffer &bytes)
 {
@@ -274,7 +274,7 @@ void setDll(IPropertyTree &entry, StoreWrites &more, const char *name, const cha
     entry.writeText("@unusedSince", nullptr);
     entry.setAttribute("@kind", kind);
     entry.setAttribute("@path", path);
-    entry.setAttribute("@hash", hashOf(bytes).text());
+    entry.setAttribute("@hash", hashOfDll(bytes).text());
 }
 
 void initDllServer(const char *localRootDir) { server().setDirectory(localRootDir); }

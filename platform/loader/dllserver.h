@@ -107,3 +107,4 @@ std::string entryOfDll(const char *name, const char *collection = "Dlls");
 /// Sets the entry, and adds the file to the other writes of the same change. `kind` is "query".
 void setDll(IPropertyTree &entry, StoreWrites &more, const char *name, const char *kind, const char *path,
             const StringBuffer &bytes);
+StringBuffer hashOfDll(const StringBuffer &bytes); // the value of @hash

@@ -64,17 +64,21 @@ struct Installed
         order.installed = file.filename();
         if (!readWholeFile(file.c_str(), bytes))
             throwErrorf(MSGAUD_user, errno, "Cannot open query library %s", file.c_str());
+    }
+    /// Opens the library, which is only necessary if it is new.
+    Owned<IWorkUnit> createWorkUnit() const
+    {
         Owned<ILoadedDllEntry> entry(createDllEntry(file.c_str(), false, nullptr, false));
-        query.take(createLocalWorkUnit(entry.get()));
+        Owned<IWorkUnit> query(createLocalWorkUnit(entry.get()));
         if (!query)
             throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s contains no query", order.library.c_str());
         query->queryTree()->setAttribute("@library", order.installed.c_str());
+        return query;
     }
 
     QueryToPublish &order;
     fs::path file;
     StringBuffer bytes;
-    Owned<IWorkUnit> query;
 };
 
 uint64_t publishTogether(const std::vector<Installed> &queries, const char *querySet, const char *user)
@@ -88,16 +92,36 @@ uint64_t publishTogether(const std::vector<Installed> &queries, const char *quer
                                const QueryToPublish &order = queries[i].order;
                                const char *name = order.installed.c_str(), *id = order.id.c_str();
                                setDll(*trees[i + 1], more, name, "query", queries[i].file.c_str(), queries[i].bytes);
+                               trees[i + 1]->writeText("@checker",
+                                                       order.checker.empty() ? nullptr : order.checker.c_str());
                                // Checks of packages read which files the query names.
                                if (!isPublished(*trees.front(), id, name))
                                    setPublished(*trees.front(), id, name,
-                                                addQueryWorkUnit(more, *queries[i].query, user).text());
+                                                addQueryWorkUnit(more, *queries[i].createWorkUnit(), user).text());
                            }
                        })
         .front();
 }
 
 } // namespace
+
+CheckedLibraries::CheckedLibraries(const std::string &checker)
+{
+    std::vector<StoreEntry> entries;
+    getStoreBackend()->readAll({"Dlls"}, entries);
+    for (StoreEntry &entry : entries) {
+        Owned<IPropertyTree> library(entry.tree.length() ? deserializePTree(entry.tree) : nullptr);
+        const char *last = library ? library->queryAttribute("@checker") : nullptr;
+        if (last && last == checker)
+            hashes.insert(library->queryAttribute("@hash"));
+    }
+}
+
+bool CheckedLibraries::have(const char *library) const
+{
+    StringBuffer bytes;
+    return readWholeFile(library, bytes) && hashes.count(hashOfDll(bytes).text());
+}
 
 uint64_t publishLibraries(std::vector<QueryToPublish> &queries, const char *querySet, const char *user)
 {
@@ -224,4 +248,15 @@ uint64_t publishPackageMap(const IPropertyTree &map, const char *querySet, const
             user->setAttribute("@querySet", querySet);
         });
     return std::max(changes.front(), changes.back());
+}
+
+/// Nodes load everything again after a change of the package sets.
+uint64_t requestReload()
+{
+    return updateStore({"PackageSets"},
+                       [](StoreTrees &trees, StoreWrites &) {
+                           IPropertyTree &sets = *trees.front();
+                           sets.writeInt64("@numReloads", sets.readInt64("@numReloads") + 1);
+                       })
+        .front();
 }

@@ -3,14 +3,28 @@
 #include "platform/core/text.h"
 
 #include <filesystem>
+#include <set>
 #include <string>
 #include <vector>
 
 class IPropertyTree;
 
+/// The published libraries in which `checker` has found no mistake, so that it can leave them alone. The store notes
+/// this with each library. It ends when the store removes the library, or when another checker publishes it.
+class CheckedLibraries
+{
+public:
+    explicit CheckedLibraries(const std::string &checker); // reads the store
+    bool have(const char *library) const;                  // compares the contents
+
+private:
+    std::set<std::string> hashes;
+};
+
 struct QueryToPublish
 {
     std::string library, id;
+    std::string checker = {};   // the program that has checked the library; it names its build. Empty: none
     std::string installed = {}; // the name under which the library was installed
 };
 /// Publishes libraries as queries of a query set, all in one change unless they are large. Each library is copied next
@@ -32,3 +46,6 @@ void removeUnusedLibraries();
 /// Stores the map in the cluster store under this id, and makes the engines use it for the query set. Returns the
 /// number of the store's change, or 0 if nothing had to change.
 uint64_t publishPackageMap(const IPropertyTree &map, const char *querySet, const char *id);
+/// Has all nodes load again what is published, with files that have been replaced. Returns the number of the store's
+/// change.
+uint64_t requestReload();

@@ -265,19 +265,31 @@ public:
     }
 };
 
-class MatchAll : public CVundArgOf<IHVundNWayMergeJoinArg> // nwaymergejoin: rows whose `fields` are in all inputs
+// nwaymergejoin: rows whose `fields` are in all inputs. Returns the row of the first input, or what your `transform`
+// makes of the rows of all inputs.
+class MatchAll : public CVundArgOf<IHVundNWayMergeJoinArg>
 {
 public:
     MatchAll(IOutputMetaData *format, const char *fields)
         : CVundArgOf(format), order_(*format->queryTypeInfo(), fields), stepping_(*format->queryTypeInfo(), fields)
     {
     }
+    unsigned getJoinFlags() override { return transforms_ ? MJFtransform : MJFinner; }
     ICompare *queryRowCompare() override { return &order_; }
     ISteppingMeta *queryStepping() override { return &stepping_; }
+    void checkWhenLoaded() override
+    {
+        if (transforms_ && !(getJoinFlags() & MJFtransform))
+            throwError(
+                MSGAUD_user, RtlErrBadLayout,
+                "transform is only called if getJoinFlags returns MJFtransform, too, as in MJFmofn | MJFtransform");
+    }
+    template <class T> void noteClass(const T *) { transforms_ = !hasTransformOf<MatchAll, T>; }
 
 private:
     RtlFieldOrder order_;
     RtlSteppingMeta stepping_;
+    bool transforms_ = false; // whether the query has a transform of its own
 };
 
 class RequestRows : public CVundArgOf<IHVundWorkunitReadArg> // workunitread: the rows that the request passes as `name`

@@ -156,8 +156,13 @@ private:
     unsigned takeNumber(unsigned least, unsigned most)
     {
         uint64_t value = 0;
-        if (!isDigit(*at) || *at == '0')
-            fail("width expected");
+        if (!isDigit(*at)) {
+            const std::string type(start, at);
+            fail(("\"" + type + "\" needs a size, such as \"" + type + std::to_string(std::min(most, 4u)) + "\",")
+                     .c_str());
+        }
+        if (*at == '0')
+            fail("bad width");
         while (isDigit(*at) && value <= most)
             value = value * 10 + unsigned(*at++ - '0');
         if (value < least || value > most)

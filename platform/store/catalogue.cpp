@@ -205,6 +205,21 @@ void removeFiles(const std::vector<Removal> &files)
         parts.remove();
 }
 
+/// Removes the folders of the file's scopes, such as "towns" for "towns::by_name", if nothing else is in them.
+void removeEmptyFolders(std::string_view name, IFileDescriptor &file)
+{
+    size_t numScopes = 0;
+    for (size_t at = 0; (at = name.find("::", at)) != name.npos; at += 2)
+        ++numScopes;
+    for (unsigned i = 0; i < file.countParts(); ++i) {
+        StringBuffer path;
+        std::filesystem::path folder = file.queryPartAt(i)->getLocalPath(path, 0).text();
+        if (isInOwnFolder(path.text()))
+            for (size_t left = numScopes; left && rmdir((folder = folder.parent_path()).c_str()) == 0;)
+                --left;
+    }
+}
+
 class FileTransaction final : public CInterfaceOf<IDistributedFileTransaction>
 {
 public:
@@ -669,7 +684,10 @@ public:
         Owned<IDistributedFile> file(findFile(logical.get(), nullptr));
         if (!file)
             return false;
+        const Owned<IFileDescriptor> parts(file->queryAsSuperFile() ? nullptr : file->getDescriptor(nullptr));
         file->removeFromCatalogue(timeoutMs, user);
+        if (parts)
+            removeEmptyFolders(logical.get(), *parts);
         return true;
     }
 };

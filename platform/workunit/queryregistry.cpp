@@ -1,5 +1,6 @@
 #include "platform/workunit/queryregistry.h"
 #include "platform/core/containers.h"
+#include "platform/core/error.h"
 #include "platform/store/storepath.h"
 #include "platform/store/update.h"
 #include "platform/workunit/handle.h"
@@ -85,17 +86,20 @@ void publishQuery(const char *querySet, const char *id, const char *dll, const c
                 [&](StoreTrees &trees, StoreWrites &) { setPublished(*trees.front(), id, dll, wuid); });
 }
 
-uint64_t unpublishQuery(const char *querySet, const char *id)
+uint64_t unpublishQueries(const char *querySet, const std::vector<std::string> &ids)
 {
     return updateStore({registryEntry(querySet)},
                        [&](StoreTrees &trees, StoreWrites &) {
                            IPropertyTree &registry = *trees.front();
-                           IPropertyTree *query = findNoCase(registry, "Query", "@id", id);
-                           if (!query)
-                               return;
-                           registry.removeChild(query);
-                           while (IPropertyTree *alias = findNoCase(registry, "Alias", "@id", id))
-                               registry.removeChild(alias);
+                           for (const std::string &id : ids) {
+                               IPropertyTree *query = findNoCase(registry, "Query", "@id", id.c_str());
+                               if (!query)
+                                   throwErrorf(MSGAUD_user, -1, "The query set %s has no query %s", querySet,
+                                               id.c_str());
+                               registry.removeChild(query);
+                               while (IPropertyTree *alias = findNoCase(registry, "Alias", "@id", id.c_str()))
+                                   registry.removeChild(alias);
+                           }
                        })
         .front();
 }

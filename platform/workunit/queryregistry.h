@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 class IConstWorkUnit;
 class IPropertyTree;
@@ -23,6 +24,6 @@ void setPublished(IPropertyTree &registry, const char *id, const char *dll, cons
 void publishQuery(const char *querySet, const char *id, const char *dll, const char *wuid);
 /// Returns the path of a query set's entry in the store. Change the entry only with updateStore.
 std::string registryEntry(const char *querySet);
-/// Removes a query and its aliases. Returns the number of the store's change, or 0 if there is no query with this id.
-/// The workunit and the library are kept for those that still run the query.
-uint64_t unpublishQuery(const char *querySet, const char *id);
+/// Removes queries and their aliases. Throws, and removes none, if one of the ids does not exist. Returns the number of
+/// the store's change. Workunits and libraries are kept for those that still run the queries.
+uint64_t unpublishQueries(const char *querySet, const std::vector<std::string> &ids);

@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <csignal>
+#include <filesystem>
 #include <fstream>
 #include <sys/wait.h>
 #include <thread>
@@ -144,22 +145,52 @@ TEST_F(CharactersTest, AreServedWithoutTheirWriterAndCanBeTakenAway)
     EXPECT_TRUE(comesTo("examples/characters/json", [](const Reply &reply) { return reply.status == 404; }));
     EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=characters"}), 1);
 
-    const std::vector<std::string> removal{"--config=node.yaml", "--removeFile=characters::by_code"};
-    const auto publishMap = [this](const char *file) {
-        std::ofstream(directory + "/map.xml") << "<PackageMap><Package id='all'><SuperFile id='characters::both'>"
-                                              << "<SubFile value='" << file << "'/></SuperFile></Package></PackageMap>";
+    const std::vector<std::string> removal{"--config=node.yaml", "--removeFile=characters::by_code",
+                                           "--removeFile=characters::by_name", "--removeFile=characters::all"};
+    const auto publishMap = [this](const std::string &files) {
+        std::ofstream(directory + "/map.xml") << "<PackageMap><Package id='all'>" << files << "</Package></PackageMap>";
         return run("quirnpublish", {"--config=node.yaml", "--wait=false", "--packages=" + directory + "/map.xml"});
     };
-    EXPECT_EQ(publishMap("~Characters::by_code"), 0);
+    EXPECT_EQ(publishMap("<SuperFile id='characters::both'><SubFile value='~Characters::by_code'/></SuperFile>"), 0);
     EXPECT_EQ(run("quirnpublish", removal, &output), 1);
     EXPECT_NE(output.find("because the package map examples names it"), output.npos) << output;
-    EXPECT_EQ(publishMap("characters::by_name"), 0);
+    EXPECT_EQ(publishMap(""), 0);
     EXPECT_EQ(run("quirnpublish", removal, &output), 1);
     EXPECT_NE(output.find("because the query spell reads it"), output.npos) << output;
-    EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=spell"}), 0);
+    EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=spell", "--remove=nobody"}), 1);
+    EXPECT_EQ(client().get("examples/spell/json").status, 200);
+    EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=spell", "--remove=hello"}), 0);
+    for (const char *query : {"spell", "hello"})
+        EXPECT_EQ(client().get("examples/"s + query + "/json").status, 404) << query;
     EXPECT_EQ(run("quirnpublish", removal), 0);
+    EXPECT_FALSE(std::filesystem::exists(directory + "/data/characters"));
     EXPECT_EQ(run("quirnpublish", removal, &output), 1);
     EXPECT_NE(output.find("There is no published file characters::by_code"), output.npos) << output;
-    EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--querySte=staging", libraryPath("characters")}, &output), 1);
-    EXPECT_NE(output.find("There is no option --querySte"), output.npos) << output;
+
+    const std::tuple<std::vector<std::string>, const char *> mistakes[] = {
+        {{"--querySte=staging"}, "There is no option --querySte; did you mean --querySet?"},
+        {{"--removefile=x"}, "There is no option --removefile; did you mean --removeFile?"},
+        {{"--querySet=examples", "--querySet=staging"}, "--querySet is given twice"},
+        {{"--remove", "people"}, "--remove has no value. Options have the form --NAME=VALUE"},
+    };
+    for (auto [arguments, error] : mistakes) {
+        arguments.push_back("--config=node.yaml");
+        EXPECT_EQ(run("quirnpublish", arguments, &output), 1);
+        EXPECT_TRUE(output.starts_with(error)) << output;
+    }
+}
+
+/// A package map has nothing to do with what has failed before.
+TEST_F(CharactersTest, DoNotKeepAPackageMapFromBeingPublished)
+{
+    std::string output;
+    copyLibrary("places"); // whose data nobody has written
+    EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--wait=false", "--id=spell", libraryPath("places")}), 0);
+    client().get("control/reload");
+    std::ofstream(directory + "/map.xml") << "<PackageMap><Package id='all'/></PackageMap>";
+    EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--packages=" + directory + "/map.xml"}, &output), 0);
+    EXPECT_NE(output.find("but these queries cannot be loaded"), output.npos) << output;
+    std::ofstream(libraryPath("places")) << "damaged";
+    EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--id=spell", libraryPath("places")}, &output), 1);
+    EXPECT_NE(output.find(". The old version is still served"), output.npos) << output;
 }

@@ -100,20 +100,36 @@ TEST_F(ServingTest, BecomesTheNodeWhenThereIsNone)
 {
     const unsigned short other = reservePort();
     const std::string log = directory + "/other.log";
-    const int node = startProgram(directory, "quirnserve",
-                                  {"--config=node.yaml", "--port=" + std::to_string(other), "--try=editions?n=1",
-                                   libraryPath("editions_data"), libraryPath("editions")},
-                                  log);
     const std::string example = "curl 'http://localhost:" + std::to_string(other) + "/examples/editions?n=1'";
-    for (int i = 0; i < 3000 && readFile(log).find(example) == std::string::npos; ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_NE(readFile(log).find(example), std::string::npos) << readFile(log);
+    const auto start = [&] {
+        const int node = startProgram(directory, "quirnserve",
+                                      {"--config=node.yaml", "--port=" + std::to_string(other), "--leaveTime=1000",
+                                       "--try=editions?n=1", libraryPath("editions_data"), libraryPath("editions")},
+                                      log);
+        for (int i = 0; i < 3000 && readFile(log).find(example) == std::string::npos; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_NE(readFile(log).find(example), std::string::npos) << readFile(log);
+        return node;
+    };
+    const auto waitForEnd = [&](int node) {
+        int status = -1;
+        waitpid(node, &status, 0);
+        EXPECT_EQ(status, 0) << readFile(log);
+    };
+    const int first = start();
     EXPECT_NE(ask(other).find("\"edition\": 1}"), std::string::npos);
-    EXPECT_EQ(serve({"--port=" + std::to_string(other)}).status, 0);
-    int status = -1;
-    kill(node, SIGTERM);
-    waitpid(node, &status, 0);
-    EXPECT_EQ(status, 0) << readFile(log);
+    writeEdition(2);
+    const Outcome outcome = serve({"--port=" + std::to_string(other)});
+    EXPECT_EQ(outcome.status, 0) << outcome.says;
+    EXPECT_NE(ask(other).find("\"edition\": 2}"), std::string::npos);
+    EXPECT_NE(ask(port).find("\"edition\": 2}"), std::string::npos) << "the other node of the folder: " << outcome.says;
+
+    HttpClient(other).get("control/closedown"); // it goes on for a second
+    const int second = start();
+    waitForEnd(first);
+    EXPECT_NE(ask(other).find("\"edition\": 2}"), std::string::npos);
+    kill(second, SIGTERM);
+    waitForEnd(second);
 }
 
 /// Five programs, named in the opposite order to the one in which they have to run: see chain.h.

@@ -344,11 +344,19 @@ TEST_F(RowsTest, CsvLines)
                   isRefused ? "3002: The lines of the file end in CR. Save it with lines that end in LF" : "");
     }
     splitter.init(2, &defaultCsvParameters, nullptr, nullptr, nullptr, nullptr);
-    for (auto [headings, separator] : {std::pair("name;town\n", "\";\""), std::pair("\"name\"\ttown\n", "\"\\t\""),
-                                       std::pair("name,a;b\n", ""), std::pair("\"name; or none\"\n", "")}) {
-        splitter.splitLine(unsigned(strlen(headings)), reinterpret_cast<const byte *>(headings));
-        const std::string error = errorOf([&] { splitter.checkHeadings(); });
-        EXPECT_EQ(error.empty(), !*separator) << headings;
+    for (auto [text, separator] :
+         {std::pair("name;town\nAnn;Rome\n", "\";\""), std::pair("\"name\"\ttown\nAnn\tRome", "\"\\t\""),
+          std::pair("name,a;b\nAnn;Rome", ""), std::pair("\"name; or none\"\nAnn;Rome", ""),
+          std::pair("People; of Rome\nAnn,Rome", ""), std::pair("People; of Rome\nAnn", ""),
+          std::pair("name;town;note\nAnn;Rome;tall, thin", "\";\"")}) {
+        MemoryBuffer bytes(strlen(text), text);
+        const Owned<ISerialInputStream> lines(createBufferSerialStream(bytes));
+        const std::string error = errorOf([&] {
+            lines->skip(splitter.splitLine(lines.get(), 100));
+            splitter.checkHeadings();
+            splitter.splitLine(lines.get(), 100);
+        });
+        EXPECT_EQ(error.empty(), !*separator) << text;
         EXPECT_NE(error.find(separator), error.npos) << error;
     }
 

@@ -132,7 +132,7 @@ TEST(TranslatorSet, MakesWhatEachSubFileNeeds)
         {PayloadRemoveOnly,
          {{smallLayout, 6}},
          "0: Translatable file layout mismatch reading file a::file but translation disabled when expected fields are "
-         "missing from source. It lacks: name"},
+         "missing from source. It lacks: name. Write the file again, or remove these fields from the query"},
         {AlwaysOXT, {{smallLayout, 6}, {nullptr, 7}}, "- -"},
         {Payload,
          {{keyedChange, 5, FileFormatMode::index}},

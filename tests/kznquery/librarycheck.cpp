@@ -2,6 +2,8 @@
 #include "launcher/checklibrary.h"
 #include "tests/kznquery/library.h"
 
+#include <sys/resource.h>
+
 namespace {
 
 IOutputMetaData *metaOf(bool isOther)
@@ -102,58 +104,97 @@ TEST(LibraryCheck, RefusesFilesThatTwoActivitiesWriteAtOnce)
         char *getFileName() override { return rtlCopyText(name); }
         const char *const name;
     };
-    const std::tuple<HelperFactory, const char *, const char *> cases[] = {
-        {[]() -> IHVundArg * { return new Write("towns::all"); }, "1", ""},
-        {[]() -> IHVundArg * { return new Write("Towns::new"); }, "2", ""}, // one graph after the other
-        {[]() -> IHVundArg * { return new Write("Towns::new"); }, "1",
-         "1413: Activities 3 and 5 (diskwrite) both write the file Towns::new"},
+    static constexpr char refused[] = "1413: Activities 3 and 5 (diskwrite) both write the file Towns::new";
+    const struct
+    {
+        const char *second, *between, *actions;
+        const char *error;
+    } cases[] = {
+        {"towns::all", "", "", ""},
+        {"Towns::new", "", "", refused},
+        {"Towns::new", "</Subgraph></Graph><Graph name='graph2'><Subgraph id='6'>", "", ""}, // one after the other
+        {"Towns::new", "", "<Activity id='7' kind='ifaction' after='3:1,5:2'/>", ""},
+        {"Towns::new", "", "<Activity id='7' kind='ifaction' after='3:1,5:1'/>", refused},
+        {"Towns::new", "",
+         "<Activity id='7' kind='ifaction' after='8:1'/><Activity id='8' kind='ifaction' after='3:1,5:2'/>", ""},
+        {"Towns::new", "",
+         "<Activity id='7' kind='ifaction' after='3:1,5:2'/><Activity id='8' kind='ifaction' after='3:1'/>", refused},
     };
-    for (auto &[second, graph, error] : cases) {
-        const std::string between = *graph == '2' ? "</Subgraph></Graph><Graph name='graph2'><Subgraph id='6'>" : "";
+    for (auto &[name, between, actions, error] : cases) {
         TestLibrary library("libcheck.so", ("<Graph name='graph1'><Subgraph id='1'><Activity id='2' kind='null'/>"
                                             "<Activity id='3' kind='diskwrite' in='2'/>" +
-                                            between +
-                                            "<Activity id='4' kind='null'/><Activity id='5' kind='diskwrite' in='4'/>"
-                                            "</Subgraph></Graph>")
+                                            std::string(between) +
+                                            "<Activity id='4' kind='null'/><Activity id='5' kind='diskwrite' in='4'/>" +
+                                            actions + "</Subgraph></Graph>")
                                                .c_str());
         for (unsigned id : {2, 4})
             library.helper(id, makeArg<IHVundArg>);
-        library.helper(3, []() -> IHVundArg * { return new Write("towns::new"); }).helper(5, second);
+        for (unsigned id : {7, 8})
+            library.helper(id, makeArg<IHVundIfArg>);
+        static const char *second;
         static bool hasTwoGraphs;
-        hasTwoGraphs = !between.empty();
+        second = name;
+        hasTwoGraphs = *between;
+        library.helper(3, []() -> IHVundArg * { return new Write("towns::new"); });
+        library.helper(5, []() -> IHVundArg * { return new Write(second); });
         library.process([]() -> IOxtProcess * {
             return hasTwoGraphs ? new CVundProcess({"graph1", "graph2"}) : new CVundProcess({"graph1"});
         });
-        EXPECT_EQ(errorOf([&] { checkLoading(library.load()); }), error);
+        EXPECT_EQ(errorOf([&] { checkLoading(library.load()); }), error) << actions;
     }
 }
 
 TEST(LibraryCheck, TellsConditionsOnFieldsThatDoNotExist)
 {
-    static const char *condition; // null: the query's code fails without a real run
+    enum Trouble
+    {
+        None,
+        NoRows, // as canMatchAny says
+        Crash,
+        NoEnd,
+        MuchMemory
+    };
+    static const char *condition;
+    static Trouble trouble;
     struct Read : CVundArgOf<IHVundIndexReadArg>
     {
         Read() : CVundArgOf(metaOf(false)) {}
         char *getFileName() override { return rtlCopyText("towns"); }
         IOutputMetaData *queryDiskRecordSize() override { return metaOf(false); }
         size32_t transform(ARowBuilder &, const void *) override { return 0; }
+        bool canMatchAny() override { return trouble != NoRows; }
         void createSegmentMonitors(IIndexReadContext *out) override
         {
-            if (!condition)
+            if (trouble == Crash)
                 raise(SIGSEGV);
+            for (volatile bool isEndless = trouble == NoEnd; isEndless;) {
+            }
+            const std::string text(trouble == MuchMemory ? size_t(1) << 30 : 0, 'x');
             out->append(FFnone, createFieldFilter(*metaOf(false)->queryTypeInfo(), condition));
         }
     };
-    const std::pair<const char *, const char *> cases[] = {
-        {"id=5", ""},   {"id=", ""},
-        {"id=5 6", ""}, // perhaps because the request has no values
-        {nullptr, ""},  {"di=5", "1413: Activity 2: Field filter: there is no field 'di' in \"unsigned4 id\""},
+    const std::tuple<const char *, Trouble, const char *> cases[] = {
+        {"id=5", None, ""},
+        {"id=", None, ""},
+        {"id=5 6", None, ""}, // perhaps because the request has no values
+        {"di=5", None, "1413: Activity 2: Field filter: there is no field 'di' in \"unsigned4 id\""},
+        {"di=5", NoRows, ""},
+        {"di=5", Crash, ""},
+        {"di=5", NoEnd, ""},
+        {"di=5", MuchMemory, ""},
     };
     TestLibrary library("libcheck.so", R"(<Graph name="graph1"><Subgraph id="1">
         <Activity id="2" kind="indexread"/><Activity id="3" kind="workunitwrite" in="2"/></Subgraph></Graph>)");
     library.helper(2, []() -> IHVundArg * { return new Read; }).helper(3, makeNumberedResult<0>);
-    for (auto &[text, error] : cases) {
+    const auto getSecondsOfChildren = [] {
+        rusage children;
+        getrusage(RUSAGE_CHILDREN, &children);
+        return children.ru_utime.tv_sec;
+    };
+    const time_t before = getSecondsOfChildren();
+    for (auto &[text, kind, error] : cases) {
         condition = text;
+        trouble = kind;
         EXPECT_EQ(errorOf([&] {
                       Owned<IQueryDll> dll(library.load());
                       Owned<IWorkUnitGraph> graph(dll->queryWorkUnit()->getGraph(0, GraphTypeActivities));
@@ -161,4 +202,5 @@ TEST(LibraryCheck, TellsConditionsOnFieldsThatDoNotExist)
                   }),
                   error);
     }
+    EXPECT_LT(getSecondsOfChildren() - before, 2) << "the check of a library that never ends";
 }

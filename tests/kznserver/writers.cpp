@@ -196,6 +196,26 @@ TEST_F(Writers, WriteFlatFiles)
     EXPECT_EQ(readText(), stored(1, "a") + '\1' + stored(2, "b") + '\0' + stored(3, "c") + '\1');
 }
 
+TEST_F(Writers, WriteOnlyInTheChosenBranch)
+{
+    struct Choice : CVundSinkArgOf<IHVundIfArg>
+    {
+        explicit Choice(bool cond) : cond(cond) {}
+        bool isTrue() override { return cond; }
+        const bool cond;
+    };
+    for (const bool cond : {true, false}) {
+        TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='diskwrite' in='1'/>"
+                        "<Activity id='3' kind='inlinetable'/><Activity id='4' kind='diskwrite' in='3'/>"
+                        "<Activity id='5' kind='ifaction' after='2:1,4:2'/>");
+        graph.rows(1, rowLayout, "1,a").rows(3, rowLayout, "2,b").helper(5, [=] { return new Choice(cond); });
+        for (const unsigned id : {2, 4})
+            graph.helper(id, [] { return new FlatWriter(What{}); });
+        EXPECT_EQ(graph.run(), "");
+        EXPECT_EQ(readText(), cond ? stored(1, "a") : stored(2, "b"));
+    }
+}
+
 TEST_F(Writers, CompressAndEncrypt)
 {
     std::string rows;

@@ -972,6 +972,24 @@ TEST(ShortFormChecks, RefuseChildrenOfAnotherFormat)
         << load(turned);
 }
 
+TEST(ShortFormChecks, MatchAllCallsTheTransformOfTheQuery)
+{
+    static const RowFormat word("string8 word; bigunsigned4 book");
+    struct Rank : MatchAll
+    {
+        Rank() : MatchAll(word, "book") {}
+        size32_t transform(ARowBuilder &, unsigned, const void **) override { return 0; }
+    };
+    struct AnyWord : Rank
+    {
+        unsigned getJoinFlags() override { return MJFmofn; }
+    };
+    EXPECT_EQ(Owned<MatchAll>(rtlShowClass(new MatchAll(word, "book")))->getJoinFlags(), MJFinner);
+    EXPECT_EQ(Owned<MatchAll>(rtlShowClass(new Rank))->getJoinFlags(), MJFtransform);
+    EXPECT_EQ(errorOf([] { Owned<IHVundArg>(rtlShowClass(new Rank))->checkWhenLoaded(); }), "");
+    EXPECT_NE(errorOf([] { Owned<IHVundArg>(rtlShowClass(new AnyWord))->checkWhenLoaded(); }), "");
+}
+
 TEST(ShortFormChecks, RefuseFieldsThatWouldStayEmpty)
 {
     static const RowFormat town("string20 name; payload: unsigned4 people; bigunsigned8 place @fileposition"),

@@ -308,7 +308,8 @@ private:
 class CQuirnServerDiskWriteActivityFactory : public CQuirnServerMultiOutputFactory
 {
 public:
-    explicit CQuirnServerDiskWriteActivityFactory(const ActivityNode &node) : CQuirnServerMultiOutputFactory(node)
+    explicit CQuirnServerDiskWriteActivityFactory(const ActivityNode &node)
+        : CQuirnServerMultiOutputFactory(node), isRoot(node.isRoot())
     {
         Owned<IHVundArg> taken(&getHelper());
         auto &helper = helperAs<IHVundDiskWriteArg>(*taken, id, kind);
@@ -316,7 +317,7 @@ public:
         setNumOutputs(helper.getTempUsageCount());
         REQUIRE_AS(kind == VAKspillwrite || numOutputs == 0, "numOutputs == 0");
     }
-    bool isSink() const override { return numOutputs == 0 && (kind == VAKspillwrite || !isTemp); }
+    bool isSink() const override { return numOutputs == 0 && (kind == VAKspillwrite || (!isTemp && isRoot)); }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {
         if (numOutputs > 1)
@@ -340,6 +341,7 @@ public:
 
 private:
     bool isTemp = false;
+    const bool isRoot; // false: an action runs it
 };
 
 } // namespace

@@ -251,15 +251,18 @@ class CQuirnServerIndexWriteActivityFactory : public CQuirnServerMultiOutputFact
 {
 public:
     explicit CQuirnServerIndexWriteActivityFactory(const ActivityNode &node)
-        : CQuirnServerMultiOutputFactory(node, indexWriteStatistics)
+        : CQuirnServerMultiOutputFactory(node, indexWriteStatistics), isRoot(node.isRoot())
     {
         setNumOutputs(0);
     }
-    bool isSink() const override { return true; }
+    bool isSink() const override { return isRoot; }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {
         return new CQuirnServerIndexWriteActivity(ctx, this, probeManager);
     }
+
+private:
+    const bool isRoot; // false: an action runs it
 };
 
 } // namespace
