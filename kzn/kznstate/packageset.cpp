@@ -107,7 +107,7 @@ private:
     const Owned<IQueryDll> standAloneDll; // null: the query sets of the cluster store
     const Owned<IQuirnPilkHelper> pilkHelper;
     const Owned<PackageSubscriber> subscriber{new PackageSubscriber};
-    Owned<IPilkPackageWatcher> pSetsNotifier, pMapsNotifier;
+    const Owned<IPilkPackageWatcher> pSetsNotifier, pMapsNotifier;
     ServedVersions versions; // only for the reload thread, once load() has ended
     static constexpr unsigned shortestMissedPauseMs = 1000;
     ElapsedTimer sinceMissed; // since other queries missed something here, and loading them was tried
@@ -183,8 +183,6 @@ void CQuirnPackageSetManager::beforeDispose()
     queryReloadQueue().close();
     if (autoReloadThread)
         autoReloadThread->join();
-    pilkHelper->releaseSubscription(pSetsNotifier.detach());
-    pilkHelper->releaseSubscription(pMapsNotifier.detach());
 }
 
 // ---- Reloading ------------------------------------------------------------------------------------------------------
