@@ -2,6 +2,7 @@
 #include "kzn/kznactivities/factory.h"
 #include "kzn/kznplan/graph.h"
 #include "kzn/kznplan/input.h"
+#include "platform/core/caught.h"
 #include "platform/observe/timing.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/fetch.h"
@@ -36,8 +37,8 @@ private:
             startJunction(junction.get());
             writeRows(output, *rows);
             rows->stop();
-        } catch (IException *e) {
-            Owned<IException> failure(e);
+        } catch (...) {
+            Owned<IException> failure(takeCaught());
             end(graph, junction.get());
             if (isAborted())
                 return;

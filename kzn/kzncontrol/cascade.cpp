@@ -5,6 +5,7 @@
 #include "kzn/kzncontrol/control.h"
 #include "platform/core/clock.h"
 #include "platform/core/hash.h"
+#include "platform/core/onfailure.h"
 #include "platform/observe/contextlogger.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/securesocket/securesocket.h"
@@ -237,32 +238,26 @@ unsigned CascadeManager::lockChild(const Child &child) const
 /// other: the one that gets the root gets the others, too.
 unsigned CascadeManager::lockAll()
 {
-    try {
-        if (origin == 0)
-            enter();
-        const unsigned locksGot = lockChildren();
-        if (origin > 0)
-            enter();
-        return locksGot + entered;
-    } catch (IException *) {
+    const OnFailure undo([this] {
         unlockChildren();
         if (entered)
             leave();
-        throw;
-    }
+    });
+    if (origin == 0)
+        enter();
+    const unsigned locksGot = lockChildren();
+    if (origin > 0)
+        enter();
+    return locksGot + entered;
 }
 
 /// Locks all servers below this one and returns their number. If one of them fails, it locks none, and throws.
 unsigned CascadeManager::lockChildren()
 {
     std::atomic<unsigned> locksGot{0};
-    try {
-        unsigned num = unsigned(activeChildren.size());
-        inParallel(num, num, [&](unsigned i) { locksGot += lockChild(activeChildren[i]); });
-    } catch (...) {
-        unlockChildren();
-        throw;
-    }
+    const OnFailure undo([this] { unlockChildren(); });
+    const unsigned num = unsigned(activeChildren.size());
+    inParallel(num, num, [&](unsigned i) { locksGot += lockChild(activeChildren[i]); });
     return locksGot;
 }
 
@@ -346,14 +341,14 @@ void CascadeManager::doLockChild(const IPropertyTree &request, StringBuffer &rep
     unsigned locksGot = 0;
     try {
         enter();
+        const OnFailure undo([this] { // lockChildren has released those below
+            entered = false;
+            globalLock.signal();
+        });
         locksGot = 1 + lockChildren();
     } catch (IException *e) {
         Owned<IException> failure(e);
         logctx.logOperatorException(e, nullptr, 0, "Trying to get global lock");
-        if (entered) {
-            entered = false; // lockChildren has released those below
-            globalLock.signal();
-        }
     }
     reply.appendFormat("<Lock>%u</Lock>", locksGot);
 }

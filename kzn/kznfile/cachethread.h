@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/core/onfailure.h"
 #include "platform/threads/thread.h"
 
 #include <atomic>
@@ -12,8 +13,10 @@ public:
 
     void start()
     {
-        if (!started.exchange(true))
-            thread.start();
+        if (started.exchange(true))
+            return;
+        const OnFailure undo([this] { started = false; });
+        thread.start();
     }
     /// Waits until the thread has finished its current work, and ends it. It cannot start again, even if it has never
     /// been started.

@@ -1,6 +1,7 @@
 #include "kzn/kznfile/originals.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/lazyfile.h"
+#include "platform/core/caught.h"
 #include "platform/observe/log.h"
 #include "platform/store/filemark.h"
 #include "platform/threads/thread.h"
@@ -33,11 +34,12 @@ public:
     {
         places.push_back(place);
         numbers.push_back(number);
+        answers.emplace_back();
     }
     int run() override
     {
-        for (const SourcePlace &place : places)
-            answers.push_back(look(place));
+        for (size_t i = 0; i < places.size(); ++i)
+            answers[i] = look(places[i]);
         LockScope block(silentHosts.lock);
         hasEnded = true;
         silentHosts.names.erase(host);
@@ -68,9 +70,9 @@ private:
             if (!place.isPeer)
                 return Owned<IFile>(createFileObject(place.name.c_str()))->getStamp();
             return isCopy(place.name.c_str(), present) ? FileStamp() : present;
-        } catch (IException *e) {
-            Owned<IException> failure(e);
-            logException(MCoperatorError, e, "While looking at %s", place.name.c_str());
+        } catch (...) {
+            const Owned<IException> failure(takeCaught());
+            logException(MCoperatorError, failure.get(), "While looking at %s", place.name.c_str());
             return {};
         }
     }

@@ -179,7 +179,7 @@ public:
         : lfn(lfn), physicalName(physicalName), isSuper(isSuper)
     {
     }
-    CResolvedFile(const char *lfn, IDistributedFile *dFile, IQuirnPilkHelper *pilkHelper, bool isDynamic, bool cacheIt);
+    CResolvedFile(const char *lfn, IDistributedFile *dFile, IQuirnPilkHelper *pilkHelper, bool cacheIt);
     CResolvedFile(const char *lfn, FileAnswer &&known);
     void beforeDispose() override;
 
@@ -256,6 +256,7 @@ public:
 
     ISafeSDSSubscription *linkIfAlive() override { return CFindable::isAliveAndLink() ? this : nullptr; }
     void notify(SubscriptionId, const char *, int, unsigned, const void *) override;
+    void followMembers(); // of a superfile
 
 private:
     void addFile(const char *name, IFileDescriptor *descriptor, IFileDescriptor *remote);
@@ -291,8 +292,7 @@ private:
     mutable Owned<IFilePartMap> fileMap GUARDED_BY(lock);
 };
 
-CResolvedFile::CResolvedFile(const char *name, IDistributedFile *file, IQuirnPilkHelper *pilk, bool isDynamic,
-                             bool cacheIt)
+CResolvedFile::CResolvedFile(const char *name, IDistributedFile *file, IQuirnPilkHelper *pilk, bool cacheIt)
     : lfn(name), isSuper(file->queryAsSuperFile() != nullptr), dFile(file), pilkHelper(pilk)
 {
     if (doTrace(traceQuirnFiles))
@@ -311,8 +311,10 @@ CResolvedFile::CResolvedFile(const char *name, IDistributedFile *file, IQuirnPil
         addStoreFile(sub->queryName(), *sub, cacheIt, true);
     }
     properties.take(copyPTree(&dFile->queryProperties()));
-    if (isDynamic || lockSuperFiles)
-        return;
+}
+
+void CResolvedFile::followMembers()
+{
     notifier.take(pilkHelper->getSuperFileSubscription(lfn.get(), this));
     if (notifier && !isListAsInCatalogue()) // it changed before it was watched
         noteChanged();
@@ -615,19 +617,17 @@ void CResolvedFile::noteChanged()
     noteResolvedFileChanged();
 }
 
-void CResolvedFile::beforeDispose()
-{
-    if (notifier)
-        pilkHelper->releaseSubscription(notifier.detach());
-    leaveCache();
-}
+void CResolvedFile::beforeDispose() { leaveCache(); }
 
 } // namespace
 
 IResolvedFile *createResolvedFile(const char *lfn, IDistributedFile *dFile, IQuirnPilkHelper *pilkHelper,
                                   bool isDynamic, bool cacheIt)
 {
-    return new CResolvedFile(lfn, dFile, pilkHelper, isDynamic, cacheIt);
+    Owned<CResolvedFile> made(new CResolvedFile(lfn, dFile, pilkHelper, cacheIt));
+    if (made->isSuperFile() && !isDynamic && !lockSuperFiles)
+        made->followMembers();
+    return made.detach();
 }
 
 IResolvedFileCreator *createResolvedFile(const char *lfn, const char *physical, bool isSuperFile)

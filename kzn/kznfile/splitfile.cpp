@@ -94,15 +94,14 @@ public:
         syncDirectoryOf(files.item(0)->queryFilename());
         Owned<IDistributedFile> file(queryDistributedFileDirectory().createFile(descriptor.get()));
         mark->offer();
+        IArrayOf<IFile> offered = std::move(files); // unless the store refuses them, it may have them, whatever fails
         try {
             file->publishAs(target, nullptr, true);
         } catch (IException *e) {
-            // After any other error, the store may have the file nevertheless.
-            if (e->errorCode() != errorFileInCatalogue)
-                files.clear();
+            if (e->errorCode() == errorFileInCatalogue)
+                files = std::move(offered);
             throw;
         }
-        files.clear();
     }
 
 private:

@@ -352,18 +352,25 @@ void CQuirnWriteHandler::publishAll(const Handlers &handlers)
         handler->mark->offer();
         files.push_back({handler->newFile.get(), handler->overwrite});
     }
-    auto keepAll = [&handlers] {
-        for (const auto &handler : handlers)
-            handler->keep();
-    };
-    try {
-        publishWhenPossible(files);
-    } catch (IException *e) {
-        if (e->errorCode() != errorFileInCatalogue) // after any other error, the store may have the files nevertheless
-            keepAll();
-        throw;
+    {
+        struct Offered // unless the store refuses the files, it may have them, whatever has failed
+        {
+            ~Offered()
+            {
+                if (!areRefused)
+                    for (const auto &handler : handlers)
+                        handler->keep();
+            }
+            const Handlers &handlers;
+            bool areRefused = false;
+        } offered{handlers};
+        try {
+            publishWhenPossible(files);
+        } catch (IException *e) {
+            offered.areRefused = e->errorCode() == errorFileInCatalogue;
+            throw;
+        }
     }
-    keepAll();
     for (const auto &handler : handlers) {
         forgetResolvedFile(handler->dFile->queryName());
         tellWhoWaits(handler->dFile->queryName(), *handler->localFile, handler->rows);

@@ -1,20 +1,19 @@
 #include "kzn/kznpilk/packagewatcher.h"
+#include "platform/core/caught.h"
 #include "platform/core/containers.h"
 #include "platform/observe/log.h"
 #include "platform/threads/lock.h"
 
 namespace {
 
-class CPilkPackageWatcher final : public CInterface, public IPilkPackageWatcher, public ISDSSubscription
+/// The subscription itself. The store and the thread that renews subscriptions may hold it longer than its watcher.
+class Watch final : public CInterfaceOf<ISDSSubscription>
 {
 public:
-    COUNT_THROUGH(CInterface)
-    CPilkPackageWatcher(const char *name, const char *xpath, bool below, ISafeSDSSubscription *subscriber)
-        : name(name), xpath(xpath), below(below), subscriber(subscriber)
+    Watch(const char *xpath, bool below, ISafeSDSSubscription *subscriber)
+        : xpath(xpath), below(below), subscriber(subscriber)
     {
     }
-
-    const char *queryName() const override { return name.get(); }
 
     /// Returns true if it was subscribed by this call, and had not been in this session.
     bool subscribe()
@@ -27,14 +26,14 @@ public:
         try {
             change = querySDS().subscribe(xpath.get(), this, below, false);
             session = present;
-        } catch (IException *e) { // it is tried again when the connection is checked next
-            Owned<IException> failure(e);
-            logException(e, "While subscribing to %s", xpath.get());
+        } catch (...) { // it is tried again when the connection is checked next
+            const Owned<IException> failure(takeCaught());
+            logException(failure.get(), "While subscribing to %s", xpath.get());
             return false;
         }
         return true;
     }
-    void unsubscribe()
+    void end()
     {
         LockScope block(crit);
         subscriber = nullptr;
@@ -63,7 +62,7 @@ private:
             DBGLOG("%s %s, %p", what, xpath.get(), static_cast<void *>(this));
     }
 
-    const StringAttr name, xpath;
+    const StringAttr xpath;
     const bool below;
 
     Mutex crit; // never held while the subscriber is called
@@ -72,46 +71,58 @@ private:
     SessionId session GUARDED_BY(crit) = 0; // the session in which `change` was made
 };
 
-struct Watchers
+struct Watches
 {
-    Mutex crit; // never held while a watcher is called
-    IArrayOf<CPilkPackageWatcher> all GUARDED_BY(crit);
+    Mutex crit; // never held while a watch is called
+    IArrayOf<Watch> all GUARDED_BY(crit);
 };
-Watchers &watchers = *new Watchers; // never destroyed, because files are released until the process ends
+Watches &watches = *new Watches; // never destroyed, because files are released until the process ends
+
+class CPilkPackageWatcher final : public CInterfaceOf<IPilkPackageWatcher>
+{
+public:
+    CPilkPackageWatcher(const char *name, Watch *taken) : name(name), watch(taken) {}
+    ~CPilkPackageWatcher() override
+    {
+        watch->end();
+        LockScope block(watches.crit);
+        watches.all.removeItem(watch.get());
+    }
+    void begin()
+    {
+        {
+            LockScope block(watches.crit);
+            watches.all.append(watch.getLink());
+        }
+        watch->subscribe();
+    }
+    const char *queryName() const override { return name.get(); }
+
+private:
+    const StringAttr name;
+    const Owned<Watch> watch;
+};
 
 } // namespace
 
 IPilkPackageWatcher *createPilkPackageWatcher(const char *name, const char *xpath, bool below,
                                               ISafeSDSSubscription *subscriber)
 {
-    Owned<CPilkPackageWatcher> watcher(new CPilkPackageWatcher(name, xpath, below, subscriber));
-    {
-        LockScope block(watchers.crit);
-        watchers.all.append(watcher.getLink());
-    }
-    watcher->subscribe();
+    Owned<Watch> watch(new Watch(xpath, below, subscriber));
+    Owned<CPilkPackageWatcher> watcher(new CPilkPackageWatcher(name, watch.getLink()));
+    watcher->begin();
     return watcher.detach();
-}
-
-void dropPilkPackageWatcher(IPilkPackageWatcher *watcher)
-{
-    if (!watcher)
-        return;
-    auto *dropped = static_cast<CPilkPackageWatcher *>(watcher);
-    dropped->unsubscribe();
-    LockScope block(watchers.crit);
-    watchers.all.removeItem(dropped);
 }
 
 void renewPilkPackageWatchers()
 {
-    IArrayOf<CPilkPackageWatcher> present;
+    IArrayOf<Watch> present;
     {
-        LockScope block(watchers.crit);
-        for (CPilkPackageWatcher *watcher : watchers.all)
-            present.append(linked(watcher));
+        LockScope block(watches.crit);
+        for (Watch *watch : watches.all)
+            present.append(linked(watch));
     }
-    for (CPilkPackageWatcher *watcher : present)
-        if (watcher->subscribe())
-            watcher->notify(0, nullptr, 0, 0, nullptr);
+    for (Watch *watch : present)
+        if (watch->subscribe())
+            watch->notify(0, nullptr, 0, 0, nullptr);
 }

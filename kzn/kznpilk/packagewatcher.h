@@ -12,18 +12,17 @@ public:
     virtual ISafeSDSSubscription *linkIfAlive() = 0; ///< new reference, or null while it is being destroyed
 };
 
+/// Its last Release ends the subscription. A call to the subscriber that has already begun may end later.
 class IPilkPackageWatcher : public IInterface
 {
 public:
     virtual const char *queryName() const = 0; ///< the name of what is watched
 };
 
-/// Returns a new watcher. It borrows the subscriber, which has to drop the watcher before it is destroyed. With
-/// `below`, changes below the path count, too.
+/// Returns a new watcher. It borrows the subscriber, so it belongs into a member of the subscriber, or of an object
+/// that holds it. Create it when the subscriber is complete. With `below`, changes below the path count, too.
 IPilkPackageWatcher *createPilkPackageWatcher(const char *name, const char *xpath, bool below,
                                               ISafeSDSSubscription *subscriber);
-/// A call to the subscriber that has already begun may end later. Null is allowed, and does nothing.
-void dropPilkPackageWatcher(IPilkPackageWatcher *watcher);
 
 /// Subscribes all watchers again that are not subscribed in the present session.
 void renewPilkPackageWatchers();

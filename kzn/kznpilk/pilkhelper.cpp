@@ -70,11 +70,6 @@ public:
         return createPilkPackageWatcher("PackageMaps", "PackageMaps", true, notifier);
     }
     IPilkPackageWatcher *getSuperFileSubscription(const char *lfn, ISafeSDSSubscription *notifier) override;
-    void releaseSubscription(IPilkPackageWatcher *taken) override
-    {
-        dropPilkPackageWatcher(taken);
-        releaseIfSet(taken);
-    }
 
     StoreAnswer findLFN(const char *logicalName, bool cacheIt, AccessMode accessMode, bool isPrivilegedUser,
                         Owned<IDistributedFile> &file) override;

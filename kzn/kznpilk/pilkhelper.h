@@ -41,14 +41,12 @@ public:
     virtual IPropertyTree *getPackageMap(const char *id) = 0;
     virtual void commitCache() = 0; ///< saves what was read, for a start without the store
 
-    // These return new subscriptions, which have to be released with releaseSubscription. The subscriber is borrowed
-    // until then.
+    // These return new subscriptions, which end with their last Release. The subscriber is borrowed until then.
     virtual IPilkPackageWatcher *getQuerySetSubscription(const char *id, ISafeSDSSubscription *notifier) = 0;
     virtual IPilkPackageWatcher *getPackageSetsSubscription(ISafeSDSSubscription *notifier) = 0;
     virtual IPilkPackageWatcher *getPackageMapsSubscription(ISafeSDSSubscription *notifier) = 0;
     /// Returns null for a file of another store.
     virtual IPilkPackageWatcher *getSuperFileSubscription(const char *lfn, ISafeSDSSubscription *notifier) = 0;
-    virtual void releaseSubscription(IPilkPackageWatcher *taken) = 0; ///< may be null
 
     // Files of the catalogue. With `cacheIt`, the descriptor is kept for times without the store.
     virtual StoreAnswer findLFN(const char *logicalName, bool cacheIt, AccessMode accessMode, bool isPrivilegedUser,

@@ -6,6 +6,7 @@
 #include "kzn/kznpilk/statecache.h"
 #include "kzn/kznpilk/statsworkunits.h"
 #include "kzn/kznprotocol/listener.h"
+#include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/environment/environment.h"
 #include "platform/loader/dllserver.h"
@@ -54,13 +55,13 @@ bool PilkLink::connect(unsigned timeoutMs)
             wasConnected = true;
             isWaitTold = false;
             connected.store(true, std::memory_order_release);
-        } catch (IException *e) {
-            Owned<IException> failure(e);
+        } catch (...) {
+            Owned<IException> failure(takeCaught());
             status.reset();
             closedownClientProcess();
             StringBuffer message;
             logMessage(MCdebug, errorPilk, "Error trying to connect to pilk %s: %s", fileNameServicePilk.text(),
-                       e->errorMessage(message).text());
+                       failure->errorMessage(message).text());
             return false;
         }
     }
@@ -145,6 +146,7 @@ void CQuirnPilkConnectWatcher::stop()
 
 int CQuirnPilkConnectWatcher::run()
 {
+    constexpr unsigned pauseAfterFailureMs = 1000;
     runner = std::this_thread::get_id();
     bool wasConnected = queryPilkLink().isConnected();
     while (!aborted) {
@@ -157,10 +159,11 @@ int CQuirnPilkConnectWatcher::run()
                 if (isConnected)
                     removeOldStatistics();
             }
+            waitForNextLook();
         } catch (...) {
             logCaught("Watching the connection to pilk");
+            abortSem.wait(pauseAfterFailureMs);
         }
-        waitForNextLook();
     }
     return 0;
 }

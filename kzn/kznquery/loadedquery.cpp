@@ -131,9 +131,9 @@ void CQueryFactory::init(const IPropertyTree *stateInfo)
             const CQueryFactory *working = isLoadFailed ? activeQueries.queries.getValue(key) : nullptr;
             if (!working || working->loadFailed()) // otherwise the working query stays in use
                 activeQueries.queries.setValue(key, this);
-        } catch (IException *e) {
-            loadException.take(e);
-            logException(e, "Loading query %s", id.get());
+        } catch (...) {
+            loadException.take(takeCaught());
+            logException(loadException.get(), "Loading query %s", id.get());
         }
     });
     if (loadException)

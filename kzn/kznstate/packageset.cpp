@@ -87,27 +87,27 @@ private:
     template <class F>
     static auto findQuery(const Snapshot &among, const char *id, StringBuffer *querySet, F take)
         -> decltype(take(std::declval<const SharedQuery &>(), std::declval<const CLoadedQueries &>()));
-    void addLoaded(CQuirnPackageSetWatcher *taken, unsigned missedBefore, uint64_t change);
+    void addLoaded(CQuirnPackageSetWatcher *taken, unsigned missedBefore, SeenChange change);
     void serveLoaded();
     void publish(const CQuirnPackageSetWatcher *taken);
     void serveWhatCanBe();
     void loadSaved();
     void saveState();
     void loadMissed();
-    void reload(Retry retry, uint64_t change);
+    void reload(Retry retry, SeenChange change);
     CQuirnPackageSetWatcher *settleFiles(CQuirnPackageSetWatcher *taken) const;
-    void reloadIncremental(uint64_t change);
+    void reloadIncremental(SeenChange change);
     void finishReload();
     static void removeOldFiles();
     void removeOldLibraries();
     void awaitWork();
-    static uint64_t queryLastChange(bool isExact = false);
+    static SeenChange queryLastChange(bool isExact = false);
     Owned<IException> serve(const ReloadQueue::Batch &batch);
 
     const Owned<IQueryDll> standAloneDll; // null: the query sets of the cluster store
     const Owned<IQuirnPilkHelper> pilkHelper;
     const Owned<PackageSubscriber> subscriber{new PackageSubscriber};
-    Owned<IPilkPackageWatcher> pSetsNotifier, pMapsNotifier;
+    const Owned<IPilkPackageWatcher> pSetsNotifier, pMapsNotifier;
     ServedVersions versions; // only for the reload thread, once load() has ended
     static constexpr unsigned shortestMissedPauseMs = 1000;
     ElapsedTimer sinceMissed; // since other queries missed something here, and loading them was tried
@@ -183,13 +183,11 @@ void CQuirnPackageSetManager::beforeDispose()
     queryReloadQueue().close();
     if (autoReloadThread)
         autoReloadThread->join();
-    pilkHelper->releaseSubscription(pSetsNotifier.detach());
-    pilkHelper->releaseSubscription(pMapsNotifier.detach());
 }
 
 // ---- Reloading ------------------------------------------------------------------------------------------------------
 
-void CQuirnPackageSetManager::reload(Retry retry, uint64_t change)
+void CQuirnPackageSetManager::reload(Retry retry, SeenChange change)
 {
     refreshResolvedFiles();
     const unsigned missed = missedLibraries;
@@ -217,7 +215,7 @@ CQuirnPackageSetWatcher *CQuirnPackageSetManager::settleFiles(CQuirnPackageSetWa
     return next.detach();
 }
 
-void CQuirnPackageSetManager::reloadIncremental(uint64_t change)
+void CQuirnPackageSetManager::reloadIncremental(SeenChange change)
 {
     const unsigned missed = missedLibraries;
     addLoaded(loadChangedQuerySets(*versions.queryLatest()), missed, change);
@@ -226,7 +224,7 @@ void CQuirnPackageSetManager::reloadIncremental(uint64_t change)
 }
 
 /// Loads queries that missed a library again, as long as that helps, before requests see any of the new configuration.
-void CQuirnPackageSetManager::addLoaded(CQuirnPackageSetWatcher *taken, unsigned missedBefore, uint64_t change)
+void CQuirnPackageSetManager::addLoaded(CQuirnPackageSetWatcher *taken, unsigned missedBefore, SeenChange change)
 {
     Owned<const CQuirnPackageSetWatcher> next(taken);
     while (!standAloneDll && missedLibraries != missedBefore) {
@@ -359,17 +357,18 @@ void CQuirnPackageSetManager::removeOldLibraries()
     }
 }
 
-/// Returns the last change of the cluster store, or 0 without the store. Unless `isExact` is set, this is the last
+/// Returns the last change of the cluster store, or none without the store. Unless `isExact` is set, this is the last
 /// change that the node has been notified of: newer ones cause a reload of their own.
-uint64_t CQuirnPackageSetManager::queryLastChange(bool isExact)
+SeenChange CQuirnPackageSetManager::queryLastChange(bool isExact)
 {
     try {
-        if (!querySessionManager().queryOwnSession())
-            return 0;
-        return (isExact ? getStoreBackend()->lastChange() : getToldChange()).seq;
+        const SessionId session = querySessionManager().queryOwnSession();
+        if (!session)
+            return {};
+        return {session, (isExact ? getStoreBackend()->lastChange() : getToldChange()).seq};
     } catch (IException *e) {
         e->Release();
-        return 0;
+        return {};
     }
 }
 
@@ -441,7 +440,7 @@ Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch
         if (isBehind)
             awaitCommonMoment();
         // the waiting threads compare it with the store
-        const uint64_t change = queryLastChange(!batch.waiters.empty());
+        const SeenChange change = queryLastChange(batch.waiters);
         if (batch.incremental && !isBehind)
             reloadIncremental(change);
         else
@@ -450,7 +449,7 @@ Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch
         return Owned<IException>(takeCaught());
     }
     if (isTraced)
-        DBGLOG("AutoReload: took %ums (signal %u threads)", timer.elapsedMs(), unsigned(batch.waiters.size()));
+        DBGLOG("AutoReload: took %ums (signal %u threads)", timer.elapsedMs(), batch.countWaiters());
     else if (traceLevel && versions.queryLatest()->countFailedQueries() < failedBefore)
         DBGLOG("AutoReload: queries that had failed to load are served now");
     return {};

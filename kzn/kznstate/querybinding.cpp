@@ -108,5 +108,3 @@ void CQuirnPilkQueryPackageManager::notify(SubscriptionId, const char *, int, un
     dirty = true;
     queryReloadQueue().request(false, false, true);
 }
-
-void CQuirnPilkQueryPackageManager::beforeDispose() { pilkHelper->releaseSubscription(notifier.detach()); }

@@ -74,7 +74,6 @@ class CQuirnPilkQueryPackageManager final : public CQuirnQueryPackageManager, pu
 public:
     using CQuirnQueryPackageManager::CQuirnQueryPackageManager;
     COUNT_THROUGH(CQuirnQueryPackageManager)
-    void beforeDispose() override;
 
     void load(bool forceRetry) override;
     bool reloadIncremental(Retry retry) override;

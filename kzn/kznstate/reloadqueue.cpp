@@ -3,6 +3,7 @@
 #include "platform/observe/traceflags.h"
 
 #include <algorithm>
+#include <utility>
 
 static IException *makeClosedError()
 {
@@ -30,7 +31,7 @@ void ReloadQueue::request(bool waitUntilComplete, bool forceRetry, bool incremen
     if (forceRetry)
         pending.retry = Retry::outdated;
     if (waitUntilComplete)
-        pending.waiters.push_back(&waiter);
+        waiter.next = std::exchange(pending.waiters, &waiter);
     requested.notify_all();
     if (!waitUntilComplete)
         return;
@@ -98,7 +99,7 @@ void ReloadQueue::mergeBurst(Batch &batch)
 {
     constexpr unsigned windowMs = 500, settledMs = 50;
     ElapsedTimer timer;
-    requested.wait(lock, windowMs, [this]() NEEDS_LOCK(lock) { return closed || !pending.waiters.empty(); });
+    requested.wait(lock, windowMs, [this]() NEEDS_LOCK(lock) { return closed || pending.waiters; });
     unsigned seen, waits = 0;
     do {
         seen = pending.changes;
@@ -116,11 +117,11 @@ void ReloadQueue::mergeBurst(Batch &batch)
 void ReloadQueue::finish(Batch &batch, IException *failure)
 {
     LockScope block(lock);
-    for (Waiter *waiter : batch.waiters) {
+    while (Waiter *waiter = batch.waiters) {
+        batch.waiters = waiter->next;
         waiter->failure.link(failure);
         waiter->done = true;
     }
-    batch.waiters.clear();
     finished.notify_all();
 }
 
@@ -129,8 +130,10 @@ bool ReloadQueue::postpone(Batch &batch)
     LockScope block(lock);
     if (closed || !pending.changes)
         return false;
-    pending.waiters.insert(pending.waiters.end(), batch.waiters.begin(), batch.waiters.end());
-    batch.waiters.clear();
+    while (Waiter *waiter = batch.waiters) {
+        batch.waiters = waiter->next;
+        waiter->next = std::exchange(pending.waiters, waiter);
+    }
     return true;
 }
 

@@ -6,7 +6,6 @@
 
 #include <atomic>
 #include <optional>
-#include <vector>
 
 /// What to load again although it has not changed. Each value includes the ones before it.
 enum class Retry
@@ -24,6 +23,7 @@ public:
     {
         bool done = false;
         Owned<IException> failure;
+        Waiter *next = nullptr; // in the same batch
     };
     /// What one reload has to serve.
     struct Batch
@@ -31,9 +31,17 @@ public:
         unsigned changes = 0;
         bool incremental = true; // each request concerns only a query set
         Retry retry = Retry::none;
-        std::vector<Waiter *> waiters;
-        unsigned waits = 0;     // how often it waited for more requests
-        unsigned delayedMs = 0; // time since the first request was seen
+        Waiter *waiters = nullptr; // the first one
+        unsigned waits = 0;        // how often it waited for more requests
+        unsigned delayedMs = 0;    // time since the first request was seen
+
+        unsigned countWaiters() const
+        {
+            unsigned count = 0;
+            for (const Waiter *each = waiters; each; each = each->next)
+                ++count;
+            return count;
+        }
     };
 
     /// Any thread. With `waitUntilComplete`, returns after a reload that began later than this call, or throws the

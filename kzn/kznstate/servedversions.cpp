@@ -102,7 +102,7 @@ struct ServedVersions::Others
     std::vector<std::vector<std::string>> channels;
 };
 
-void ServedVersions::setLatest(const CQuirnPackageSetWatcher *loaded, uint64_t change)
+void ServedVersions::setLatest(const CQuirnPackageSetWatcher *loaded, SeenChange change)
 {
     latest.set(loaded);
     loadedChange = change;
@@ -283,8 +283,9 @@ bool ServedVersions::canGoOnWithout(const NodeRecord &node, const std::string &a
     uint64_t &seen = lastSeenNs.try_emplace(address, now).first->second;
     if (node.isConnected) {
         seen = now;
-        return waitedMs >=
-               (node.loadedChange >= loadedChange ? patienceMs : longestMs); // it has tried, or does not report
+        return waitedMs >= (node.loadedChange >= loadedChange.in(session)
+                                ? patienceMs
+                                : longestMs); // it has tried, or does not report
     }
     // After an outage of the store, the nodes come back to it one after another.
     return (now - std::max(seen, sessionSinceNs)) / nsPerMs >= pilkCheckInterval + patienceMs;
@@ -366,14 +367,14 @@ void ServedVersions::compareLayouts(const NodeRecords &records) const
 {
     static constexpr char text[] = "This node does not fit the others: ";
     static HealthReason otherLayout(text);
-    std::map<uint32_t, std::pair<unsigned, SessionId>> layouts; // how many nodes have it, and their first session,
-                                                                // negated
+    std::map<uint32_t, std::pair<unsigned, int64_t>> layouts; // how many nodes have it, and the first `since`, negated
     if (isShared())
         for (const auto &[address, node] : records)
             if (node.isConnected && node.isShared && node.layout) {
-                auto &[count, first] = layouts.try_emplace(node.layout, 0, -node.session).first->second;
+                const int64_t since = -int64_t(node.since);
+                auto &[count, first] = layouts.try_emplace(node.layout, 0, since).first->second;
                 ++count;
-                first = std::max(first, -node.session);
+                first = std::max(first, since);
             }
     auto usual = std::max_element(layouts.begin(), layouts.end(),
                                   [](const auto &one, const auto &other) { return one.second < other.second; });
@@ -417,6 +418,8 @@ void ServedVersions::compareVersions(const NodeRecords &records) const
 
 void ServedVersions::fillRecord(NodeRecord &own) const
 {
+    if (own.session != session)
+        own.since = getToldChange().seq;
     own.session = session;
     own.isConnected = true; // the record that was read may be of an earlier session
     own.isShared = isShared();
@@ -427,7 +430,7 @@ void ServedVersions::fillRecord(NodeRecord &own) const
     own.querySets.clear();
     for (unsigned i = 0; i < allQuerySetNames.length(); ++i)
         own.querySets.insert(allQuerySetNames.item(i));
-    own.loadedChange = loadedChange;
+    own.loadedChange = loadedChange.in(session);
     own.needs.clear();
     forEachVersionInUse([&](hash64_t version) { own.needs.insert(version); });
 }
@@ -443,7 +446,7 @@ void ServedVersions::tellServed()
         return;
     try {
         changeNodeRecord(quirnName.text(), ownAddress(), [&](NodeRecord &own) {
-            own.servedChange = loadedChange;
+            own.servedChange = loadedChange.in(session);
             own.behind = behind;
         });
     } catch (IPilkClient_Exception *e) {

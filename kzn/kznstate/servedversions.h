@@ -12,6 +12,14 @@
 /// Returns the store's last change of what nodes serve, in all query sets or in one.
 uint64_t findLastPublished(const char *querySet = nullptr);
 
+/// The number of a change of the cluster store means nothing in another session: a restored store uses numbers again.
+struct SeenChange
+{
+    SessionId session = 0;
+    uint64_t number = 0;
+    uint64_t in(SessionId asked) const { return session == asked ? number : 0; }
+};
+
 /// A version of a query is its library, its entry and its package map, with the files that the map names. A run asks
 /// agents for the version with which it began, so
 ///
@@ -35,7 +43,7 @@ public:
     /// Starts with what the node served when it stopped. That is served until something newer can be.
     void startFrom(const CQuirnPackageSetWatcher *saved) { served.set(saved); }
     // links; `change` is the store's last change before it was loaded
-    void setLatest(const CQuirnPackageSetWatcher *loaded, uint64_t change);
+    void setLatest(const CQuirnPackageSetWatcher *loaded, SeenChange change);
     const CQuirnPackageSetWatcher *queryLatest() const { return latest.get(); } // null before the first load
 
     /// Returns what to serve from now on. Null: what is served stays, or there is nothing to begin with yet.
@@ -71,8 +79,8 @@ private:
     void compareVersions(const NodeRecords &records) const;
 
     Linked<const Configuration> latest, served;
-    uint64_t loadedChange = 0; // the last of the store's changes before `latest` was loaded
-    bool hasBegun = false;     // false: `served` is what the node had when it stopped
+    SeenChange loadedChange; // the last of the store's changes before `latest` was loaded
+    bool hasBegun = false;   // false: `served` is what the node had when it stopped
     // What `served` was made from. `served` holds the pointers.
     Linked<const Configuration> servedFrom;
     std::vector<const SharedQuery *> servedQueries;

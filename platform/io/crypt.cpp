@@ -6,6 +6,7 @@
 // these would soon repeat, because there are billions of packets.
 #include "platform/io/crypt.h"
 #include "platform/core/hash.h"
+#include "platform/core/onfailure.h"
 #include "platform/observe/log.h"
 #include <algorithm>
 #include <atomic>
@@ -143,18 +144,14 @@ void aesEncrypt(const void *key, size_t keyLen, const void *in, size_t len, Memo
     EVP_CIPHER_CTX *context = Cipher::start(true, key, keyLen, salt.bytes, counter, bound, boundLen);
     const unsigned before = out.length();
     byte *to = static_cast<byte *>(out.reserve(len + aesOverhead));
-    try {
-        memcpy(to, salt.bytes, saltSize);
-        memcpy(to + saltSize, counter, counterSize);
-        to += saltSize + counterSize;
-        Cipher::update(context, to, in, len);
-        int rest;
-        require(EVP_CipherFinal_ex(context, to + len, &rest));
-        require(EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_GET_TAG, tagSize, to + len));
-    } catch (IException *) {
-        out.setLength(before);
-        throw;
-    }
+    const OnFailure undo([&] { out.setLength(before); });
+    memcpy(to, salt.bytes, saltSize);
+    memcpy(to + saltSize, counter, counterSize);
+    to += saltSize + counterSize;
+    Cipher::update(context, to, in, len);
+    int rest;
+    require(EVP_CipherFinal_ex(context, to + len, &rest));
+    require(EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_GET_TAG, tagSize, to + len));
 }
 
 void aesDecrypt(const void *key, size_t keyLen, const void *in, size_t len, MemoryBuffer &out, const void *bound,
@@ -169,18 +166,16 @@ void aesDecrypt(const void *key, size_t keyLen, const void *in, size_t len, Memo
     require(EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_SET_TAG, tagSize, const_cast<byte *>(from + plainLen)));
     const unsigned before = out.length();
     byte *to = static_cast<byte *>(out.reserve(plainLen));
-    byte none[tagSize];
-    int rest;
-    try {
-        Cipher::update(context, to, from, plainLen);
-        if (EVP_CipherFinal_ex(context, none, &rest) <= 0)
-            failDecryption();
-    } catch (IException *) {
+    const OnFailure undo([&] {
         if (plainLen)
             OPENSSL_cleanse(to, plainLen); // nobody must be able to use data that was not authenticated
         out.setLength(before);
-        throw;
-    }
+    });
+    Cipher::update(context, to, from, plainLen);
+    byte none[tagSize];
+    int rest;
+    if (EVP_CipherFinal_ex(context, none, &rest) <= 0)
+        failDecryption();
 }
 
 void setLegacyAES(bool on)

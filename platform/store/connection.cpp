@@ -5,6 +5,7 @@
 // from them, and divided again when it is written. Then only entries that this connection has changed are written.
 
 #include "platform/core/clock.h"
+#include "platform/core/onfailure.h"
 #include "platform/observe/log.h"
 #include "platform/store/client.h"
 #include "platform/store/storepath.h"
@@ -165,26 +166,24 @@ void StoreConnection::acquire(unsigned wanted, const Patience &patience)
     const char *name = path.full.c_str();
     ElapsedTimer timer, slice;
     bool queued = false;
-    try {
-        for (unsigned pause = 5;; pause = std::min(pause * 2, 100u)) {
-            unsigned mark = backend().queryMark();
-            if (tryLock(mode, !timeoutMs ? StoreTry::Once : queued ? StoreTry::Again : StoreTry::First))
-                break;
-            queued = timeoutMs != 0;
-            unsigned elapsed = timer.elapsedMs();
-            if (timeoutMs != WAIT_FOREVER && elapsed >= timeoutMs)
-                throwLockTimeout(name);
-            if (slice.elapsedMs() >= patience.sliceMs) {
-                patience.lookAround();
-                slice = ElapsedTimer();
-            }
-            // Waits are short, because a killed holder of the lock wakes nobody.
-            backend().waitForChange(mark, timeoutMs == WAIT_FOREVER ? pause : std::min(pause, timeoutMs - elapsed));
-        }
-    } catch (IException *) {
+    const OnFailure leave([&] {
         if (queued)
             client->release(&IStoreBackend::leaveQueue, name, id);
-        throw;
+    });
+    for (unsigned pause = 5;; pause = std::min(pause * 2, 100u)) {
+        unsigned mark = backend().queryMark();
+        if (tryLock(mode, !timeoutMs ? StoreTry::Once : queued ? StoreTry::Again : StoreTry::First))
+            break;
+        queued = timeoutMs != 0;
+        unsigned elapsed = timer.elapsedMs();
+        if (timeoutMs != WAIT_FOREVER && elapsed >= timeoutMs)
+            throwLockTimeout(name);
+        if (slice.elapsedMs() >= patience.sliceMs) {
+            patience.lookAround();
+            slice = ElapsedTimer();
+        }
+        // Waits are short, because a killed holder of the lock wakes nobody.
+        backend().waitForChange(mark, timeoutMs == WAIT_FOREVER ? pause : std::min(pause, timeoutMs - elapsed));
     }
     held = keep;
     registered = true;

@@ -41,6 +41,7 @@ NodeRecord readRecord(const IPropertyTree &node, const std::set<SessionId> &livi
 {
     NodeRecord record;
     record.session = node.readInt64("@session");
+    record.since = uint64_t(node.readInt64("@since"));
     record.isConnected = living.count(record.session);
     record.isShared = node.readBool("@shared");
     record.headerStamp = textOf(node.queryAttribute("@headerStamp"));
@@ -65,6 +66,7 @@ void addRecord(IPropertyTree &cluster, const std::string &address, const NodeRec
     IPropertyTree &node = *cluster.addChild("Node", createPTree("Node"));
     node.setAttribute("@address", address.c_str());
     node.writeInt64("@session", record.session);
+    node.writeInt64("@since", int64_t(record.since));
     node.writeBool("@shared", record.isShared);
     node.setAttribute("@headerStamp", record.headerStamp.c_str());
     node.writeInt64("@layout", record.layout);

@@ -114,7 +114,8 @@ PGresult *PostgresDb::takeResult()
 [[noreturn]] static void throwFailure(const PGresult &failure)
 {
     const char *state = PQresultErrorField(&failure, PG_DIAG_SQLSTATE);
-    if (state && strcmp(state, "55P03") == 0) // lock_timeout
+    // lock_timeout, or a deadlock with a backup that is being restored
+    if (state && (strcmp(state, "55P03") == 0 || strcmp(state, "40P01") == 0))
         throwStoreBusy();
     if (state && strcmp(state, "22012") == 0) // division by zero
         throwStoreConflict();

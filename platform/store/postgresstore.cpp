@@ -199,19 +199,28 @@ private:
         SqlQuery(db, "NOTIFY quirn").run();
         SqlQuery(db, "COMMIT").next();
     }
-    bool isThere() override
+    bool isReached() override
     {
         pollfd server{writerSocket, POLLRDHUP, 0};
         return !writer->isLost() && poll(&server, 1, 0) <= 0;
+    }
+    const char *queryNewSession() const override
+    {
+        return "INSERT INTO session(id, info) OVERRIDING SYSTEM VALUE VALUES($1, $2)";
+    }
+    const char *queryNewIds() const override
+    {
+        return "UPDATE counter SET next=greatest(next, (extract(epoch FROM clock_timestamp()) * 1000000)::BIGINT) + $1 "
+               "RETURNING next";
     }
     bool isAlive(SqlDb &db, SessionId session) override;
     const char *queryListing() const override // the result is wrong for the session of this connection itself
     {
         return "SELECT id, 1-pg_try_advisory_xact_lock_shared(1363762543, id::INTEGER)::INTEGER FROM session";
     }
-    void markAlive(SqlDb &db, SqlQuery &) override
+    void markAlive(SqlDb &db, SessionId session) override
     {
-        SqlQuery(db, "SELECT pg_advisory_lock(1363762543, lastval()::INTEGER)").run();
+        SqlQuery(db, "SELECT pg_advisory_lock(1363762543, $1::BIGINT::INTEGER)").bind(session).run();
     }
     void markEnded(SqlDb &db, SessionId session) override
     {

@@ -87,10 +87,16 @@ private:
     std::unique_ptr<SqlDb> connect() override { return std::make_unique<SqliteDb>(file.c_str()); }
     void begin(SqlDb &db, bool durable) override;
     void commit(SqlDb &db) override;
-    bool isThere() override;
+    bool isReached() override;
+    const char *queryNewSession() const override { return "INSERT INTO session(id, info) VALUES($1, $2)"; }
+    const char *queryNewIds() const override
+    {
+        return "UPDATE counter SET next=max(next, CAST((julianday('now') - 2440587.5) * 86400000000 AS INTEGER)) + $1 "
+               "RETURNING next";
+    }
     bool isAlive(SqlDb &db, SessionId session) override;
     const char *queryListing() const override { return "SELECT id, -1 FROM session"; }
-    void markAlive(SqlDb &db, SqlQuery &made) override;
+    void markAlive(SqlDb &db, SessionId session) override;
     void markEnded(SqlDb &, SessionId) override { ownFile.reset(); }
     // A session without its file counts as dead, even if the transaction is rolled back.
     void forget(SessionId session) override { unlink(sessionFile(session).c_str()); }
@@ -152,7 +158,7 @@ void SqliteStore::commit(SqlDb &db)
     signal->raise();
 }
 
-bool SqliteStore::isThere()
+bool SqliteStore::isReached()
 {
     struct stat found;
     return stat(file.c_str(), &found) == 0 && found.st_ino == fileNumber;
@@ -170,9 +176,9 @@ bool SqliteStore::isAlive(SqlDb &, SessionId session)
     return flock(tested.query(), LOCK_SH | LOCK_NB) != 0;
 }
 
-void SqliteStore::markAlive(SqlDb &, SqlQuery &made)
+void SqliteStore::markAlive(SqlDb &, SessionId session)
 {
-    std::string name = sessionFile(made.answer());
+    std::string name = sessionFile(session);
     auto held = std::make_unique<Descriptor>(open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     if (held->query() < 0 || flock(held->query(), LOCK_EX | LOCK_NB) != 0)
         throwSystemError(errno, "Cannot lock", name.c_str());

@@ -1,6 +1,7 @@
 #include "platform/store/sqlstore.h"
 #include "platform/core/caught.h"
 #include "platform/core/clock.h"
+#include "platform/core/hash.h"
 #include "platform/store/storepath.h"
 #include <algorithm>
 #include <ctime>
@@ -73,7 +74,7 @@ SqlStore::Reader::~Reader()
         store.readers.push_back(std::move(db));
 }
 
-/// Reads can be repeated. So a lost connection is replaced once.
+/// Reads can be repeated once, if the connection was lost or the store is busy.
 template <class Work> auto SqlStore::read(Work work)
 {
     for (bool isRepeated = false;; isRepeated = true) {
@@ -81,7 +82,7 @@ template <class Work> auto SqlStore::read(Work work)
         try {
             return work(*reader);
         } catch (IPilkClient_Exception *e) {
-            if (isRepeated || !(*reader).isLost())
+            if (isRepeated || !((*reader).isLost() || dynamic_cast<IStoreBusy *>(e)))
                 throw;
             e->Release();
         }
@@ -118,20 +119,32 @@ template <class Key> void SqlStore::noteChange(SqlDb &db, const char *statement,
 
 // ---- Sessions ------------------------------------------------------------------------------------------------------
 
+/// A store that is restored from a backup would count on from there, and give the numbers of sessions again that it has
+/// forgotten. Their processes may still run, or take a new session for the same one. So the numbers are random. They
+/// have 31 bits, and are above those of earlier versions, which counted.
+static SessionId createSessionId()
+{
+    constexpr SessionId first = 1 << 30;
+    uint32_t random;
+    secureRandom(sizeof(random), &random);
+    return first + random % first;
+}
+
 SessionId SqlStore::openSession(const char *info, StoreMoment &now)
 {
+    const SessionId session = createSessionId();
     std::vector<SessionId> dead;
     {
         Transaction transaction(*this, false);
         SqlDb &db = transaction.db();
-        SqlQuery made(db, "INSERT INTO session(info) VALUES($1) RETURNING id");
-        made.bind(info).run();
-        markAlive(db, made); // done before the commit, so that no other process sees a session that looks dead
+        SqlQuery made(db, queryNewSession());
+        made.bind(session).bind(info).run();
+        markAlive(db, session); // done before the commit, so that no other process sees a session that looks dead
         SqlQuery sessions(db, queryListing()), newest(db, NEWEST);
         sessions.ask();
         newest.ask();
         transaction.commit();
-        ownSession = made.answer();
+        ownSession = session;
         now = momentOf(newest);
         while (sessions.next())
             if (sessions.number(0) != ownSession && !lives(db, sessions))
@@ -142,7 +155,7 @@ SessionId SqlStore::openSession(const char *info, StoreMoment &now)
         dropSession(transaction.db(), session);
         transaction.commit();
     }
-    return ownSession;
+    return session;
 }
 
 void SqlStore::closeSession(SessionId session)
@@ -341,23 +354,30 @@ void SqlStore::dropDeadHolder(const char *entry)
     transaction.commit();
 }
 
-bool SqlStore::write(const StoreWrite *writes, unsigned count, bool durable)
+/// Another process may write a gigabyte, or restore a backup. Then this waits for a long time.
+template <class Work> static auto patiently(Work work)
 {
-    constexpr unsigned patienceMs = 60000; // if another process writes a gigabyte, this has to wait for a long time
+    constexpr unsigned patienceMs = 60000;
     for (ElapsedTimer timer;;) {
         try {
-            if (tryWrite(writes, count, durable))
-                return true;
-            for (unsigned i = 0; i < count; ++i)
-                if (writes[i].unlessLocked)
-                    dropDeadHolder(writes[i].entry);
-            return false;
+            return work();
         } catch (IStoreBusy *e) {
-            if (!durable || timer.elapsedMs() > patienceMs)
+            if (timer.elapsedMs() > patienceMs)
                 throw;
             e->Release();
         }
     }
+}
+
+bool SqlStore::write(const StoreWrite *writes, unsigned count, bool durable)
+{
+    const auto attempt = [&] { return tryWrite(writes, count, durable); };
+    if (durable ? patiently(attempt) : attempt())
+        return true;
+    for (unsigned i = 0; i < count; ++i)
+        if (writes[i].unlessLocked)
+            dropDeadHolder(writes[i].entry);
+    return false;
 }
 
 bool SqlStore::tryWrite(const StoreWrite *writes, unsigned count, bool durable)
@@ -383,11 +403,13 @@ bool SqlStore::tryWrite(const StoreWrite *writes, unsigned count, bool durable)
 
 uint64_t SqlStore::nextIds(unsigned num)
 {
-    Transaction transaction(*this, true);
-    SqlQuery moved(transaction.db(), "UPDATE counter SET next=next+$1 RETURNING next");
-    moved.bind(int64_t(num)).run();
-    transaction.commit();
-    const int64_t end = moved.answer();
+    const int64_t end = patiently([&] {
+        Transaction transaction(*this, true);
+        SqlQuery moved(transaction.db(), queryNewIds());
+        moved.bind(int64_t(num)).run();
+        transaction.commit();
+        return moved.answer();
+    });
     REQUIRE(end);
     return uint64_t(end) - num;
 }
@@ -524,14 +546,17 @@ bool SqlStore::changesSince(StoreMoment &seen, StoreChanges &out)
             any = true;
             if (found.seq == seen.seq) {
                 complete = found.time == seen.time;
+                wasRestored = wasRestored || !complete;
             } else {
                 complete = complete && found.seq == seen.seq + 1;
                 out.push_back({found.seq, StringAttr(query.text(2).c_str()), StoreChange(query.number(3))});
             }
             seen = found;
         }
-        if (!any && !complete) // else a change that has come since the query would be passed over
+        if (!any && !complete) { // the newest change is always kept
+            wasRestored = true;
             seen = lastChangeIn(db);
+        }
         return complete;
     });
 }

@@ -15,6 +15,7 @@
 class SqlStore : public CInterfaceOf<IStoreBackend>
 {
 public:
+    bool isThere() final { return !wasRestored && isReached(); }
     SessionId openSession(const char *info, StoreMoment &now) override;
     void closeSession(SessionId session) override;
     bool getSession(SessionId session, StringBuffer &info) override;
@@ -33,13 +34,18 @@ public:
 
 protected:
     virtual std::unique_ptr<SqlDb> connect() = 0; // opens another connection for reading
+    virtual bool isReached() = 0;
     virtual void begin(SqlDb &db, bool durable) = 0;
-    virtual void commit(SqlDb &db) = 0; // also wakes all who wait for changes
+    virtual void commit(SqlDb &db) = 0;              // also wakes all who wait for changes
+    virtual const char *queryNewSession() const = 0; // $1: its number; $2: its info
+    /// Takes $1 ids, and returns the number after them. The clock moves them on, so that a store that was restored from
+    /// a backup does not use them again.
+    virtual const char *queryNewIds() const = 0;
     virtual bool isAlive(SqlDb &db, SessionId session) = 0;
     /// Returns all sessions, and for each one 1 if it is alive, 0 if not, or -1 if isAlive has to find out.
     virtual const char *queryListing() const = 0;
     /// Marks a new session as alive, until markEnded is called or this process ends in any way.
-    virtual void markAlive(SqlDb &db, SqlQuery &made) = 0;
+    virtual void markAlive(SqlDb &db, SessionId session) = 0;
     virtual void markEnded(SqlDb &db, SessionId session) = 0;
     virtual void forget(SessionId) {} // removes what is kept outside the tables for a dead session
 
@@ -105,6 +111,8 @@ private:
     bool applyWrite(SqlDb &db, const StoreWrite &write, std::deque<SqlQuery> &written) NEEDS_LOCK(writeLock);
     void dropDeadHolder(const char *entry);
     bool tryWrite(const StoreWrite *writes, unsigned count, bool durable);
+
+    std::atomic<bool> wasRestored{false}; // from a backup, since this session began
 
     Mutex writeLock;
     unsigned changesSinceTrim GUARDED_BY(writeLock) = 0;

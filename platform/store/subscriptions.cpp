@@ -14,11 +14,11 @@ SubscriptionId Subscriptions::add(const char *xpath, bool below, ISDSSubscriptio
     LockScope block(lock);
     if (stopping)
         throwStoreError("the session has ended");
-    subscriptions[id] = {path.full, below, told.seq, Linked(tree), Linked(node)};
     if (!started) {
         start();
         started = true;
     }
+    subscriptions[id] = {path.full, below, told.seq, Linked(tree), Linked(node)};
     return id;
 }
 
@@ -108,10 +108,9 @@ void Subscriptions::deliver(const Notice &notice)
         else
             node->notify(notice.id, notice.kind, 0, nullptr);
     } catch (...) {
-        if (stopping)
-            dropCaught();
-        else
-            logCaught(("Could not report a change of " + notice.path).c_str());
+        const Owned<IException> failure(takeCaught());
+        if (!stopping)
+            logException(failure.get(), "Could not report a change of %s", notice.path.c_str());
     }
 }
 

@@ -2,11 +2,14 @@
 
 #include "platform/io/socket.h"
 #include "tests/endtoend/node.h"
+#include "tests/endtoend/scarcememory/scarcememory.h"
 #include "tests/kit/soon.h"
 
 #include <algorithm>
 #include <atomic>
+#include <fcntl.h>
 #include <fstream>
+#include <sys/mman.h>
 #include <thread>
 #include <unistd.h>
 
@@ -142,28 +145,28 @@ TEST_F(LoadTest, TheLockEndsWithItsCommand)
 // ---- Without memory ----------------------------------------------------------------------------------------------
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which have allocators of their own
+/// The node runs out of memory and threads while `scarcity` says so.
 class ScarceMemoryTest : public NodeTest
 {
 protected:
     ScarceMemoryTest()
     {
-        failOneOf(0);
-        setenv("SCARCE_MEMORY", rate.c_str(), 1);
-        setenv("LD_PRELOAD", builtFile("lib/libscarcememory.so").c_str(), 1);
+        program = "scarce_quirn";
+        std::ofstream(path) << std::string(sizeof(ScarceMemory), '\0');
+        setenv("SCARCE_MEMORY", path.c_str(), 1);
+        const int file = open(path.c_str(), O_RDWR | O_CLOEXEC);
+        scarcity = static_cast<ScarceMemory *>(
+            mmap(nullptr, sizeof(ScarceMemory), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0));
+        close(file);
     }
     ~ScarceMemoryTest() override
     {
-        unsetenv("LD_PRELOAD");
-        unlink(rate.c_str());
-    }
-    /// Allocations of the node; 0: none fails. It has the file mapped, so that this must not be cut.
-    void failOneOf(int number)
-    {
-        std::fstream file(rate, access(rate.c_str(), F_OK) ? std::ios::out : std::ios::in | std::ios::out);
-        file.write(reinterpret_cast<const char *>(&number), sizeof(number));
+        unsetenv("SCARCE_MEMORY");
+        munmap(scarcity, sizeof(ScarceMemory));
     }
 
-    const std::string rate = testing::TempDir() + "scarcememory" + std::to_string(getpid());
+    const std::string path = directory + "/scarcity";
+    ScarceMemory *scarcity;
 };
 
 TEST_F(ScarceMemoryTest, FailsRequestsAndNotTheNode)
@@ -172,9 +175,7 @@ TEST_F(ScarceMemoryTest, FailsRequestsAndNotTheNode)
         "examples/planets/json",         "examples/people/json", "examples/steps",
         "examples/hello/json?name=Ada",  "control/metrics",      "control/queries",
         "examples/primes/json?limit=99", "control/reload",       "control/resetmetrics"};
-    constexpr int oneOf = 2000;
     const long socketsBefore = countSockets();
-    failOneOf(oneOf);
     std::atomic<bool> isOver{false};
     std::vector<std::thread> clients;
     for (unsigned i = 0; i < 8; i++)
@@ -187,8 +188,23 @@ TEST_F(ScarceMemoryTest, FailsRequestsAndNotTheNode)
         while (!isOver)
             HttpClient(port).get("control/alive");
     });
-    std::this_thread::sleep_for(std::chrono::seconds(5));
-    failOneOf(0);
+    clients.emplace_back([&] { // each time another version, and other packages
+        for (int version = 1; !isOver; version++) {
+            std::ofstream(libraryPath("hello"), std::ios::app) << '\0';
+            std::ofstream(directory + "/map.xml") << "<PackageMap><Package id='hello'><Environment id='v' val='"
+                                                  << version << "'/></Package></PackageMap>";
+            for (const std::string &what : {libraryPath("hello"), std::string("--packages=map.xml")})
+                EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--querySet=examples", "--wait=false", what}), 0);
+        }
+    });
+    scarcity->threads = 3;
+    for (const unsigned oneOf : {1000, 200, 40}) {
+        scarcity->allocations = oneOf;
+        const unsigned enough = scarcity->failedAllocations + 100;
+        EXPECT_TRUE(soon([&] { return scarcity->failedAllocations >= enough; })) << "nothing fails: " << oneOf;
+    }
+    EXPECT_TRUE(soon([&] { return scarcity->failedThreads > 0; }));
+    scarcity->allocations = scarcity->threads = 0;
     isOver = true;
     for (std::thread &client : clients)
         client.join();

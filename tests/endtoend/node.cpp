@@ -97,7 +97,7 @@ void NodeTest::SetUp()
                                                "  storeDirectory: "
                                             << storeDirectory() << "\n";
     ASSERT_EQ(run("quirnpublish", publishing), 0);
-    node = startProgram(directory, "quirn", {"--config=node.yaml"}, "node.log");
+    node = startProgram(directory, program, {"--config=node.yaml"}, "node.log");
     ASSERT_GT(node, 0);
     for (int i = 0; i < 6000 && tail().find("Waiting for queries") == std::string::npos; i++)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));

@@ -62,6 +62,7 @@ protected:
     long residentKiB() const;  // the node's memory
     long countSockets() const; // that the node has open
 
+    std::string program = "quirn"; // the node
     unsigned short port = 0;
     const TestDirectory place;
     const std::string &directory = place.path;

@@ -304,6 +304,7 @@ struct TestGraph::Parts
     Linked<IException> reasonToEnd;
     IDebuggableContext *debugger = nullptr;
     std::string log, statistics;
+    long scarcity = 0;
 
     void load()
     {
@@ -443,7 +444,10 @@ struct TestGraph::Parts
         std::string wrong;
         for (auto fail : {failAllocation, failThreadStart}) {
             constexpr long never = 1L << 40;
-            const long steps = never - runAndFail(fail, never, expected, wrong), stride = std::max(steps / times, 1L);
+            const long left = runAndFail(fail, never, expected, wrong);
+            if (!left)
+                continue; // a sanitizer
+            const long steps = never - left, stride = std::max(steps / times, 1L);
             for (long n = 1; n <= steps && wrong.empty(); n += stride)
                 runAndFail(fail, n, expected, wrong);
         }
@@ -574,9 +578,16 @@ std::string TestGraph::run()
     if (context.hasLiveRows())
         outcome += "\nand rows were never released";
     parts->log = context.log;
-    if (const char *times = getenv("QUIRN_TEST_SCARCITY"))
-        outcome += parts->runWithFailures(outcome, std::max(atol(times), 1L));
+    const char *wanted = getenv("QUIRN_TEST_SCARCITY");
+    if (const long times = std::max(wanted ? atol(wanted) : 0, parts->scarcity))
+        outcome += parts->runWithFailures(outcome, times);
     return outcome;
+}
+
+TestGraph &TestGraph::scarcity(long times)
+{
+    parts->scarcity = times;
+    return *this;
 }
 
 void TestGraph::repeat(unsigned times)

@@ -76,6 +76,7 @@ public:
     /// allocation fails, and after that another start of a thread. The run then has to fail or return the same rows,
     /// and must not leave any rows.
     std::string run();
+    TestGraph &scarcity(long times); // sets N for this graph, unless the environment has more
 
     /// For benchmarks: creates, runs and releases that many graphs within one run of the query.
     void repeat(unsigned times);

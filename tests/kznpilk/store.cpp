@@ -1,10 +1,12 @@
 // What a node knows of the cluster store, with and without it.
 #include "kzn/kznpilk/packagewatcher.h"
 #include "kzn/kznpilk/statsworkunits.h"
+#include "platform/core/caught.h"
 #include "platform/store/backend.h"
 #include "platform/store/catalogue.h"
 #include "platform/store/nodegroup.h"
 #include "platform/workunit/workunit.h"
+#include "tests/kit/scarcity.h"
 #include "tests/kznpilk/node.h"
 
 #include <atomic>
@@ -93,7 +95,7 @@ TEST_F(Pilk, NoticesThatTheStoreHasGone)
     pilk->commitCache();
 
     Owned<Subscriber> subscriber(new Subscriber);
-    IPilkPackageWatcher *watcher = pilk->getQuerySetSubscription("sales", subscriber.get());
+    Owned<IPilkPackageWatcher> watcher(pilk->getQuerySetSubscription("sales", subscriber.get()));
     write("QuerySets/QuerySet[@id=\"sales\"]", "<QuerySet><Query id='q' dll='libq2.so'/></QuerySet>");
     EXPECT_TRUE(soon([&] { return subscriber->notified > 0; }));
     EXPECT_EQ(subscriber->reread, 0u);
@@ -105,7 +107,7 @@ TEST_F(Pilk, NoticesThatTheStoreHasGone)
     EXPECT_TRUE(soon([&] { return subscriber->reread > 0; })) << "changes may have been missed";
     EXPECT_THAT(xmlOf(Owned<IPropertyTree>(pilk->getQuerySet("sales"))), HasSubstr("libq2.so"));
 
-    pilk->releaseSubscription(watcher);
+    watcher.clear();
     unsigned before = subscriber->notified;
     write("QuerySets/QuerySet[@id=\"sales\"]", "<QuerySet/>");
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
@@ -120,21 +122,49 @@ TEST_F(Pilk, LastUserMayGoWhileItIsToldOfANewSession)
         ISafeSDSSubscription *linkIfAlive() override { return isAliveAndLink() ? this : nullptr; }
         void notify(SubscriptionId, const char *, int, unsigned, const void *) override
         {
-            IPilkPackageWatcher *mine = watcher;
-            pilk->releaseSubscription(mine);
+            watcher.clear();
             pilk.clear();
             isGone = true;
         }
         Owned<IQuirnPilkHelper> pilk;
-        IPilkPackageWatcher *watcher = nullptr;
+        Owned<IPilkPackageWatcher> watcher;
         std::atomic<bool> isGone{false};
     };
     Owned<LastUser> user(new LastUser);
     user->pilk.take(connectToPilk(60000));
-    user->watcher = user->pilk->getPackageSetsSubscription(user.get());
+    user->watcher.take(user->pilk->getPackageSetsSubscription(user.get()));
     user->pilk->disconnect();
     EXPECT_TRUE(soon([&] { return user->isGone.load(); }));
     EXPECT_TRUE(Owned<IQuirnPilkHelper>(connectToPilk(60000))->connected());
+}
+
+TEST_F(Pilk, ASubscriptionThatFailsIsForgotten)
+{
+    failAllocation(1000);
+    if (!failAllocation(0))
+        GTEST_SKIP() << "sanitizers have allocations of their own";
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(60000));
+    std::vector<Owned<Subscriber>> failed;
+    for (long n = 1, left = 0; !left; ++n) {
+        Owned<Subscriber> subscriber(new Subscriber);
+        Owned<IPilkPackageWatcher> watcher;
+        failAllocation(n);
+        try {
+            watcher.take(pilk->getPackageSetsSubscription(subscriber.get()));
+        } catch (...) {
+            dropCaught();
+        }
+        left = failAllocation(0);
+        if (!watcher)
+            failed.emplace_back(std::move(subscriber));
+    }
+    Owned<Subscriber> last(new Subscriber);
+    const Owned<IPilkPackageWatcher> watcher(pilk->getPackageSetsSubscription(last.get()));
+    pilk->disconnect();
+    EXPECT_TRUE(soon([&] { return last->reread > 0; }));
+    EXPECT_FALSE(failed.empty());
+    for (const Owned<Subscriber> &subscriber : failed)
+        EXPECT_EQ(subscriber->reread, 0u) << "it may be gone";
 }
 
 TEST_F(Pilk, KeepsTheStateBeforeTheLast)

@@ -257,6 +257,7 @@ TEST_F(GraphLoopTest, KeepsNoRowsForReadersThatNeverStart)
             return new CVundArgOf<IHVundGraphLoopResultWriteArg>(idMeta());
         });
         graph.helper(25, [=] { return new If(isFirst); });
+        graph.scarcity(1000); // a start that fails half-way must not forget a reader, either
         EXPECT_EQ(graph.run(), rows) << isFirst;
     }
 }

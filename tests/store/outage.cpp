@@ -104,3 +104,30 @@ TEST_F(StoreOutage, AWriteThatTheServerBreaksOffIsUndone)
     other.execute("COMMIT");
     EXPECT_TRUE(connectTo("Held", StoreModeWrite | StoreModeCreate));
 }
+
+TEST_F(StoreOutage, WhatIsInTheWayOfABackupThatIsRestoredIsRepeated)
+{
+    const Owned<IStoreBackend> store = getStoreBackend();
+    const auto write = [&] {
+        MemoryBuffer tree;
+        const StoreWrite one{"Held", -1, &tree};
+        store->write(&one, 1);
+    };
+    const auto read = [&] {
+        std::vector<StoreEntry> entries;
+        std::set<SessionId> living;
+        store->readAll({"Held"}, entries, &living);
+        EXPECT_EQ(entries.size(), 1u);
+    };
+    for (const std::function<void()> &use : {std::function<void()>(write), std::function<void()>(read)}) {
+        PostgresDb restoring(queryPostgres()->settings().c_str()), watcher(queryPostgres()->settings().c_str());
+        restoring.execute("BEGIN; LOCK TABLE quirn.change, quirn.session");
+        std::string failure;
+        std::thread user([&] { failure = errorOf(use); }); // holds the entries, and waits for the rest
+        while (!SqlQuery(watcher, "SELECT 1 FROM pg_locks WHERE NOT granted").next())
+            sleepMs(1);
+        restoring.execute("LOCK TABLE quirn.entry; COMMIT");
+        user.join();
+        EXPECT_EQ(failure, "");
+    }
+}

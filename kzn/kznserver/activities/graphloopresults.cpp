@@ -131,13 +131,12 @@ public:
         : CQuirnServerNWayInputBaseActivity(ctx, factory, probeManager, 0), readerFactory(factory)
     {
     }
-    /// The activity that has started this reader stops the results. If nobody has started it, they are stopped here, so
-    /// that a splitter does not keep rows for them.
+    /// The activity that has started this reader stops the results, too. But it may have failed before it had them, or
+    /// nobody may have started this reader. A splitter would keep rows for results that are never stopped.
     void stop() override
     {
-        if (state == STATEreset)
-            for (const Selected &result : selected)
-                safeStop(result.stream);
+        for (const Selected &result : selected)
+            safeStop(result.stream);
         CQuirnServerNWayInputBaseActivity::stop();
     }
     void reset() override
