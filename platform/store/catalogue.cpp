@@ -71,14 +71,14 @@ Paths getPaths(IFileDescriptor &file)
 /// then a link to the data was copied with the folder.
 bool isSharedByLink(const std::filesystem::path &original, const std::filesystem::path &own)
 {
-    std::error_code missing;
-    if (!std::filesystem::equivalent(original, own, missing))
-        return false;
+    std::error_code failure;
+    if (!std::filesystem::equivalent(original, own, failure))
+        return failure && !isMissingFile(failure.value()); // it may be, and then its files belong to others
     const std::filesystem::path data = std::filesystem::path(queryBaseDirectory(0)) / "";
     std::filesystem::path theirs = original, ours = own;
     for (; ours != data.parent_path().parent_path() && ours.has_relative_path(); ours = ours.parent_path())
         theirs = theirs.parent_path();
-    return !std::filesystem::equivalent(theirs, ours, missing);
+    return !std::filesystem::equivalent(theirs, ours, failure);
 }
 
 /// A copied store still names the files of the folder that it was copied from. The copy has the same files: the

@@ -395,6 +395,8 @@ void deserializePartFileDescriptors(MemoryBuffer &in, IArrayOf<IPartDescriptor> 
     Owned<IPropertyTree> tree;
     try {
         tree.take(deserializePTree(in));
+    } catch (IOutOfMemoryException *) {
+        throw;
     } catch (IException *e) {
         e->Release();
         throwBadDescription();
