@@ -52,7 +52,7 @@ struct StoredDll
         found.push_back({entryOfDll(name)});
         if (withFile)
             found.push_back({entryOfDll(name, "DllFiles")});
-        if (!querySessionManager().queryOwnSession())
+        if (!usesClusterStore())
             return;
         getStoreBackend()->readEach(found);
         if (found.front().tree.length())

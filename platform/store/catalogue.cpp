@@ -761,6 +761,5 @@ IDistributedFileDirectory &queryDistributedFileDirectory()
 
 uint64_t getGlobalUniqueIds(unsigned num, SocketEndpoint *)
 {
-    Owned<StoreClient> client = num ? getStoreClient() : Owned<StoreClient>();
-    return client ? client->takeIds(num) : 0;
+    return num && usesClusterStore() ? getConnectedClient()->takeIds(num) : 0;
 }

@@ -140,5 +140,6 @@ protected:
 };
 IDistributedFileDirectory &queryDistributedFileDirectory();
 
-/// Returns the first of `num` ids, which the store never uses again. Returns 0 if `num` is 0 or there is no store.
+/// Returns the first of `num` ids, which the store never uses again. Returns 0 if `num` is 0, or if this process uses
+/// no store.
 uint64_t getGlobalUniqueIds(unsigned num, SocketEndpoint *server);
