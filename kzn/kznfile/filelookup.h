@@ -12,8 +12,8 @@ struct FileLookup
     bool isPrivilegedUser; // whether the query may read restricted files
 };
 
-/// Returns a new reference or null. `alwaysCreate` is for a file to write, which need not exist. If `resolveLocal` is
-/// set, a name without "::" is a path on this machine.
+/// Returns a new reference, or null if there is no such file. Throws if that cannot be found out. `alwaysCreate` is for
+/// a file to write, which need not exist. If `resolveLocal` is set, a name without "::" is a path on this machine.
 const IResolvedFile *resolveLFNusingPilkOrLocal(const char *fileName, const FileLookup &how, AccessMode accessMode,
                                                 bool alwaysCreate, bool resolveLocal);
 

@@ -17,12 +17,14 @@ namespace {
 
 constexpr const char *stateFileName = "QuirnLocalState.xml";
 constexpr size_t numSections = size_t(StateSection::count);
-constexpr const char *sectionNames[numSections] = {"QuerySets", "PackageSets", "PackageMaps", "Files", "Versions"};
+constexpr const char *sectionNames[numSections] = {"QuerySets", "PackageSets", "PackageMaps",
+                                                   "Files",     "Versions",    "MissingFiles"};
 
 bool isOneTree(StateSection section)
 {
     return section == StateSection::PackageSets || section == StateSection::Versions;
 }
+bool isOfFiles(StateSection section) { return section == StateSection::Files || section == StateSection::MissingFiles; }
 
 std::string stateFile(const char *suffix = "") { return queryDirectory.text() + std::string(stateFileName) + suffix; }
 
@@ -45,7 +47,7 @@ std::string fileKey(const char *name)
 
 std::string keyIn(StateSection section, const char *key)
 {
-    return section == StateSection::Files ? fileKey(key) : std::string(key ? key : "");
+    return isOfFiles(section) ? fileKey(key) : std::string(key ? key : "");
 }
 
 class StateCache
@@ -129,9 +131,10 @@ void StateCache::readFile()
     for (StateSection section : {StateSection::PackageSets, StateSection::Versions})
         if (IPropertyTree *tree = saved->queryChildNamed(sectionNames[size_t(section)]))
             addSaved(section, "", *tree);
-    if (const IPropertyTree *files = saved->queryChildNamed("Files"))
-        for (IPropertyTree &file : eachMatch(files, "*"))
-            addSaved(StateSection::Files, file.queryName(), file);
+    for (StateSection section : {StateSection::Files, StateSection::MissingFiles})
+        if (const IPropertyTree *files = saved->queryChildNamed(sectionNames[size_t(section)]))
+            for (IPropertyTree &file : eachMatch(files, "*"))
+                addSaved(section, file.queryName(), file);
 }
 
 IPropertyTree *StateCache::build()
@@ -150,7 +153,7 @@ IPropertyTree *StateCache::build()
         }
         IPropertyTree *parent = root->addChild(nullptr, createPTree(sectionNames[i]));
         for (auto &[key, tree] : sections[i])
-            parent->addChild(StateSection(i) == StateSection::Files ? key.c_str() : nullptr, tree.getLink());
+            parent->addChild(isOfFiles(StateSection(i)) ? key.c_str() : nullptr, tree.getLink());
     }
     return root.detach();
 }

@@ -6,11 +6,12 @@
 
 enum class StateSection
 {
-    QuerySets,   ///< by id
-    PackageSets, ///< one tree without a key
-    PackageMaps, ///< by id
-    Files,       ///< descriptors, by logical name
-    Versions,    ///< of queries, besides the latest ones: one tree without a key
+    QuerySets,    ///< by id
+    PackageSets,  ///< one tree without a key
+    PackageMaps,  ///< by id
+    Files,        ///< descriptors, by logical name
+    Versions,     ///< of queries, besides the latest ones: one tree without a key
+    MissingFiles, ///< names of files that the store did not have; earlier versions ignore this section
     count
 };
 

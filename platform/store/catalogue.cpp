@@ -430,6 +430,15 @@ public:
     {
     }
 
+    void setMembers(const IArrayOf<IDistributedFile> &files)
+    {
+        LockScope block(lock);
+        for (Members *known : {&direct, &nested}) {
+            for (IDistributedFile *file : files)
+                known->files.append(linked(file));
+            known->known = true;
+        }
+    }
     IPropertyTree &queryProperties() override { return *tree; }
     bool getTime(CDateTime &out) override;
     bool getChecksum(unsigned &out) override;
@@ -618,7 +627,7 @@ public:
         if (!file)
             return nullptr;
         if (!isPrivilegedUser && file->isRestrictedAccess())
-            throwErrorf(4124, "Access to file %s denied", name.get());
+            throwAccessDenied(name.get());
         if (unsigned(mode) & unsigned(AccessMode::read))
             noteAccess(*getStoreBackend(), name.get(), file->queryProperties());
         else if (Owned<IPropertyTree> known{readStoreEntry(*getStoreBackend(), accessEntry(name.get()))})
@@ -630,6 +639,13 @@ public:
     {
         const char *name = desc->queryProperties().queryAttribute("@name");
         return new PlainFile(name ? name : "", desc, nullptr);
+    }
+    IDistributedFile *createSuperFile(IPropertyTree *taken, const IArrayOf<IDistributedFile> &members) override
+    {
+        const char *name = taken->queryAttribute("@name");
+        Owned<SuperFile> file(new SuperFile(name ? name : "", taken, nullptr));
+        file->setMembers(members);
+        return file.detach();
     }
 
     IPTreeIterator *findEntries(const char *mask, IUserDescriptor *) override
@@ -675,6 +691,8 @@ public:
 };
 
 } // namespace
+
+void throwAccessDenied(const char *file) { throwErrorf(4124, "Access to file %s denied", file); }
 
 static void publish(const std::vector<Publication> &files, bool isApart, const std::vector<std::string> &left)
 {
