@@ -8,6 +8,7 @@
 #include "platform/tree/xml.h"
 
 #include <map>
+#include <set>
 #include <string>
 
 // The file has the element <Quirn>, with one element for each section. These contain the trees as they are in the
@@ -73,6 +74,22 @@ public:
             std::swap(sections[size_t(section)][place], tree);
         else
             sections[size_t(section)].erase(place);
+    }
+    void keepFiles(const std::vector<std::string> &names)
+    {
+        std::set<std::string> kept;
+        for (const std::string &name : names)
+            kept.insert(fileKey(name.c_str()));
+        Section dropped; // declared before the lock, so that it is released without it
+        LockScope block(crit);
+        Section &files = sections[size_t(StateSection::Files)];
+        for (auto at = files.begin(); at != files.end();) {
+            const auto next = std::next(at);
+            const bool isSource = at->first.starts_with("F.foreign::") || at->first.starts_with("F.remote::");
+            if (!isSource && !kept.count(at->first))
+                dropped.insert(files.extract(at));
+            at = next;
+        }
     }
     void save();
     void clear()
@@ -193,6 +210,7 @@ IPropertyTree *readSavedPackageMap(const char *id)
     IPropertyTree *maps = saved ? saved->queryChildNamed("PackageMaps") : nullptr;
     return maps ? linked(maps->findChild("PackageMap", "@id", id)) : nullptr;
 }
+void forgetFilesExcept(const std::vector<std::string> &names) { stateCache().keepFiles(names); }
 void saveQuirnStateCache() { stateCache().save(); }
 void releaseQuirnStateCache() { stateCache().clear(); }
 bool hasSavedStateCache()

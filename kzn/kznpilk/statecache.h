@@ -4,6 +4,9 @@
 
 #include "platform/tree/tree.h"
 
+#include <string>
+#include <vector>
+
 enum class StateSection
 {
     QuerySets,    ///< by id
@@ -19,6 +22,9 @@ enum class StateSection
 [[nodiscard]] IPropertyTree *getStateCacheEntry(StateSection section, const char *key);
 /// Takes over the tree. Null: the store has no such tree.
 void setStateCacheEntry(StateSection section, const char *key, IPropertyTree *taken);
+
+/// Forgets the descriptions of all other files, except for the sources of copies.
+void forgetFilesExcept(const std::vector<std::string> &names);
 
 /// Returns the package map that is in the file: new, or null.
 [[nodiscard]] IPropertyTree *readSavedPackageMap(const char *id);

@@ -249,6 +249,19 @@ const IResolvedFile *resolveLFNusingPilkOrLocal(const char *fileName, const File
     return Lookup(fileName, how, accessMode, alwaysCreate, resolveLocal).run();
 }
 
+std::vector<std::string> listResolvedFiles()
+{
+    std::vector<std::string> names;
+    for (const IResolvedFile *file : CResolvedFileCache::getAllFiles()) {
+        StringArray members;
+        file->getContents(members);
+        names.push_back(file->queryFileName());
+        for (unsigned i = 0; i < members.length(); ++i)
+            names.push_back(members.item(i));
+    }
+    return names;
+}
+
 void forgetResolvedFile(const char *fileName)
 {
     for (bool isPrivilegedUser : {false, true})

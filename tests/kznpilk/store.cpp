@@ -95,6 +95,11 @@ TEST_F(Pilk, ServesWhatItReadWhileTheStoreIsAway)
         EXPECT_THAT(find(*pilk, name), StartsWith("1424"));
         EXPECT_EQ(findKept(*pilk, name), "1 parts");
     }
+    EXPECT_EQ(findKept(*pilk, "sales::nobody"), "missing");
+    EXPECT_THAT(findKept(*pilk, "sales::new"), StartsWith("1424")) << "nobody has asked for it";
+    forgetFilesExcept({names[1]});
+    EXPECT_EQ(findKept(*pilk, names[1]), "1 parts");
+    EXPECT_THAT(findKept(*pilk, names[0]), StartsWith("1424")) << "no query uses it any more";
 
     fs::rename(directory + "/away", storeDirectory());
     EXPECT_TRUE(soon([&] { return pilk->connected(); }));
