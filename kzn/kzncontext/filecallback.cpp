@@ -11,13 +11,17 @@
 void answerFileCallback(IQuirnAgentContext &ctx, const QuirnPacketHeader &header, const char *lfn, bool isOpt,
                         bool isLocal, bool isPrivilegedUser)
 {
-    Owned<const IResolvedFile> file(ctx.resolveLFN(lfn, isOpt, isPrivilegedUser));
-    if (!file && isOpt)
-        file.take(createResolvedFile(lfn, nullptr, true)); // without any parts
-    if (!file) {
+    Owned<const IResolvedFile> file;
+    try {
+        file.take(ctx.resolveLFN(lfn, isOpt, isPrivilegedUser));
+        if (!file && !isOpt)
+            throwErrorf(errorFile, "File %s does not exist, but an agent needs it", lfn);
+    } catch (...) { // the run ends here
         QOQ->sendAbortCallback(header, lfn, ctx);
-        throwErrorf(errorFile, "File %s does not exist, but an agent needs it", lfn);
+        throw;
     }
+    if (!file)
+        file.take(createResolvedFile(lfn, nullptr, true)); // without any parts
     QuirnPacketHeader answerHeader(header);
     answerHeader.activityId = QUIRN_FILECALLBACK;
     answerHeader.retries = 0;

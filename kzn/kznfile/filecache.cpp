@@ -1,11 +1,13 @@
 #include "kzn/kznfile/filecache.h"
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/passing.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/filecopier.h"
 #include "kzn/kznfile/handlecloser.h"
 #include "kzn/kznfile/originals.h"
 #include "kzn/kznfile/partlocations.h"
 #include "kzn/kznfile/savedcache.h"
+#include "platform/core/errorof.h"
 #include "platform/index/keycache.h"
 #include "platform/observe/log.h"
 #include "platform/observe/repeated.h"
@@ -18,6 +20,7 @@
 #include <cstring>
 #include <filesystem>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -156,13 +159,13 @@ public:
         for (unsigned i = 0; i < locations.length(); ++i) {
             const char *location = locations.item(i);
             Owned<IFile> source;
-            QuirnFileStatus status = test(location, source);
-            if (source && (status == FileIsValid || status == FileNotFound)) {
+            const std::optional<QuirnFileStatus> status = test(location, source);
+            if (status == FileIsValid || status == FileNotFound) {
                 if (miscDebugTraceLevel > 5)
                     DBGLOG("adding %speer location %s", status == FileIsValid ? "" : "missing ", location);
                 file.addSource(source.detach());
             } else if (miscDebugTraceLevel > 10)
-                DBGLOG("Checked peer quirn location %s, status=%d", location, int(status));
+                DBGLOG("Checked peer quirn location %s, status=%d", location, status ? int(*status) : -1);
             isFound |= status == FileIsValid;
             file.setRemote(true);
         }
@@ -176,10 +179,10 @@ public:
             if (doTrace(traceQuirnFiles))
                 DBGLOG("checking remote location %s", location);
             Owned<IFile> source;
-            QuirnFileStatus status = test(location, source);
+            const std::optional<QuirnFileStatus> status = test(location, source);
             if (status != FileIsValid) {
                 if (miscDebugTraceLevel > 10)
-                    DBGLOG("Checked remote file location %s, status=%d", location, int(status));
+                    DBGLOG("Checked remote file location %s, status=%d", location, status ? int(*status) : -1);
                 continue;
             }
             if (miscDebugTraceLevel > 5)
@@ -194,25 +197,45 @@ public:
         return isFound;
     }
 
-private:
-    /// `source` stays null if the place cannot be asked.
-    QuirnFileStatus test(const char *location, Owned<IFile> &source) const
+    /// Returns nothing if the place cannot be asked, and notes why.
+    std::optional<QuirnFileStatus> test(IFile &candidate)
     {
-        if (isSilent(location))
-            return FileNotFound;
         try {
-            Owned<IFile> candidate(createFileObject(location));
-            QuirnFileStatus status = fileUpToDate(*candidate, file.queryVersion());
-            source = std::move(candidate);
-            return status;
+            return fileUpToDate(candidate, file.queryVersion());
         } catch (IException *e) {
-            Owned<IException> failure(e);
-            logException(MCoperatorError, e, "While creating remote file reference");
-            return FileNotFound;
+            logException(MCoperatorError, e, "While looking for a file part");
+            failure.take(e);
+            return {};
         }
+    }
+    /// Throws that no place has the part. Only if all could be asked, and nobody has ever seen it, does it not exist.
+    [[noreturn]] void throwNotFound(const IPropertyTree &part) const
+    {
+        StringBuffer text("Could not open file ");
+        text.append(file.queryFilename());
+        const bool wasSeen = part.queryAttribute("@size") || part.queryAttribute("@modified");
+        if (!failure && !wasSeen)
+            throw static_cast<IPartNotFound *>(new ErrorOf<IPartNotFound>(MSGAUD_operator, errorFileOpen, text.text()));
+        if (failure && mayPass(*failure))
+            throw failure.getLink();
+        if (failure)
+            failure->errorMessage(text.append(": "));
+        throwError(MSGAUD_operator, errorFileOpen, text.text());
+    }
+
+private:
+    std::optional<QuirnFileStatus> test(const char *location, Owned<IFile> &source)
+    {
+        if (!isSilent(location)) {
+            source.take(createFileObject(location));
+            return test(*source);
+        }
+        failure.take(makeErrorf(MSGAUD_operator, errorFileOpen, "%s does not answer", location));
+        return {};
     }
 
     CQuirnLazyFileIO &file;
+    Owned<IException> failure; // why a place could not be asked
 };
 
 void logLocations(const char *what, const StringArray &locations)
@@ -390,9 +413,10 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
         DBGLOG("openFile adding file %s (localLocation %s)", wanted.lfn, name);
     Owned<IFile> local(createFileObject(name));
     Owned<CQuirnLazyFileIO> file(new CQuirnLazyFileIO(local.get(), wanted.version));
+    SourceFinder finder(*file);
     FileStamp stamp = getFileStamp(name);
     StringArray originals;
-    QuirnFileStatus status = fileUpToDate(*local, wanted.version);
+    QuirnFileStatus status = finder.test(*local).value_or(FileNotFound);
     if (!wanted.places.empty()) {
         const bool isOriginal = !isCopy(name, stamp) && stamp.exists();
         file->setPlaces(wanted.places, isOriginal);
@@ -409,7 +433,6 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
 
     StringArray peers;
     appendRemoteLocations(wanted.part, peers, name, quirnName.text(), true);
-    SourceFinder finder(*file);
     if (originals.length() && finder.addRemotes(originals))
         return file;
     if (finder.addPeers(peers) || ((copyResources || useRemoteResources) && finder.addRemotes(wanted.remoteLocations)))
@@ -420,9 +443,7 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
         logLocations("Failed to open file", peers);
         logLocations("Or", wanted.remoteLocations);
     }
-    if (access(name, F_OK) != 0 && errno == EACCES) // the file may exist
-        throwErrorf(MSGAUD_operator, errorFileOpen, "Could not open file %s (%s)", name, strerrordesc_np(EACCES));
-    throwErrorf(MSGAUD_operator, errorFileOpen, "Could not open file %s", name);
+    finder.throwNotFound(wanted.part.queryProperties());
 }
 
 void CQuirnFileCache::lookAtOriginals()

@@ -36,13 +36,19 @@ public:
     virtual bool isOutdated() const = 0;
 };
 
+/// A part does not exist: it is in no place, and its description has neither a size nor a time, which publishers note
+/// when they see a part. Any other failure to open a part says that it may exist. The code is 1420 in both cases.
+class IPartNotFound : public IException
+{
+};
+
 /// The cache. Its functions may be called by any thread.
 class IQuirnFileCache : public IInterface
 {
 public:
     /// Returns a new reference. Lookups with the same local path, size and time get the same part, until another file
     /// takes this path. Callers that have the old part keep it. Throws error 1411 if the part is in use with another
-    /// size or time, and its file is still there.
+    /// size or time, and its file is still there. Throws IPartNotFound if there is no such part.
     ///
     /// `lfn` is the name under which a failure is listed. `remoteLocations` says where to look if this cluster has no
     /// copy. `startFileCopy` allows copying a remote part to this node. The only part of a file and the last part of an

@@ -3,6 +3,9 @@
 
 #include "kzn/kznfile/resolvedfile.h"
 
+#include <string>
+#include <vector>
+
 enum class AccessMode : unsigned;
 
 struct FileLookup
@@ -12,8 +15,8 @@ struct FileLookup
     bool isPrivilegedUser; // whether the query may read restricted files
 };
 
-/// Returns a new reference or null. `alwaysCreate` is for a file to write, which need not exist. If `resolveLocal` is
-/// set, a name without "::" is a path on this machine.
+/// Returns a new reference, or null if there is no such file. Throws if that cannot be found out. `alwaysCreate` is for
+/// a file to write, which need not exist. If `resolveLocal` is set, a name without "::" is a path on this machine.
 const IResolvedFile *resolveLFNusingPilkOrLocal(const char *fileName, const FileLookup &how, AccessMode accessMode,
                                                 bool alwaysCreate, bool resolveLocal);
 
@@ -22,6 +25,9 @@ const IResolvedFile *resolveLFNusingPilkOrLocal(const char *fileName, const File
 void refreshResolvedFiles();
 /// Does only the second part of refreshResolvedFiles. Returns true if there were such files.
 bool dropReplacedFiles();
+
+/// Returns the logical names of all files that queries use, and of the members of superfiles.
+std::vector<std::string> listResolvedFiles();
 
 /// Makes the next lookup find the file that has the name now. Queries that use the earlier file keep it.
 void forgetResolvedFile(const char *fileName);

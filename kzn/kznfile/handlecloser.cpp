@@ -48,6 +48,11 @@ void HandleCloser::run()
             sinceReport.restart();
         }
         if (isDue || sincePass.elapsedMs() >= passIntervalMs) {
+            // If deleted files stay open, the disk does not get their room back. Queries keep what they use.
+            guarded("While releasing unused files", [] {
+                releaseAgentDynamicFileCache();
+                clearKeyStoreCache(false);
+            });
             guarded("While closing remote files", [this] { closeExpired(RemoteFiles); });
             guarded("While closing local files", [this] { closeExpired(LocalFiles); });
             sincePass.restart();

@@ -45,7 +45,9 @@ QuirnFileStatus fileUpToDate(IFile &file, const PartVersion &version)
         if (!ignoreFileSizeMismatches)
             return FileSizeMismatch;
     }
-    return isDateValid(file, version) ? FileIsValid : FileDateMismatch;
+    if (isDateValid(file, version))
+        return FileIsValid;
+    return file.exists() ? FileDateMismatch : FileNotFound; // it may have been deleted in the meantime
 }
 
 // ---- Life -----------------------------------------------------------------------------------------------------------

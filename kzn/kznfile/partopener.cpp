@@ -15,7 +15,7 @@
 #include <algorithm>
 #include <optional>
 
-/// Opens a part. Returns false if that fails, but the part is optional.
+/// Opens a part. Returns false if the part does not exist and is optional.
 bool PartOpener::tryOpen(const SubFile &sub, auto open)
 {
     try {
@@ -27,7 +27,7 @@ bool PartOpener::tryOpen(const SubFile &sub, auto open)
         e->errorMessage(sub.descriptor->describe(text).append(": "));
         if (isDueAgain(text.text()))
             logOperatorError(e->errorCode(), "%s", text.text());
-        if (!isOpt)
+        if (!isOpt || !dynamic_cast<IPartNotFound *>(e))
             throw failure.detach();
         leftOut = true;
         return false;
@@ -122,7 +122,13 @@ IKeyArray *PartOpener::createSmallKeyArray()
             if (!found || (size += *found) > small)
                 return nullptr;
         }
-    Owned<IKeyArray> keys(createPartArray());
+    Owned<IKeyArray> keys;
+    try {
+        keys.take(createPartArray());
+    } catch (IException *e) { // the agents may have another copy
+        Owned<IException> failure(e);
+        return nullptr;
+    }
     const bool areHere =
         foundAll() && std::none_of(parts.begin(), parts.end(), [](auto &part) { return part->isRemote(); });
     return areHere ? keys.detach() : nullptr; // a part may have been removed since, or was opened on another machine

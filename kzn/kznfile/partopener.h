@@ -13,7 +13,7 @@ class IKeyIndexSet;
 class PartOpener
 {
 public:
-    /// If `isOpt` is set, parts that cannot be found are left out. If `startCopy` is set, remote parts may be copied to
+    /// If `isOpt` is set, parts that do not exist are left out. If `startCopy` is set, remote parts may be copied to
     /// this node.
     PartOpener(const std::vector<SubFile> &subFiles, unsigned channel, bool isOpt, bool startCopy)
         : subFiles(subFiles), channel(channel), isOpt(isOpt), startCopy(startCopy)

@@ -15,6 +15,7 @@
 #include "kzn/kznpilk/packagewatcher.h"
 #include "kzn/kznpilk/pilkhelper.h"
 #include "platform/core/buffer.h"
+#include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/core/containers.h"
 #include "platform/index/keyindex.h"
@@ -95,13 +96,19 @@ public:
                     found.emplace(path.text(), stamp);
             }
     }
+    bool any() const { return !found.empty(); }
     /// Returns whether other files have these paths now. A missing file does not count, because it may come back and is
     /// open until then. A copy that the node has made does not count, either.
     bool areReplaced() const
     {
         return std::any_of(found.begin(), found.end(), [](const auto &file) {
             FileStamp now = getFileStamp(file.first.c_str());
-            return now.exists() && !(now == file.second) && !isCopy(file.first.c_str(), now);
+            try {
+                return now.exists() && !(now == file.second) && !isCopy(file.first.c_str(), now);
+            } catch (IException *e) { // the next look may tell
+                e->Release();
+                return false;
+            }
         });
     }
     /// Returns whether all sizes and times are unchanged. The files may have been replaced nevertheless. This is also
@@ -222,6 +229,7 @@ public:
     IKeyArray *getKeyArray(bool isOpt, unsigned channel) const override;
     IKeyArray *getSmallKeyArray() const override;
     IFilePartMap *getFileMap() const override;
+    bool keepOpen() const override;
     IInMemoryIndexManager *getIndexManager(bool isOpt, unsigned channel, IOutputMetaData *preloadLayout,
                                            bool preload) const override;
 
@@ -261,6 +269,7 @@ public:
 private:
     void addFile(const char *name, IFileDescriptor *descriptor, IFileDescriptor *remote);
     void addStoreFile(const char *name, IDistributedFile &file, bool cacheIt, bool isPrivilegedUser);
+    bool hasOwnParts() const;
     bool isListAsInCatalogue() const; // compares the members of a superfile
     bool areMembersAsInCatalogue(const CatalogueChanges &changes) const;
     void noteChanged();
@@ -321,11 +330,19 @@ void CResolvedFile::followMembers()
     dFile.clear();
 }
 
+/// Also returns false if that cannot be found out: the file is then looked up again. But while the store does not
+/// answer, this returns true, because the next session reports a change.
 bool CResolvedFile::isListAsInCatalogue() const
 {
-    Owned<IDistributedFile> present(pilkHelper->resolveLFN(lfn.get(), false, AccessMode::readRandom, true));
-    StringBuffer now, before;
-    return present && !strcmp(toXML(&present->queryProperties(), now).text(), toXML(properties.get(), before).text());
+    try {
+        Owned<IDistributedFile> present(pilkHelper->resolveLFN(lfn.get(), false, AccessMode::readRandom, true));
+        StringBuffer now, before;
+        return present &&
+               !strcmp(toXML(&present->queryProperties(), now).text(), toXML(properties.get(), before).text());
+    } catch (...) { // the constructor must not fail any more, because the store has this file as a subscriber
+        const Owned<IException> failure(takeCaught());
+        return failure->errorCode() == errorPilk;
+    }
 }
 
 bool CResolvedFile::areMembersAsInCatalogue(const CatalogueChanges &changes) const
@@ -344,9 +361,15 @@ bool CResolvedFile::areMembersAsInCatalogue(const CatalogueChanges &changes) con
         if (!changes.mayConcern(sub.name.get()))
             continue;
         Owned<IDistributedFile> present;
-        const StoreAnswer answer = pilkHelper->findLFN(sub.name.get(), false, AccessMode::none, true, present);
-        if (answer == StoreAnswer::missing ||
-            (present && !isSame(sub.descriptor->queryProperties(), present->queryProperties())))
+        try {
+            present.take(pilkHelper->resolveLFN(sub.name.get(), false, AccessMode::none, true));
+        } catch (IException *e) { // the next look may tell
+            Owned<IException> failure(e);
+            if (e->errorCode() != errorPilk)
+                logException(e, "While looking whether %s was replaced", sub.name.get());
+            continue;
+        }
+        if (!present || !isSame(sub.descriptor->queryProperties(), present->queryProperties()))
             return false;
     }
     return true;
@@ -369,7 +392,8 @@ void CResolvedFile::addFile(const char *name, IFileDescriptor *descriptor, IFile
     offset_t offset = 0;
     for (unsigned i = 0; i < descriptor->countParts(); ++i) {
         IPropertyTree &part = descriptor->queryPartAt(i)->queryProperties();
-        part.writeInt64("@offset", int64_t(offset));
+        if (part.readInt64("@offset", -1) != int64_t(offset)) // other files may read the same description now
+            part.writeInt64("@offset", int64_t(offset));
         offset += offset_t(part.readInt64("@size"));
     }
     fileSize += offset;
@@ -498,6 +522,33 @@ IFilePartMap *CResolvedFile::getFileMap() const
         return nullptr;
     fileMap.take(createFilePartMap(lfn.get(), *subFiles[0].descriptor));
     return fileMap.getLink();
+}
+
+/// Returns whether the server reads the parts itself, and has them on this machine, or had them a moment ago.
+bool CResolvedFile::hasOwnParts() const
+{
+    const bool isReadHere = !subFiles.empty() && std::all_of(subFiles.begin(), subFiles.end(), [this](const auto &sub) {
+        return sub.countParts() == 1 || (isIndex && sub.countParts());
+    });
+    if (!isReadHere || localFiles.any())
+        return isReadHere;
+    return std::all_of(subFiles.begin(), subFiles.end(), [](const SubFile &sub) {
+        RemoteFilename place;
+        return sub.descriptor->queryPartAt(sub.countParts() - 1)->locateCopy(0, place).isLocal();
+    });
+}
+
+bool CResolvedFile::keepOpen() const
+{
+    if (!hasOwnParts())
+        return true;
+    try {
+        openFileParts(*this, 0);
+        return true;
+    } catch (IException *e) { // the reader gets the same failure, if it lasts
+        e->Release();
+        return false;
+    }
 }
 
 static FileFormatMode getFileMode(const IFileDescriptor &file)

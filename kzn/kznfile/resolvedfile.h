@@ -39,6 +39,9 @@ public:
     /// The keys of all parts, if this node can read the whole index as quickly as the agents. Otherwise null.
     virtual IKeyArray *getSmallKeyArray() const = 0;
     virtual IFilePartMap *getFileMap() const = 0; // may return null
+    /// If the server reads the parts itself, and they are on this machine, opens them, so that it can read them after
+    /// another file has taken the name. Returns false if it cannot, as when that has happened already.
+    virtual bool keepOpen() const = 0;
     virtual unsigned getNumParts() const = 0;
     virtual IInMemoryIndexManager *getIndexManager(bool isOpt, unsigned channel, IOutputMetaData *preloadLayout,
                                                    bool preload) const = 0;

@@ -71,16 +71,12 @@ public:
     }
     IPilkPackageWatcher *getSuperFileSubscription(const char *lfn, ISafeSDSSubscription *notifier) override;
 
-    StoreAnswer findLFN(const char *logicalName, bool cacheIt, AccessMode accessMode, bool isPrivilegedUser,
-                        Owned<IDistributedFile> &file) override;
     IDistributedFile *resolveLFN(const char *logicalName, bool cacheIt, AccessMode accessMode,
-                                 bool isPrivilegedUser) override
+                                 bool isPrivilegedUser) override;
+    IDistributedFile *resolveCachedLFN(const char *logicalName, bool isPrivilegedUser) override
     {
-        Owned<IDistributedFile> file;
-        findLFN(logicalName, cacheIt, accessMode, isPrivilegedUser, file);
-        return file.detach();
+        return findKeptAnswer(logicalName, isPrivilegedUser);
     }
-    IFileDescriptor *resolveCachedLFN(const char *logicalName, bool isPrivilegedUser) override;
     IFileDescriptor *checkClonedFromRemote(const char *lfn, IFileDescriptor *fdesc, bool cacheIt,
                                            bool isPrivilegedUser) override
     {
@@ -223,50 +219,39 @@ IPilkPackageWatcher *CQuirnPilkHelper::getSuperFileSubscription(const char *lfn,
     return createPilkPackageWatcher(lfn, name.makeFullnameQuery(xpath, DXB_SuperFile, true).text(), false, notifier);
 }
 
-StoreAnswer CQuirnPilkHelper::findLFN(const char *logicalName, bool cacheIt, AccessMode accessMode,
-                                      bool isPrivilegedUser, Owned<IDistributedFile> &file)
+IDistributedFile *CQuirnPilkHelper::resolveLFN(const char *logicalName, bool cacheIt, AccessMode accessMode,
+                                               bool isPrivilegedUser)
 {
     CDfsLogicalFileName name;
     name.set(logicalName);
-    if (name.namesOtherStore() || name.namesRemoteStorage()) // this store cannot ask other stores
-        return StoreAnswer::unknown;
+    if (fileNameServicePilk.isEmpty() || !name.isValid())
+        return nullptr;
+    if (name.namesOtherStore() || name.namesRemoteStorage())
+        throwErrorf(MSGAUD_operator, errorFile, "The file %s is in another cluster store, which cannot be asked",
+                    logicalName);
     if (!queryPilkLink().awaitReturn()) {
         queryPilkLink().noteUnanswered(0);
-        return StoreAnswer::unknown;
+        throwCannotLookUp(logicalName);
     }
     const SessionId session = querySessionManager().queryOwnSession();
     ElapsedTimer timer;
     try {
-        file.take(queryDistributedFileDirectory().lookup(name, userdesc.get(), accessMode, cacheIt, false, nullptr,
-                                                         isPrivilegedUser, 0));
+        Owned<IDistributedFile> file(queryDistributedFileDirectory().lookup(name, userdesc.get(), accessMode, cacheIt,
+                                                                            false, nullptr, isPrivilegedUser, 0));
         IDistributedSuperFile *super = file ? file->queryAsSuperFile() : nullptr;
         if (super && !super->numSubFiles(true))
             file.clear();
         if (cacheIt && !oneShotQuirn)
-            keepDescriptor(logicalName, file ? Owned<IFileDescriptor>(file->getDescriptor()).get() : nullptr);
+            keepAnswer(logicalName, file.get());
+        if (doTrace(traceQuirnFiles))
+            DBGLOG("Pilk lookup %s returned %s in %u ms", logicalName, file ? "match" : "NO match", timer.elapsedMs());
+        return file.detach();
     } catch (IPilkClient_Exception *e) {
-        file.clear();
         noteConnectionLost(e, session);
-        if (runOnce && !connected() && queryPilkLink().awaitReturn())
-            return findLFN(logicalName, cacheIt, accessMode, isPrivilegedUser, file);
-        return StoreAnswer::unknown;
-    } catch (IException *e) { // for example if this query may not read the file
-        Owned<IException> failure(e);
-        file.clear();
-        logException(e, "While looking up %s", logicalName);
-        return StoreAnswer::unknown;
     }
-    if (doTrace(traceQuirnFiles))
-        DBGLOG("Pilk lookup %s returned %s in %u ms", logicalName, file ? "match" : "NO match", timer.elapsedMs());
-    return file ? StoreAnswer::found : StoreAnswer::missing;
-}
-
-IFileDescriptor *CQuirnPilkHelper::resolveCachedLFN(const char *logicalName, bool isPrivilegedUser)
-{
-    Owned<IPropertyTree> kept(oneShotQuirn ? nullptr : getStateCacheEntry(StateSection::Files, logicalName));
-    if (!kept || (!isPrivilegedUser && isRestrictedFile(*kept)))
-        return nullptr;
-    return deserializeFileDescriptorTree(copyPTree(kept.get()), nullptr, 0);
+    if (runOnce && !connected() && queryPilkLink().awaitReturn())
+        return resolveLFN(logicalName, cacheIt, accessMode, isPrivilegedUser);
+    throwCannotLookUp(logicalName);
 }
 
 // ---- Workunits ------------------------------------------------------------------------------------------------------

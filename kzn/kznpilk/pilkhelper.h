@@ -14,13 +14,6 @@ class ISafeSDSSubscription;
 class IUserDescriptor;
 enum class AccessMode : unsigned;
 
-enum class StoreAnswer
-{
-    found,
-    missing, ///< the store says that it does not exist
-    unknown  ///< the store could not be asked, or does not say
-};
-
 /// Holds the session with the store, and renews it if it is lost. Any thread.
 ///
 /// While the store cannot be reached, trees and file descriptors are returned as they were last read.
@@ -48,14 +41,14 @@ public:
     /// Returns null for a file of another store.
     virtual IPilkPackageWatcher *getSuperFileSubscription(const char *lfn, ISafeSDSSubscription *notifier) = 0;
 
-    // Files of the catalogue. With `cacheIt`, the descriptor is kept for times without the store.
-    virtual StoreAnswer findLFN(const char *logicalName, bool cacheIt, AccessMode accessMode, bool isPrivilegedUser,
-                                Owned<IDistributedFile> &file) = 0;
-    /// Returns the file without the reason why there is none: new, or null.
+    // Files of the catalogue. A name has three answers. These functions return the file, or null if the store says that
+    // it does not exist. If they cannot tell, they throw: 1424 while the store does not answer.
+
+    /// Asks the store. The result is new. With `cacheIt`, the answer is kept for times without the store.
     virtual IDistributedFile *resolveLFN(const char *logicalName, bool cacheIt, AccessMode accessMode,
                                          bool isPrivilegedUser) = 0;
-    /// Returns the descriptor that was last kept: new, or null.
-    virtual IFileDescriptor *resolveCachedLFN(const char *logicalName, bool isPrivilegedUser) = 0;
+    /// Returns the answer that was last kept.
+    virtual IDistributedFile *resolveCachedLFN(const char *logicalName, bool isPrivilegedUser) = 0;
     /// Returns the file from which this one was copied: new, or null if it is not a copy or its source is not known.
     virtual IFileDescriptor *checkClonedFromRemote(const char *lfn, IFileDescriptor *fdesc, bool cacheIt,
                                                    bool isPrivilegedUser) = 0;

@@ -8,6 +8,7 @@
 #include "platform/tree/xml.h"
 
 #include <map>
+#include <set>
 #include <string>
 
 // The file has the element <Quirn>, with one element for each section. These contain the trees as they are in the
@@ -17,12 +18,14 @@ namespace {
 
 constexpr const char *stateFileName = "QuirnLocalState.xml";
 constexpr size_t numSections = size_t(StateSection::count);
-constexpr const char *sectionNames[numSections] = {"QuerySets", "PackageSets", "PackageMaps", "Files", "Versions"};
+constexpr const char *sectionNames[numSections] = {"QuerySets", "PackageSets", "PackageMaps",
+                                                   "Files",     "Versions",    "MissingFiles"};
 
 bool isOneTree(StateSection section)
 {
     return section == StateSection::PackageSets || section == StateSection::Versions;
 }
+bool isOfFiles(StateSection section) { return section == StateSection::Files || section == StateSection::MissingFiles; }
 
 std::string stateFile(const char *suffix = "") { return queryDirectory.text() + std::string(stateFileName) + suffix; }
 
@@ -45,7 +48,7 @@ std::string fileKey(const char *name)
 
 std::string keyIn(StateSection section, const char *key)
 {
-    return section == StateSection::Files ? fileKey(key) : std::string(key ? key : "");
+    return isOfFiles(section) ? fileKey(key) : std::string(key ? key : "");
 }
 
 class StateCache
@@ -71,6 +74,22 @@ public:
             std::swap(sections[size_t(section)][place], tree);
         else
             sections[size_t(section)].erase(place);
+    }
+    void keepFiles(const std::vector<std::string> &names)
+    {
+        std::set<std::string> kept;
+        for (const std::string &name : names)
+            kept.insert(fileKey(name.c_str()));
+        Section dropped; // declared before the lock, so that it is released without it
+        LockScope block(crit);
+        Section &files = sections[size_t(StateSection::Files)];
+        for (auto at = files.begin(); at != files.end();) {
+            const auto next = std::next(at);
+            const bool isSource = at->first.starts_with("F.foreign::") || at->first.starts_with("F.remote::");
+            if (!isSource && !kept.count(at->first))
+                dropped.insert(files.extract(at));
+            at = next;
+        }
     }
     void save();
     void clear()
@@ -129,9 +148,10 @@ void StateCache::readFile()
     for (StateSection section : {StateSection::PackageSets, StateSection::Versions})
         if (IPropertyTree *tree = saved->queryChildNamed(sectionNames[size_t(section)]))
             addSaved(section, "", *tree);
-    if (const IPropertyTree *files = saved->queryChildNamed("Files"))
-        for (IPropertyTree &file : eachMatch(files, "*"))
-            addSaved(StateSection::Files, file.queryName(), file);
+    for (StateSection section : {StateSection::Files, StateSection::MissingFiles})
+        if (const IPropertyTree *files = saved->queryChildNamed(sectionNames[size_t(section)]))
+            for (IPropertyTree &file : eachMatch(files, "*"))
+                addSaved(section, file.queryName(), file);
 }
 
 IPropertyTree *StateCache::build()
@@ -150,7 +170,7 @@ IPropertyTree *StateCache::build()
         }
         IPropertyTree *parent = root->addChild(nullptr, createPTree(sectionNames[i]));
         for (auto &[key, tree] : sections[i])
-            parent->addChild(StateSection(i) == StateSection::Files ? key.c_str() : nullptr, tree.getLink());
+            parent->addChild(isOfFiles(StateSection(i)) ? key.c_str() : nullptr, tree.getLink());
     }
     return root.detach();
 }
@@ -190,6 +210,7 @@ IPropertyTree *readSavedPackageMap(const char *id)
     IPropertyTree *maps = saved ? saved->queryChildNamed("PackageMaps") : nullptr;
     return maps ? linked(maps->findChild("PackageMap", "@id", id)) : nullptr;
 }
+void forgetFilesExcept(const std::vector<std::string> &names) { stateCache().keepFiles(names); }
 void saveQuirnStateCache() { stateCache().save(); }
 void releaseQuirnStateCache() { stateCache().clear(); }
 bool hasSavedStateCache()

@@ -4,13 +4,17 @@
 
 #include "platform/tree/tree.h"
 
+#include <string>
+#include <vector>
+
 enum class StateSection
 {
-    QuerySets,   ///< by id
-    PackageSets, ///< one tree without a key
-    PackageMaps, ///< by id
-    Files,       ///< descriptors, by logical name
-    Versions,    ///< of queries, besides the latest ones: one tree without a key
+    QuerySets,    ///< by id
+    PackageSets,  ///< one tree without a key
+    PackageMaps,  ///< by id
+    Files,        ///< descriptors, by logical name
+    Versions,     ///< of queries, besides the latest ones: one tree without a key
+    MissingFiles, ///< names of files that the store did not have; earlier versions ignore this section
     count
 };
 
@@ -18,6 +22,9 @@ enum class StateSection
 [[nodiscard]] IPropertyTree *getStateCacheEntry(StateSection section, const char *key);
 /// Takes over the tree. Null: the store has no such tree.
 void setStateCacheEntry(StateSection section, const char *key, IPropertyTree *taken);
+
+/// Forgets the descriptions of all other files, except for the sources of copies.
+void forgetFilesExcept(const std::vector<std::string> &names);
 
 /// Returns the package map that is in the file: new, or null.
 [[nodiscard]] IPropertyTree *readSavedPackageMap(const char *id);

@@ -1,5 +1,6 @@
 #include "kzn/kznpilk/storefiles.h"
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/process.h"
 #include "kzn/kznpilk/statecache.h"
 #include "platform/observe/log.h"
 #include "platform/store/catalogue.h"
@@ -7,16 +8,68 @@
 
 #include <string>
 
-void keepDescriptor(const char *logicalName, IFileDescriptor *fdesc)
+// An answer is kept as the description of a file, or as a superfile's list of members, which are kept, too.
+
+static void keep(const char *logicalName, IPropertyTree *taken)
 {
-    // Keeps a copy, because users of the file add to its properties.
-    Owned<IPropertyTree> tree(fdesc ? fdesc->getTree() : nullptr);
-    setStateCacheEntry(StateSection::Files, logicalName, tree ? copyPTree(tree.get()) : nullptr);
+    setStateCacheEntry(StateSection::MissingFiles, logicalName, taken ? nullptr : createPTree("Missing"));
+    setStateCacheEntry(StateSection::Files, logicalName, taken);
 }
 
-bool isRestrictedFile(const IPropertyTree &properties)
+static void keepDescriptor(const char *logicalName, const IFileDescriptor &file)
+{
+    // Keeps a copy, because users of the file add to its properties.
+    keep(logicalName, copyPTree(Owned<IPropertyTree>(file.getTree()).get()));
+}
+
+void keepAnswer(const char *logicalName, IDistributedFile *file)
+{
+    IDistributedSuperFile *super = file ? file->queryAsSuperFile() : nullptr;
+    if (!file)
+        return keep(logicalName, nullptr);
+    if (!super)
+        return keepDescriptor(logicalName, *Owned<IFileDescriptor>(file->getDescriptor()));
+    Owned<IPropertyTree> list(copyPTree(&file->queryProperties()));
+    while (list->remove("SubFile")) {
+    }
+    for (unsigned i = 0; i < super->numSubFiles(true); ++i) {
+        Owned<IDistributedFile> member(super->getSubFile(i, true));
+        keepAnswer(member->queryName(), member.get());
+        list->addChild("SubFile", createPTree("SubFile"))->setAttribute("@name", member->queryName());
+    }
+    keep(logicalName, list.detach());
+}
+
+static bool isRestrictedFile(const IPropertyTree &properties)
 {
     return properties.queryChildNamed("restricted") && properties.readBool("restricted", true);
+}
+
+void throwCannotLookUp(const char *logicalName)
+{
+    throwErrorf(MSGAUD_operator, errorPilk,
+                "The file %s cannot be looked up, because the cluster store does not answer", logicalName);
+}
+
+IDistributedFile *findKeptAnswer(const char *logicalName, bool isPrivilegedUser)
+{
+    Owned<IPropertyTree> kept(oneShotQuirn ? nullptr : getStateCacheEntry(StateSection::Files, logicalName));
+    if (!kept) {
+        if (oneShotQuirn || !Owned<IPropertyTree>(getStateCacheEntry(StateSection::MissingFiles, logicalName)))
+            throwCannotLookUp(logicalName);
+        return nullptr;
+    }
+    if (!isPrivilegedUser && isRestrictedFile(*kept))
+        throwAccessDenied(logicalName);
+    IDistributedFileDirectory &files = queryDistributedFileDirectory();
+    if (!kept->queryChildNamed("SubFile"))
+        return files.createFile(
+            Owned<IFileDescriptor>(deserializeFileDescriptorTree(copyPTree(kept.get()), nullptr, 0)).get());
+    IArrayOf<IDistributedFile> members;
+    for (const IPropertyTree &member : eachMatch(*kept, "SubFile"))
+        if (IDistributedFile *file = findKeptAnswer(member.queryAttribute("@name"), true))
+            members.append(file);
+    return members.length() ? files.createSuperFile(copyPTree(kept.get()), members) : nullptr;
 }
 
 namespace {
@@ -43,10 +96,14 @@ private:
             name.append("::").append(prefix);
         return name.append("::").append(lfn);
     }
+    static IFileDescriptor *descriptorOf(const Owned<IDistributedFile> &file)
+    {
+        return file ? file->getDescriptor() : nullptr;
+    }
     IFileDescriptor *lookup(const std::string &name)
     {
-        Owned<IDistributedFile> file(pilk.resolveLFN(name.c_str(), cacheIt, AccessMode::readRandom, isPrivilegedUser));
-        return file ? file->getDescriptor() : nullptr;
+        return descriptorOf(
+            Owned<IDistributedFile>(pilk.resolveLFN(name.c_str(), cacheIt, AccessMode::readRandom, isPrivilegedUser)));
     }
     IFileDescriptor *rebuild(const char *store) const;
     void addCluster(IFileDescriptor &source, const char *store, const IPropertyTree &group) const;
@@ -78,7 +135,7 @@ IFileDescriptor *CloneSource::findInOtherStore(const char *store)
 {
     std::string name = sourceName("foreign", store);
     if (!pilk.connected())
-        return pilk.resolveCachedLFN(name.c_str(), isPrivilegedUser);
+        return descriptorOf(Owned<IDistributedFile>(pilk.resolveCachedLFN(name.c_str(), isPrivilegedUser)));
 
     Owned<IFileDescriptor> source;
     if (const IPropertyTree *whole = properties.queryChildNamed("cloneFromFDesc")) {
@@ -95,7 +152,7 @@ IFileDescriptor *CloneSource::findInOtherStore(const char *store)
         return nullptr;
     }
     if (source && cacheIt)
-        keepDescriptor(name.c_str(), source.get());
+        keepDescriptor(name.c_str(), *source);
     return source.detach();
 }
 

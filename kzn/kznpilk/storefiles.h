@@ -5,9 +5,11 @@
 
 class IFileDescriptor;
 
-/// Keeps the descriptor for times without the store. Null: there is no such file.
-void keepDescriptor(const char *logicalName, IFileDescriptor *fdesc);
-bool isRestrictedFile(const IPropertyTree &properties);
+/// Keeps an answer of the store for times without it. Null: there is no such file.
+void keepAnswer(const char *logicalName, IDistributedFile *file);
+/// Returns the answer that was last kept, in the same form as the helper's resolveCachedLFN.
+IDistributedFile *findKeptAnswer(const char *logicalName, bool isPrivilegedUser);
+[[noreturn]] void throwCannotLookUp(const char *logicalName);
 
 /// Returns the source of a copy: new, or null. The properties of a copy say where it was copied from: remote storage
 /// ("@cloneRemote") or another cluster's store ("@cloneFrom").

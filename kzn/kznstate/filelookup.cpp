@@ -1,4 +1,5 @@
 #include "kzn/kznfile/filelookup.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznfile/filecache.h"
@@ -11,9 +12,14 @@
 #include "platform/io/file.h"
 #include "platform/observe/log.h"
 #include "platform/store/catalogue.h"
+#include "platform/tree/xml.h"
 
 #include <atomic>
 #include <cstring>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <utility>
 
 namespace {
 
@@ -53,9 +59,42 @@ private:
     std::atomic<unsigned> generation{0};
 };
 
+/// What the store has last said about names that queries choose at run time, for times when it does not answer. An
+/// entry ends with the next answer, or when enough other names have been looked up since.
+class LastAnswers
+{
+public:
+    void note(const std::string &key, IDistributedFile *file) // null: there is no such file
+    {
+        constexpr size_t enough = 500;
+        Answers dropped; // declared before the lock, so that it is released without it
+        LockScope block(lock);
+        if (newer.size() >= enough && !newer.count(key)) {
+            dropped = std::move(older);
+            older = std::exchange(newer, {});
+        }
+        newer[key].link(file);
+    }
+    /// Returns nothing if no answer is known.
+    std::optional<Linked<IDistributedFile>> find(const std::string &key) const
+    {
+        LockScope block(lock);
+        for (const Answers *answers : {&newer, &older})
+            if (auto found = answers->find(key); found != answers->end())
+                return found->second;
+        return {};
+    }
+
+private:
+    using Answers = std::unordered_map<std::string, Linked<IDistributedFile>>;
+    mutable Mutex lock;
+    Answers newer GUARDED_BY(lock), older GUARDED_BY(lock);
+};
+
 // These are never destroyed, because files are released until the very end of the process.
 CResolvedFileCache &pilkFiles = *new CResolvedFileCache;
 MissingFiles &pilkMisses = *new MissingFiles;
+LastAnswers &lastAnswers = *new LastAnswers;
 
 /// Ensures that one name is not resolved twice at the same time.
 constexpr unsigned numLookupCrits = 64;
@@ -110,26 +149,69 @@ private:
         return file || missing;
     }
 
+    /// When another file takes the name of a file, the old parts are deleted. So a file that is not kept for its query
+    /// is opened at once. If its parts have gone since it was looked up, it is looked up again.
     void findInStore(Owned<const IResolvedFile> &file)
     {
+        const bool isKept = how.useCache || isWrite();
         Owned<IQuirnPilkHelper> pilk(connectToPilk(0));
-        bool isDynamic = !how.useCache;
-        Owned<IDistributedFile> found;
-        StoreAnswer answer = pilk->findLFN(name, how.cacheResult, accessMode, how.isPrivilegedUser, found);
-        isMissing = answer == StoreAnswer::missing || fileNameServicePilk.isEmpty();
-        bool isWrite = unsigned(accessMode) & unsigned(AccessMode::write);
-        if (answer == StoreAnswer::unknown && !isWrite && !pilk->connected())
-            if (Owned<IFileDescriptor> kept{pilk->resolveCachedLFN(name, how.isPrivilegedUser)})
-                found.take(queryDistributedFileDirectory().createFile(kept.get()));
-        if (found)
-            file.take(createResolvedFile(name, found.get(), pilk.get(), isDynamic, how.cacheResult));
+        for (std::string before;;) {
+            const Owned<IDistributedFile> found = ask(*pilk);
+            if (!found)
+                return file.clear();
+            file.take(createResolvedFile(name, found.get(), pilk.get(), !how.useCache, how.cacheResult));
+            if (isKept || file->keepOpen())
+                return;
+            std::string present = describe(*found);
+            if (present == before) // the parts are lost
+                return;
+            before = std::move(present);
+        }
     }
+
+    /// Versions of a file with the same description have the same parts.
+    static std::string describe(IDistributedFile &file)
+    {
+        StringBuffer text;
+        IDistributedSuperFile *super = file.queryAsSuperFile();
+        if (!super)
+            return toXML(&file.queryProperties(), text).text();
+        std::string all;
+        for (unsigned i = 0; i < super->numSubFiles(true); ++i)
+            all += describe(*Owned<IDistributedFile>(super->getSubFile(i, true)));
+        return all;
+    }
+
+    bool isWrite() const { return unsigned(accessMode) & unsigned(AccessMode::write); }
+
+    /// Returns null if there is no such file. While the store does not answer, its last answer holds.
+    Owned<IDistributedFile> ask(IQuirnPilkHelper &pilk) const
+    {
+        const std::string key = std::string(how.isPrivilegedUser ? "+" : "-") + name;
+        try {
+            Owned<IDistributedFile> found(pilk.resolveLFN(name, how.cacheResult, accessMode, how.isPrivilegedUser));
+            if (!how.useCache && !isWrite())
+                lastAnswers.note(key, found.get());
+            return found;
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            if (e->errorCode() != errorPilk || isWrite())
+                throw failure.detach();
+        }
+        if (const auto last = lastAnswers.find(key))
+            return Owned<IDistributedFile>(last->getLink());
+        if (isPath()) // the catalogue has no such names
+            return {};
+        return Owned<IDistributedFile>(pilk.resolveCachedLFN(name, how.isPrivilegedUser));
+    }
+
+    bool isPath() const { return resolveLocal && !strstr(name, "::"); }
 
     const IResolvedFile *findHere() const
     {
         StringBuffer path;
         bool wasDFS = false;
-        if (resolveLocal && !strstr(name, "::"))
+        if (isPath())
             path.append(name);
         else if (!makeSinglePhysicalPartName(name, path, true, wasDFS, nullptr))
             return nullptr;
@@ -148,7 +230,7 @@ private:
             DBGLOG("resolveLFNusingPilkOrLocal %s - cache add %d", name, file != nullptr);
         if (file)
             pilkFiles.addCache(name, how.isPrivilegedUser, file);
-        else if (isMissing) // the file does not exist, rather than being out of reach
+        else
             pilkMisses.add(name, resolveLocal, startedIn);
     }
 
@@ -157,7 +239,6 @@ private:
     const AccessMode accessMode;
     const bool alwaysCreate, resolveLocal;
     const unsigned startedIn;
-    bool isMissing = false;
 };
 
 } // namespace
@@ -166,6 +247,19 @@ const IResolvedFile *resolveLFNusingPilkOrLocal(const char *fileName, const File
                                                 bool alwaysCreate, bool resolveLocal)
 {
     return Lookup(fileName, how, accessMode, alwaysCreate, resolveLocal).run();
+}
+
+std::vector<std::string> listResolvedFiles()
+{
+    std::vector<std::string> names;
+    for (const IResolvedFile *file : CResolvedFileCache::getAllFiles()) {
+        StringArray members;
+        file->getContents(members);
+        names.push_back(file->queryFileName());
+        for (unsigned i = 0; i < members.length(); ++i)
+            names.push_back(members.item(i));
+    }
+    return names;
 }
 
 void forgetResolvedFile(const char *fileName)

@@ -10,7 +10,8 @@ class IResolvedFile;
 class IQuirnPackage : public IZorvPackage
 {
 public:
-    /// Returns a new reference. If the file is missing, returns null for an optional file, and throws 1410 otherwise.
+    /// Returns a new reference. If the file does not exist, returns null for an optional file, and throws 1410
+    /// otherwise. Throws other errors if that cannot be found out, also for an optional file.
     virtual const IResolvedFile *lookupFileName(const char *fileName, bool opt, bool useCache, bool cacheResult,
                                                 IConstWorkUnit *wu, bool ignoreForeignPrefix,
                                                 bool isPrivilegedUser) const = 0;

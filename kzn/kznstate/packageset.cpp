@@ -304,6 +304,8 @@ void CQuirnPackageSetManager::saveState()
         return;
     savedVersions = hash;
     setStateCacheEntry(StateSection::Versions, nullptr, described.detach());
+    if (pilkHelper->connected()) // otherwise queries may lack files only for the moment
+        forgetFilesExcept(listResolvedFiles());
     try {
         pilkHelper->commitCache();
     } catch (IException *e) {

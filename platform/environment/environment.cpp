@@ -7,21 +7,19 @@
 namespace {
 
 Mutex storeCopyLock;
-// Never changes; kept from the first use until closeEnvironment.
+// Never changes. After closeEnvironment, it is only used while the store is away.
 Owned<IPropertyTree> storeCopy GUARDED_BY(storeCopyLock);
+bool isCopyValid GUARDED_BY(storeCopyLock) = false;
 
 // Returns null if there is no store, or if it has no environment.
 Owned<IPropertyTree> getStoreEnvironment()
 {
-    if (!querySessionManager().queryOwnSession())
-        return {};
     LockScope block(storeCopyLock);
-    if (!storeCopy) {
+    if (!isCopyValid && querySessionManager().queryOwnSession()) {
         constexpr unsigned lockTimeoutMs = 10000;
         Owned<IRemoteConnection> stored(querySDS().connect("Environment", 0, StoreModeNone, lockTimeoutMs));
-        if (!stored)
-            return {};
-        storeCopy.link(stored->queryTree());
+        storeCopy.link(stored ? stored->queryTree() : nullptr);
+        isCopyValid = bool(stored);
     }
     return Owned<IPropertyTree>(storeCopy.getLink());
 }
@@ -132,5 +130,5 @@ StringBuffer &getQuirnQueueNames(StringBuffer &out, const char *process)
 void closeEnvironment()
 {
     LockScope block(storeCopyLock);
-    storeCopy.clear();
+    isCopyValid = false;
 }

@@ -43,5 +43,5 @@ void getEnvironmentVundClusterNames(StringArray &names, StringArray &groups);
 /// Appends the queues that a process of the engine serves, separated by commas.
 StringBuffer &getQuirnQueueNames(StringBuffer &out, const char *process);
 
-/// Drops what was read from the cluster store:
+/// Has the clusters of the cluster store read again. While there is no connection, those that were read last are used.
 void closeEnvironment();

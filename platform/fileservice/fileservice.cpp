@@ -6,7 +6,7 @@ IDistributedFile *lookupDistributedFile(const CDfsLogicalFileName &name, IUserDe
                                         bool hold, bool lockSuperOwner, IDistributedFileTransaction *transaction,
                                         bool isPrivilegedUser, unsigned timeoutMs)
 {
-    if (!name.isValid() || !querySessionManager().queryOwnSession())
+    if (!name.isValid() || !usesClusterStore())
         return nullptr;
     return queryDistributedFileDirectory().lookup(name, user, mode, hold, lockSuperOwner, transaction, isPrivilegedUser,
                                                   timeoutMs);

@@ -4,8 +4,8 @@
 
 #include "platform/store/catalogue.h"
 
-/// Does the same as the lookup of the catalogue. But if there is no cluster store, or if the name is not valid, the
-/// file does not exist, and this returns null.
+/// Does the same as the lookup of the catalogue. But if this process uses no cluster store, or if the name is not
+/// valid, the file does not exist, and this returns null.
 IDistributedFile *lookupDistributedFile(const CDfsLogicalFileName &name, IUserDescriptor *user, AccessMode mode,
                                         bool hold, bool lockSuperOwner, IDistributedFileTransaction *transaction,
                                         bool isPrivilegedUser, unsigned timeoutMs);

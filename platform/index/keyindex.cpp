@@ -1,6 +1,7 @@
 #include "platform/index/keyindex.h"
 #include "platform/core/error.h"
 #include "platform/index/format.h"
+#include "platform/io/descriptor.h"
 #include "platform/io/file.h"
 
 using namespace keyfile;
@@ -50,13 +51,10 @@ IKeyArray *createEmptyKeyArray() { return new KeyArray; }
 
 bool isIndexFile(IFile *file)
 {
-    try {
-        Owned<IFileIO> io(file->open(IFOread));
-        return io && isIndex(*io);
-    } catch (IException *e) {
-        e->Release();
-        return false;
-    }
+    Owned<IFileIO> io(file->open(IFOread));
+    if (!io && !isMissingFile(errno))
+        throwSystemError(errno, "Could not open file", file->queryFilename());
+    return io && isIndex(*io);
 }
 
 bool isIndexFile(const char *path)

@@ -8,7 +8,7 @@
 // Throws an exception whose code is the error number and whose text is "what failed: name (reason)".
 [[noreturn]] inline void throwSystemError(int error, const char *what, const char *name)
 {
-    throwErrorf(error, "%s: %s (%s)", what, name, strerrordesc_np(error));
+    throwErrorf(MSGAUD_operator, error, "%s: %s (%s)", what, name, strerrordesc_np(error));
 }
 
 // A file descriptor that any thread may close while others use it. The system gets its number back only after all calls

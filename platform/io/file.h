@@ -1,5 +1,6 @@
 // Files and directories: names (IFile), open files (IFileIO), and operations on whole files. A failed system call
-// throws an exception whose code is the error number and whose text is "what failed: name".
+// throws an exception whose code is the error number and whose text is "what failed: name". Only functions for names
+// report a missing file in another way. If it cannot be found out whether the file exists, they throw, too.
 #pragma once
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
@@ -14,11 +15,14 @@ enum StatisticKind : uint16_t;
 
 constexpr offset_t unknownFileSize = ~(offset_t)0;
 
+// Whether the error number of a failed call says that there is no such file. All other numbers leave that open.
+bool isMissingFile(int error);
+
 // Identifies the file that a path on this machine leads to. The stamp changes if another file gets this name, or if the
-// file is changed.
+// file is changed. An empty stamp does not prove that there is no file: it may only be out of reach.
 struct FileStamp
 {
-    uint64_t device = 0, inode = 0; // 0: there is no file
+    uint64_t device = 0, inode = 0; // 0: no file could be examined
     int64_t modifiedNs = 0;
     offset_t size = 0;
 
@@ -90,12 +94,12 @@ public:
     // Returns an empty stamp if the file cannot be read. It gets current values even from a network file system, which
     // may have cached old ones.
     virtual FileStamp getStamp() = 0;
-    // Returns unknownFileSize if the file does not exist.
+    // Returns unknownFileSize if the file does not exist, or is a pipe.
     virtual offset_t size() = 0;
-    // Returns false if the time is not known.
+    // Returns false if the file does not exist, or its time is not known.
     virtual bool getModified(CDateTime &out) = 0;
     virtual void setModified(const CDateTime &time) = 0;
-    // Returns a new reference. Returns null if the file cannot be opened, and errno tells why.
+    // Returns a new reference. Returns null if the file cannot be opened, and errno tells why: see isMissingFile.
     [[nodiscard]] virtual IFileIO *open(IFOmode mode) = 0;
     // Maps the whole file, read-only. Returns null if `open` would, and for remote files.
     virtual IMappedFile *openMapped() = 0;
@@ -179,8 +183,8 @@ uint64_t freeBytesAt(const char *directory);
 // if it does not exist.
 void atomicWriteFile(const char *path, const char *text);
 void atomicWriteFile(const char *path, size_t len, const void *data);
-// Appends the content. Returns false if the file cannot be opened. It also works for files that report no size (/proc,
-// /sys).
+// Appends the content. Returns false and sets errno if there is no such file, or only a directory. It also works for
+// files that report no size (/proc, /sys).
 bool readWholeFile(const char *path, StringBuffer &out, size32_t limit = 0x40000000);
 void savePTreeAsXML(const char *path, const IPropertyTree *tree, unsigned flags = 1 /* ptw_format */);
 

@@ -180,6 +180,16 @@ int openLocal(const char *name, int flags, unsigned mode)
     return fd;
 }
 
+/// Returns false if the name leads to no file.
+bool examine(const char *name, struct stat &info)
+{
+    if (stat(name, &info) == 0)
+        return true;
+    if (!isMissingFile(errno))
+        throwSystemError(errno, "Could not examine file", name);
+    return false;
+}
+
 int64_t microseconds(const CDateTime &time)
 {
     MemoryBuffer stored;
@@ -196,12 +206,12 @@ public:
     bool exists() override
     {
         struct stat info;
-        return stat(name.get(), &info) == 0;
+        return examine(name.get(), info);
     }
     bool isDirectory() override
     {
         struct stat info;
-        return stat(name.get(), &info) == 0 && S_ISDIR(info.st_mode);
+        return examine(name.get(), info) && S_ISDIR(info.st_mode);
     }
     bool isURL() const override { return false; }
     FileStamp getStamp() override
@@ -213,12 +223,12 @@ public:
     offset_t size() override // does not open the file, because opening a pipe would wait for a writer
     {
         struct stat info;
-        return stat(name.get(), &info) == 0 && !S_ISFIFO(info.st_mode) ? offset_t(info.st_size) : unknownFileSize;
+        return examine(name.get(), info) && !S_ISFIFO(info.st_mode) ? offset_t(info.st_size) : unknownFileSize;
     }
     bool getModified(CDateTime &out) override
     {
         struct stat info;
-        if (stat(name.get(), &info) != 0)
+        if (!examine(name.get(), info))
             return false;
         MemoryBuffer stored;
         stored.append(int64_t(info.st_mtim.tv_sec) * 1000000 + info.st_mtim.tv_nsec / 1000);
@@ -253,7 +263,7 @@ public:
         if (lstat(name.get(), &info) == 0 && (S_ISDIR(info.st_mode) ? rmdir(name.get()) : unlink(name.get())) == 0)
             return true;
         int error = errno;
-        if (error == ENOENT || error == ENOTDIR || error == ENOTEMPTY || error == EEXIST)
+        if (isMissingFile(error) || error == ENOTEMPTY || error == EEXIST)
             return false;
         throwSystemError(error, "Could not remove file", name.get());
     }
@@ -270,7 +280,7 @@ public:
     {
         std::unique_ptr<DIR, int (*)(DIR *)> directory(opendir(name.get()), closedir);
         if (!directory) {
-            if (errno == ENOENT || errno == ENOTDIR)
+            if (isMissingFile(errno))
                 return;
             throwSystemError(errno, "Could not read directory", name.get());
         }
@@ -342,6 +352,8 @@ IFile *createRemoteFile(const char *name)
 }
 
 } // namespace
+
+bool isMissingFile(int error) { return error == ENOENT || error == ENOTDIR || error == ENAMETOOLONG; }
 
 bool FileStamp::isVersionOf(const FileStamp &other) const
 {

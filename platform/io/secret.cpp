@@ -100,7 +100,8 @@ std::shared_ptr<Secret> readSecret(const std::string &directory)
     for (unsigned i = 0; i < files.length(); i++) {
         std::string name = strrchr(files.item(i), '/') + 1;
         struct stat info;
-        if (name[0] == '.' || stat(files.item(i), &info) != 0 || S_ISDIR(info.st_mode))
+        const bool isThere = stat(files.item(i), &info) == 0; // any other failure is that of the secret
+        if (name[0] == '.' || (isThere ? S_ISDIR(info.st_mode) : isMissingFile(errno)))
             continue;
         Secret::Entry &entry = secret->entries[name];
         try {

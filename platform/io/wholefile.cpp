@@ -178,8 +178,14 @@ bool readWholeFile(const char *path, StringBuffer &out, size32_t limit)
 {
     Descriptor file(::open(path, O_RDONLY | O_CLOEXEC));
     struct stat info;
-    if (file.query() < 0 || fstat(file.query(), &info) != 0 || S_ISDIR(info.st_mode))
+    if (file.query() < 0 && isMissingFile(errno))
         return false;
+    if (file.query() < 0 || fstat(file.query(), &info) != 0)
+        throwSystemError(errno, "Could not open file", path);
+    if (S_ISDIR(info.st_mode)) {
+        errno = EISDIR;
+        return false;
+    }
     char piece[0x4000];
     uint64_t total = 0;
     for (;;) {
@@ -267,7 +273,12 @@ static std::string getProgramName(int process)
 static bool isOfAnotherNode(IFile &sentinel)
 {
     StringBuffer text;
-    readWholeFile(sentinel.queryFilename(), text);
+    try {
+        readWholeFile(sentinel.queryFilename(), text);
+    } catch (IException *e) { // left by another user: tools need the sentinel of a node that serves
+        e->Release();
+        return false;
+    }
     const int process = atoi(text.text());
     return process > 0 && process != getpid() && getProgramName(process) == getProgramName(getpid());
 }

@@ -201,6 +201,9 @@ ILoadedDllEntry *openDllEntry(const char *path, const char *name)
                     name);
     // The system would search for a name without a separator in other directories.
     const std::string fullPath = resolved(path);
+    if (fullPath.empty()) // an empty name would open this program
+        throwErrorf(MSGAUD_operator, DllErrCannotLoad, "Cannot load query library %s: its path cannot be resolved",
+                    name);
     return new LoadedDll(openObject(fullPath.c_str(), name), name, fullPath.c_str());
 }
 

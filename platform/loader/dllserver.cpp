@@ -45,7 +45,7 @@ struct StoredDll
         found.push_back({entryOfDll(name)});
         if (withFile)
             found.push_back({entryOfDll(name, "DllFiles")});
-        if (!querySessionManager().queryOwnSession())
+        if (!usesClusterStore())
             return;
         getStoreBackend()->readEach(found);
         if (found.front().tree.length())
@@ -236,8 +236,9 @@ void DllServer::removeFetched(bool (*isInUse)(const char *name))
         if (isInUse(name.c_str()) || findOriginalName(file).empty())
             continue;
         const StoredDll stored(name.c_str());
-        std::error_code missing;
-        if (!stored.queryPath() || !std::filesystem::equivalent(stored.queryPath(), file, missing))
+        std::error_code failure; // if the published file is out of reach, it may be this one
+        const bool isPublished = stored.queryPath() && std::filesystem::equivalent(stored.queryPath(), file, failure);
+        if (!isPublished && (!failure || isMissingFile(failure.value())))
             unlink(file.c_str());
     }
 }

@@ -8,8 +8,8 @@ void getAdditionalPluginsPath(StringBuffer &path, const char *packageFolder)
         return;
     std::filesystem::path plugins = std::filesystem::path(packageFolder) / "plugins";
     std::error_code unreadable;
-    if (!std::filesystem::is_directory(plugins, unreadable))
-        return;
+    if (!std::filesystem::exists(plugins, unreadable) && !unreadable)
+        return; // otherwise the loader reports what is wrong
     StringArray present;
     splitList(path.text(), ':', present);
     if (!present.contains(plugins.c_str())) // a plug-in must not be loaded twice

@@ -73,7 +73,7 @@ bool SafePluginMap::loadNamed(const char *directories, const char *fileName)
     for (unsigned i = 0; i < list.length(); i++) {
         fs::path file = fs::path(list.item(i)) / fileName;
         std::error_code unreadable;
-        if (fs::exists(file, unreadable) && load(file.c_str()))
+        if ((fs::exists(file, unreadable) || unreadable) && load(file.c_str()))
             return true;
     }
     return false;

@@ -54,7 +54,7 @@ class EventPusher final : public CInterfaceOf<IEventPusher>
 public:
     unsigned push(const char *name, const char *text, const char *target) override
     {
-        if (!querySessionManager().queryOwnSession())
+        if (!usesClusterStore())
             return 0;
         const Event event{orEmpty(name), orEmpty(text), target};
         unsigned reached = 0;

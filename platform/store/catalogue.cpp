@@ -71,14 +71,14 @@ Paths getPaths(IFileDescriptor &file)
 /// then a link to the data was copied with the folder.
 bool isSharedByLink(const std::filesystem::path &original, const std::filesystem::path &own)
 {
-    std::error_code missing;
-    if (!std::filesystem::equivalent(original, own, missing))
-        return false;
+    std::error_code failure;
+    if (!std::filesystem::equivalent(original, own, failure))
+        return failure && !isMissingFile(failure.value()); // it may be, and then its files belong to others
     const std::filesystem::path data = std::filesystem::path(queryBaseDirectory(0)) / "";
     std::filesystem::path theirs = original, ours = own;
     for (; ours != data.parent_path().parent_path() && ours.has_relative_path(); ours = ours.parent_path())
         theirs = theirs.parent_path();
-    return !std::filesystem::equivalent(theirs, ours, missing);
+    return !std::filesystem::equivalent(theirs, ours, failure);
 }
 
 /// A copied store still names the files of the folder that it was copied from. The copy has the same files: the
@@ -445,6 +445,15 @@ public:
     {
     }
 
+    void setMembers(const IArrayOf<IDistributedFile> &files)
+    {
+        LockScope block(lock);
+        for (Members *known : {&direct, &nested}) {
+            for (IDistributedFile *file : files)
+                known->files.append(linked(file));
+            known->known = true;
+        }
+    }
     IPropertyTree &queryProperties() override { return *tree; }
     bool getTime(CDateTime &out) override;
     bool getChecksum(unsigned &out) override;
@@ -633,7 +642,7 @@ public:
         if (!file)
             return nullptr;
         if (!isPrivilegedUser && file->isRestrictedAccess())
-            throwErrorf(4124, "Access to file %s denied", name.get());
+            throwAccessDenied(name.get());
         if (unsigned(mode) & unsigned(AccessMode::read))
             noteAccess(*getStoreBackend(), name.get(), file->queryProperties());
         else if (Owned<IPropertyTree> known{readStoreEntry(*getStoreBackend(), accessEntry(name.get()))})
@@ -645,6 +654,13 @@ public:
     {
         const char *name = desc->queryProperties().queryAttribute("@name");
         return new PlainFile(name ? name : "", desc, nullptr);
+    }
+    IDistributedFile *createSuperFile(IPropertyTree *taken, const IArrayOf<IDistributedFile> &members) override
+    {
+        const char *name = taken->queryAttribute("@name");
+        Owned<SuperFile> file(new SuperFile(name ? name : "", taken, nullptr));
+        file->setMembers(members);
+        return file.detach();
     }
 
     IPTreeIterator *findEntries(const char *mask, IUserDescriptor *) override
@@ -693,6 +709,8 @@ public:
 };
 
 } // namespace
+
+void throwAccessDenied(const char *file) { throwErrorf(4124, "Access to file %s denied", file); }
 
 static void publish(const std::vector<Publication> &files, bool isApart, const std::vector<std::string> &left)
 {
@@ -779,6 +797,5 @@ IDistributedFileDirectory &queryDistributedFileDirectory()
 
 uint64_t getGlobalUniqueIds(unsigned num, SocketEndpoint *)
 {
-    Owned<StoreClient> client = num ? getStoreClient() : Owned<StoreClient>();
-    return client ? client->takeIds(num) : 0;
+    return num && usesClusterStore() ? getConnectedClient()->takeIds(num) : 0;
 }

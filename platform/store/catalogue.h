@@ -130,6 +130,8 @@ public:
                                      bool isPrivilegedUser, unsigned timeoutMs) = 0;
     // Takes a reference; the file is not in the catalogue yet.
     virtual IDistributedFile *createFile(IFileDescriptor *desc) = 0;
+    /// Makes a superfile of these members, whatever the catalogue says about their names.
+    virtual IDistributedFile *createSuperFile(IPropertyTree *taken, const IArrayOf<IDistributedFile> &members) = 0;
     /// `mask` can have "*" and "?". There is one element for each file, with "@name" and the attributes of the file.
     virtual IPTreeIterator *findEntries(const char *mask, IUserDescriptor *user) = 0;
     // Returns false if there is no such file.
@@ -139,6 +141,8 @@ protected:
     ~IDistributedFileDirectory() = default;
 };
 IDistributedFileDirectory &queryDistributedFileDirectory();
+[[noreturn]] void throwAccessDenied(const char *file); ///< 4124: only privileged users may read it
 
-/// Returns the first of `num` ids, which the store never uses again. Returns 0 if `num` is 0 or there is no store.
+/// Returns the first of `num` ids, which the store never uses again. Returns 0 if `num` is 0, or if this process uses
+/// no store.
 uint64_t getGlobalUniqueIds(unsigned num, SocketEndpoint *server);

@@ -21,6 +21,7 @@ Owned<StoreClient> presentClient GUARDED_BY(clientLock);
 Mutex connectingLock;                           // only one thread connects or closes at a time
 Owned<IGroup> coven GUARDED_BY(clientLock);     // kept until the next connection, because callers borrow it
 std::string lastFailure GUARDED_BY(clientLock); // why the last try to connect failed
+std::atomic<bool> isStoreUsed{false};
 
 StringBuffer &getStoreDirectory(StringBuffer &out)
 {
@@ -279,6 +280,7 @@ bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short, co
         return true;
     if (!servers || !servers->ordinality())
         return false;
+    isStoreUsed = true;
     for (ElapsedTimer timer;;) {
         try {
             connectClient(*servers, role, mustExist);
@@ -296,6 +298,8 @@ bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short, co
         }
     }
 }
+
+bool usesClusterStore() { return isStoreUsed; }
 
 StringBuffer &getStoreFailure(StringBuffer &out)
 {

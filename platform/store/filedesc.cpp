@@ -209,7 +209,12 @@ FileDescriptor::FileDescriptor(IPropertyTree *taken, INamedGroups &groups, bool 
 void FileDescriptor::addStoredClusters(INamedGroups &groups, bool complete)
 {
     auto resolve = [&](const char *name) -> Owned<IGroup> {
-        Owned<IGroup> nodes(groups.lookup(name));
+        Owned<IGroup> nodes;
+        try {
+            nodes.take(groups.lookup(name));
+        } catch (IPilkClient_Exception *e) {
+            e->Release();
+        }
         // Only other processes know this cluster; the file may still be on this machine.
         if (!nodes || !nodes->ordinality()) {
             SocketEndpoint me = queryMyNode();
@@ -395,6 +400,8 @@ void deserializePartFileDescriptors(MemoryBuffer &in, IArrayOf<IPartDescriptor> 
     Owned<IPropertyTree> tree;
     try {
         tree.take(deserializePTree(in));
+    } catch (IOutOfMemoryException *) {
+        throw;
     } catch (IException *e) {
         e->Release();
         throwBadDescription();

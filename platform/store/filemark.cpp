@@ -41,7 +41,8 @@ bool isOfAnotherStore(const char *mark)
 {
     StringBuffer writers, own;
     readWholeFile(mark, writers);
-    return strcmp(writers.text(), getStorePlace(own).text()) != 0 && access(writers.text(), F_OK) == 0;
+    return strcmp(writers.text(), getStorePlace(own).text()) != 0 &&
+           (access(writers.text(), F_OK) == 0 || !isMissingFile(errno));
 }
 
 std::vector<Abandoned> findAbandoned(const char *directory)
@@ -258,7 +259,10 @@ static StringBuffer &appendCopy(StringBuffer &out, const FileStamp &copy)
 static bool isSigned(const char *path, const FileStamp &copy)
 {
     char text[200];
-    const Owned<IFileIO> file(Owned<IFile>(createFileObject(getSignature(path).text()))->open(IFOread));
+    const StringBuffer signature = getSignature(path);
+    const Owned<IFileIO> file(Owned<IFile>(createFileObject(signature.text()))->open(IFOread));
+    if (!file && !isMissingFile(errno))
+        throwSystemError(errno, "Could not open file", signature.text());
     std::istringstream copies(std::string(text, file ? file->read(0, sizeof(text), text) : 0));
     for (FileStamp one; copies >> one.size >> one.modifiedNs;)
         if (one.size == copy.size && one.modifiedNs == copy.modifiedNs / 1000)
@@ -268,13 +272,15 @@ static bool isSigned(const char *path, const FileStamp &copy)
 
 void markCopyOfName(const char *path, const FileStamp &copy)
 {
-    if (findUniqueSuffix(path) || isSigned(path, copy))
+    if (findUniqueSuffix(path))
         return;
-    StringBuffer text;
-    const FileStamp present = getFileStamp(path);
-    if (isSigned(path, present)) // the old copy stays valid until the new one replaces it
-        appendCopy(text, present);
     try {
+        if (isSigned(path, copy))
+            return;
+        StringBuffer text;
+        const FileStamp present = getFileStamp(path);
+        if (isSigned(path, present)) // the old copy stays valid until the new one replaces it
+            appendCopy(text, present);
         atomicWriteFile(getSignature(path).text(), appendCopy(text, copy).text());
     } catch (IException *e) {
         Owned<IException> failure(e);

@@ -72,7 +72,11 @@ public:
         }
         if (IGroup *stored = lookupStore(name, defaultDir))
             return stored;
-        return lookupNode(name);
+        IGroup *own = lookupNode(name);
+        if (!own && usesClusterStore() && !getStoreClient())
+            throwStoreError(
+                ("not connected, so nobody can tell whether there is a cluster " + std::string(name)).c_str());
+        return own;
     }
     void resetCache() override {} // nothing is cached
 

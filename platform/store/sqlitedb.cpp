@@ -98,6 +98,8 @@ public:
     std::string_view bytes(int column) const override
     {
         const void *data = sqlite3_column_blob(statement, column);
+        if (!data && sqlite3_errcode(db) == SQLITE_NOMEM) // otherwise the entry would seem to be empty
+            fail(db);
         return {data ? static_cast<const char *>(data) : "", size_t(sqlite3_column_bytes(statement, column))};
     }
     void reset() override

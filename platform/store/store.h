@@ -26,6 +26,9 @@ enum StoreClientRole
 /// created, or the call fails with `mustExist`. The unnamed parameters are not used.
 bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short port, const char *, const char *,
                        unsigned timeoutMs, bool mustExist);
+/// Returns whether this process has asked for a session, even if there is none at present. What only a store can know
+/// does not exist without a store. But while the store is away, nobody can tell.
+bool usesClusterStore();
 /// Ends subscriptions, gives up all locks and joins the threads. After that, initClientProcess can be called again.
 void closedownClientProcess();
 

@@ -76,6 +76,12 @@ TEST_F(FileService, NewFilesCanBePublishedAndFound)
     StringBuffer directoryFound, maskFound, directoryMade, maskMade;
     EXPECT_STREQ(found->getDirectoryAndMask(directoryFound, maskFound).text(),
                  made->getDirectoryAndMask(directoryMade, maskMade).text());
+
+    closedownClientProcess();
+    for (const std::function<void()> &ask : std::initializer_list<std::function<void()>>{
+             [] { lookupDistributedFile("scope::file", nullptr, AccessMode::read, false, false, nullptr, false, 0); },
+             [] { getGlobalUniqueIds(1, nullptr); }, [] { queryNamedGroupStore().lookup("some group"); }})
+        EXPECT_THAT(errorOf(ask), testing::StartsWith("4121")) << "only the store knows";
 }
 
 } // namespace

@@ -6,9 +6,11 @@
 #include "platform/tree/xml.h"
 #include "tests/io/support.h"
 #include <atomic>
+#include <functional>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -211,6 +213,29 @@ TEST(Files, WholeFilesAreReadWhateverSizeTheyReport)
     EXPECT_NE(contentOf("/proc/self/status").find("VmRSS"), std::string::npos); // reports 0 bytes
     atomicWriteFile((dir / "long").c_str(), makeText(10).c_str());
     EXPECT_EQ(codeOf([&] { readWholeFile((dir / "long").c_str(), text, 100); }), EFBIG);
+}
+
+TEST(Files, OnlyThoseThatAreKnownToBeMissingDoNotExist)
+{
+    TestDirectory dir;
+    atomicWriteFile((dir / "file").c_str(), "text");
+    ASSERT_EQ(symlink("loop", (dir / "loop").c_str()), 0); // nobody can tell where it leads
+    for (const std::string &name : {std::string("none"), std::string("file/none"), std::string(300, 'x')}) {
+        Owned<IFile> file(createFileObject((dir / name).c_str()));
+        CDateTime time;
+        StringBuffer text;
+        EXPECT_FALSE(file->exists() || file->isDirectory() || file->getModified(time)) << name;
+        EXPECT_EQ(file->size(), unknownFileSize) << name;
+        EXPECT_FALSE(readWholeFile(file->queryFilename(), text)) << name;
+    }
+    Owned<IFile> loop(createFileObject((dir / "loop").c_str()));
+    CDateTime time;
+    StringBuffer text;
+    for (const std::function<void()> &ask : std::initializer_list<std::function<void()>>{
+             [&] { loop->exists(); }, [&] { loop->isDirectory(); }, [&] { loop->getModified(time); },
+             [&] { loop->size(); }, [&] { readWholeFile(loop->queryFilename(), text); }})
+        EXPECT_EQ(codeOf(ask), ELOOP);
+    EXPECT_FALSE(loop->getStamp().exists());
 }
 
 TEST(Files, RemoteNamesOfThisMachineAreLocalFiles)

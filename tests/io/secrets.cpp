@@ -98,6 +98,7 @@ TEST_F(Secrets, AreReadFromFilesThatOthersCannotTouch)
     put("tls/server/key", "K");
     put("tls/server/cert", "C", 0644);
     put("tls/server/script", "S", 0602);
+    ASSERT_EQ(symlink("loop", (dir / "tls/server/loop").c_str()), 0);
     EXPECT_EQ(get("tls", "server", "key"), "K");
     EXPECT_EQ(get("tls", "server", "other"), "(none)");
     EXPECT_EQ(get("tls", "client", "key"), "(none)");
@@ -105,6 +106,7 @@ TEST_F(Secrets, AreReadFromFilesThatOthersCannotTouch)
     EXPECT_NE(getSecretVersion("tls", "server"), 0u);
     EXPECT_EQ(codeOf([&] { get("tls", "server", "cert"); }), 3021);
     EXPECT_EQ(codeOf([&] { get("tls", "server", "script"); }), 3021);
+    EXPECT_EQ(codeOf([&] { get("tls", "server", "loop"); }), ELOOP) << "nobody can tell what it is";
     for (const char *file : {"cert", "script"})
         chmod((dir.path + "/tls/server/" + file).c_str(), 0600);
     std::this_thread::sleep_for(std::chrono::milliseconds(1100));

@@ -30,6 +30,7 @@ public:
     IKeyArray *getKeyArray(bool, unsigned) const override { return nullptr; }
     IKeyArray *getSmallKeyArray() const override { return nullptr; }
     IFilePartMap *getFileMap() const override { return nullptr; }
+    bool keepOpen() const override { return true; }
     unsigned getNumParts() const override { return 0; }
     IInMemoryIndexManager *getIndexManager(bool, unsigned, IOutputMetaData *, bool) const override { return nullptr; }
     offset_t getFileSize() const override { return 0; }

@@ -255,6 +255,8 @@ public:
             void serializePartial(MemoryBuffer &out, unsigned channel, bool) const override { out.append(channel); }
         };
         EXPECT_EQ(isOpt, strcmp(name, "data::needed") != 0);
+        if (!strcmp(name, "data::unknown"))
+            throwError(errorPilk, "The store does not answer");
         return strcmp(name, "data::known") == 0 ? new File : nullptr;
     }
 };
@@ -287,5 +289,7 @@ TEST(FileCallback, AnswersTheAgentThatAsks)
 
     EXPECT_EQ(codeOf([&] { answerFileCallback(*ctx, asker, "data::needed", false, false, true); }), errorFile);
     EXPECT_EQ(transport.aborted, "data::needed");
+    EXPECT_EQ(codeOf([&] { answerFileCallback(*ctx, asker, "data::unknown", true, false, true); }), errorPilk);
+    EXPECT_EQ(transport.aborted, "data::unknown") << "it must not be taken for missing";
 }
 } // namespace

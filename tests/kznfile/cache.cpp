@@ -1,6 +1,7 @@
 // Finding the parts of files, opening and closing them, and copying them here.
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/lazyfile.h"
+#include "platform/index/keyindex.h"
 #include "platform/io/compress.h"
 #include "platform/store/filemark.h"
 #include "tests/kznfile/support.h"
@@ -343,6 +344,22 @@ TEST_F(FileCacheTest, ClosesThePartsThatWereUsedLongestAgo)
     maxFileAgeNS[LocalFiles] = ~uint64_t(0);
     maxFilesOpen[LocalFiles] = 20000;
     minFilesOpen[LocalFiles] = 10000;
+}
+
+TEST_F(FileCacheTest, DeletedIndexesGiveTheirRoomBack)
+{
+    queryFileCache()->start();
+    write("f.1", "no index");
+    {
+        Owned<ILazyFileIO> part = find(*describe("f", "no index", 1, "key"));
+        Owned<IKeyIndex> key(
+            createKeyIndex(part->queryFilename(), 0, part->queryDelayedFile(), part->getFileIdx(), false, 0));
+        EXPECT_NE(errorOf([&] { key->numRows(); }), "");
+    }
+    std::filesystem::remove(pathOf("f.1"));
+    EXPECT_EQ(numFilesOpen[LocalFiles], 1u) << "for the next query";
+    queryFileCache()->closeExpired(false);
+    EXPECT_TRUE(soon([] { return !numFilesOpen[LocalFiles]; }));
 }
 
 TEST_F(FileCacheTest, ReadersGoOnWhileAPartIsClosedAndCopied)

@@ -13,6 +13,7 @@
 #include <filesystem>
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 namespace {
 
@@ -179,6 +180,13 @@ TEST_F(ResolvedFiles, MissPartsOnlyWhenTheyAreOptional)
     atomicWriteFile(path("one", 3).c_str(), "d");
     EXPECT_THAT(readParts(*file, 1), ElementsAre("0 a", "-", "-", "3 d")) << "found once it is there";
     EXPECT_THAT(readParts(*file, 1, true), ElementsAre("0 a", "-", "-", "3 d"));
+
+    Owned<IFileDescriptor> known = createFile("two", {"a"}), outOfReach = describe("loop", 1);
+    remove(path("two", 0).c_str());
+    EXPECT_TRUE(errorOf([&] { readParts(*resolve({known.get()}), 1, true); }).starts_with("1420: Could not open file"))
+        << "somebody has published it";
+    ASSERT_EQ(symlink("loop0", path("loop", 0).c_str()), 0);
+    EXPECT_THAT(errorOf([&] { readParts(*resolve({outOfReach.get()}), 1, true); }), HasSubstr("symbolic links"));
 
     Owned<IResolvedFile> empty(createResolvedFile("a::empty", nullptr, true));
     EXPECT_EQ(errorOf([&] { readKeys(*empty, 0); }), "1410: Key a::empty has no key parts");

@@ -1,4 +1,6 @@
 // Files that queries write, and what is left when they fail.
+#include "kzn/kzn/errors.h"
+#include "kzn/kznfile/fileioarray.h"
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kznfile/partlocations.h"
 #include "kzn/kznfile/writehandler.h"
@@ -11,6 +13,7 @@
 #include <csignal>
 #include <fcntl.h>
 #include <fstream>
+#include <set>
 #include <sys/ptrace.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -192,6 +195,33 @@ TEST_F(Writing, LaterQueriesSeeTheNewFile)
     EXPECT_EQ(writeFile("s::f", "newer", true), "");
     EXPECT_EQ(find()->getFileSize(), 5u);
     EXPECT_EQ(before->getFileSize(), 3u);
+}
+
+/// The parts of the old file are deleted at once, at any moment between a lookup and the opening of the file.
+TEST_F(Writing, QueriesThatNameTheFileAtRunTimeReadItWhileItIsReplaced)
+{
+    constexpr unsigned testMs = 1000, size = 4;
+    EXPECT_EQ(writeFile("s::f", "aaaa", false), "");
+    std::atomic<unsigned> replaced{0};
+    std::thread writer([&] {
+        for (const ElapsedTimer timer; timer.elapsedMs() < testMs; ++replaced)
+            EXPECT_EQ(writeFile("s::f", std::string(size, char('a' + replaced % 26)), true), "");
+    });
+    std::set<std::string> wrong;
+    for (const ElapsedTimer timer; timer.elapsedMs() < testMs;)
+        wrong.insert(errorOf([] {
+            const Owned<const IResolvedFile> file(
+                resolveLFNusingPilkOrLocal("s::f", {false, false, true}, AccessMode::readRandom, false, false));
+            const Owned<IFileIOArray> parts(file ? file->getIFileIOArray(true, 0) : nullptr);
+            offset_t base;
+            const Owned<IFileIO> part(parts ? parts->getFilePart(1, base) : nullptr);
+            char text[size + 1] = {};
+            if (!part || part->read(0, size, text) != size || std::string(size, *text) != text)
+                throwErrorf(errorFile, "%s, read \"%s\"", part ? "open" : "missing", text);
+        }));
+    writer.join();
+    EXPECT_GT(replaced, 20u);
+    EXPECT_THAT(wrong, ElementsAre(""));
 }
 
 TEST_F(Writing, KeepsTheRowsWhenTheStoreIsOutOfReach)

@@ -13,6 +13,7 @@
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
+using testing::StartsWith;
 
 namespace {
 
@@ -30,9 +31,24 @@ protected:
         Owned<IDistributedFile> file(queryDistributedFileDirectory().createFile(parts.get()));
         file->publishAs(name, nullptr);
     }
-    bool resolves(IQuirnPilkHelper &pilk, const char *name, bool cacheIt = true)
+    /// Returns what the store says of a file: "found", "missing", or why it cannot tell.
+    static std::string find(IQuirnPilkHelper &pilk, const char *name, bool privileged = false)
     {
-        return Owned<IDistributedFile>(pilk.resolveLFN(name, cacheIt, AccessMode::readRandom, false)).get();
+        bool isFound = false;
+        const std::string failure = errorOf([&] {
+            isFound = bool(Owned<IDistributedFile>(pilk.resolveLFN(name, true, AccessMode::readRandom, privileged)));
+        });
+        return !failure.empty() ? failure : isFound ? "found" : "missing";
+    }
+    /// The same for the answer that was last kept.
+    static std::string findKept(IQuirnPilkHelper &pilk, const char *name, bool privileged = false)
+    {
+        std::string found = "missing";
+        const std::string failure = errorOf([&] {
+            if (Owned<IDistributedFile> kept{pilk.resolveCachedLFN(name, privileged)})
+                found = std::to_string(Owned<IFileDescriptor>(kept->getDescriptor())->countParts()) + " parts";
+        });
+        return failure.empty() ? found : failure;
     }
 };
 
@@ -64,7 +80,8 @@ TEST_F(Pilk, ServesWhatItReadWhileTheStoreIsAway)
         EXPECT_EQ(xmlOf(Owned<IPropertyTree>(pilk->getPackageMap("none"))), "<PackageMap id=\"none\"/>");
         Owned<IPropertyTree>(pilk->getPackageSets()).clear();
         for (const char *name : names)
-            EXPECT_TRUE(resolves(*pilk, name)) << name;
+            EXPECT_EQ(find(*pilk, name), "found") << name;
+        EXPECT_EQ(find(*pilk, "sales::nobody"), "missing");
         pilk->commitCache();
     }
     releaseQuirnStateCache();
@@ -77,11 +94,14 @@ TEST_F(Pilk, ServesWhatItReadWhileTheStoreIsAway)
     EXPECT_EQ(xmlOf(Owned<IPropertyTree>(pilk->getQuerySet("other"))), "<QuerySet id=\"other\"/>");
     EXPECT_THAT(xmlOf(Owned<IPropertyTree>(pilk->getPackageSets())), HasSubstr("all"));
     for (const char *name : names) {
-        EXPECT_FALSE(resolves(*pilk, name));
-        Owned<IFileDescriptor> kept(pilk->resolveCachedLFN(name, false));
-        ASSERT_TRUE(kept) << name;
-        EXPECT_EQ(kept->countParts(), 1u);
+        EXPECT_THAT(find(*pilk, name), StartsWith("1424"));
+        EXPECT_EQ(findKept(*pilk, name), "1 parts");
     }
+    EXPECT_EQ(findKept(*pilk, "sales::nobody"), "missing");
+    EXPECT_THAT(findKept(*pilk, "sales::new"), StartsWith("1424")) << "nobody has asked for it";
+    forgetFilesExcept({names[1]});
+    EXPECT_EQ(findKept(*pilk, names[1]), "1 parts");
+    EXPECT_THAT(findKept(*pilk, names[0]), StartsWith("1424")) << "no query uses it any more";
 
     fs::rename(directory + "/away", storeDirectory());
     EXPECT_TRUE(soon([&] { return pilk->connected(); }));
@@ -202,20 +222,19 @@ TEST_F(Pilk, OnlyTheStoresNoCountsAsMissing)
     publishFile("sales::copy", "@cloneRemote", "nowhere");
     write("Files/File[@name='sales::secret']",
           "<File numparts='1' modified='2024-01-01T00:00:00'><restricted>1</restricted></File>");
-    auto find = [&](const char *name, bool privileged) {
-        Owned<IDistributedFile> file;
-        return pilk->findLFN(name, true, AccessMode::readRandom, privileged, file);
-    };
-    EXPECT_EQ(find("sales::people", false), StoreAnswer::found);
-    EXPECT_EQ(find("sales::nobody", false), StoreAnswer::missing);
-    EXPECT_EQ(find("sales::secret", true), StoreAnswer::found);
-    EXPECT_EQ(find("sales::secret", false), StoreAnswer::unknown);
-    EXPECT_FALSE(Owned<IFileDescriptor>(pilk->resolveCachedLFN("sales::secret", false)));
-    EXPECT_TRUE(Owned<IFileDescriptor>(pilk->resolveCachedLFN("sales::secret", true)));
+    const std::string denied = "4124: Access to file sales::secret denied";
+    EXPECT_EQ(find(*pilk, "sales::people"), "found");
+    EXPECT_EQ(find(*pilk, "sales::nobody"), "missing");
+    EXPECT_EQ(find(*pilk, "no valid/name"), "missing");
+    EXPECT_EQ(find(*pilk, "sales::secret", true), "found");
+    EXPECT_EQ(find(*pilk, "sales::secret"), denied);
+    EXPECT_EQ(findKept(*pilk, "sales::secret"), denied);
+    EXPECT_EQ(findKept(*pilk, "sales::secret", true), "1 parts");
+    EXPECT_THAT(find(*pilk, "foreign::other::people"), HasSubstr("is in another cluster store"));
     topology->writeBool("@lockPilk", true);
     pilk->disconnect();
-    EXPECT_EQ(find("sales::nobody", false), StoreAnswer::unknown);
-    EXPECT_TRUE(Owned<IFileDescriptor>(pilk->resolveCachedLFN("sales::people", false)));
+    EXPECT_THAT(find(*pilk, "sales::nobody"), StartsWith("1424"));
+    EXPECT_EQ(findKept(*pilk, "sales::people"), "1 parts");
 }
 
 TEST_F(Pilk, StatisticsOfRunsGoWhenTheyAreOldOrMany)

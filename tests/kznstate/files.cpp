@@ -37,15 +37,17 @@ protected:
         parts->setPartCount(1);
         Owned<IDistributedFile>(queryDistributedFileDirectory().createFile(parts.get()))->publishAs(name, nullptr);
     }
-    Owned<const IResolvedFile> find(const char *package, const char *name, bool opt = false, bool privileged = false)
+    Owned<const IResolvedFile> find(const char *package, const char *name, bool opt = false, bool privileged = false,
+                                    bool isDynamic = false)
     {
         const IQuirnPackage &from = package ? *packages->queryResolvedPackage(package) : queryRootQuirnPackage();
-        return Owned<const IResolvedFile>(from.lookupFileName(name, opt, true, true, nullptr, true, privileged));
+        return Owned<const IResolvedFile>(
+            from.lookupFileName(name, opt, !isDynamic, !isDynamic, nullptr, true, privileged));
     }
-    std::string contents(const char *package, const char *name)
+    std::string contents(const char *package, const char *name, bool isDynamic = false)
     {
         try {
-            Owned<const IResolvedFile> file = find(package, name, true);
+            Owned<const IResolvedFile> file = find(package, name, true, false, isDynamic);
             if (!file)
                 return "none";
             StringArray names;
@@ -94,7 +96,8 @@ TEST_F(Files, AreSharedUntilNobodyUsesThem)
     write("Files/File[@name='s::secret']",
           "<File numparts='1' modified='2024-01-01'><restricted>1</restricted></File>");
     Owned<const IResolvedFile> secret = find("base", "s::secret", false, true);
-    EXPECT_EQ(contents("base", "s::secret"), "none");
+    EXPECT_EQ(contents("base", "s::secret"), "Access to file s::secret denied")
+        << "which does not mean that it is missing";
 }
 
 TEST_F(Files, MissingOnesAreRememberedUntilTheNextFullReload)
@@ -109,12 +112,36 @@ TEST_F(Files, MissingOnesAreRememberedUntilTheNextFullReload)
 
     topology->writeBool("@lockPilk", true);
     pilk->disconnect();
-    EXPECT_EQ(contents("base", "s::later"), "none");
+    EXPECT_THAT(contents("base", "s::later"), HasSubstr("cannot be looked up"));
     EXPECT_EQ(contents("base", "s::late"), "s::late") << "as it was last known";
     topology->writeBool("@lockPilk", false);
     ASSERT_TRUE(pilk->connect(5000));
     publishFile("s::later");
     EXPECT_EQ(contents("base", "s::later"), "s::later") << "a store out of reach has not said no";
+}
+
+TEST_F(Files, NamedAtRunTimeAreWhatTheStoreSaidLast)
+{
+    auto ask = [this](const char *name) { return contents("base", name, true); };
+    packages->load(Owned<IPropertyTree>(createPTreeFromXMLString(R"(
+        <PackageMap><Package id="base">
+         <SuperFile id="t::known"><SubFile value="t::one"/><SubFile value="t::none"/></SuperFile>
+         <SuperFile id="t::partly"><SubFile value="t::one"/><SubFile value="t::new"/></SuperFile>
+        </Package></PackageMap>)"))
+                       .get());
+    for (const char *name : {"t::one", "t::new"})
+        publishFile(name);
+    for (bool isAway : {false, true}) {
+        topology->writeBool("@lockPilk", isAway);
+        if (isAway)
+            pilk->disconnect();
+        EXPECT_EQ(ask("t::one"), "t::one");
+        EXPECT_EQ(ask("t::none"), "none");
+        EXPECT_EQ(ask("t::known"), "super:t::one");
+    }
+    for (const char *name : {"t::new", "t::partly"}) // nobody has asked for t::new
+        EXPECT_THAT(ask(name), HasSubstr("t::new cannot be looked up"));
+    topology->writeBool("@lockPilk", false);
 }
 
 TEST_F(Files, ASuperfileThatChangesIsAnotherFile)
@@ -139,6 +166,20 @@ TEST_F(Files, ASuperfileThatChangesIsAnotherFile)
         Owned<IResolvedFile> late(createResolvedFile("s::set", found.get(), pilk.get(), false, true));
         EXPECT_EQ(countResolvedFileChanges() != changes, isChanged) << "before it was watched";
     }
+}
+
+TEST_F(Files, ASuperfileKeepsItsMembersWhileTheStoreIsAway)
+{
+    write("Files/SuperFile[@name='s::inner']", "<SuperFile modified='2024-01-01'><SubFile name='s::two'/></SuperFile>");
+    write("Files/SuperFile[@name='s::set']",
+          "<SuperFile modified='2024-01-01'><SubFile name='s::one'/><SubFile name='s::inner'/></SuperFile>");
+    EXPECT_EQ(contents("base", "s::set"), "super:s::one s::two");
+    topology->writeBool("@lockPilk", true);
+    pilk->disconnect();
+    const unsigned changes = countResolvedFileChanges();
+    EXPECT_EQ(contents("base", "s::set"), "super:s::one s::two");
+    EXPECT_EQ(countResolvedFileChanges(), changes) << "as far as is known";
+    topology->writeBool("@lockPilk", false);
 }
 
 TEST_F(Files, WritingNeedsLeaveToOverwrite)

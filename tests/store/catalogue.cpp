@@ -275,6 +275,10 @@ TEST_F(Catalogue, StoresThatShareADataFolderKeepEachOthersFiles)
     clearAbandonedFiles(data.c_str());
     EXPECT_TRUE(std::filesystem::exists(part));
     std::filesystem::remove_all(directory + "/store");
+    std::filesystem::create_symlink("store", directory + "/store");
+    clearAbandonedFiles(data.c_str());
+    EXPECT_TRUE(std::filesystem::exists(part)) << "its store is only out of reach";
+    std::filesystem::remove(directory + "/store");
     clearAbandonedFiles(data.c_str());
     EXPECT_FALSE(std::filesystem::exists(part)) << "no store has it";
 }
