@@ -5,6 +5,7 @@
 #include "kzn/kznpilk/pilkhelper.h"
 #include "kzn/kznpilk/pilklink.h"
 #include "platform/fileservice/fileservice.h"
+#include "platform/io/heldfiles.h"
 #include "platform/observe/log.h"
 #include "platform/store/catalogue.h"
 #include "platform/store/filemark.h"
@@ -253,6 +254,7 @@ void CQuirnWriteHandler::moveIntoPlace()
         createHardLink(target->queryFilename(), localFile->queryFilename());
         removeFile(*localFile);
     }
+    noteWrittenFile(target->queryFilename());
     tellWhoWaits(dFile->queryName(), *target, rows);
     keep();
 }

@@ -25,6 +25,7 @@
 #include "platform/core/process.h"
 #include "platform/index/keycache.h"
 #include "platform/io/file.h"
+#include "platform/io/heldfiles.h"
 #include "platform/io/secret.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/health.h"
@@ -236,6 +237,8 @@ void Node::chooseMode()
         throwError(MSGAUD_operator, errorSettings,
                    "No query to run: name its library with --loadWorkunit=FILE, or its workunit with --workunit=ID");
     runOnce = oneShotQuirn && !startupOptions.server;
+    if (runOnce) // a data program may read a file several times
+        readHeldFiles();
     if (!runOnce) { // a node that serves in the same directory keeps its own file
         sentinel.take(createSentinelTarget());
         removeSentinelFile(sentinel.get());

@@ -10,6 +10,7 @@
 #include "kzn/kznstate/resolvedfilecache.h"
 #include "platform/core/hash.h"
 #include "platform/io/file.h"
+#include "platform/io/heldfiles.h"
 #include "platform/observe/log.h"
 #include "platform/store/catalogue.h"
 #include "platform/tree/xml.h"
@@ -212,7 +213,7 @@ private:
         StringBuffer path;
         bool wasDFS = false;
         if (isPath())
-            path.append(name);
+            path.append(alwaysCreate ? name : findHeldFile(name).c_str());
         else if (!makeSinglePhysicalPartName(name, path, true, wasDFS, nullptr))
             return nullptr;
         bool exists = Owned<IFile>(createFileObject(path.text()))->exists();
