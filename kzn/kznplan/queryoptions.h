@@ -75,6 +75,7 @@ struct QueryOptions
     bool stripWhitespaceFromStoredDataset = (defaultXmlReadFlags & 1) != 0;
     bool timeActivities = defaultTimeActivities;
     bool allSortsMaySpill = false;
+    bool refusesBrokenFiles = false; // for data programs: files that were not delivered whole must not replace good data
     bool traceEnabled = defaultTraceEnabled;
     bool failOnLeaks = alwaysFailOnLeaks;
     bool collectFactoryStatistics = defaultCollectFactoryStatistics;

@@ -154,6 +154,7 @@ void CQueryFactory::load(const IPropertyTree *stateInfo)
     options.setFromWorkUnit(*workunit, stateInfo);
     if (isCompiledForQuirn(*workunit))
         loadGraphs(*workunit);
+    options.refusesBrokenFiles = runOnce && changesAnything();
 }
 
 bool CQueryFactory::isCompiledForQuirn(const IConstWorkUnit &workunit)

@@ -59,7 +59,7 @@ void CSVSplitter::reset()
 {
     std::fill(lengths.begin(), lengths.end(), 0);
     std::fill(data.begin(), data.end(), "");
-    column = 0;
+    column = allColumns = 0;
     usedUnescaped = 0;
     lineLength = 0;
 }
@@ -76,6 +76,7 @@ CSVSplitter::Found CSVSplitter::find(const char *at, const char *end) const
 
 void CSVSplitter::addColumn(const char *from, const char *to)
 {
+    ++allColumns;
     if (column >= lengths.size())
         return;
     data[column] = from;
@@ -241,6 +242,7 @@ size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
     // If a terminator is at the end of the visible text, it may be the beginning of a longer terminator.
     uint64_t most = uint64_t(maxRowSize) + longestToken;
     checkStep();
+    columnsBefore = allColumns;
     for (uint64_t wanted = 4096;; wanted *= 4, checkRun()) {
         auto asked = size32_t(std::min<uint64_t>({wanted, most, UINT32_MAX}));
         size32_t got = 0;
@@ -258,6 +260,7 @@ size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
         if (end == End::unterminated && !in->tell() && (got < asked || seen == most))
             refuseOtherLineEnds(text + before, seen - before);
         lineLength += before;
+        isUnterminated = end == End::unterminated;
         if (end == End::openQuote && got < asked) // otherwise the whole rest of the file would be one field
             throwError(MSGAUD_user, errorBadText, "A field begins with a quote that is never closed");
         bool isWhole = got < asked || (end == End::terminated && lineLength + longestToken <= seen);

@@ -26,6 +26,8 @@ public:
     /// Returns the length of the line with its terminator, or `available` if there is no terminator.
     size32_t splitLine(size32_t available, const byte *line);
     size32_t lineSize() const { return lineLength; } // returns the result of the last split
+    /// Returns whether the last split has found a line without an end that has fewer columns than the line before it.
+    bool isCutOff() const { return isUnterminated && allColumns < columnsBefore; }
     /// Call this after the split of the headings. If the file seems to have another separator, the split of the next
     /// line throws. Otherwise the first field of each row would get the whole line.
     void checkHeadings();
@@ -77,6 +79,9 @@ private:
     std::vector<unsigned> lengths;
     std::vector<const char *> data;
     unsigned column = 0;
+    unsigned allColumns = 0;    // also those after maxColumns
+    unsigned columnsBefore = 0; // the same for the line before, if the lines come from a stream
+    bool isUnterminated = false;
     std::deque<std::string> unescaped; // fields whose text differs from the line
     size_t usedUnescaped = 0;
     std::string_view line; // the last one that was split; borrowed

@@ -239,6 +239,7 @@ protected:
         bool isLocal = false;   // on an agent
         bool isDynamic = false; // the file becomes known when the query runs
         bool isForced = false;  // one part is read by its agent, too
+        bool isForData = false;
     };
     std::string read(VundActivityKind kind, HelperFactory helper, const Way &way)
     {
@@ -250,6 +251,7 @@ protected:
             TestGraph graph(activity.c_str());
             graph.helper(7, helper).files(*package, way.isDynamic, way.isLocal ? channel : 0);
             graph.options().disableLocalOptimizations = way.isForced;
+            graph.options().refusesBrokenFiles = way.isForData;
             const std::string rows = graph.run();
             all += (all.empty() || rows.empty() ? "" : "; ") + rows;
         }
@@ -372,6 +374,38 @@ TEST_F(DiskReads, FailWhereAValueDoesNotFit)
         package->files["a::file"].take(writeDataFile(directory, {c.text}).detach());
         for (bool onAgent : {false, true})
             EXPECT_THAT(read(c.kind, c.helper, {1, 1, false, false, onAgent}), testing::HasSubstr(c.says)) << c.text;
+    }
+}
+
+TEST_F(DiskReads, RefuseBrokenFilesForDataPrograms)
+{
+    const struct
+    {
+        VundActivityKind kind;
+        HelperFactory helper;
+        unsigned headings;
+        const char *text, *rows, *says; // rows for a query; null: a data program gets them, too
+    } cases[] = {{VAKcsvread, make<CsvRows>, 0, "", "", nullptr},
+                 {VAKcsvread, make<CsvRows>, 1, "", "", "The file has no headings"},
+                 {VAKcsvread, make<CsvRows>, 1, "key,amount\n", "", nullptr},
+                 {VAKcsvread, make<CsvRows>, 1, "key,amount\n1,2\n3", "1,2; 3,0", "cut off"},
+                 {VAKcsvread, make<CsvRows>, 1, "key,amount,more\n1,2,9\n3,4", "1,2; 3,4", "cut off"},
+                 {VAKcsvread, make<CsvRows>, 1, "key,amount\n1,2\n3\n", "1,2; 3,0", nullptr},
+                 {VAKcsvread, make<CsvRows>, 1, "key,amount\n1,2\n3,4", "1,2; 3,4", nullptr},
+                 {VAKcsvread, make<CsvRows>, 1, "key\n1\n3", "1,0; 3,0", nullptr},
+                 {VAKxmlread, make<XmlRows>, 0, "", "", "is empty"},
+                 {VAKxmlread, make<XmlRows>, 0, "<Dataset/>", "", nullptr},
+                 {VAKjsonread, make<JsonRows>, 0, "", "", "is empty"},
+                 {VAKjsonread, make<JsonRows>, 0, "{}", "", nullptr}};
+    for (const auto &c : cases) {
+        linesBefore = c.headings;
+        package->files["a::file"].take(writeDataFile(directory, {c.text}).detach());
+        EXPECT_EQ(read(c.kind, c.helper, {1, 1}), c.rows) << c.text;
+        const std::string forData = read(c.kind, c.helper, {.numParts = 1, .channels = 1, .isForData = true});
+        if (c.says)
+            EXPECT_THAT(forData, testing::HasSubstr(c.says)) << c.text;
+        else
+            EXPECT_EQ(forData, c.rows) << c.text;
     }
 }
 

@@ -318,6 +318,7 @@ protected:
         ICsvParameters *csvInfo = readHelper.queryCsvParameters();
         const bool hasHeader = !factory.isLocal || streamReader->queryFilePart() == 1; // empty parts are skipped
         headerLines = hasHeader ? csvInfo->getHeaderLines() : 0;
+        refusesBroken = ctx->queryOptions().refusesBrokenFiles;
         const IPropertyTree *properties = queryFile()->queryProperties();
         auto setting = [&](const char *name) { return properties ? properties->queryAttribute(name) : nullptr; };
         csvSplitter.init(readHelper.getMaxColumns(), csvInfo, setting("@csvQuote"), setting("@csvSeparate"),
@@ -348,16 +349,28 @@ private:
     {
         return namingLine(*streamReader, streamReader->tell(), [&] {
             const size32_t length = csvSplitter.splitLine(streamReader, factory.maxCsvRowSize);
+            if (refusesBroken)
+                checkWhole(length);
             if (headerLines == 1) // this is the last one
                 csvSplitter.checkHeadings();
             return length;
         });
+    }
+    void checkWhole(size32_t length) const
+    {
+        if (!length && headerLines)
+            throwError(MSGAUD_user, errorBadText, "The file has no headings. It may not have been delivered whole");
+        if (length && !headerLines && csvSplitter.isCutOff())
+            throwError(MSGAUD_user, errorBadText,
+                       "The file may have been cut off: its last line lacks columns and a line end. If the file is "
+                       "whole, add the line end");
     }
 
     IHVundCsvReadArg &readHelper = helperAs<IHVundCsvReadArg>(*basehelper, activityId, getKind());
     CSVSplitter csvSplitter;
     IDirectStreamReader *streamReader = nullptr;
     unsigned headerLines = 0; // header lines that are still to be skipped
+    bool refusesBroken = false;
 };
 
 /// Reads XML and JSON.
@@ -407,6 +420,9 @@ protected:
             if (size)
                 return builder.finish(size);
         }
+        if (ctx->queryOptions().refusesBrokenFiles && !hasMatched && !streamReader->tell() &&
+            !(readHelper.getFlags() & VDRxmlnoroot))
+            throwErrorf(MSGAUD_user, errorBadText, "%s is empty", RtlText(readHelper.getFileName()).get());
         if (runOnce && !hasMatched) // the user would only see that no rows were written
             fprintf(stderr, "Note: %s has nothing at the path %s\n", RtlText(readHelper.getFileName()).get(),
                     RtlText(readHelper.getIteratorPath()).get());
