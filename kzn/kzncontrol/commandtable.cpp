@@ -69,7 +69,8 @@ const std::vector<ControlGroup> controlTable = {
          {"reload", "`@forceRetry` bool (false)", reload,
           "Loads all query sets again and waits until this is done. With `@forceRetry`, it also loads queries again "
           "that failed, or that still use old settings. `Failed` elements name the queries that cannot run, with the "
-          "reason. If such an element has `servedAsBefore`, the node keeps serving the previous version"},
+          "reason. If such an element has `servedAsBefore`, the node keeps serving the previous version. If it also "
+          "has `untilRestart`, the data of that version has been replaced, so that a restarted node cannot serve it"},
          {"waitForReload", "", waitForReload,
           "Waits until this node serves everything that was published before this command"},
          {"lockPilk", "", lockPilk,

@@ -18,22 +18,25 @@
 #include <algorithm>
 
 static void appendFailure(StringBuffer &reply, const char *querySet, const char *kind, const char *name,
-                          const char *reason, bool isServedAsBefore = false)
+                          const char *reason, const IQueryFactory *served = nullptr)
 {
     encodeXML(querySet, reply.append("<Failed querySet='"));
     encodeXML(name, reply.appendFormat("' %s='", kind));
     encodeXML(reason, reply.append("' reason='"));
-    reply.append(isServedAsBefore ? "' servedAsBefore='1'/>" : "'/>");
+    if (served)
+        reply.append("' servedAsBefore='1").append(served->hasReplacedFiles() ? "' untilRestart='1" : "");
+    reply.append("'/>");
 }
 
-static bool isServed(const CQuirnPackageSetWatcher &configuration, const NodeRecord::Behind &query)
+/// Returns the earlier version of a query that could not be loaded. Returns null if the node does not serve any.
+static const IQueryFactory *findServed(const CQuirnPackageSetWatcher &configuration, const NodeRecord::Behind &query)
 {
     for (const CQuirnPackageSetWatcher::Binding &binding : configuration.queryBindings())
         if (binding.isActive() && query.querySet == binding.queries->server->queryId())
             if (const SharedQuery *found = binding.queries->server->findById(query.query.c_str());
                 found && !found->query->loadFailed())
-                return true;
-    return false;
+                return found->query.get();
+    return nullptr;
 }
 
 static void appendFailures(StringBuffer &reply)
@@ -47,7 +50,7 @@ static void appendFailures(StringBuffer &reply)
     const std::vector<NodeRecord::Behind> &all = configuration->queryBehind();
     for (const NodeRecord::Behind &behind : all)
         appendFailure(reply, behind.querySet.c_str(), "query", behind.query.c_str(), behind.reason.c_str(),
-                      isServed(*configuration, behind));
+                      findServed(*configuration, behind));
     for (const CQuirnPackageSetWatcher::Binding &binding : configuration->queryBindings()) {
         if (!binding.isActive())
             continue;

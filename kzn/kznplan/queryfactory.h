@@ -98,8 +98,9 @@ public:
     // When a run was last allowed to log errors of starts and stops, as an msTick.
     virtual unsigned getTimeActResetLastLogged() const = 0;
     virtual void setTimeActResetLastLogged(unsigned tick) const = 0;
-    virtual bool changesAnything() const = 0; // has effects besides its reply, so it must not run twice
-    virtual void checkSuspended() const = 0;  // throws 1402 if the query is suspended
+    virtual bool changesAnything() const = 0;  // has effects besides its reply, so it must not run twice
+    virtual bool hasReplacedFiles() const = 0; // it still has them open, but could not load them again
+    virtual void checkSuspended() const = 0;   // throws 1402 if the query is suspended
     virtual void onTermination(TerminationCallbackInfo *taken) const = 0;
     virtual void preloadOnce() = 0; // a failure suspends the query
 };

@@ -60,9 +60,13 @@ CQueryFactory *CQueryFactory::findCached(hash64_t hash, unsigned channel, bool r
 
 bool CQueryFactory::isUsable(bool retryFailed) const
 {
-    return !(retryFailed && (loadFailed() || optionChanges != countOptionChanges())) &&
-           std::all_of(files.all.begin(), files.all.end(),
-                       [](const UsedFiles::File &used) { return !used.file || used.file->isCurrent(); });
+    return !(retryFailed && (loadFailed() || optionChanges != countOptionChanges())) && !hasReplacedFiles();
+}
+
+bool CQueryFactory::hasReplacedFiles() const
+{
+    return std::any_of(files.all.begin(), files.all.end(),
+                       [](const UsedFiles::File &used) { return used.file && !used.file->isCurrent(); });
 }
 
 CQueryFactory *CQueryFactory::obtain(hash64_t hash, unsigned channel, bool retryFailed,

@@ -122,6 +122,7 @@ public:
     unsigned getTimeActResetLastLogged() const override { return timeActResetLastLogged; }
     void setTimeActResetLastLogged(unsigned tick) const override { timeActResetLastLogged = tick; }
     bool changesAnything() const override;
+    bool hasReplacedFiles() const override;
     void checkSuspended() const override;
     void onTermination(TerminationCallbackInfo *taken) const override;
     void preloadOnce() override;

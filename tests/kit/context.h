@@ -191,6 +191,7 @@ public:
         return *package;
     }
     bool changesAnything() const override { return false; }
+    bool hasReplacedFiles() const override { return false; }
     void checkSuspended() const override {}
     unsigned getTimeActResetLastLogged() const override { return 0; }
     void setTimeActResetLastLogged(unsigned) const override {}
