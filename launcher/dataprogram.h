@@ -1,13 +1,14 @@
 #pragma once
 
 // A query library that writes the data of other queries. Each file that it has written has a note of what it was made
-// from: the program and the files that it reads. If these have not changed and the written files exist, the program
-// need not run again.
+// from. If that has not changed and the written files exist, the program need not run again.
 
 #include "kzn/kznplan/querydll.h"
+#include "launcher/madefrom.h"
 #include "platform/core/hash.h"
 #include "platform/index/format.h"
 #include "platform/io/file.h"
+#include "platform/io/heldfiles.h"
 #include "platform/loader/dllserver.h"
 #include "platform/runtime/activities.h"
 #include "platform/runtime/runtime.h"
@@ -23,39 +24,110 @@
 #include <set>
 #include <string>
 #include <unistd.h>
+#include <vector>
+
+using FileNames = std::set<std::string>; // paths, or names in the catalogue, which contain "::"
+
+inline bool isInCatalogue(const std::string &name) { return name.find("::") != name.npos; }
+
+inline void addFileName(FileNames &names, const char *given)
+{
+    if (!given || !*given)
+        return;
+    CDfsLogicalFileName logical;
+    logical.set(given);
+    names.insert(isInCatalogue(given) ? logical.get() : getPlainPath(given));
+}
+
+/// Calls visit(node) for each activity of the library.
+template <class Visit> void forEachActivity(const IQueryDll &dll, Visit visit)
+{
+    const IConstWorkUnit *workunit = dll.queryWorkUnit();
+    for (unsigned i = 0; workunit && i < workunit->numGraphs(GraphTypeActivities); ++i) {
+        Owned<IWorkUnitGraph> graph(workunit->getGraph(i, GraphTypeActivities));
+        Owned<IPropertyTree> tree(graph->getTree(false));
+        for (const IPropertyTree &node : eachMatch(*tree, "//node"))
+            visit(node);
+    }
+}
+
+/// Returns the files that the library says it reads. It may choose others when it runs.
+inline FileNames getFilesRead(const IQueryDll &dll)
+{
+    FileNames names;
+    forEachActivity(dll, [&](const IPropertyTree &node) {
+        for (const char *file : {"att[@name='_fileName']/@value", "att[@name='_indexFileName']/@value"})
+            addFileName(names, node.queryText(file));
+    });
+    return names;
+}
+
+inline FileNames getFilesWritten(const IQueryDll &dll)
+{
+    FileNames names;
+    forEachActivity(dll, [&](const IPropertyTree &node) {
+        const HelperFactory create = dll.getFactory(("fAc" + std::to_string(node.readInt("@id"))).c_str());
+        Owned<IHVundArg> helper(create ? create() : nullptr);
+        constexpr unsigned later = VDXvarfilename | VDXdynamicfilename | VDXtemporary | VDXjobtemp;
+        if (auto *file = dynamic_cast<IHVundDiskWriteArg *>(helper.get()); file && !(file->getFlags() & later))
+            addFileName(names, RtlText(file->getFileName()).get());
+        else if (auto *index = dynamic_cast<IHVundIndexWriteArg *>(helper.get()))
+            addFileName(names, RtlText(index->getFileName()).get());
+    });
+    return names;
+}
+
+/// Returns the name of a query, such as "books" for "lib/libbooks.so".
+inline std::string getQueryName(const std::string &library)
+{
+    return std::filesystem::path(library).stem().string().substr(3);
+}
+
+inline Owned<IQueryDll> openQueryLibrary(const std::string &path)
+{
+    allowDllPath(path.c_str());
+    return Owned<IQueryDll>(createQueryDll(path.c_str()));
+}
 
 class DataProgram
 {
 public:
-    using Names = std::set<std::string>;
+    using Names = FileNames;
 
     explicit DataProgram(const std::string &library) : library(library)
     {
-        allowDllPath(library.c_str());
-        Owned<IQueryDll> dll(createQueryDll(library.c_str()));
-        const IConstWorkUnit *workunit = dll->queryWorkUnit();
-        for (unsigned i = 0; workunit && i < workunit->numGraphs(GraphTypeActivities); ++i) {
-            Owned<IWorkUnitGraph> graph(workunit->getGraph(i, GraphTypeActivities));
-            Owned<IPropertyTree> tree(graph->getTree(false));
-            for (const IPropertyTree &node : eachMatch(*tree, "//node")) {
-                for (const char *file : {"att[@name='_fileName']/@value", "att[@name='_indexFileName']/@value"})
-                    note(read, node.queryText(file));
-                noteWritten(*dll, node.readInt("@id"));
-            }
-        }
-        for (const std::string &name : written) // it may read what it has written earlier
-            read.erase(name);
-        program = hashProgram(*dll->queryDll());
+        const Owned<IQueryDll> dll = openQueryLibrary(library);
+        named = getFilesRead(*dll);
+        written = getFilesWritten(*dll);
+        program = toText(hashProgram(*dll->queryDll()));
+        noteRead(named);
+        for (const std::string &name : written)
+            if (const MadeFrom last(getNote(name)); last.program == program)
+                noteRead(last.getRead());
     }
 
-    std::string getName() const { return std::filesystem::path(library).stem().string().substr(3); }
+    std::string getName() const { return getQueryName(library); }
     const std::string &queryLibrary() const { return library; }
+    const Names &queryRead() const { return read; }
     const Names &queryWritten() const { return written; }
-    /// Returns whether it reads files of the other program, directly or as parts of a superfile.
-    bool readsFrom(const DataProgram &other) const { return readsAny(other.written); }
-    /// Returns whether it may have noted where rows are in files of the other program. Both programs' files then have
-    /// to be replaced together.
-    bool mayReferTo(const DataProgram &other) const { return readsAny(other.flat); }
+    bool writesAny(const Names &files) const
+    {
+        return std::any_of(files.begin(), files.end(), [this](const std::string &file) { return written.count(file); });
+    }
+    /// Returns these files, with the members of a superfile in its place.
+    static Names getMembers(const Names &names)
+    {
+        Names members;
+        for (const std::string &name : names) {
+            Owned<IDistributedFile> file = find(name);
+            IDistributedSuperFile *super = file ? file->queryAsSuperFile() : nullptr;
+            if (!super)
+                members.insert(name);
+            for (unsigned i = 0; super && i < super->numSubFiles(true); ++i)
+                members.insert(Owned<IDistributedFile>(super->getSubFile(i, true))->queryName());
+        }
+        return members;
+    }
     const std::string *findWrittenByBoth(const DataProgram &other) const
     {
         const auto found = std::find_if(written.begin(), written.end(),
@@ -63,29 +135,71 @@ public:
         return found == written.end() ? nullptr : &*found;
     }
 
-    /// Returns whether its files exist, and were made from what it reads now. If not, also forgets files that an
-    /// interrupted call has made from something else. If a program only says during its run which files it writes, it
-    /// is never done.
-    bool isDone()
+    /// Returns whether its files exist, and were made from the sources as they are held. If not, also forgets files
+    /// that an interrupted call has made from something else. If a program only says during its run which files it
+    /// writes, it is never done.
+    bool isDone(HeldFiles &sources)
     {
-        madeFrom = describeSources();
+        madeFrom = describe(sources).getText();
         if (!hasWrittenAll()) {
             removeNewFiles({written.begin(), written.end()});
             if (!hasWrittenAll())
                 return false;
         }
-        noteNewFiles(); // they were held back after an earlier run
+        noteNewFiles(madeFrom); // they were held back after an earlier run
         return true;
     }
-    /// Returns the value from the last call of `isDone`.
-    const std::string &queryMadeFrom() const { return madeFrom; }
-    /// Call this after the program has run.
-    void noteDone()
+    /// Adds sources. The library does not name all of them.
+    void noteRead(const Names &names)
     {
-        noteNewFiles();
+        for (const std::string &name : names)
+            if (!written.count(name)) // it may read what it has written earlier
+                read.insert(name);
+    }
+    /// Call this after the program has run. Its new files still have the note `label`, and `asked` are the names of the
+    /// files that it has read by their paths.
+    void noteDone(HeldFiles &sources, const std::string &label, const Names &asked)
+    {
+        noteNewFiles(label);
+        read.clear(); // in earlier runs, it may have read others
+        noteRead(named);
+        noteRead(asked);
+        madeFrom = describe(sources).getText();
+        std::vector<std::string> newFiles;
         for (const std::string &name : written)
-            if (!isLogical(name))
+            if (!isInCatalogue(name))
                 notePath(name);
+            else if (getNote(name) == label)
+                newFiles.push_back(name);
+        noteMadeFrom(newFiles, madeFrom.c_str());
+    }
+    /// Returns a source that was written in place since it was opened. Empty: there is none.
+    std::string findOverwritten(const HeldFiles &sources) const
+    {
+        const auto found =
+            std::find_if(read.begin(), read.end(), [&](const std::string &name) { return sources.hasChanged(name); });
+        return found == read.end() ? "" : *found;
+    }
+    /// Returns a published file that was replaced since the program has begun to read it. Empty: there is none.
+    std::string findReplaced(HeldFiles &sources) const
+    {
+        const Names replaced = describe(sources).compare(MadeFrom(madeFrom));
+        return replaced.empty() ? "" : *replaced.begin();
+    }
+    /// Returns what the data in use does not have yet: sources in another version, and its own new files.
+    Names findNew(HeldFiles &sources) const
+    {
+        Names names;
+        const MadeFrom present = describe(sources);
+        for (const std::string &name : written) {
+            const std::string used = isInCatalogue(name) ? getPublishedNote(name.c_str()) : getNote(name);
+            if (!used.empty())
+                names.merge(present.compare(MadeFrom(used)));
+        }
+        for (const std::string &name : listNewFiles())
+            if (written.count(name))
+                names.insert(name);
+        return names;
     }
     /// Returns whether there is data of an earlier run.
     bool hasWrittenAny() const
@@ -113,41 +227,6 @@ private:
 
     // ---- Which files
 
-    static bool isLogical(const std::string &name) { return name.find("::") != name.npos; }
-    static void note(Names &names, const char *given)
-    {
-        if (!given || !*given)
-            return;
-        CDfsLogicalFileName logical;
-        logical.set(given);
-        names.insert(isLogical(given) ? logical.get() : std::filesystem::path(given).lexically_normal().string());
-    }
-    void noteWritten(const IQueryDll &dll, int64_t id)
-    {
-        const HelperFactory create = dll.getFactory(("fAc" + std::to_string(id)).c_str());
-        Owned<IHVundArg> helper(create ? create() : nullptr);
-        constexpr unsigned later = VDXvarfilename | VDXdynamicfilename | VDXtemporary | VDXjobtemp;
-        if (auto *file = dynamic_cast<IHVundDiskWriteArg *>(helper.get()); file && !(file->getFlags() & later)) {
-            note(written, RtlText(file->getFileName()).get());
-            note(flat, RtlText(file->getFileName()).get());
-        } else if (auto *index = dynamic_cast<IHVundIndexWriteArg *>(helper.get())) {
-            note(written, RtlText(index->getFileName()).get());
-        }
-    }
-    bool readsAny(const Names &others) const
-    {
-        return std::any_of(read.begin(), read.end(), [&](const std::string &name) {
-            if (others.count(name))
-                return true;
-            Owned<IDistributedFile> file = find(name);
-            IDistributedSuperFile *super = file ? file->queryAsSuperFile() : nullptr;
-            for (unsigned i = 0; super && i < super->numSubFiles(true); ++i)
-                if (others.count(Owned<IDistributedFile>(super->getSubFile(i, true))->queryName()))
-                    return true;
-            return false;
-        });
-    }
-
     static Owned<IDistributedFile> find(const std::string &name)
     {
         CDfsLogicalFileName logical;
@@ -166,23 +245,17 @@ private:
     // ---- What has been written
 
     /// Adds files whose names the program only says during its run.
-    void noteNewFiles()
+    void noteNewFiles(const std::string &label)
     {
         for (const std::string &name : listNewFiles())
-            if (isMadeFromThis(name))
+            if (getNote(name) == label)
                 written.insert(name);
     }
     bool hasWrittenAll() const
     {
         return !written.empty() && std::all_of(written.begin(), written.end(), [this](const std::string &name) {
-            return isLogical(name) ? isMadeFromThis(name) && hasAllParts(name) : hasNoted(name);
+            return getNote(name) == madeFrom && (!isInCatalogue(name) || hasAllParts(name));
         });
-    }
-    bool isMadeFromThis(const std::string &name) const
-    {
-        Owned<IDistributedFile> file = find(name);
-        const char *known = file ? file->queryProperties().queryAttribute(attribute) : nullptr;
-        return known && known == madeFrom;
     }
     /// Returns whether all parts are in this folder. A copy of the folder makes its own data if it has none.
     static bool hasAllParts(const std::string &name)
@@ -206,6 +279,18 @@ private:
                present.secondsSince(published) != 0;
     }
 
+    // ---- What it was made from
+
+    /// Returns the note of a file as this process sees it: of the new one, if there is one. Empty: there is none.
+    static std::string getNote(const std::string &name)
+    {
+        if (!isInCatalogue(name))
+            return getPathNote(name);
+        Owned<IDistributedFile> file = find(name);
+        const char *known = file ? file->queryProperties().queryAttribute(attribute) : nullptr;
+        return known ? known : "";
+    }
+
     // Files that are not in the catalogue, such as "people.csv", have an entry with the version that was written.
     static std::string entryOf(const std::string &path) { return collectionEntry("MadeFiles/File", path.c_str()); }
     static std::string getVersion(const std::string &path)
@@ -220,22 +305,41 @@ private:
             trees.front()->setAttribute("@version", getVersion(path).c_str());
         });
     }
-    bool hasNoted(const std::string &path) const
+    static std::string getPathNote(const std::string &path)
     {
         Owned<IRemoteConnection> entry(querySDS().connect(entryOf(path).c_str(), 0, StoreModeNone, patienceMs));
         const IPropertyTree *known = entry ? entry->queryTree() : nullptr;
-        return known && madeFrom == known->queryText(attribute) && getVersion(path) == known->queryText("@version");
+        return known && getVersion(path) == known->queryText("@version") ? known->queryText(attribute) : "";
     }
 
-    // ---- What it is made from
-
-    std::string describeSources() const
+    MadeFrom describe(HeldFiles &sources) const
     {
-        hash64_t all = program;
-        for (const std::string &name : read)
-            all = hashSource(name, all);
-        StringBuffer text;
-        return text.appendFormat("%016llx", (unsigned long long)all).text();
+        MadeFrom all;
+        all.program = program;
+        for (const std::string &file : getMembers(read)) {
+            all.add(file, getVersion(sources, file));
+            all.addSourcesOf(MadeFrom(getNote(file)));
+        }
+        return all;
+    }
+    /// Hashes the content of a file on this machine. For a published file, the names of the parts are enough, because
+    /// they differ for each version. Empty: there is no such file, and the program will say why it cannot read it.
+    static std::string getVersion(HeldFiles &sources, const std::string &name)
+    {
+        if (const std::optional<hash64_t> content = sources.getHash(name))
+            return toText(*content);
+        Owned<IDistributedFile> file = find(name);
+        Owned<IFileDescriptor> parts(file ? file->getDescriptor() : nullptr);
+        hash64_t hash = 0;
+        for (unsigned i = 0; parts && i < parts->countParts(); ++i) {
+            StringBuffer path;
+            parts->queryPartAt(i)->getLocalPath(path, 0);
+            std::string version = std::filesystem::path(path.text()).filename();
+            if (const char *modified = parts->queryPartAt(i)->queryProperties().queryAttribute("@modified"))
+                version += modified;
+            hash = hashBytes64(version.size(), version.data(), hash);
+        }
+        return parts ? toText(hash) : "";
     }
     /// Hashes the program's own sources instead of the library, which also changes with the engine. A change of the
     /// engine only matters if it could not read older indexes, so their format version is a part of the hash.
@@ -243,36 +347,21 @@ private:
     {
         size_t length;
         const void *sources;
-        return dll.getResource(length, sources, "MADEFROM", 1) ? hashBytes64(length, sources, keyfile::formatVersion)
-                                                               : hashFile(library, 0);
+        if (dll.getResource(length, sources, "MADEFROM", 1))
+            return hashBytes64(length, sources, keyfile::formatVersion);
+        Owned<IMappedFile> content(Owned<IFile>(createFileObject(library.c_str()))->openMapped());
+        return content ? hashBytes64(content->querySize(), content->queryData(), 0) : 0;
     }
-    /// Hashes the content of a file on this machine. For a published file, the names of the parts are enough, because
-    /// they differ for each version.
-    static hash64_t hashSource(const std::string &name, hash64_t seed)
+    static std::string toText(hash64_t hash)
     {
-        std::error_code unknown; // the program will say why it cannot read the file
-        if (std::filesystem::is_regular_file(name, unknown))
-            return hashFile(name, seed);
-        Owned<IDistributedFile> file = find(name);
-        Owned<IFileDescriptor> parts(file ? file->getDescriptor() : nullptr);
-        for (unsigned i = 0; parts && i < parts->countParts(); ++i) {
-            StringBuffer path;
-            parts->queryPartAt(i)->getLocalPath(path, 0);
-            std::string version = std::filesystem::path(path.text()).filename();
-            if (const char *modified = parts->queryPartAt(i)->queryProperties().queryAttribute("@modified"))
-                version += modified;
-            seed = hashBytes64(version.size(), version.data(), seed);
-        }
-        return seed;
-    }
-    static hash64_t hashFile(const std::string &path, hash64_t seed)
-    {
-        Owned<IMappedFile> content(Owned<IFile>(createFileObject(path.c_str()))->openMapped());
-        return content ? hashBytes64(content->querySize(), content->queryData(), seed) : seed;
+        StringBuffer text;
+        return text.appendFormat("%016llx", (unsigned long long)hash).text();
     }
 
     const std::string library;
-    Names read, written, flat; // flat: the written files whose rows other files can refer to by their position
-    hash64_t program;
+    Names named; // files that the library says it reads
+    Names read;  // those, and others that it has read in its last run
+    Names written;
+    std::string program; // its hash
     std::string madeFrom;
 };

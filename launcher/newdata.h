@@ -2,54 +2,57 @@
 
 // Data programs can make data from each other's files. A program runs if its own data is out of date, after the
 // programs whose files it reads. Only one runs at a time, because each may use all the memory that is there for data.
-// The new files enter the catalogue together, so that readers never find an index next to a newer file from which it
-// was not made.
+//
+// Rows of different files refer to each other, so all data in use has to be of the same moment. The sources are opened
+// together, and all programs read them as they were then. The new files enter the catalogue together. If a program
+// fails, its data stays as it was, and so does all data that has to match it: data that was made from the same new
+// sources, and data that a query reads together with it.
 
 #include "launcher/dataprogram.h"
+#include "platform/core/clock.h"
 #include "platform/core/error.h"
+#include "platform/io/heldfiles.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <deque>
+#include <map>
 #include <set>
 #include <string>
+#include <unistd.h>
 #include <vector>
 
 class NewData
 {
 public:
+    using Names = DataProgram::Names;
+
     /// If a program fails, the error is added to `mistakes`, and the others continue.
-    NewData(const std::vector<std::string> &libraries, std::vector<std::string> &mistakes) : mistakes(mistakes)
+    NewData(const std::vector<std::string> &libraries, const std::vector<std::string> &queries,
+            std::vector<std::string> &mistakes)
+        : queries(queries), mistakes(mistakes)
     {
         for (const std::string &library : libraries)
             load(library);
-        for (Step &step : steps)
-            for (Step &other : steps)
-                if (&step != &other) {
-                    if (step.program.readsFrom(other.program))
-                        step.sources.insert(&other);
-                    if (step.program.mayReferTo(other.program)) {
-                        step.together.insert(&other);
-                        other.together.insert(&step);
-                    }
-                }
-        refuseCommonFiles();
     }
 
-    /// Calls run(program) for each program. It returns the reason if the program has failed.
+    /// Calls run(program, label, sources, asked) for each program. The program has to give the label to its new files
+    /// as their note. `asked` gets the names of the sources that it has opened. Returns the reason if the program has
+    /// failed.
     template <class Run> void make(Run run)
     {
-        do
-            while (Step *next = findNext())
-                next->state = make(*next, run) ? State::Done : State::Failed;
-        while (refuseCircle());
+        constexpr int most = 4;
+        for (int tries = 1; !tryToMake(run, tries == most); ++tries) {
+        }
     }
     void publish()
     {
         holdBack();
+        mistakes.insert(mistakes.end(), reasons.begin(), reasons.end());
         std::vector<std::string> names;
-        DataProgram::Names kept;
+        Names kept;
         for (const Step &step : steps) {
-            const DataProgram::Names &written = step.program.queryWritten();
+            const Names &written = step.program.queryWritten();
             if (step.isHeldBack)
                 kept.insert(written.begin(), written.end());
             else
@@ -74,10 +77,9 @@ private:
 
         DataProgram program;
         State state = State::Waiting;
-        std::set<Step *> sources;        // the programs whose files it reads
-        std::set<const Step *> together; // programs whose data refers to rows of this one by their position, or the
-                                         // other way round
-        bool isHeldBack = false;         // its data from an earlier run is kept
+        std::set<Step *> sources; // the programs whose files it reads
+        Names newNames;           // what its data in use does not have yet
+        bool isHeldBack = false;  // its data from an earlier run is kept
     };
 
     void load(const std::string &library)
@@ -93,7 +95,24 @@ private:
     void fail(Step &step, const std::string &reason)
     {
         step.state = State::Failed;
-        mistakes.push_back(step.program.getName() + ": " + reason);
+        reasons.push_back(step.program.getName() + ": " + reason +
+                          (step.program.hasWrittenAny() ? ". Its old data stays in use" : ""));
+    }
+
+    // ---- The order
+
+    void findOrder()
+    {
+        reasons.clear();
+        for (Step &step : steps) {
+            step.state = State::Waiting;
+            step.sources.clear();
+            const Names read = DataProgram::getMembers(step.program.queryRead());
+            for (Step &other : steps)
+                if (&step != &other && other.program.writesAny(read))
+                    step.sources.insert(&other);
+        }
+        refuseCommonFiles();
     }
     void refuseCommonFiles()
     {
@@ -104,7 +123,6 @@ private:
                         fail(steps[one], steps[other].program.getName() + " writes " + *name +
                                              ", too. Give the file another name in one of them");
     }
-
     /// Returns null if all remaining programs wait for each other.
     Step *findNext()
     {
@@ -114,23 +132,6 @@ private:
                              [](const Step *source) { return source->state == State::Waiting; }))
                 return &step;
         return nullptr;
-    }
-    template <class Run> bool make(Step &step, Run run)
-    {
-        for (const Step *source : step.sources)
-            if (source->state == State::Failed)
-                if (const std::string missing = step.program.findMissingSource(source->program); !missing.empty()) {
-                    fail(step, "needs " + missing + ", which " + source->program.getName() + " has not written");
-                    return false;
-                }
-        if (step.program.isDone())
-            return true;
-        const std::string reason = run(step.program);
-        if (reason.empty())
-            step.program.noteDone();
-        else
-            fail(step, reason);
-        return reason.empty();
     }
     /// Reports programs that wait for each other in a circle. Returns false if no program is left.
     bool refuseCircle()
@@ -157,30 +158,146 @@ private:
             step->state = State::Failed;
             names += (names.empty() ? "" : ", ") + step->program.getName();
         }
-        mistakes.push_back(names + ": none of these programs can run first, because each reads a file of another one");
+        reasons.push_back(names + ": none of these programs can run first, because each reads a file of another one");
         return true;
     }
 
-    /// If a program has failed, its data from an earlier run is kept, and so is the data to which that refers.
+    // ---- The runs
+
+    /// Returns false if a program has asked for a file that may be newer than the other sources. The sources have to be
+    /// opened again, together with this one. Programs whose sources are still the same will not run again.
+    template <class Run> bool tryToMake(Run run, bool isLast)
+    {
+        findOrder();
+        openSources();
+        do
+            while (Step *next = findNext()) {
+                next->state = make(*next, run) ? State::Done : State::Failed;
+                if (sources.areOutdated() && !isLast)
+                    return false;
+            }
+        while (refuseCircle());
+        return true;
+    }
+    /// Waits for files that are being written or replaced, but not for long: others may be written all the time.
+    void openSources()
+    {
+        constexpr unsigned pauseMs = 20, silentMs = 1000, patienceMs = 15000;
+        Names names;
+        for (const Step &step : steps)
+            names.insert(step.program.queryRead().begin(), step.program.queryRead().end());
+        const ElapsedTimer timer;
+        bool isTold = false;
+        for (;; sleepMs(pauseMs)) {
+            const std::string changing = sources.open(names);
+            if (changing.empty() || timer.elapsedMs() > patienceMs)
+                return;
+            if (timer.elapsedMs() > silentMs && !std::exchange(isTold, true))
+                fprintf(stderr, "Waiting for %s, which another program is changing\n", changing.c_str());
+        }
+    }
+    template <class Run> bool make(Step &step, Run run)
+    {
+        DataProgram &program = step.program;
+        for (const Step *source : step.sources)
+            if (source->state == State::Failed)
+                if (const std::string missing = program.findMissingSource(source->program); !missing.empty()) {
+                    fail(step, "needs " + missing + ", which " + source->program.getName() + " has not written");
+                    return false;
+                }
+        if (program.isDone(sources))
+            return true;
+        for (const Step *source : step.sources)
+            if (source->state == State::Failed && !source->program.findNew(sources).empty()) {
+                fail(step, "reads files of " + source->program.getName() + ", which are still old");
+                return false;
+            }
+        const std::string label = "written for process " + std::to_string(getpid());
+        Names asked;
+        std::string reason = run(program, label, sources, asked);
+        if (reason.empty())
+            reason = findReplaced(program);
+        program.noteRead(asked);
+        if (const std::string name = program.findOverwritten(sources); !name.empty()) // this can cause any other reason
+            reason = name + " was written while it was read. Write a new file, and give it this name with \"mv\"";
+        if (reason.empty())
+            program.noteDone(sources, label, asked);
+        else
+            fail(step, reason);
+        return reason.empty();
+    }
+
+    /// Programs that are started by hand, or at another node, can publish files in the meantime.
+    std::string findReplaced(const DataProgram &program)
+    {
+        const std::string name = program.findReplaced(sources);
+        return name.empty() ? "" : name + " was replaced while it was read. Start ./run again";
+    }
+
+    // ---- What stays old
+
     void holdBack()
     {
         for (Step &step : steps)
-            if (step.state == State::Failed && step.program.hasWrittenAny())
-                holdBack(step);
+            if (step.state == State::Done && step.program.hasNewFiles())
+                if (const std::string reason = findReplaced(step.program); !reason.empty())
+                    fail(step, reason);
+        if (reasons.empty())
+            return;
+        for (Step &step : steps)
+            step.newNames = step.program.findNew(sources);
+        findReadTogether();
+        std::deque<Step *> old; // each holds back others
+        for (Step &step : steps)
+            if (step.state == State::Failed && step.program.hasWrittenAny()) {
+                step.isHeldBack = true;
+                old.push_back(&step);
+            }
+        for (; !old.empty(); old.pop_front())
+            for (Step &other : steps)
+                if (const std::string reason = findTie(*old.front(), other); !other.isHeldBack && !reason.empty()) {
+                    other.isHeldBack = true;
+                    old.push_back(&other);
+                    if (other.program.hasNewFiles())
+                        reasons.push_back(other.program.getName() +
+                                          ": its new data is not published yet. It has to match the data of " +
+                                          old.front()->program.getName() + ", which is still old: " + reason);
+                }
     }
-    void holdBack(Step &step)
+    /// Finds out what each query reads. This is only necessary if a program has failed.
+    void findReadTogether()
     {
-        step.isHeldBack = true;
-        for (Step &other : steps)
-            if (!other.isHeldBack && step.together.count(&other)) {
-                if (other.state == State::Done && other.program.hasNewFiles())
-                    mistakes.push_back(other.program.getName() +
-                                       ": its new data is not published yet. It has to match the data of " +
-                                       step.program.getName() + ", which is still old");
-                holdBack(other);
+        for (const std::string &library : queries)
+            try {
+                const Names read = DataProgram::getMembers(getFilesRead(*openQueryLibrary(library)));
+                std::set<const Step *> &writers = readTogether[getQueryName(library)];
+                for (const Step &step : steps)
+                    if (step.program.writesAny(read))
+                        writers.insert(&step);
+            } catch (IException *e) { // quirnpublish will report this
+                e->Release();
             }
     }
+    /// Returns why the new data of one program does not match the old data of the other. Empty: it does.
+    std::string findTie(const Step &one, const Step &other) const
+    {
+        std::string shared;
+        for (const std::string &name : one.newNames) // a source is a better reason than a file that was made from it
+            if (other.newNames.count(name) && (shared.empty() || isInCatalogue(shared)))
+                shared = name;
+        if (!shared.empty())
+            return "both depend on the new " + shared;
+        if (!one.newNames.empty() && !other.newNames.empty())
+            for (const auto &[query, writers] : readTogether)
+                if (writers.count(&one) && writers.count(&other))
+                    return "the query " + query + " reads both";
+        return {};
+    }
 
+    const std::vector<std::string> queries; // libraries
     std::deque<Step> steps;
+    HeldFiles sources;
+    std::map<std::string, std::set<const Step *>> readTogether; // by a query: the programs that write its files
+    std::vector<std::string> reasons;                           // of the last try
     std::vector<std::string> &mistakes;
 };

@@ -14,7 +14,10 @@
 #include <csignal>
 #include <cstdio>
 #include <fcntl.h>
+#include <functional>
 #include <spawn.h>
+#include <sys/prctl.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -62,20 +65,35 @@ std::string programPath(const char *name)
 std::string nameOf(const std::string &library) { return std::filesystem::path(library).stem(); }
 bool writesData(const std::string &library) { return nameOf(library).ends_with("_data"); }
 
+/// Serves a process over a socket, until that process closes it.
+using Serve = std::function<void(int socket)>;
+constexpr int servedSocket = 3; // the other end, in the process that is served
+
 /// Returns the exit status of the program. It is 0 if all went well.
-int run(const char *program, std::vector<std::string> arguments, int output = STDERR_FILENO, int errors = STDERR_FILENO)
+int run(const char *program, std::vector<std::string> arguments, int output = STDERR_FILENO, int errors = STDERR_FILENO,
+        const Serve &serve = {})
 {
     const std::string path = programPath(program);
     arguments.insert(arguments.begin(), path);
+    int ends[2] = {-1, -1};
+    if (serve && socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0)
+        throwErrorf(MSGAUD_user, errno, "Cannot make a socket: %s", strerror(errno));
+    const Descriptor own(ends[0]);
+    Descriptor others(ends[1]);
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_adddup2(&actions, output, STDOUT_FILENO);
     posix_spawn_file_actions_adddup2(&actions, errors, STDERR_FILENO);
+    if (serve)
+        posix_spawn_file_actions_adddup2(&actions, others.query(), servedSocket);
     pid_t process = 0;
     const int error = posix_spawn(&process, path.c_str(), &actions, nullptr, pointersTo(arguments).data(), environ);
     posix_spawn_file_actions_destroy(&actions);
     if (error)
         throwErrorf(MSGAUD_user, error, "Cannot start %s: %s", path.c_str(), strerror(error));
+    others.close();
+    if (serve)
+        serve(own.query());
     int status = 0;
     while (waitpid(process, &status, 0) < 0 && errno == EINTR) {
     }
@@ -92,12 +110,13 @@ void print(const Mistakes &mistakes)
 }
 
 /// With `isQuiet`, only errors matter. Otherwise the user sees the program's output.
-Mistakes runOrExplain(const char *program, const std::vector<std::string> &arguments, bool isQuiet)
+Mistakes runOrExplain(const char *program, const std::vector<std::string> &arguments, bool isQuiet,
+                      const Serve &serve = {})
 {
     FILE *said = tmpfile(), *nowhere = fopen("/dev/null", "w");
     if (!said || !nowhere)
         throwErrorf(MSGAUD_user, errno, "Cannot make a temporary file: %s", strerror(errno));
-    const int status = run(program, arguments, fileno(isQuiet ? nowhere : said), fileno(said));
+    const int status = run(program, arguments, fileno(isQuiet ? nowhere : said), fileno(said), serve);
     rewind(said);
     Mistakes lines;
     constexpr std::string_view exception = "EXCEPTION: ";
@@ -146,7 +165,10 @@ void noteFailures(const IPropertyTree &answer, const std::vector<std::string> &l
                                 });
         mistakes.push_back(
             std::string(failed.readBool("@servedAsBefore") ? "Old version still served: " : "Not served: ") +
-            (query ? query : map) + ": " + failed.queryAttribute("@reason"));
+            (query ? query : map) + ": " + failed.queryAttribute("@reason") +
+            (failed.readBool("@untilRestart")
+                 ? ". Repair this before the node restarts: the data of the old version has been replaced"
+                 : ""));
         if (isLeftOver)
             mistakes.push_back("  Its library does not exist any more. To remove the query: quirnpublish --config=FILE "
                                "--remove=" +
@@ -197,17 +219,16 @@ private:
     }
     void makeData(Mistakes &mistakes) const
     {
-        std::vector<std::string> libraries;
+        std::vector<std::string> programs, queries;
         for (const std::string &library : arguments.libraries)
-            if (writesData(library))
-                libraries.push_back(std::filesystem::absolute(library));
-        NewData data(libraries, mistakes);
-        data.make([this](const DataProgram &program) {
+            (writesData(library) ? programs : queries).push_back(std::filesystem::absolute(library));
+        NewData data(programs, queries, mistakes);
+        data.make([this](const DataProgram &program, const std::string &label, HeldFiles &sources, auto &asked) {
             fprintf(stderr, "Preparing data (%s)\n", program.getName().c_str());
-            std::vector<std::string> call{makeOption + program.queryMadeFrom()};
+            std::vector<std::string> call{makeOption + label};
             call.insert(call.end(), arguments.options.begin() + 1, arguments.options.end());
             call.insert(call.end(), {"--resolveLocally=true", "--loadWorkunit=" + program.queryLibrary()});
-            Mistakes said = runOrExplain("quirnserve", call, false);
+            Mistakes said = runOrExplain("quirnserve", call, false, [&](int reader) { asked = sources.serve(reader); });
             const std::string reason = said.empty() ? "" : said.back();
             if (!said.empty())
                 said.pop_back();
@@ -319,9 +340,12 @@ int becomeNode(Arguments &arguments, const Mistakes &mistakes)
 
 } // namespace
 
-/// Runs a data program in a child process, which keeps the new files apart until the other programs have run.
+/// Runs a data program in a child process, which keeps the new files apart until the other programs have run. Its
+/// parent holds the sources, and nobody would want the files without it.
 static int makeData(int argc, const char **argv)
 {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    readHeldFiles(servedSocket);
     keepNewFilesApart(argv[1] + strlen(makeOption));
     argv[1] = argv[0];
     const int result = start_query(argc - 1, argv + 1);

@@ -17,6 +17,12 @@
 #include <charconv>
 #include <optional>
 
+std::string findHeldFile(const char *path); // see platform/io/heldfiles.h
+
+// Returns the path at which a data program's own code has to open an input file: std::ifstream(inputFile("prices.txt")).
+// All programs that `./run` starts then read the same version, and it notices when the file has changed.
+inline std::string inputFile(const char *path) { return findHeldFile(path); }
+
 // A helper that uses values of the request. Call `fromRequest("name", name)` in its constructor, and the member `name`
 // is filled at each start. Reads of files and indexes also run on agents, which do not know the request, so these
 // values are sent along.

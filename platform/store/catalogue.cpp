@@ -13,6 +13,7 @@
 #include "platform/store/filemark.h"
 #include "platform/store/storepath.h"
 #include "platform/store/storeplace.h"
+#include "platform/store/update.h"
 #include "platform/tree/config.h"
 #include <ctime>
 #include <deque>
@@ -749,6 +750,24 @@ void removeOldParts()
 void publishTogether(const std::vector<Publication> &files) { publish(files, keptApart.has_value(), {}); }
 
 void keepNewFilesApart(const char *madeFrom) { keptApart = madeFrom; }
+
+void noteMadeFrom(const std::vector<std::string> &newFiles, const char *madeFrom)
+{
+    std::vector<std::string> entries;
+    for (const std::string &name : newFiles)
+        entries.push_back(newFileEntry(name.c_str()));
+    updateStore(entries, [madeFrom](StoreTrees &trees, StoreWrites &) {
+        for (const Owned<IPropertyTree> &file : trees)
+            file->setAttribute("@madeFrom", madeFrom);
+    });
+}
+
+std::string getPublishedNote(const char *name)
+{
+    const Owned<IPropertyTree> file(readStoreEntry(*getStoreBackend(), fileEntry(name)));
+    const char *known = file ? file->queryAttribute("@madeFrom") : nullptr;
+    return known ? known : "";
+}
 
 void publishNewFiles(const std::vector<std::string> &names)
 {

@@ -93,6 +93,10 @@ void removeOldParts();
 /// Call this before the process has other threads. From then on, its new files are not added to the catalogue, and it
 /// finds files that are kept apart before those of the catalogue. Its files get the attribute "@madeFrom".
 void keepNewFilesApart(const char *madeFrom);
+/// Changes this attribute of new files.
+void noteMadeFrom(const std::vector<std::string> &newFiles, const char *madeFrom);
+/// Returns the attribute of the file in the catalogue, even if there is a new one of this name. Empty: there is none.
+std::string getPublishedNote(const char *name);
 /// Replaces the catalogue's files of these names by the new ones, in one change. Names without a new file are ignored.
 void publishNewFiles(const std::vector<std::string> &names);
 std::vector<std::string> listNewFiles();

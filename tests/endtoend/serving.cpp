@@ -3,6 +3,7 @@
 #include "tests/endtoend/node.h"
 #include "tests/kit/port.h"
 
+#include <atomic>
 #include <chrono>
 #include <csignal>
 #include <filesystem>
@@ -70,10 +71,28 @@ TEST_F(ServingTest, WritesDataAgainWhenItIsGoneOrMadeFromSomethingElse)
         fs::last_write_time(entry, fs::file_time_type::clock::now() + std::chrono::hours(1)); // as cp -r does
     expect(2, serve(), true);
     fs::rename(copyLibrary("characters"), libraryPath("editions")); // whose data nobody has written
-    const Outcome outcome = serve();
-    EXPECT_EQ(outcome.status, 1);
-    EXPECT_NE(outcome.says.find("Old version still served: editions: "), outcome.says.npos) << outcome.says;
-    EXPECT_NE(ask(port).find("\"edition\": 2}"), std::string::npos);
+    for (const bool isReplaced : {false, true}) {
+        if (isReplaced)
+            writeEdition(3);
+        const Outcome outcome = serve();
+        EXPECT_EQ(outcome.status, 1);
+        EXPECT_NE(outcome.says.find("Old version still served: editions: "), outcome.says.npos) << outcome.says;
+        EXPECT_EQ(outcome.says.find("before the node restarts") != outcome.says.npos, isReplaced) << outcome.says;
+        EXPECT_NE(ask(port).find("\"edition\": 2}"), std::string::npos);
+    }
+}
+
+TEST_F(ServingTest, NoticesChangesOfFilesThatOwnCodeOpens)
+{
+    const std::string library = copyLibrary("priced_data");
+    for (const char *price : {"1", "2"}) {
+        std::ofstream(directory + "/price.txt") << price;
+        for (const bool isNew : {true, false}) {
+            const Outcome outcome = serve({library});
+            EXPECT_EQ(outcome.status, 0) << outcome.says;
+            EXPECT_EQ(outcome.says.find("Preparing data (priced_data)") != outcome.says.npos, isNew) << outcome.says;
+        }
+    }
 }
 
 TEST_F(ServingTest, NamesWhatCannotRun)
@@ -152,6 +171,7 @@ protected:
         const int version = ++versions[name];
         const std::string path = directory + "/" + name + ".csv";
         std::ofstream file(path + ".new");
+        file << "id,text\n";
         for (int i = 0; i < numLines; ++i)
             file << (i * 3 + version) % numLines << "," << name << version << "\n";
         file.close();
@@ -170,17 +190,27 @@ protected:
             text += name + std::to_string(versions[name]);
         return text;
     }
+    static std::string textOf(int version)
+    {
+        std::string text;
+        for (char name : words)
+            text += name + std::to_string(version);
+        return text;
+    }
+    static int countLines(const std::string &body, const std::string &text)
+    {
+        int count = 0;
+        const std::string field = "\"text\": \"" + text + "\"";
+        for (size_t at = body.find(field); at != body.npos; at = body.find(field, at + 1))
+            ++count;
+        return count;
+    }
     /// All lines have this text and the beginning of it, which is found by its place in a file.
     void expect(const std::string &text)
     {
         const std::string body = HttpClient(port).get("examples/chain/json").body;
-        for (const std::string &wanted : {text, text.substr(0, text.find('c'))}) {
-            int count = 0;
-            const std::string field = "\"text\": \"" + wanted + "\"";
-            for (size_t at = body.find(field); at != body.npos; at = body.find(field, at + 1))
-                ++count;
-            EXPECT_EQ(count, numLines) << wanted << " in " << body;
-        }
+        for (const std::string &wanted : {text, text.substr(0, text.find('c'))})
+            EXPECT_EQ(countLines(body, wanted), numLines) << wanted << " in " << body;
     }
 
     static constexpr int numLines = 10;
@@ -203,6 +233,90 @@ TEST_F(ChainTest, DataIsMadeAgainAfterItsSources)
     }
     EXPECT_EQ(serve(&says), 0);
     EXPECT_EQ(says.find("Preparing"), says.npos) << says;
+}
+
+TEST_F(ChainTest, BrokenDeliveriesAreNotPublished)
+{
+    std::string says;
+    EXPECT_EQ(serve(&says), 0) << says;
+    const std::string before = present();
+    for (const char name : {'e', 'c', 'b', 'a'})
+        write(name);
+    const std::string whole = readFile(directory + "/e.csv");
+    const struct
+    {
+        std::string text;
+        const char *says;
+    } cases[] = {{"", "chain_e_data: The file has no headings"},
+                 {whole.substr(0, whole.rfind(',')), "chain_e_data: The file may have been cut off"}};
+    for (const auto &broken : cases) {
+        std::ofstream(directory + "/e.csv") << broken.text;
+        EXPECT_EQ(serve(&says), 1);
+        EXPECT_NE(says.find(broken.says), says.npos) << says;
+        EXPECT_NE(says.find("chain_c_data: reads files of chain_e_data, which are still old"), says.npos) << says;
+        expect(before); // although the other sources are whole
+    }
+    const auto readEdition = [&] { return HttpClient(port).get("examples/editions/json?n=1").body; };
+    for (const char *name : {"editions_data", "editions", "alongside"})
+        libraries.push_back(copyLibrary(name));
+    libraries.pop_back();
+    for (const bool isReadTogether : {false, true}) {
+        std::ofstream(directory + "/edition.csv") << "1," << 7 + isReadTogether << "\n";
+        if (isReadTogether)
+            libraries.push_back(libraryPath("alongside"));
+        EXPECT_EQ(serve(&says), 1);
+        EXPECT_EQ(says.find("the query alongside reads both") != says.npos, isReadTogether) << says;
+        EXPECT_NE(readEdition().find("\"edition\": 7}"), std::string::npos) << readEdition();
+    }
+    std::ofstream(directory + "/e.csv") << whole;
+    EXPECT_EQ(serve(&says), 0) << says;
+    expect(present());
+}
+
+/// Sources that belong together are replaced all the time, `quirnserve` is killed now and then, and clients ask.
+TEST_F(ChainTest, AllAnswersAreOfOneVersionWhileAFeedGoesOn)
+{
+    std::string says;
+    EXPECT_EQ(serve(&says), 0) << says;
+    std::atomic<int> delivered{1}, reported{1}, answers{0};
+    std::jthread feed([&](const std::stop_token &end) {
+        for (; !end.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(300))) {
+            for (const char name : words)
+                write(name);
+            ++delivered;
+        }
+    });
+    std::vector<std::jthread> clients;
+    for (int i = 0; i < 4; ++i)
+        clients.emplace_back([&](const std::stop_token &end) {
+            for (HttpClient client(port); !end.stop_requested(); ++answers) {
+                const int least = reported;
+                const std::string body = client.get("examples/chain/json").body;
+                const size_t first = body.find("\"text\": \"e");
+                ASSERT_NE(first, body.npos) << body;
+                const int version = atoi(body.c_str() + first + 10);
+                EXPECT_GE(version, least);
+                ASSERT_EQ(countLines(body, textOf(version)), numLines) << body;
+                ASSERT_EQ(countLines(body, "e" + std::to_string(version)), numLines) << body;
+            }
+        });
+    for (const bool isKilled : {false, true, false}) {
+        const int least = delivered;
+        std::vector<std::string> arguments{"--config=node.yaml"};
+        arguments.insert(arguments.end(), libraries.begin(), libraries.end());
+        const int process = startProgram(directory, "quirnserve", arguments, "said");
+        if (isKilled) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1000));
+            kill(process, SIGKILL);
+        }
+        int status = -1;
+        waitpid(process, &status, 0);
+        EXPECT_EQ(status == 0, !isKilled) << readFile(directory + "/said");
+        if (!isKilled)
+            reported = least;
+    }
+    EXPECT_GT(reported, 1);
+    EXPECT_GT(answers, 10);
 }
 
 TEST_F(ChainTest, DataOfYesterdayStaysWhenAProgramFails)

@@ -2,7 +2,7 @@
 #include "chain.h"
 
 QUIRN_HELPER(2, CsvRead("b.list", ",", 1, line))
-QUIRN_HELPER(3, CsvRead("a.csv", ",", 0, word))
+QUIRN_HELPER(3, CsvRead("a.csv", ",", 1, word))
 QUIRN_HELPER(4, JoinRows(line, word, "id", both))
 QUIRN_HELPER(5, Append)
 QUIRN_HELPER(6, Sort(line, "id"))

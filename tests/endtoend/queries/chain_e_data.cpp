@@ -8,8 +8,8 @@ struct Named : DiskWrite
     unsigned getFlags() override { return DiskWrite::getFlags() | VDXvarfilename; }
 };
 
-QUIRN_HELPER(2, CsvRead("e.csv", ",", 0, line))
+QUIRN_HELPER(2, CsvRead("e.csv", ",", 1, line))
 QUIRN_HELPER(3, DiskWrite("chain::lines", line))
-QUIRN_HELPER(4, CsvRead("e.csv", ",", 0, line))
+QUIRN_HELPER(4, CsvRead("e.csv", ",", 1, line))
 QUIRN_HELPER(5, Named)
 QUIRN_PROCESS("graph1")
