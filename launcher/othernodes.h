@@ -7,6 +7,7 @@
 #include "platform/loader/publish.h"
 #include "platform/store/noderecord.h"
 
+#include <algorithm>
 #include <string>
 
 class OtherNodes

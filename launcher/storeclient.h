@@ -47,9 +47,11 @@ inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
 
 inline bool isNodeOption(std::string_view name)
 {
+    if (name == "config" || name.find('.') != name.npos)
+        return true;
     Owned<IPropertyTree> option(createPTree("quirn"));
     option->setAttribute(("@" + std::string(name)).c_str(), "");
-    return name == "config" || name.find('.') != name.npos || findUnknownOptions(*option).empty();
+    return findUnknownOptions(*option).empty();
 }
 
 /// An option that a program has besides those of a node.
