@@ -91,6 +91,7 @@ private:
     void serveLoaded();
     void publish(const CQuirnPackageSetWatcher *taken);
     void serveWhatCanBe();
+    void preloadLatest();
     void loadSaved();
     void saveState();
     void loadMissed();
@@ -108,7 +109,8 @@ private:
     const Owned<IQuirnPilkHelper> pilkHelper;
     const Owned<PackageSubscriber> subscriber{new PackageSubscriber};
     const Owned<IPilkPackageWatcher> pSetsNotifier, pMapsNotifier;
-    ServedVersions versions; // only for the reload thread, once load() has ended
+    ServedVersions versions;        // only for the reload thread, once load() has ended
+    bool isLatestPreloaded = false; // whether it has begun to compute the values that runs share
     static constexpr unsigned shortestMissedPauseMs = 1000;
     ElapsedTimer sinceMissed; // since other queries missed something here, and loading them was tried
     unsigned missedPauseMs = shortestMissedPauseMs;
@@ -241,6 +243,7 @@ void CQuirnPackageSetManager::addLoaded(CQuirnPackageSetWatcher *taken, unsigned
             break;
     }
     versions.setLatest(next.get(), change);
+    isLatestPreloaded = false;
     savedVersions = 0;
     nextQueryPackages.publish(nullptr);
 }
@@ -273,11 +276,21 @@ void CQuirnPackageSetManager::serveLoaded()
 void CQuirnPackageSetManager::serveWhatCanBe()
 {
     saveState();
+    preloadLatest();
     if (Owned<const CQuirnPackageSetWatcher> next = versions.choose())
         publish(next.detach());
     saveState();
     versions.tellServed();
     loadMissed();
+}
+
+/// A new version of a query is not served before its runs have the values that they share. If these take longer, other
+/// queries do not wait for them. If they cannot be computed, the next reload tries it again.
+void CQuirnPackageSetManager::preloadLatest()
+{
+    constexpr unsigned patienceMs = 1000;
+    if (QOQ && !std::exchange(isLatestPreloaded, true))
+        versions.queryLatest()->preloadOnce(patienceMs);
 }
 
 void CQuirnPackageSetManager::loadMissed()
@@ -316,15 +329,12 @@ void CQuirnPackageSetManager::saveState()
 
 void CQuirnPackageSetManager::preloadOnce() const
 {
-    if (!preloadOnceData || !QOQ)
-        return;
     if (Owned<const CQuirnPackageSetWatcher> served{Snapshot::Reader(allQueryPackages).getLink()})
-        served->preloadOnce();
+        served->preloadOnce(WAIT_FOREVER);
 }
 
 void CQuirnPackageSetManager::finishReload()
 {
-    preloadOnce();
     if (queryReloadQueue().isPending()) // the next reload does it
         return;
     clearKeyStoreCache(false);
@@ -380,7 +390,7 @@ int CQuirnPackageSetManager::AutoReloadThread::run()
         DBGLOG("AutoReloadThread %p starting", static_cast<void *>(this));
     ReloadQueue &queue = queryReloadQueue();
     queue.planRetry(); // of queries that failed to load at the start
-    for (ReloadQueue::Batch batch; owner.awaitWork(), queue.take(batch); queue.planRetry()) {
+    for (ReloadQueue::Batch batch; owner.awaitWork(), queue.take(batch); queue.planRetry(owner.versions.isWaiting())) {
         const Owned<IException> failure = owner.serve(batch);
         if (failure) {
             report(*failure);

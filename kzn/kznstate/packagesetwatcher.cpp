@@ -74,13 +74,12 @@ const SharedQuery *CQuirnPackageSetWatcher::findWorking(const char *querySet, co
     return found && !found->query->loadFailed() ? found : nullptr;
 }
 
-void CQuirnPackageSetWatcher::preloadOnce() const
+void CQuirnPackageSetWatcher::preloadOnce(unsigned patienceMs) const
 {
     for (const Binding &binding : bindings)
-        if (binding.isActive()) {
-            binding.queries->server->preloadOnce();
-            binding.queries->agents->preloadOnce();
-        }
+        if (binding.isActive())
+            binding.queries->server->forEachQuery(
+                [&](const char *, const IQueryFactory *query) { query->preloadOnce(patienceMs); });
 }
 
 unsigned CQuirnPackageSetWatcher::countFailedQueries() const

@@ -139,6 +139,8 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
         if (served)
             served->addAgentsVersions(own.has);
         lacks = !std::includes(own.has.begin(), own.has.end(), needed.begin(), needed.end());
+        for (hash64_t version : incomplete)
+            own.has.erase(version);
     };
     try {
         if (asked && isStoreExpected()) {
@@ -201,6 +203,7 @@ std::vector<const SharedQuery *> ServedVersions::pickAll(const Others &others)
     waitedBefore.swap(waitingSinceNs);
     behind.clear();
     fallbacks.clear();
+    incomplete.clear();
     for (const CQuirnPackageSetWatcher::Binding &binding : latest->queryBindings())
         binding.queries->server->forEachShared([&](const char *id, const SharedQuery *newest) {
             picked.push_back(binding.isActive() ? pick(*binding.queries, id, *newest, others, waitedBefore) : newest);
@@ -219,14 +222,23 @@ const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const cha
     const SharedQuery *before = present && !present->query->loadFailed() ? present : nullptr;
     std::string reason = query.loadFailed() ? query.queryErrorMessage() : queries.agents->findFailure(id, version);
     const bool isFailure = query.loadFailed() || !reason.empty();
+    const std::string lack = query.findMissingValues();
+    if (!lack.empty() && (before ? before->query->queryHash() != version : isFailure))
+        incomplete.insert(version);
+    bool mayBegin = isFailure; // its requests get the reason
     if (!isFailure) {
         if (before && before->query->queryHash() == version) {
             pickFallback(querySet, newest, before, others);
             return &newest;
         }
         auto waited = waitedBefore.find(version);
-        const uint64_t sinceNs = waited == waitedBefore.end() ? nsTick() : waited->second;
+        const bool isNew = waited == waitedBefore.end() || !lack.empty(); // the others may need as long as this node
+        const uint64_t sinceNs = isNew ? nsTick() : waited->second;
         reason = findHindrance(version, others, (nsTick() - sinceNs) / nsPerMs, !before);
+        if (reason.empty() && (before || hasBegun)) {
+            reason = lack;
+            mayBegin = true; // its requests wait for the values
+        }
         if (reason.empty()) {
             pickFallback(querySet, newest, before, others);
             return &newest;
@@ -236,7 +248,7 @@ const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const cha
     behind.push_back({querySet, id, reason, isFailure, isFailure && !before});
     if (before)
         return before;
-    if (isFailure)
+    if (mayBegin)
         return &newest;
     return hasBegun ? present : nullptr; // a suspended query stays suspended, rather than unknown
 }

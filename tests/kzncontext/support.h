@@ -93,6 +93,7 @@ public:
         return onceContext->queryOnceContext(*this, logctx);
     }
     IDeserializedResultStore &queryOnceResultStore() const override { return onceContext->queryOnceResultStore(); }
+    bool isShared() const override { return IsShared(); }
     void onTermination(TerminationCallbackInfo *taken) const override { taken->Release(); }
 
 private:
