@@ -52,7 +52,7 @@ public:
     }
     const char *queryName() const override { return name.c_str(); }
     void gatherStatistics(IStatisticGatherer *) const override { calls += "statistics "; }
-    void setPrefix(const char *) override {}
+    void setLibrary(const char *, unsigned) override {}
     unsigned queryWorkflowId() const override { return 3; }
 
 private:
