@@ -35,6 +35,14 @@ struct IOxtProcess;
 struct QueryOptions;
 enum StatisticKind : uint16_t;
 
+/// Why a query lacks the values that all of its runs share.
+struct MissingValues
+{
+    std::string reason;     // empty: nothing is missing
+    bool hasFailed = false; // whether an attempt to compute them has failed
+    bool isGivenUp = false; // whether there is no other attempt at present
+};
+
 /// One loaded query, on the server or on one channel of the agents. All of its runs share it. An operation that its
 /// side does not offer raises an internal error.
 class IQueryFactory : public IInterface
@@ -104,9 +112,7 @@ public:
     /// Has the values computed that all runs share, if the query has any, and waits for them for that time. Does
     /// nothing if the first run is to do that. A failure suspends the query.
     virtual void preloadOnce(unsigned patienceMs) const = 0;
-    /// Returns why the query cannot replace its earlier version yet: these values are missing. Empty: nothing is
-    /// missing.
-    virtual std::string findMissingValues() const = 0;
+    virtual MissingValues findMissingValues() const = 0;
     virtual bool isShared() const = 0; // whether anyone besides the caller has a reference
 };
 

@@ -32,7 +32,7 @@ public:
         REQUIRE(knownValues);
         return knownValues.load(std::memory_order_acquire)->queryOnceResultStore();
     }
-    std::string findMissingValues() const override { return {}; } // the server's side tells
+    MissingValues findMissingValues() const override { return {}; } // the server's side tells
 
 protected:
     ActivityArray *loadGraph(const IPropertyTree &graph) override
@@ -79,6 +79,7 @@ ISharedOnceContext &CAgentQueryFactory::useValues(const IQuirnContextLogger &log
     REQUIRE_AS(found, "sharedOnceContext");
     if (!found->hasValues()) {
         const Owned<IQueryFactory> server = getServerSide();
+        server->checkSuspended();
         server->queryOnceContext(logctx);
         found.set(server->querySharedOnceContext());
     }

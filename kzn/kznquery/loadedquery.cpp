@@ -271,9 +271,9 @@ void CQueryFactory::preloadOnce(unsigned patienceMs) const
         sharedOnceContext->preload(*this, StringContextLogger(id.get()), patienceMs);
 }
 
-std::string CQueryFactory::findMissingValues() const
+MissingValues CQueryFactory::findMissingValues() const
 {
-    return sharedOnceContext && preloadOnceData ? sharedOnceContext->describeLack() : "";
+    return sharedOnceContext && preloadOnceData ? sharedOnceContext->describeLack() : MissingValues();
 }
 
 IDeserializedResultStore &CQueryFactory::queryOnceResultStore() const

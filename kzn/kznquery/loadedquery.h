@@ -126,7 +126,7 @@ public:
     void checkSuspended() const override;
     void onTermination(TerminationCallbackInfo *taken) const override;
     void preloadOnce(unsigned patienceMs) const override;
-    std::string findMissingValues() const override;
+    MissingValues findMissingValues() const override;
     bool isShared() const override { return IsShared(); }
 
     const char *loadResource(unsigned resourceId) override;

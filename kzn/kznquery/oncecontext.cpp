@@ -127,13 +127,15 @@ public:
         changed.wait(lock, patienceMs, [&]() NEEDS_LOCK(lock) { return ended >= attempt; });
     }
     bool hasValues() const override { return isComplete.load(std::memory_order_acquire); }
-    std::string describeLack() const override
+    MissingValues describeLack() const override
     {
         if (hasValues())
             return {};
         LockScope block(lock);
+        if (!failure)
+            return {"the values that its runs share are being computed"};
         StringBuffer text;
-        return failure ? failure->errorMessage(text).text() : "the values that its runs share are being computed";
+        return {failure->errorMessage(text).text(), true, begun == ended};
     }
 
 private:
@@ -223,7 +225,7 @@ private:
 static Owned<IException> noteFailure(const IQueryFactory &server)
 {
     Owned<IException> failure(takeCaught(errorInternal, "Unknown exception in ONCE code"));
-    if (isEndDue)
+    if (isEndDue || !server.isShared())
         return failure;
     queryReloadQueue().noteFailedLoad();
     try {

@@ -2,12 +2,11 @@
 
 #include "platform/core/refcount.h"
 
-#include <string>
-
 class IDeserializedResultStore;
 class IPropertyTree;
 class IQueryFactory;
 class IQuirnContextLogger;
+struct MissingValues;
 
 /// The values that a query computes once for all of its runs. The server's side of the query has them, and `server` is
 /// always that side. Any thread.
@@ -30,6 +29,6 @@ public:
     /// Does the same, but waits only for that time, and throws nothing.
     virtual void preload(const IQueryFactory &server, const IQuirnContextLogger &logctx, unsigned patienceMs) = 0;
     virtual bool hasValues() const = 0;
-    virtual std::string describeLack() const = 0; // why there are no values; empty: there are
+    virtual MissingValues describeLack() const = 0;
 };
 ISharedOnceContext *createSharedOnceContext();

@@ -91,7 +91,8 @@ private:
     void serveLoaded();
     void publish(const CQuirnPackageSetWatcher *taken);
     void serveWhatCanBe();
-    void preloadLatest();
+    void choose();
+    bool preloadLatest();
     void loadSaved();
     void saveState();
     void loadMissed();
@@ -275,22 +276,28 @@ void CQuirnPackageSetManager::serveLoaded()
 /// Saves before it serves, because other nodes rely on this node to come back with everything that it has reported.
 void CQuirnPackageSetManager::serveWhatCanBe()
 {
+    choose();
+    if (preloadLatest())
+        choose();
+    loadMissed();
+}
+
+void CQuirnPackageSetManager::choose()
+{
     saveState();
-    preloadLatest();
     if (Owned<const CQuirnPackageSetWatcher> next = versions.choose())
         publish(next.detach());
     saveState();
     versions.tellServed();
-    loadMissed();
 }
 
-/// A new version of a query is not served before its runs have the values that they share. If these take longer, other
-/// queries do not wait for them. If they cannot be computed, the next reload tries it again.
-void CQuirnPackageSetManager::preloadLatest()
+/// A new version of a query is not served before its runs have the values that they share. Other queries do not wait
+/// for that, and the values may need new libraries. If they cannot be computed, the next reload tries it again. Returns
+/// true if there was anything to compute.
+bool CQuirnPackageSetManager::preloadLatest()
 {
     constexpr unsigned patienceMs = 1000;
-    if (QOQ && !std::exchange(isLatestPreloaded, true))
-        versions.queryLatest()->preloadOnce(patienceMs);
+    return QOQ && !std::exchange(isLatestPreloaded, true) && versions.queryLatest()->preloadOnce(patienceMs);
 }
 
 void CQuirnPackageSetManager::loadMissed()
@@ -327,10 +334,12 @@ void CQuirnPackageSetManager::saveState()
     }
 }
 
+/// A step that never ends does not keep the node from serving its other queries.
 void CQuirnPackageSetManager::preloadOnce() const
 {
+    constexpr unsigned patienceMs = 300000;
     if (Owned<const CQuirnPackageSetWatcher> served{Snapshot::Reader(allQueryPackages).getLink()})
-        served->preloadOnce(WAIT_FOREVER);
+        served->preloadOnce(patienceMs);
 }
 
 void CQuirnPackageSetManager::finishReload()

@@ -226,7 +226,7 @@ public:
     REFUSED(void getQueryInfo(StringBuffer &, bool, const IArrayOf<IQueryFactory> *, const IQuirnContextLogger &) const)
     REFUSED(void onTermination(TerminationCallbackInfo *) const)
     REFUSED(void preloadOnce(unsigned) const)
-    REFUSED(std::string findMissingValues() const)
+    REFUSED(MissingValues findMissingValues() const)
     REFUSED(bool isShared() const)
 #undef REFUSED
 };
