@@ -32,7 +32,7 @@ public:
         REQUIRE(knownValues);
         return knownValues.load(std::memory_order_acquire)->queryOnceResultStore();
     }
-    MissingValues findMissingValues() const override { return {}; } // the server's side tells
+    MissingValues findMissingValues() const override;
 
 protected:
     ActivityArray *loadGraph(const IPropertyTree &graph) override
@@ -49,6 +49,8 @@ protected:
     }
 
 private:
+    static constexpr unsigned serversChannel = 0;
+
     ISharedOnceContext &useValues(const IQuirnContextLogger &logctx) const;
     Owned<IQueryFactory> getServerSide() const;
     static void settleChildQueries(const ActivityArray &activities)
@@ -91,10 +93,17 @@ ISharedOnceContext &CAgentQueryFactory::useValues(const IQuirnContextLogger &log
     return *knownValues;
 }
 
+MissingValues CAgentQueryFactory::findMissingValues() const
+{
+    if (!sharedOnceContext || knownValues || sharedOnceContext->hasValues())
+        return {};
+    const Owned<IQueryFactory> server(findLoaded(queryHash(), serversChannel));
+    return server ? server->findMissingValues() : MissingValues();
+}
+
 /// Returns the server's side of this version. It is loaded again if only agents still have the version.
 Owned<IQueryFactory> CAgentQueryFactory::getServerSide() const
 {
-    constexpr unsigned serversChannel = 0;
     const char *id = queryQueryName();
     Owned<IQueryFactory> server(findLoaded(queryHash(), serversChannel));
     if (!server)
