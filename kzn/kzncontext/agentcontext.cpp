@@ -106,6 +106,8 @@ private:
         values.wrap(sent.length, sent.data);
         sentOnceValues.take(deserializePTree(values));
         onceValues = sentOnceValues.get();
+        if (sentOnceValues) // it works for the run that computes them
+            options.liftTimeLimits();
         sizeOfOnce = sizeOfAll = sent.length - values.remaining();
         if (!values.remaining())
             return;

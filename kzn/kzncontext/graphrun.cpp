@@ -214,12 +214,26 @@ IActivityGraph *CQuirnContextBase::getLibraryGraph(const LibraryCallFactoryExtra
     libraryQuery->checkSuspended();
     parentActivity->noteLibrary(libraryQuery.get());
     Owned<IActivityGraph> made(libraryQuery->lookupGraph(this, libraryGraphName, probeManager.get(), parentActivity));
-    made->setPrefix(libraryQuery->queryQueryName());
+    made->setLibrary(libraryQuery->queryQueryName(), findOnceSequence(*libraryQuery));
     return made.detach();
 }
 
 void CQuirnContextBase::noteLibrary(IQueryFactory *library)
 {
+    LockScope block(contextCrit);
     if (!loadedLibraries.contains(library))
         loadedLibraries.append(linked(library));
+}
+
+/// The libraries of a run have the sequences below ResultSequenceOnce.
+unsigned CQuirnContextBase::findOnceSequence(IQueryFactory &library)
+{
+    LockScope block(contextCrit);
+    return unsigned(ResultSequenceOnce) - (&library == factory ? 0 : loadedLibraries.find(&library) + 1);
+}
+
+const IQueryFactory *CQuirnContextBase::queryLibrary(unsigned onceSequence) const
+{
+    const unsigned place = unsigned(ResultSequenceOnce) - 1 - onceSequence;
+    return place < loadedLibraries.ordinality() ? loadedLibraries.item(place) : nullptr;
 }

@@ -114,6 +114,8 @@ protected:
     /// Returns null if there is no such dataset.
     Owned<const IPropertyTree> getDataset(const char *name, unsigned sequence) NEEDS_LOCK(contextCrit);
     IDeserializedResultStore &useResultStore(unsigned sequence);
+    /// Returns the library whose runs share the values of that sequence, or null.
+    const IQueryFactory *queryLibrary(unsigned onceSequence) const NEEDS_LOCK(contextCrit);
 
     // These are for a stored value.
     bool isClients(const char *name, unsigned sequence) const NEEDS_LOCK(contextCrit);
@@ -170,6 +172,7 @@ protected:
 
 private:
     class StoredValue;
+    IPropertyTree &useOnceValues(const IQueryFactory &query) const;
     quirnmem::IRowManager &openRowMemory() const;
 
     mutable BriefMutex rowMemoryLock; // held while the row memory is created
@@ -181,6 +184,7 @@ private:
     IWorkUnitRowReader *createReaderOf(const IPropertyTree &element, const char *name, unsigned sequence,
                                        IXmlToRowTransformer *xmlTransformer, IEngineRowAllocator *rowAllocator,
                                        bool isGrouped) NEEDS_LOCK(contextCrit);
+    unsigned findOnceSequence(IQueryFactory &library); // call it after noteLibrary
     void startGraph(const char *name);
     void writeGraphStatistics(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t startCycles);
     void releaseGraph();

@@ -55,6 +55,8 @@ CQuirnServerContext::CQuirnServerContext(IConstWorkUnit *wu, const IQueryFactory
 {
     workUnit.link(wu);
     context.take(createPTree("Query", ipt_caseInsensitive | ipt_fast));
+    if (isOnce)
+        options.liftTimeLimits();
     prepare();
     if (wu) {
         useRowManager().setTracePeak(wu->getOptionBool("traceQuirnPeakMemory", false));
@@ -79,7 +81,7 @@ void CQuirnServerContext::initDebugMode(bool breakAtStart, const char *debugUID)
         throwError(errorAccessDenied, "Debug query not permitted here");
     debugSession = new CQuirnServerDebugContext(logctx, factory->cloneQueryXGMML(), *this);
     debugContext.take(debugSession);
-    options.timeLimit = options.warnTimeLimit = options.minTimeLimit = 0;
+    options.liftTimeLimits();
     warnLimit = 0;
     if (workUnit) {
         StringBuffer host;
@@ -202,6 +204,7 @@ void CQuirnServerContext::process()
     RunScope run(this);
     Owned<IOxtProcess> query(factory->createProcess());
     if (isOnce) {
+        outerRun = run.outer;
         // This has to happen now, on the thread that computes the values, because the others have to wait until all is
         // done.
         LockScope block(contextCrit);
@@ -366,6 +369,8 @@ void CQuirnServerContext::checkLimits()
     CQuirnContextBase::checkLimits();
     if (isVersionGone.load(std::memory_order_relaxed))
         throwError(errorNoReply, "No running agent has this version of the query");
+    if (outerRun)
+        outerRun->checkAbort();
     const unsigned limit = warnLimit.load(std::memory_order_relaxed);
     if (!limit && !protocol)
         return;

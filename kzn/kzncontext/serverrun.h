@@ -214,7 +214,8 @@ private:
     const unsigned protocolFlags = 0;
     AskedThreads askedThreads;
     const bool isOnce = false;
-    std::set<std::string> executedGraphs;             // stays empty unless `isOnce`
+    IRunCheck *outerRun = nullptr;        // null unless `isOnce`; ends the run when nobody needs the values any more
+    std::set<std::string> executedGraphs; // stays empty unless `isOnce`
     CQuirnServerDebugContext *debugSession = nullptr; // the same as `debugContext`; null unless the run is being
                                                       // debugged
     bool sendHeartBeats = false;

@@ -54,16 +54,22 @@ IPropertyTree &CQuirnContextBase::useContext(unsigned sequence)
     case ResultSequenceOnce:
         if (workUnit)
             return madeOnDemand(temporaries);
-        if (!onceValues) {
-            AgentWaitScope waiting(*this); // another run may be computing them, with the help of agents
-            onceValues = &factory->queryOnceContext(logctx);
-        }
+        if (!onceValues)
+            onceValues = &useOnceValues(*factory);
         return *onceValues;
     case ResultSequenceInternal:
         return madeOnDemand(temporaries);
     default:
+        if (const IQueryFactory *library = queryLibrary(sequence))
+            return useOnceValues(*library);
         return madeOnDemand(rereadResults);
     }
+}
+
+IPropertyTree &CQuirnContextBase::useOnceValues(const IQueryFactory &query) const
+{
+    AgentWaitScope waiting(*this); // another run may be computing them, with the help of agents
+    return query.queryOnceContext(logctx);
 }
 
 /// If this run found a persist up to date, another run has built it, and its value is in the store.
@@ -84,6 +90,8 @@ IDeserializedResultStore &CQuirnContextBase::useResultStore(unsigned sequence)
     if (int(sequence) == ResultSequenceOnce && !workUnit)
         return factory->queryOnceResultStore();
     LockScope block(contextCrit);
+    if (const IQueryFactory *library = queryLibrary(sequence))
+        return library->queryOnceResultStore();
     if (!deserializedResultStore)
         deserializedResultStore.take(createDeserializedResultStore());
     return *deserializedResultStore;

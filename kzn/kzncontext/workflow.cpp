@@ -45,6 +45,7 @@ void QuirnWorkflowMachine::begin()
         workflow.take(getWorkflowItems(*workunit));
         return;
     }
+    mayContinue = false;
     workflow.take(new CWorkflowItems(items->ordinality()));
     for (unsigned i = 0; i < items->ordinality(); ++i)
         workflow->addClone(items->at(i));

@@ -14,6 +14,7 @@
 #include "kzn/kznpilk/statecache.h"
 #include "kzn/kznpilk/workunitoptions.h"
 #include "kzn/kznplan/querydll.h"
+#include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznprotocol/listener.h"
 #include "kzn/kznqueue/queue.h"
 #include "kzn/kznstate/eventrecording.h"
@@ -444,6 +445,7 @@ void Node::stopServices()
         guarded([listener] { listener->stop(); });
     socketListeners.clear();
     isEndDue = true; // other servers then ask other agents
+    awaitOnceRuns();
     globalPackageSetManager.clear();
     if (discarder)
         guarded([this] { discarder->stop(); });

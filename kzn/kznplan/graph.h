@@ -46,7 +46,9 @@ public:
                                                             unsigned parentExtractSize, const byte *parentExtract) = 0;
     virtual const char *queryName() const = 0;
     virtual void gatherStatistics(IStatisticGatherer *statsBuilder) const = 0; // may be null
-    virtual void setPrefix(const char *name) = 0;                              // for its log lines
+    /// Call this for a library's graph, before onCreate. Its log lines have the name, and its code finds the values
+    /// that all runs of the library share under that sequence.
+    virtual void setLibrary(const char *name, unsigned onceSequence) = 0;
     virtual unsigned queryWorkflowId() const = 0;
 };
 

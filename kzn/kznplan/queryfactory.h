@@ -35,6 +35,14 @@ struct IOxtProcess;
 struct QueryOptions;
 enum StatisticKind : uint16_t;
 
+/// Why a query lacks the values that all of its runs share.
+struct MissingValues
+{
+    std::string reason;     // empty: nothing is missing
+    bool hasFailed = false; // whether an attempt to compute them has failed
+    bool isGivenUp = false; // whether there is no other attempt at present
+};
+
 /// One loaded query, on the server or on one channel of the agents. All of its runs share it. An operation that its
 /// side does not offer raises an internal error.
 class IQueryFactory : public IInterface
@@ -50,8 +58,8 @@ public:
     virtual IQuirnServerActivityFactory *getQuirnServerActivityFactory(unsigned id) const = 0;
     virtual hash64_t queryHash() const = 0;
     virtual const char *queryQueryName() const = 0;
-    virtual const char *queryErrorMessage() const = 0; // why the query is suspended; valid as long as the factory
-    virtual void setLoadFailed(const char *text) = 0;  // suspends the query for good
+    virtual const char *queryErrorMessage() const = 0;      // why the query is suspended; valid as long as the factory
+    virtual void setLoadFailed(const char *text) const = 0; // suspends the query for good
     virtual bool loadFailed() const = 0;
     virtual bool suspended() const = 0;
     virtual void resetQueryTimings() = 0;
@@ -64,8 +72,8 @@ public:
     virtual IOxtProcess *createProcess() const = 0; // new: the query's code, for one run
     virtual IConstWorkUnit *queryWorkUnit() const = 0;
     virtual ISharedOnceContext *querySharedOnceContext() const = 0; // null if the query has no such values
-    /// Hashes the files and settings that these graphs read. Two versions of a query for which this is the same get the
-    /// same results from them. Returns 0 if only a run can tell what it reads.
+    /// Hashes the files and settings that the query reads. Two versions of a query for which this is the same get the
+    /// same results from these graphs. Returns 0 if only a run of them can tell what they read.
     virtual hash64_t hashSources(const std::set<std::string> &graphs) const = 0;
     virtual IDeserializedResultStore &queryOnceResultStore() const = 0;
     virtual IPropertyTree &queryOnceContext(const IQuirnContextLogger &logctx) const = 0;
@@ -102,7 +110,11 @@ public:
     virtual bool hasReplacedFiles() const = 0; // it still has them open, but could not load them again
     virtual void checkSuspended() const = 0;   // throws 1402 if the query is suspended
     virtual void onTermination(TerminationCallbackInfo *taken) const = 0;
-    virtual void preloadOnce() = 0; // a failure suspends the query
+    /// Has the values computed that all runs share, if the query has any, and waits for them for that time. Does
+    /// nothing if the first run is to do that. A failure suspends the query.
+    virtual void preloadOnce(unsigned patienceMs) const = 0;
+    virtual MissingValues findMissingValues() const = 0;
+    virtual bool isShared() const = 0; // whether anyone besides the caller has a reference
 };
 
 /// These return new references. If a query of the same hash is loaded already, they return it. `dll` is taken over and
@@ -121,3 +133,5 @@ IQueryFactory *createAgentQueryFactoryFromWu(IConstWorkUnit *wu, unsigned channe
 void forEachVersionInUse(const std::function<void(hash64_t version)> &visit);
 /// Returns null if the query is not loaded.
 IQueryFactory *getQueryFactory(hash64_t hashValue, unsigned channel);
+/// Waits until no run computes shared values any more. When the node stops, these runs end early.
+void awaitOnceRuns();

@@ -95,6 +95,7 @@ struct QueryOptions
     /// Returns false if the request is null, or has no attributes or elements that begin with "_", as all options do.
     bool setFromContext(const IPropertyTree *request, AskedThreads &askedThreads);
     void setFromAgentLoggingFlags(unsigned loggingFlags); // the first byte of a packet's trace section
+    void liftTimeLimits() { timeLimit = warnTimeLimit = minTimeLimit = 0; }
     /// Also sets the three time limits to the defaults of that priority.
     void updateDynPriority(int newPriority);
 };

@@ -1,4 +1,5 @@
 // The agents' side of a query: the activities that read the files of one channel.
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kzncontext/agentcontext.h"
@@ -7,6 +8,7 @@
 #include "kzn/kznplan/dispatch.h"
 #include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznquery/loadedquery.h"
+#include "platform/threads/lock.h"
 #include "platform/workunit/workunit.h"
 
 namespace {
@@ -21,6 +23,16 @@ public:
     {
         return ::createAgentContext(this, logctx, packet, hasChildren);
     }
+    IPropertyTree &queryOnceContext(const IQuirnContextLogger &logctx) const override
+    {
+        return useValues(logctx).queryOnceContext(*this, logctx);
+    }
+    IDeserializedResultStore &queryOnceResultStore() const override
+    {
+        REQUIRE(knownValues);
+        return knownValues.load(std::memory_order_acquire)->queryOnceResultStore();
+    }
+    MissingValues findMissingValues() const override;
 
 protected:
     ActivityArray *loadGraph(const IPropertyTree &graph) override
@@ -37,6 +49,10 @@ protected:
     }
 
 private:
+    static constexpr unsigned serversChannel = 0;
+
+    ISharedOnceContext &useValues(const IQuirnContextLogger &logctx) const;
+    Owned<IQueryFactory> getServerSide() const;
     static void settleChildQueries(const ActivityArray &activities)
     {
         for (unsigned i = 0; i < activities.ordinality(); ++i) {
@@ -49,7 +65,53 @@ private:
     void loadAgentNode(const IPropertyTree &node, unsigned subgraphId, ActivityArray &activities);
     void loadNested(const IPropertyTree &node, ActivityArray &activities);
     void addFetchHalf(const ActivityNode &node, ActivityArray &activities);
+
+    mutable Mutex valuesLock; // held when knownValues is set
+    mutable Linked<ISharedOnceContext> values GUARDED_BY(valuesLock);
+    mutable std::atomic<ISharedOnceContext *> knownValues{nullptr}; // null until they are complete
 };
+
+/// Agents never compute the values that all runs share. They ask the server's side, which may have been loaded again
+/// since, and keep its values.
+ISharedOnceContext &CAgentQueryFactory::useValues(const IQuirnContextLogger &logctx) const
+{
+    if (ISharedOnceContext *known = knownValues.load(std::memory_order_acquire))
+        return *known;
+    Linked<ISharedOnceContext> found(sharedOnceContext);
+    REQUIRE_AS(found, "sharedOnceContext");
+    if (!found->hasValues()) {
+        const Owned<IQueryFactory> server = getServerSide();
+        server->checkSuspended();
+        server->queryOnceContext(logctx);
+        found.set(server->querySharedOnceContext());
+    }
+    LockScope block(valuesLock);
+    if (!knownValues) {
+        values = found;
+        knownValues.store(values.get(), std::memory_order_release);
+    }
+    return *knownValues;
+}
+
+MissingValues CAgentQueryFactory::findMissingValues() const
+{
+    if (!sharedOnceContext || knownValues || sharedOnceContext->hasValues())
+        return {};
+    const Owned<IQueryFactory> server(findLoaded(queryHash(), serversChannel));
+    return server ? server->findMissingValues() : MissingValues();
+}
+
+/// Returns the server's side of this version. It is loaded again if only agents still have the version.
+Owned<IQueryFactory> CAgentQueryFactory::getServerSide() const
+{
+    const char *id = queryQueryName();
+    Owned<IQueryFactory> server(findLoaded(queryHash(), serversChannel));
+    if (!server)
+        server.take(createServerQueryFactory(id, dll.getLink(), *package, stateInfo.get(), isDynamic(), false));
+    if (server->queryHash() != queryHash())
+        throwErrorf(MSGAUD_operator, errorUnknownQuery, "The files of this version of %s have been replaced", id);
+    return server;
+}
 
 void CAgentQueryFactory::loadOuterSubgraph(const IPropertyTree &node, ActivityArray &activities)
 {
@@ -105,14 +167,14 @@ void CAgentQueryFactory::addFetchHalf(const ActivityNode &node, ActivityArray &a
     allActivities.setValue(fetch->queryId() | RemoteActivityId::fetchHalf, fetch);
 }
 
-CQueryFactory *obtainAgentQuery(QuerySource source, const IPropertyTree *stateInfo, bool retryFailed)
+CQueryFactory *obtainAgentQuery(QuerySource source, bool retryFailed)
 {
     // The server's side has the values that both sides share. It has to be loaded first, and outside of the lock that
     // `obtain` takes, because another thread may be loading it.
     Owned<CQueryFactory> server;
     if (source.dll) {
         server.take(obtainServerQuery(source, false));
-        server->init(stateInfo);
+        server->init();
         source.onceContext = server->querySharedOnceContext();
     }
     return CQueryFactory::obtain(source.hash, source.channel, retryFailed,
@@ -131,17 +193,15 @@ IQueryFactory *createAgentQueryFactory(const char *id, const IQueryDll *dll, con
     bool retryFailed = forceRetry || reloadRetriesFailed;
     Owned<CQueryFactory> query(CQueryFactory::findCached(hash, channel, retryFailed));
     if (!query)
-        query.take(obtainAgentQuery({id, dll, package, hash, channel, isDynamic, &files}, stateInfo, retryFailed));
-    query->init(stateInfo);
+        query.take(obtainAgentQuery({id, dll, package, hash, channel, isDynamic, stateInfo, &files}, retryFailed));
+    query->init();
     return query.detach();
 }
 
 IQueryFactory *createAgentQueryFactoryFromWu(IConstWorkUnit *wu, unsigned channel)
 {
-    Owned<IQueryFactory> query(createAgentQueryFactory(wu->queryId(), createWuQueryDll(wu), queryRootQuirnPackage(),
-                                                       channel, nullptr, true, false));
-    query->preloadOnce();
-    return query.detach();
+    return createAgentQueryFactory(wu->queryId(), createWuQueryDll(wu), queryRootQuirnPackage(), channel, nullptr, true,
+                                   false);
 }
 
 IQueryFactory *getQueryFactory(hash64_t hashValue, unsigned channel)

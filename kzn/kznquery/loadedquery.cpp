@@ -100,8 +100,8 @@ void forEachVersionInUse(const std::function<void(hash64_t)> &visit)
 }
 
 CQueryFactory::CQueryFactory(const QuerySource &source)
-    : dll(source.dll), package(&source.package), sharedOnceContext(source.onceContext), id(source.id),
-      hashValue(source.hash), channelNo(source.channel), dynamic(source.isDynamic),
+    : dll(source.dll), package(&source.package), stateInfo(source.stateInfo), sharedOnceContext(source.onceContext),
+      id(source.id), hashValue(source.hash), channelNo(source.channel), dynamic(source.isDynamic),
       files(source.files ? *source.files : UsedFiles()),
       stats(source.channel ? accumulatedStatistics : requestOnlyStatistics)
 {
@@ -122,11 +122,11 @@ void CQueryFactory::beforeDispose()
     activeQueries.queries.removeIfValue(key, this);
 }
 
-void CQueryFactory::init(const IPropertyTree *stateInfo)
+void CQueryFactory::init()
 {
     std::call_once(started, [&] {
         try {
-            load(stateInfo);
+            load();
             const uint64_t key = queryKey(hashValue, channelNo);
             if (doTrace(traceQuirnPackets))
                 DBGLOG("addToMap %s: hashvalue = %llx channel %u", id.isEmpty() ? "" : id.get(),
@@ -144,7 +144,7 @@ void CQueryFactory::init(const IPropertyTree *stateInfo)
         throw loadException.getLink();
 }
 
-void CQueryFactory::load(const IPropertyTree *stateInfo)
+void CQueryFactory::load()
 {
     if (stateInfo) {
         isSuspended = stateInfo->readBool("@suspended");
@@ -155,7 +155,7 @@ void CQueryFactory::load(const IPropertyTree *stateInfo)
     if (!workunit)
         return;
     libraryInterfaceHash = unsigned(workunit->getApplicationInt("LibraryModule", "interfaceHash", 0));
-    options.setFromWorkUnit(*workunit, stateInfo);
+    options.setFromWorkUnit(*workunit, stateInfo.get());
     if (isCompiledForQuirn(*workunit))
         loadGraphs(*workunit);
     options.refusesBrokenFiles = runOnce && changesAnything();
@@ -212,7 +212,7 @@ void CQueryFactory::suspend(const IException *reason)
         logOperatorError("%s", text.c_str());
 }
 
-void CQueryFactory::setLoadFailed(const char *text)
+void CQueryFactory::setLoadFailed(const char *text) const
 {
     LockScope block(errorCrit);
     allMessages.push_front(std::string(queryErrorMessage()) + text);
@@ -268,22 +268,29 @@ void CQueryFactory::checkSuspended() const
                 *reason ? " because " : "", reason);
 }
 
-void CQueryFactory::preloadOnce()
+// ---- Values that all runs share ------------------------------------------------------------------------------------
+
+void CQueryFactory::preloadOnce(unsigned patienceMs) const
 {
-    if (!sharedOnceContext || !preloadOnceData || isLoadFailed)
-        return;
-    try {
-        StringContextLogger logctx(id.get());
-        if (!channelNo || sharedOnceContext->isSettled()) // the server's side computes them for its agents, too
-            sharedOnceContext->checkOnceDone(*this, logctx);
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        if (sharedOnceContext->isSettled())
-            suspend(e);
-        else
-            logException(MCoperatorWarning, e, "The shared values of query %s will be computed by its next request",
-                         id.get());
-    }
+    if (sharedOnceContext && preloadOnceData && !isLoadFailed)
+        sharedOnceContext->preload(*this, StringContextLogger(id.get()), patienceMs);
+}
+
+MissingValues CQueryFactory::findMissingValues() const
+{
+    return sharedOnceContext && preloadOnceData ? sharedOnceContext->describeLack() : MissingValues();
+}
+
+IDeserializedResultStore &CQueryFactory::queryOnceResultStore() const
+{
+    REQUIRE(sharedOnceContext);
+    return sharedOnceContext->queryOnceResultStore();
+}
+
+IPropertyTree &CQueryFactory::queryOnceContext(const IQuirnContextLogger &logctx) const
+{
+    REQUIRE(sharedOnceContext);
+    return sharedOnceContext->queryOnceContext(*this, logctx);
 }
 
 // ---- What runs ask for ---------------------------------------------------------------------------------------------
@@ -330,28 +337,16 @@ hash64_t CQueryFactory::hashSources(const std::set<std::string> &graphs) const
     const hash64_t settings[] = {package->hashEnvironment(), optionChanges};
     hash64_t hash = rtlHash64Data(sizeof(settings), settings, 0);
     for (const UsedFiles::File &used : files.all) {
-        if (!graphs.count(used.graph))
-            continue;
-        if (!used.file)
+        if (!used.file && graphs.count(used.graph))
             return 0;
+        if (!used.file)
+            continue;
         constexpr unsigned anyChannel = 0;
         MemoryBuffer parts;
         used.file->serializePartial(parts, anyChannel, false);
         hash = used.file->addHash64(rtlHash64Data(parts.length(), parts.toByteArray(), hash));
     }
     return files.areKnown ? hash : 0;
-}
-
-IDeserializedResultStore &CQueryFactory::queryOnceResultStore() const
-{
-    REQUIRE(sharedOnceContext);
-    return sharedOnceContext->queryOnceResultStore();
-}
-
-IPropertyTree &CQueryFactory::queryOnceContext(const IQuirnContextLogger &logctx) const
-{
-    REQUIRE(sharedOnceContext);
-    return sharedOnceContext->queryOnceContext(*this, logctx);
 }
 
 char *CQueryFactory::getEnv(const char *name, const char *defaultValue) const

@@ -41,7 +41,8 @@ struct QuerySource
     hash64_t hash;
     unsigned channel; // 0: the server
     bool isDynamic;
-    const UsedFiles *files = nullptr; // the files from which its hash was computed
+    const IPropertyTree *stateInfo = nullptr; // its entry in the query set, if it has one
+    const UsedFiles *files = nullptr;         // the files from which its hash was computed
     ISharedOnceContext *onceContext = nullptr;
 };
 
@@ -72,7 +73,7 @@ public:
 
     /// Loads the query, unless that was done. If another thread is loading it, waits for that thread, and throws its
     /// failure here, too.
-    void init(const IPropertyTree *stateInfo);
+    void init();
 
     // ---- IQueryFactory
 
@@ -84,7 +85,7 @@ public:
     hash64_t queryHash() const override { return hashValue; }
     const char *queryQueryName() const override { return id.get(); }
     const char *queryErrorMessage() const override { return errorMessage.load(std::memory_order_acquire); }
-    void setLoadFailed(const char *text) override;
+    void setLoadFailed(const char *text) const override;
     bool loadFailed() const override { return isLoadFailed; }
     bool suspended() const override { return isSuspended; }
     void resetQueryTimings() override;
@@ -125,7 +126,9 @@ public:
     bool hasReplacedFiles() const override;
     void checkSuspended() const override;
     void onTermination(TerminationCallbackInfo *taken) const override;
-    void preloadOnce() override;
+    void preloadOnce(unsigned patienceMs) const override;
+    MissingValues findMissingValues() const override;
+    bool isShared() const override { return IsShared(); }
 
     const char *loadResource(unsigned resourceId) override;
 
@@ -157,7 +160,8 @@ protected:
     const Linked<const IQueryDll> dll; // the first member, because all others may hold objects that the library
                                        // contains
     const Linked<const IQuirnPackage> package;
-    const Linked<ISharedOnceContext> sharedOnceContext; // null if the query has no such values
+    const Linked<const IPropertyTree> stateInfo;        // may be null
+    const Linked<ISharedOnceContext> sharedOnceContext; // of the server's side; null if the query has no such values
     MapStringToMyClass<ActivityArray> graphMap;
     CopyMapToMyClass<unsigned, IActivityFactory> allActivities; // of all graphs, including child queries
 
@@ -167,7 +171,7 @@ private:
     struct Dependency;
 
     bool isUsable(bool retryFailed) const;
-    void load(const IPropertyTree *stateInfo);
+    void load();
     static bool isCompiledForQuirn(const IConstWorkUnit &workunit);
     void loadGraphs(IConstWorkUnit &workunit);
     void suspend(const IException *reason); // also writes the reason to the log
@@ -187,11 +191,12 @@ private:
     QueryOptions options;
     unsigned libraryInterfaceHash = 0;
 
-    Mutex errorCrit; // guards changes of the members that say whether it is suspended
-    std::forward_list<std::string> allMessages GUARDED_BY(errorCrit); // latest first. Readers may still hold older ones
-    std::atomic<const char *> errorMessage{""};
-    std::atomic<bool> isSuspended{false};
-    std::atomic<bool> isLoadFailed{false};
+    mutable Mutex errorCrit; // guards changes of the members that say whether it is suspended
+    mutable std::forward_list<std::string>
+        allMessages GUARDED_BY(errorCrit); // latest first. Readers may still hold older ones
+    mutable std::atomic<const char *> errorMessage{""};
+    mutable std::atomic<bool> isSuspended{false};
+    mutable std::atomic<bool> isLoadFailed{false};
 
     mutable std::atomic<unsigned> timeActResetLastLogged{0};
     mutable SharedStatistics stats; // over all runs; on the server, without those of the activities

@@ -1,14 +1,20 @@
 #include "kzn/kznquery/oncecontext.h"
 #include "kzn/kzn/passing.h"
+#include "kzn/kzn/process.h"
 #include "kzn/kzncontext/resultstore.h"
 #include "kzn/kzncontext/servercontext.h"
+#include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznstate/reloadqueue.h"
 #include "platform/core/caught.h"
-#include "platform/core/error.h"
+#include "platform/core/clock.h"
+#include "platform/observe/log.h"
+#include "platform/observe/repeated.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/allocator.h"
 #include "platform/runtime/conversions.h"
-#include "platform/threads/lock.h"
+#include "platform/threads/readingrun.h"
+#include "platform/threads/thread.h"
 #include "platform/tree/tree.h"
 
 namespace {
@@ -88,14 +94,12 @@ private:
     hash64_t sources = 0;         // the hash of what these graphs have read
 };
 
-/// The first caller computes the values while the others wait. The code that computes them also calls this object: it
-/// may use the values that it has already written.
 class CSharedOnceContext final : public CInterfaceOf<ISharedOnceContext>
 {
 public:
-    IPropertyTree &queryOnceContext(const IQueryFactory &query, const IQuirnContextLogger &logctx) override
+    IPropertyTree &queryOnceContext(const IQueryFactory &server, const IQuirnContextLogger &logctx) override
     {
-        checkOnceDone(query, logctx);
+        checkOnceDone(server, logctx);
         REQUIRE_AS(values, "onceContext != NULL");
         return *values->stored;
     }
@@ -104,54 +108,198 @@ public:
         REQUIRE_AS(values, "onceResultStore!= NULL");
         return *values->results;
     }
-    void checkOnceDone(const IQueryFactory &query, const IQuirnContextLogger &logctx) override
+    void checkOnceDone(const IQueryFactory &server, const IQuirnContextLogger &logctx) override
     {
-        if (!isDone.load(std::memory_order_acquire)) {
-            const unsigned before = attempts;
-            LockScope block(onceCrit);
-            if (calculatingOnce)
-                return;
-            if (!isDone && attempts == before) { // otherwise another attempt has ended while this thread waited
-                calculatingOnce = true;
-                calculate(query, logctx);
-                calculatingOnce = false;
-                ++attempts;
-                isDone.store(!onceException || !mayPass(*onceException), std::memory_order_release);
-            }
-            if (onceException) // the next attempt may remove the failure
-                throw onceException.getLink();
+        if (hasValues())
             return;
-        }
-        if (onceException)
-            throw onceException.getLink();
+        LockScope block(lock);
+        if (isOwnRun())
+            return;
+        const unsigned attempt = begin(server, logctx);
+        waitInRun(changed, lock, [&]() NEEDS_LOCK(lock) { return ended >= attempt; });
+        if (failure) // the next attempt may remove it
+            throw failure.getLink();
     }
-    bool isSettled() const override { return isDone.load(std::memory_order_acquire); }
+    void preload(const IQueryFactory &server, const IQuirnContextLogger &logctx, unsigned patienceMs) override
+    {
+        LockScope block(lock);
+        const unsigned attempt = begin(server, logctx);
+        changed.wait(lock, patienceMs, [&]() NEEDS_LOCK(lock) { return ended >= attempt; });
+    }
+    bool hasValues() const override { return isComplete.load(std::memory_order_acquire); }
+    MissingValues describeLack() const override
+    {
+        if (hasValues())
+            return {};
+        LockScope block(lock);
+        if (!failure)
+            return {"the values that its runs share are being computed"};
+        StringBuffer text;
+        return {failure->errorMessage(text).text(), true, begun == ended};
+    }
 
 private:
-    void calculate(const IQueryFactory &query, const IQuirnContextLogger &logctx)
+    class Run;
+
+    /// The code that computes the values may use those that it has already written.
+    bool isOwnRun() const NEEDS_LOCK(lock) { return pthread_equal(runner, pthread_self()); }
+    /// Returns the number of the attempt that decides. If that has ended already, its result stays.
+    unsigned begin(const IQueryFactory &server, const IQuirnContextLogger &logctx) NEEDS_LOCK(lock);
+    void compute(const IQueryFactory &server, const char *logPrefix);
+    void end(Owned<IException> cause) NEEDS_LOCK(lock); // null: there are values now
+
+    mutable Mutex lock;
+    Condition changed;
+    unsigned begun GUARDED_BY(lock) = 0, ended GUARDED_BY(lock) = 0; // attempts
+    pthread_t runner GUARDED_BY(lock) = 0;                           // the thread of the present one, or 0
+    Owned<IException> failure GUARDED_BY(lock);                      // of the last one
+    std::atomic<bool> isComplete{false};
+    Owned<OnceValues> values; // only the present attempt and its run use them until they are complete
+};
+
+// ---- One attempt ---------------------------------------------------------------------------------------------------
+
+/// The runs that exist. The node waits for them before it stops what they use.
+struct Runs
+{
+    Mutex lock;
+    Condition changed;
+    unsigned count GUARDED_BY(lock) = 0;
+};
+Runs &runs = *new Runs; // never destroyed, because threads may still end when the process does
+
+class CSharedOnceContext::Run final : public Thread, private IRunCheck
+{
+public:
+    Run(CSharedOnceContext &owner, const IQueryFactory &server, const char *logPrefix)
+        : Thread("OnceValues"), server(&server), owner(owner), logPrefix(logPrefix)
     {
-        onceException.clear();
-        try {
-            values = OnceValues::find(query);
-            if (values)
-                return;
-            values.take(new OnceValues(query));
-            values->compute(query, logctx);
-            values->offer(query);
-        } catch (...) {
-            onceException.take(takeCaught(errorInternal, "Unknown exception in ONCE code"));
-        }
+    }
+    int run() override
+    {
+        const RunScope scope(this);
+        owner.compute(*server, logPrefix.get());
+        return 0;
     }
 
-    CriticalSection onceCrit;        // guards all that follows, until `isDone`
-    std::atomic<bool> isDone{false}; // nothing changes after this
-    std::atomic<unsigned> attempts{0};
-    bool calculatingOnce = false; // only the computing thread reads it
+private:
+    struct Counted
+    {
+        Counted()
+        {
+            LockScope block(runs.lock);
+            if (isEndDue)
+                throwError(errorServerAborted, "The node is shutting down");
+            ++runs.count;
+        }
+        ~Counted()
+        {
+            LockScope block(runs.lock);
+            --runs.count;
+            runs.changed.notify_all();
+        }
+        Counted(const Counted &) = delete;
+        Counted &operator=(const Counted &) = delete;
+    };
 
-    Owned<OnceValues> values;
-    Owned<IException> onceException;
+    /// Whoever waits for the values has a reference to the query, as each configuration that serves it does.
+    void checkAbort() override
+    {
+        constexpr unsigned patienceMs = 10000; // a later request may come
+        const unsigned now = msTick();
+        if (server->isShared())
+            lastUse = now;
+        else if (now - lastUse > patienceMs)
+            throwError(errorServerAborted, "Nobody uses this version of the query any more");
+    }
+
+    const Counted counted; // until the query has been released
+    const Linked<const IQueryFactory> server;
+    CSharedOnceContext &owner; // belongs to the query
+    const StringAttr logPrefix;
+    std::atomic<unsigned> lastUse{msTick()};
 };
+
+/// Suspends the query if the next attempt would fail, too. In any case, the query is loaded again after a while.
+/// Returns the failure.
+static Owned<IException> noteFailure(const IQueryFactory &server)
+{
+    Owned<IException> failure(takeCaught(errorInternal, "Unknown exception in ONCE code"));
+    if (isEndDue || !server.isShared())
+        return failure;
+    queryReloadQueue().noteFailedLoad();
+    try {
+        const bool isKept = !mayPass(*failure);
+        StringBuffer message, text;
+        failure->errorMessage(message);
+        text.appendFormat(isKept ? "Query %s suspended: "
+                                 : "The values that all runs of query %s share cannot be computed: ",
+                          server.queryQueryName());
+        if (isDueAgain(text.append(message.text()).text()))
+            logOperatorError("%s", text.text());
+        if (isKept)
+            server.setLoadFailed(message.text());
+        return failure;
+    } catch (...) { // there is no memory, and the query is not suspended. The next attempt may find out more
+        return Owned<IException>(takeCaught());
+    }
+}
+
+unsigned CSharedOnceContext::begin(const IQueryFactory &server, const IQuirnContextLogger &logctx)
+{
+    REQUIRE(!server.queryChannel());
+    const bool isDecided = hasValues() || (failure && !mayPass(*failure));
+    if (begun > ended || isDecided)
+        return begun;
+    ++begun;
+    try {
+        StringBuffer prefix;
+        Owned<Run>(new Run(*this, server, logctx.getLogPrefix(prefix).text()))->start();
+    } catch (...) {
+        end(noteFailure(server));
+    }
+    return begun;
+}
+
+void CSharedOnceContext::end(Owned<IException> cause)
+{
+    isComplete.store(!cause, std::memory_order_release);
+    failure = std::move(cause);
+    runner = 0;
+    ended = begun;
+    changed.notify_all();
+}
+
+/// Always ends the attempt, because others wait for that.
+void CSharedOnceContext::compute(const IQueryFactory &server, const char *logPrefix)
+{
+    {
+        LockScope block(lock);
+        runner = pthread_self();
+    }
+    Owned<IException> cause;
+    try {
+        values = OnceValues::find(server);
+        if (!values) {
+            const StringContextLogger logctx(logPrefix);
+            values.take(new OnceValues(server));
+            values->compute(server, logctx);
+            values->offer(server);
+        }
+    } catch (...) {
+        cause = noteFailure(server);
+    }
+    LockScope block(lock);
+    end(std::move(cause));
+}
 
 } // namespace
 
 ISharedOnceContext *createSharedOnceContext() { return new CSharedOnceContext; }
+
+void awaitOnceRuns()
+{
+    LockScope block(runs.lock);
+    while (runs.count)
+        runs.changed.wait(runs.lock);
+}

@@ -6,19 +6,29 @@ class IDeserializedResultStore;
 class IPropertyTree;
 class IQueryFactory;
 class IQuirnContextLogger;
+struct MissingValues;
 
-/// The values that a query computes once for all of its runs, when they are first used. Any thread. A failure is thrown
-/// to all callers that have waited. It is kept, unless its only cause was a lack of agents or memory. In that case the
-/// next caller computes the values again.
+/// The values that a query computes once for all of its runs. The server's side of the query has them, and `server` is
+/// always that side. Any thread.
 ///
-/// When a new version of the query is loaded, it takes over the values of the version before, if the graphs that have
-/// computed them would read the same files with the same settings.
+/// Whoever needs the values first starts a run that computes them, on a thread of its own. All others wait for this
+/// run, each as long as its own run may. So no request can end the computation, and none waits longer than it wants to.
+/// The run ends early only if the node stops, or if nobody uses this version of the query any more.
+///
+/// A failure is thrown to all callers that have waited. If the next attempt may succeed (see mayPass), the next caller
+/// starts it. Otherwise the failure is kept, and the query is suspended until it is loaded again.
+///
+/// When a new version of the query is loaded, it takes over the values of the version before, if the query would read
+/// the same files with the same settings.
 class ISharedOnceContext : public IInterface
 {
 public:
-    virtual IPropertyTree &queryOnceContext(const IQueryFactory &query, const IQuirnContextLogger &logctx) = 0;
+    virtual IPropertyTree &queryOnceContext(const IQueryFactory &server, const IQuirnContextLogger &logctx) = 0;
     virtual IDeserializedResultStore &queryOnceResultStore() = 0; // only valid once they are computed
-    virtual void checkOnceDone(const IQueryFactory &query, const IQuirnContextLogger &logctx) = 0;
-    virtual bool isSettled() const = 0; // there are values, or a failure that is kept
+    virtual void checkOnceDone(const IQueryFactory &server, const IQuirnContextLogger &logctx) = 0;
+    /// Does the same, but waits only for that time, and throws nothing.
+    virtual void preload(const IQueryFactory &server, const IQuirnContextLogger &logctx, unsigned patienceMs) = 0;
+    virtual bool hasValues() const = 0;
+    virtual MissingValues describeLack() const = 0;
 };
 ISharedOnceContext *createSharedOnceContext();

@@ -127,9 +127,9 @@ IQueryFactory *createServerQueryFactory(const char *id, const IQueryDll *dll, co
     Owned<const IQueryDll> library(dll);
     UsedFiles files;
     hash64_t hash = CQueryFactory::getQueryHash(id, dll, package, stateInfo, files, isDynamic);
-    Owned<CQueryFactory> query(
-        obtainServerQuery({id, dll, package, hash, 0, isDynamic, &files}, forceRetry || reloadRetriesFailed));
-    query->init(stateInfo);
+    Owned<CQueryFactory> query(obtainServerQuery({id, dll, package, hash, 0, isDynamic, stateInfo, &files},
+                                                 forceRetry || reloadRetriesFailed));
+    query->init();
     return query.detach();
 }
 
@@ -140,6 +140,6 @@ IQueryFactory *createServerQueryFactoryFromWu(IConstWorkUnit *wu, const IQueryDl
         library.take(createWuQueryDll(wu));
     Owned<IQueryFactory> query(
         createServerQueryFactory(wu->queryId(), library.detach(), queryRootQuirnPackage(), nullptr, true, false));
-    query->preloadOnce();
+    query->preloadOnce(WAIT_FOREVER);
     return query.detach();
 }

@@ -15,6 +15,7 @@
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/repeated.h"
 #include "platform/threads/thread.h"
+#include "platform/tree/tree.h"
 #include "platform/udp/messagepacker.h"
 #include "platform/udp/transport.h"
 #include "platform/workunit/workunit.h"
@@ -177,6 +178,16 @@ private:
     std::unordered_map<hash64_t, unsigned> askedSince GUARDED_BY(lock); // msTick
 };
 
+/// Lends the worker's place to others.
+struct WaitScope
+{
+    explicit WaitScope(const AgentContextLogger &borrowed) : logctx(borrowed) { logctx.beginWait(); }
+    ~WaitScope() { logctx.endWait(); }
+    WaitScope(const WaitScope &) = delete;
+    WaitScope &operator=(const WaitScope &) = delete;
+    const AgentContextLogger &logctx;
+};
+
 /// Nodes load new queries and data at different times, so a server may ask for a query that this node is about to load.
 /// Other requests continue meanwhile. Returns null if the query does not come, or the request was ended.
 Owned<IQueryFactory> CQuirnWorker::waitForQuery(const QuirnPacketHeader &header)
@@ -184,15 +195,10 @@ Owned<IQueryFactory> CQuirnWorker::waitForQuery(const QuirnPacketHeader &header)
     constexpr unsigned stepMs = 10, mostWaiting = 200;
     static std::atomic<unsigned> waiting{0};
     static MissingQueries missing;
-    struct Waiting
+    struct Waiting : WaitScope
     {
-        explicit Waiting(const AgentContextLogger &borrowed) : logctx(borrowed) { logctx.beginWait(); }
-        ~Waiting()
-        {
-            logctx.endWait();
-            --waiting;
-        }
-        const AgentContextLogger &logctx;
+        using WaitScope::WaitScope;
+        ~Waiting() { --waiting; }
     };
     if (header.staysInProcess()) // the agents have the same queries as this server
         return {};
@@ -224,6 +230,29 @@ Owned<IQueryFactory> CQuirnWorker::findQuery(const QuirnPacketHeader &header)
         throwErrorf(MSGAUD_operator, errorUnknownQuery, "Quirn agent received request for unregistered query: %s",
                     header.toString().text());
     return query;
+}
+
+/// The values that all runs of a query share come with requests of the run that computes them.
+static bool hasSharedValues(const IQuirnQueryPacket &request)
+{
+    const PacketSection sent = splitContext(request).values;
+    MemoryBuffer values;
+    values.wrap(sent.length, sent.data);
+    return sent.data && Owned<IPropertyTree>(deserializePTree(values));
+}
+
+/// While this node computes the values that all runs of the query share, as after its start, another agent may answer
+/// at once. So this one does not begin yet, because that would end the request there.
+void CQuirnWorker::waitForValues(const IQueryFactory &query)
+{
+    constexpr unsigned stepMs = 5, patienceMs = 1000;
+    const bool isAlone = packet->queryHeader().subChannels[1].isNull();
+    if (isAlone || query.findMissingValues().reason.empty() || hasSharedValues(*packet))
+        return;
+    const WaitScope waiting(logctx);
+    for (const ElapsedTimer timer; !abortLaunch && timer.elapsedMs() < patienceMs; sleepMs(stepMs))
+        if (query.findMissingValues().reason.empty())
+            return;
 }
 
 /// The server asks again as long as it has heard nothing, but not after it was told that the request is being served.
@@ -279,6 +308,8 @@ void CQuirnWorker::doActivity(const ISerializedQuirnQueryPacket &request)
             refuseToDebug(isAnyAhead);
         const uint64_t began = cycleCount();
         query = findQuery(header);
+        if (query)
+            waitForValues(*query);
         if (abortLaunch)
             return dropBeforeStart();
         factory.take(query->getAgentActivityFactory(header.activityId & ~QUIRN_PRIORITY_MASK));

@@ -66,6 +66,7 @@ private:
     void doActivity(const ISerializedQuirnQueryPacket &request);
     Owned<IQueryFactory> findQuery(const QuirnPacketHeader &header);
     Owned<IQueryFactory> waitForQuery(const QuirnPacketHeader &header);
+    void waitForValues(const IQueryFactory &query);
     void runActivity(const ISerializedQuirnQueryPacket &request, const IAgentActivityFactory &factory,
                      unsigned mySubChannel, uint64_t began);
     bool mayReplyGetLost(const ISerializedQuirnQueryPacket &request);

@@ -74,10 +74,12 @@ public:
                                                     unsigned parentExtractSize, const byte *parentExtract) override;
     const char *queryName() const override { return graphName.get(); }
     void gatherStatistics(IStatisticGatherer *statsBuilder) const override;
-    void setPrefix(const char *name) override
+    void setLibrary(const char *name, unsigned onceSequence) override
     {
-        if (ownContext)
-            ownContext->forActivities.setPrefix(name);
+        if (!ownContext)
+            return;
+        ownContext->forActivities.setLibrary(name, onceSequence);
+        ownContext->forCode.setOnceSequence(onceSequence);
     }
     unsigned queryWorkflowId() const override { return graphDefinition.queryWorkflowId(); }
 

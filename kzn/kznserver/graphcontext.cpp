@@ -53,6 +53,21 @@ IActivityGraph *ActivityGraphAgentContext::queryChildGraph(unsigned id)
 
 void ActivityGraphAgentContext::noteChildGraph(unsigned id, IActivityGraph *graph) { childGraphs.setValue(id, graph); }
 
+/// Agents find the values that all runs of a library share themselves. What comes first are those of the caller.
+void ActivityGraphAgentContext::serializeValues(MemoryBuffer &out, bool stored)
+{
+    if (onceSequence == sharedByRuns)
+        return ctx.serializeValues(out, stored);
+    if (!stored)
+        return;
+    MemoryBuffer all;
+    ctx.serializeValues(all, true);
+    const Owned<IPropertyTree> ofCaller(deserializePTree(all));
+    serializePTree(nullptr, out);
+    const unsigned length = all.remaining();
+    out.append(length, all.take(length));
+}
+
 IOxtGraphResults *ActivityGraphCodeContext::resolveLocalQuery(int64_t activityId)
 {
     unsigned id = unsigned(activityId);

@@ -10,6 +10,8 @@
 
 class CActivityGraph;
 
+constexpr unsigned sharedByRuns = unsigned(ResultSequenceOnce);
+
 /// Passes every operation on to another context.
 class IndirectAgentContext : public LogsThrough<CInterfaceOf<IQuirnAgentContext>>
 {
@@ -94,7 +96,11 @@ public:
     {
     }
     void setLoopCounter(unsigned counter) { loopCounter = counter; }
-    void setPrefix(const char *text) { prefix.set(text); }
+    void setLibrary(const char *name, unsigned sequence)
+    {
+        prefix.set(name);
+        onceSequence = sequence;
+    }
 
     StringBuffer &getLogPrefix(StringBuffer &out) const override;
     ICodeContext *queryCodeContext() override { return &codeContext; }
@@ -103,6 +109,14 @@ public:
     void forgetAbort();                       // call it before another run, if the failure of the last one was caught
     IActivityGraph *queryChildGraph(unsigned id) override;
     void noteChildGraph(unsigned id, IActivityGraph *graph) override;
+    IWorkUnitRowReader *getWorkunitRowReader(const char *wuid, const char *name, unsigned sequence,
+                                             IXmlToRowTransformer *xmlTransformer, IEngineRowAllocator *rowAllocator,
+                                             bool isGrouped) override
+    {
+        return ctx.getWorkunitRowReader(wuid, name, sequence == sharedByRuns ? onceSequence : sequence, xmlTransformer,
+                                        rowAllocator, isGrouped);
+    }
+    void serializeValues(MemoryBuffer &out, bool stored) override;
 
 private:
     CriticalSection abortLock; // also held while `aborted` changes
@@ -110,6 +124,7 @@ private:
     Linked<IException> exception GUARDED_BY(abortLock);
     unsigned loopCounter = 0; // 0 is not shown in the log, nor is an empty prefix
     StringAttr prefix;
+    unsigned onceSequence = sharedByRuns; // another one for a library
     ICodeContext &codeContext;
     ChildGraphs childGraphs; // filled before the instance runs
 };
@@ -126,7 +141,34 @@ public:
     IVundChildGraph *resolveChildQuery(int64_t activityId, IHVundArg *colocal) override;
     unsigned getGraphLoopCounter() const override;
 
+    void setOnceSequence(unsigned sequence) { onceSequence = sequence; }
+#define VALUE_GETTER(result, name, parameters, arguments)                                                              \
+    result name parameters override                                                                                    \
+    {                                                                                                                  \
+        if (sequence == sharedByRuns)                                                                                  \
+            sequence = onceSequence;                                                                                   \
+        return inner->name arguments;                                                                                  \
+    }
+    // clang-format off
+    VALUE_GETTER(bool, getResultBool, (const char *name, unsigned sequence), (name, sequence))
+    VALUE_GETTER(void, getResultData, (unsigned &len, void *&data, const char *name, unsigned sequence), (len, data, name, sequence))
+    VALUE_GETTER(void, getResultDecimal, (unsigned tlen, int precision, bool isSigned, void *target, const char *name, unsigned sequence), (tlen, precision, isSigned, target, name, sequence))
+    VALUE_GETTER(void, getResultDictionary, (size32_t &count, const byte **&rows, IEngineRowAllocator *allocator, const char *name, unsigned sequence, IXmlToRowTransformer *xml, ICsvToRowTransformer *csv, IHVundHashLookupInfo *lookup), (count, rows, allocator, name, sequence, xml, csv, lookup))
+    VALUE_GETTER(void, getResultRaw, (unsigned &len, void *&data, const char *name, unsigned sequence, IXmlToRowTransformer *xml, ICsvToRowTransformer *csv), (len, data, name, sequence, xml, csv))
+    VALUE_GETTER(void, getResultSet, (bool &isAll, unsigned &len, void *&data, const char *name, unsigned sequence, IXmlToRowTransformer *xml, ICsvToRowTransformer *csv), (isAll, len, data, name, sequence, xml, csv))
+    VALUE_GETTER(int64_t, getResultInt, (const char *name, unsigned sequence), (name, sequence))
+    VALUE_GETTER(double, getResultReal, (const char *name, unsigned sequence), (name, sequence))
+    VALUE_GETTER(void, getResultRowset, (size32_t &count, const byte **&rows, const char *name, unsigned sequence, IEngineRowAllocator *allocator, bool isGrouped, IXmlToRowTransformer *xml, ICsvToRowTransformer *csv), (count, rows, name, sequence, allocator, isGrouped, xml, csv))
+    VALUE_GETTER(void, getResultString, (unsigned &len, char *&text, const char *name, unsigned sequence), (len, text, name, sequence))
+    VALUE_GETTER(void, getResultStringF, (int tlen, char *target, const char *name, unsigned sequence), (tlen, target, name, sequence))
+    VALUE_GETTER(void, getResultUnicode, (unsigned &len, UChar *&text, const char *name, unsigned sequence), (len, text, name, sequence))
+    VALUE_GETTER(char *, getResultVarString, (const char *name, unsigned sequence), (name, sequence))
+    VALUE_GETTER(UChar *, getResultVarUnicode, (const char *name, unsigned sequence), (name, sequence))
+    // clang-format on
+#undef VALUE_GETTER
+
 private:
     IQuirnAgentContext &agentContext;
     CActivityGraph &container;
+    unsigned onceSequence = sharedByRuns; // another one for a library
 };

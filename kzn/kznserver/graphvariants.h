@@ -26,7 +26,7 @@ public:
     }
     const char *queryName() const override { throwInternalError(); }
     void gatherStatistics(IStatisticGatherer *) const override {}
-    void setPrefix(const char *) override {}
+    void setLibrary(const char *, unsigned) override { throwInternalError(); }
     unsigned queryWorkflowId() const override { return graphDefinition.queryWorkflowId(); }
 
 protected:

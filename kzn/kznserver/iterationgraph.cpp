@@ -144,7 +144,6 @@ public:
 
     void reset() override {}
     const char *queryName() const override { return graphName.get(); }
-    void setPrefix(const char *name) override { prefix.set(name); }
     IQuirnServerChildGraph *createGraphLoopInstance(IQuirnAgentContext *ctx, unsigned loopCounter,
                                                     unsigned parentExtractSize, const byte *parentExtract) override
     {
@@ -152,14 +151,11 @@ public:
             new CIterationActivityGraph(*ctx, graphName.get(), id, parentActivity, graphDefinition, probeManager,
                                         colocalParent, loopCounter, parentExtractSize, parentExtract));
         graph->createIterationGraph();
-        if (prefix.get())
-            graph->setPrefix(prefix.get());
         return graph.detach();
     }
 
 private:
     IProbeManager *const probeManager;
-    StringAttr prefix; // for the log lines of the iterations
 };
 
 } // namespace

@@ -91,6 +91,8 @@ private:
     void serveLoaded();
     void publish(const CQuirnPackageSetWatcher *taken);
     void serveWhatCanBe();
+    void choose();
+    bool preloadLatest();
     void loadSaved();
     void saveState();
     void loadMissed();
@@ -108,7 +110,8 @@ private:
     const Owned<IQuirnPilkHelper> pilkHelper;
     const Owned<PackageSubscriber> subscriber{new PackageSubscriber};
     const Owned<IPilkPackageWatcher> pSetsNotifier, pMapsNotifier;
-    ServedVersions versions; // only for the reload thread, once load() has ended
+    ServedVersions versions;        // only for the reload thread, once load() has ended
+    bool isLatestPreloaded = false; // whether it has begun to compute the values that runs share
     static constexpr unsigned shortestMissedPauseMs = 1000;
     ElapsedTimer sinceMissed; // since other queries missed something here, and loading them was tried
     unsigned missedPauseMs = shortestMissedPauseMs;
@@ -241,6 +244,7 @@ void CQuirnPackageSetManager::addLoaded(CQuirnPackageSetWatcher *taken, unsigned
             break;
     }
     versions.setLatest(next.get(), change);
+    isLatestPreloaded = false;
     savedVersions = 0;
     nextQueryPackages.publish(nullptr);
 }
@@ -272,12 +276,28 @@ void CQuirnPackageSetManager::serveLoaded()
 /// Saves before it serves, because other nodes rely on this node to come back with everything that it has reported.
 void CQuirnPackageSetManager::serveWhatCanBe()
 {
+    choose();
+    if (preloadLatest())
+        choose();
+    loadMissed();
+}
+
+void CQuirnPackageSetManager::choose()
+{
     saveState();
     if (Owned<const CQuirnPackageSetWatcher> next = versions.choose())
         publish(next.detach());
     saveState();
     versions.tellServed();
-    loadMissed();
+}
+
+/// A new version of a query is not served before its runs have the values that they share. Other queries do not wait
+/// for that, and the values may need new libraries. If they cannot be computed, the next reload tries it again. Returns
+/// true if there was anything to compute.
+bool CQuirnPackageSetManager::preloadLatest()
+{
+    constexpr unsigned patienceMs = 1000;
+    return QOQ && !std::exchange(isLatestPreloaded, true) && versions.queryLatest()->preloadOnce(patienceMs);
 }
 
 void CQuirnPackageSetManager::loadMissed()
@@ -314,17 +334,16 @@ void CQuirnPackageSetManager::saveState()
     }
 }
 
+/// A step that never ends does not keep the node from serving its other queries.
 void CQuirnPackageSetManager::preloadOnce() const
 {
-    if (!preloadOnceData || !QOQ)
-        return;
+    constexpr unsigned patienceMs = 300000;
     if (Owned<const CQuirnPackageSetWatcher> served{Snapshot::Reader(allQueryPackages).getLink()})
-        served->preloadOnce();
+        served->preloadOnce(patienceMs);
 }
 
 void CQuirnPackageSetManager::finishReload()
 {
-    preloadOnce();
     if (queryReloadQueue().isPending()) // the next reload does it
         return;
     clearKeyStoreCache(false);
@@ -380,7 +399,7 @@ int CQuirnPackageSetManager::AutoReloadThread::run()
         DBGLOG("AutoReloadThread %p starting", static_cast<void *>(this));
     ReloadQueue &queue = queryReloadQueue();
     queue.planRetry(); // of queries that failed to load at the start
-    for (ReloadQueue::Batch batch; owner.awaitWork(), queue.take(batch); queue.planRetry()) {
+    for (ReloadQueue::Batch batch; owner.awaitWork(), queue.take(batch); queue.planRetry(owner.versions.isWaiting())) {
         const Owned<IException> failure = owner.serve(batch);
         if (failure) {
             report(*failure);

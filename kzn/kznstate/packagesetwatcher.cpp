@@ -74,13 +74,16 @@ const SharedQuery *CQuirnPackageSetWatcher::findWorking(const char *querySet, co
     return found && !found->query->loadFailed() ? found : nullptr;
 }
 
-void CQuirnPackageSetWatcher::preloadOnce() const
+bool CQuirnPackageSetWatcher::preloadOnce(unsigned patienceMs) const
 {
+    bool any = false;
     for (const Binding &binding : bindings)
-        if (binding.isActive()) {
-            binding.queries->server->preloadOnce();
-            binding.queries->agents->preloadOnce();
-        }
+        if (binding.isActive())
+            binding.queries->server->forEachQuery([&](const char *, const IQueryFactory *query) {
+                any |= !query->findMissingValues().reason.empty();
+                query->preloadOnce(patienceMs);
+            });
+    return any;
 }
 
 unsigned CQuirnPackageSetWatcher::countFailedQueries() const

@@ -49,7 +49,9 @@ public:
     const SharedQuery *find(const char *querySet, const char *id) const;
     // borrowed; null if there is none, or it failed
     const SharedQuery *findWorking(const char *querySet, const char *id) const;
-    void preloadOnce() const;
+    /// Has the values computed that the runs of a query share, for one query after another, so that requests keep most
+    /// of the processors. Waits for each query at most for that time. Returns true if there was anything to compute.
+    bool preloadOnce(unsigned patienceMs) const;
     unsigned countFailedQueries() const;
     bool canServe() const; // returns whether it has any query to serve
 

@@ -202,11 +202,6 @@ bool CQuirnQuerySetManager::hasFailedQueries() const
     return any;
 }
 
-void CQuirnQuerySetManager::preloadOnce() const
-{
-    forEachQuery([](const char *, IQueryFactory *query) { query->preloadOnce(); });
-}
-
 // ---- The agents' side -----------------------------------------------------------------------------------------------
 
 CQuirnAgentQuerySetManagerSet::CQuirnAgentQuerySetManagerSet(unsigned numChannels, const char *querySetName,
@@ -270,11 +265,4 @@ bool CQuirnAgentQuerySetManagerSet::hasFailedQueries() const
 {
     return std::any_of(managers.begin(), managers.end(),
                        [](const auto &manager) { return manager && manager->hasFailedQueries(); });
-}
-
-void CQuirnAgentQuerySetManagerSet::preloadOnce() const
-{
-    for (const auto &manager : managers)
-        if (manager)
-            manager->preloadOnce();
 }

@@ -53,7 +53,6 @@ public:
     bool isActive() const { return active; }
     bool hasFailedQueries() const; // queries that did not load, or whose shared values could not be computed
     const char *queryId() const { return querySetName.get(); }
-    void preloadOnce() const;
     template <class F> void forEachQuery(F visit) const // visit(id, query)
     {
         queries.forEach([&](const char *id, const SharedQuery *shared) { visit(id, shared->query.get()); });
@@ -129,7 +128,6 @@ public:
     /// Returns why the agents do not have a query. Empty: they have it, or this node has no agents.
     std::string findFailure(const char *id, hash64_t version) const;
     bool hasFailedQueries() const;
-    void preloadOnce() const;
     const CQuirnAgentQuerySetManager *queryChannel(unsigned channel) const // null: another node serves it
     {
         return channel && channel <= managers.size() ? managers[channel - 1].get() : nullptr;

@@ -56,8 +56,13 @@ void ReloadQueue::open()
 bool ReloadQueue::awaitWork(unsigned ms)
 {
     LockScope block(lock);
+    if (hasFailed && !retryAt)
+        planAfterFailure();
     const unsigned untilRetryMs = retryAt ? unsigned(std::max(int(*retryAt - msTick()), 0)) : WAIT_FOREVER;
-    return awaitChange(std::min(ms, untilRetryMs)) || untilRetryMs <= ms;
+    auto hasWork = [this]() NEEDS_LOCK(lock) { return closed || pending.changes; };
+    const bool isWoken = requested.wait(lock, std::min(ms, untilRetryMs),
+                                        [&]() NEEDS_LOCK(lock) { return hasWork() || (hasFailed && !retryAt); });
+    return isWoken ? hasWork() : untilRetryMs <= ms;
 }
 
 bool ReloadQueue::take(Batch &batch)
@@ -72,23 +77,34 @@ bool ReloadQueue::take(Batch &batch)
     }
     awaitChange(WAIT_FOREVER);
     mergeBurst(batch);
+    hasFailed = false;
     isOnlyRetry = isRetry && batch.changes == 1;
     return !closed;
 }
 
-void ReloadQueue::noteFailedLoad() { hasFailed = true; }
+void ReloadQueue::noteFailedLoad()
+{
+    LockScope block(lock);
+    hasFailed = true;
+    requested.notify_all();
+}
 
 bool ReloadQueue::isTraced() const { return traceLevel && !isOnlyRetry; }
 
-void ReloadQueue::planRetry()
+void ReloadQueue::planRetry(bool mayFail)
 {
     isOnlyRetry = false;
     LockScope block(lock);
     retryAt.reset();
-    if (!hasFailed.exchange(false)) {
+    if (hasFailed)
+        planAfterFailure();
+    else if (!mayFail)
         retryPauseMs = shortestPauseMs;
-        return;
-    }
+}
+
+void ReloadQueue::planAfterFailure()
+{
+    hasFailed = false;
     retryAt = msTick() + retryPauseMs;
     retryPauseMs = std::min(2 * retryPauseMs, longestPauseMs);
 }

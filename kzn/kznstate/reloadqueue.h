@@ -49,8 +49,8 @@ public:
     void request(bool waitUntilComplete, bool forceRetry, bool incremental);
     bool isPending() const;
 
-    /// Any thread. What was missing may be there later, such as a file, memory or disk space, so loading is tried again
-    /// after a while.
+    /// Any thread, also between reloads. What was missing may be there later, such as a file, memory or disk space, so
+    /// loading is tried again after a while.
     void noteFailedLoad();
     /// Any thread. Returns whether the log is to have the steps of the present load. If nothing has changed, and only
     /// what failed is tried again, nobody wants to read them every minute.
@@ -65,19 +65,21 @@ public:
     bool postpone(Batch &batch);
     /// Returns true if there is something to do or the queue is closed, and false after that time.
     bool awaitRequest(unsigned ms);
-    void planRetry(); // plans to load again what failed
-    void close();     // any thread. Threads that wait get the error that there will be no reload
+    /// Plans to load again what failed. `mayFail` means that something may still fail later.
+    void planRetry(bool mayFail = false);
+    void close(); // any thread. Threads that wait get the error that there will be no reload
 
 private:
     static constexpr unsigned shortestPauseMs = 1000, longestPauseMs = 60000;
 
     bool awaitChange(unsigned ms) NEEDS_LOCK(lock);
     void mergeBurst(Batch &batch) NEEDS_LOCK(lock);
+    void planAfterFailure() NEEDS_LOCK(lock);
 
     mutable Mutex lock;
     Condition requested, finished;
     Batch pending GUARDED_BY(lock);
-    std::atomic<bool> hasFailed{false};
+    bool hasFailed GUARDED_BY(lock) = false; // something has failed for which no retry is planned
     std::atomic<bool> isOnlyRetry{false};
     unsigned retryPauseMs GUARDED_BY(lock) = shortestPauseMs;
     std::optional<unsigned> retryAt GUARDED_BY(lock); // msTick; it happens then, or with an earlier request

@@ -139,6 +139,8 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
         if (served)
             served->addAgentsVersions(own.has);
         lacks = !std::includes(own.has.begin(), own.has.end(), needed.begin(), needed.end());
+        for (hash64_t version : incomplete)
+            own.has.erase(version);
     };
     try {
         if (asked && isStoreExpected()) {
@@ -201,6 +203,7 @@ std::vector<const SharedQuery *> ServedVersions::pickAll(const Others &others)
     waitedBefore.swap(waitingSinceNs);
     behind.clear();
     fallbacks.clear();
+    incomplete.clear();
     for (const CQuirnPackageSetWatcher::Binding &binding : latest->queryBindings())
         binding.queries->server->forEachShared([&](const char *id, const SharedQuery *newest) {
             picked.push_back(binding.isActive() ? pick(*binding.queries, id, *newest, others, waitedBefore) : newest);
@@ -219,25 +222,32 @@ const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const cha
     const SharedQuery *before = present && !present->query->loadFailed() ? present : nullptr;
     std::string reason = query.loadFailed() ? query.queryErrorMessage() : queries.agents->findFailure(id, version);
     const bool isFailure = query.loadFailed() || !reason.empty();
+    const bool isServed = before && before->query->queryHash() == version;
+    const MissingValues lack = query.findMissingValues();
+    const bool isComplete = lack.reason.empty();
+    if (!isComplete && (isFailure || (before && !isServed)))
+        incomplete.insert(version);
+    bool isReady = false;
     if (!isFailure) {
-        if (before && before->query->queryHash() == version) {
-            pickFallback(querySet, newest, before, others);
-            return &newest;
-        }
         auto waited = waitedBefore.find(version);
-        const uint64_t sinceNs = waited == waitedBefore.end() ? nsTick() : waited->second;
-        reason = findHindrance(version, others, (nsTick() - sinceNs) / nsPerMs, !before);
-        if (reason.empty()) {
-            pickFallback(querySet, newest, before, others);
-            return &newest;
-        }
-        waitingSinceNs[version] = sinceNs;
+        const bool isNew = waited == waitedBefore.end() || !isComplete; // the others may need as long as this node
+        const uint64_t sinceNs = isNew ? nsTick() : waited->second;
+        if (!isServed)
+            reason = findHindrance(version, others, (nsTick() - sinceNs) / nsPerMs, !before);
+        isReady = reason.empty() && (isComplete || isServed || !before); // requests can wait for the values
+        if (lack.hasFailed || (reason.empty() && !isServed && (before || hasBegun)))
+            reason = lack.reason;
+        if (!reason.empty() && !lack.isGivenUp) // the next reload tries it again
+            waitingSinceNs[version] = sinceNs;
     }
-    behind.push_back({querySet, id, reason, isFailure, isFailure && !before});
+    if (isFailure || !reason.empty())
+        behind.push_back({querySet, id, reason, isFailure || lack.hasFailed, (isFailure || lack.hasFailed) && !before});
+    if (isReady)
+        pickFallback(querySet, newest, before, others);
+    if (isReady || (isFailure && !before))
+        return &newest;
     if (before)
         return before;
-    if (isFailure)
-        return &newest;
     return hasBegun ? present : nullptr; // a suspended query stays suspended, rather than unknown
 }
 

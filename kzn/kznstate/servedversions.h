@@ -23,9 +23,11 @@ struct SeenChange
 /// A version of a query is its library, its entry and its package map, with the files that the map names. A run asks
 /// agents for the version with which it began, so
 ///
-/// - a server takes a version when the agents of all nodes have it. It does not wait for a node that cannot load the
-///   version, is gone or does not report, as long as other nodes that are there serve each channel;
-/// - until then, and if the version cannot be loaded here, the previous version of the query stays in use;
+/// - a server takes a version when the agents of all nodes have it, and its own runs have the values that they share
+///   (see ISharedOnceContext). It does not wait for a node that cannot load the version, is gone or does not report, as
+///   long as other nodes that are there serve each channel;
+/// - until then, and if the version cannot be loaded here, the previous version of the query stays in use. Other nodes
+///   do not take a version whose values are missing here, either;
 /// - agents keep a version as long as any server needs it;
 /// - while some node lacks a version, servers also need the last version that all nodes had: requests start over with
 ///   that one if the nodes with the newer one are gone.
@@ -52,8 +54,9 @@ public:
     /// Returns a new tree of what has to be saved for the next start, besides the latest configuration.
     [[nodiscard]] IPropertyTree *describe() const;
 
-    bool isWaiting() const { return waits; } // other nodes have not yet loaded what this node has loaded
-    bool isMissed() const { return lacks; }  // other nodes need versions that this one has not loaded
+    /// Returns whether something is not served yet, because other nodes have not loaded it, or its values are missing.
+    bool isWaiting() const { return waits; }
+    bool isMissed() const { return lacks; } // other nodes need versions that this one has not loaded
     /// Returns whether there may be something to do although nothing was published: other nodes may follow, or need
     /// less.
     bool mayChange() const { return waits || !queryReplacedAgents().isEmpty(); }
@@ -88,7 +91,8 @@ private:
     // The following are from the last choice.
     std::vector<NodeRecord::Behind> behind;
     std::vector<Configuration::Fallback> fallbacks;
-    QueryVersions needed; // by the servers of all nodes
+    QueryVersions needed;     // by the servers of all nodes
+    QueryVersions incomplete; // versions that are not served here because their values are missing
     bool waits = false, lacks = false;
     std::map<hash64_t, uint64_t> waitingSinceNs; // when the wait for other nodes began, by version
 

@@ -316,7 +316,8 @@ void WorkflowMachine::perform(IGlobalCodeContext *ctx, IOxtProcess *process)
         for (bool isDone = false; !isDone;) {
             prepareVersions();
             try {
-                runMissedClauses();
+                if (mayContinue)
+                    runMissedClauses();
                 runTopItems();
                 runEventItems();
                 isDone = true;

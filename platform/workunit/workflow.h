@@ -230,6 +230,7 @@ protected:
     bool canStartOver() const;
 
     Owned<CWorkflowItems> workflow;
+    bool mayContinue = true; // false: items that are done at the start are not those of an earlier, interrupted run
     Owned<PersistVersion> persist;
     Mutex finishPersistCritSec;
     const IContextLogger &logctx;

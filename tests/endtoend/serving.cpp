@@ -13,6 +13,7 @@
 #include <thread>
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 
 class ServingTest : public NodeTest
 {
@@ -149,6 +150,39 @@ TEST_F(ServingTest, BecomesTheNodeWhenThereIsNone)
     EXPECT_NE(ask(other).find("\"edition\": 2}"), std::string::npos);
     kill(second, SIGTERM);
     waitForEnd(second);
+}
+
+/// A new version comes into service when it has the values that its runs share. This may take longer than a request
+/// may.
+TEST_F(NodeTest, ServesTheOldVersionUntilTheNewOneHasItsSharedValues)
+{
+    const std::string file = directory + "/rate.txt";
+    std::string says;
+    auto serve = [&] {
+        return run("quirnserve", {"--config=node.yaml", libraryPath("rate"), libraryPath("priced")}, &says);
+    };
+    auto expect = [&](const std::string &rate) { // the caller's value has the same name
+        std::string body;
+        const std::string expected =
+            "\"Librarys\": {\"Row\": [{\"rate\": " + rate + "}]},\"Own\": {\"Row\": [{\"Own\": 7}]}";
+        for (int i = 0; i < 1000 && body.find(expected) == body.npos; ++i, std::this_thread::sleep_for(10ms))
+            body = HttpClient(port).get("examples/priced/json").body;
+        EXPECT_NE(body.find(expected), body.npos) << body;
+    };
+    ASSERT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=stock"}), 0); // which no server can run
+    copyLibrary("rate");
+    copyLibrary("priced");
+    std::ofstream(file) << 3;
+    EXPECT_EQ(serve(), 0) << says;
+    expect("3");
+
+    fs::remove(file);
+    std::ofstream(libraryPath("rate"), std::ios::app) << "another version";
+    EXPECT_EQ(serve(), 1);
+    EXPECT_NE(says.find("Old version still served: rate: There is no rate"), says.npos) << says;
+    expect("3");
+    std::ofstream(file) << 4;
+    expect("4");
 }
 
 /// Five programs, named in the opposite order to the one in which they have to run: see chain.h.

@@ -51,7 +51,7 @@ TestAgentQuery::TestAgentQuery(unsigned channel, const TestActivity::Body &body)
 TestAgentQuery *TestAgentQuery::load(unsigned channel, const TestActivity::Body &body)
 {
     Owned<CQueryFactory> query(obtain(hash, channel, false, [&] { return new TestAgentQuery(channel, body); }));
-    query->init(nullptr);
+    query->init();
     return static_cast<TestAgentQuery *>(query.detach());
 }
 
@@ -116,7 +116,7 @@ LocalAgents::LocalAgents(const std::vector<EngineActivity> &activities, const IQ
         Owned<CQueryFactory> query(CQueryFactory::obtain(TestAgentQuery::hash, channel, false, [&] {
             return new EngineAgentQuery(channel, activities, package, isDynamic);
         }));
-        query->init(nullptr);
+        query->init();
         queries.append(query.detach());
     }
     start(channels, numWorkers);

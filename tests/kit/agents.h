@@ -70,7 +70,9 @@ class TestAgentQuery final : public CQueryFactory
 public:
     static constexpr hash64_t hash = 4711;
     static TestAgentQuery *load(unsigned channel, const TestActivity::Body &body);
+    static inline std::atomic<bool> lacksValues{false}; // that all runs share
 
+    MissingValues findMissingValues() const override { return {lacksValues ? "they are being computed" : ""}; }
     IAgentActivityFactory *getAgentActivityFactory(unsigned id) const override;
 
 private:

@@ -204,7 +204,7 @@ public:
                 const)
     REFUSED(IAgentActivityFactory *getAgentActivityFactory(unsigned) const)
     REFUSED(IQuirnServerActivityFactory *getQuirnServerActivityFactory(unsigned) const)
-    REFUSED(void setLoadFailed(const char *))
+    REFUSED(void setLoadFailed(const char *) const)
     REFUSED(void resetQueryTimings())
     REFUSED(ActivityArray *lookupGraphActivities(const char *) const)
     hash64_t hashSources(const std::set<std::string> &) const override { return 0; }
@@ -226,6 +226,8 @@ public:
     REFUSED(IQueryFactory *lookupLibrary(const char *, unsigned, const IQuirnContextLogger &) const)
     REFUSED(void getQueryInfo(StringBuffer &, bool, const IArrayOf<IQueryFactory> *, const IQuirnContextLogger &) const)
     REFUSED(void onTermination(TerminationCallbackInfo *) const)
-    REFUSED(void preloadOnce())
+    REFUSED(void preloadOnce(unsigned) const)
+    REFUSED(MissingValues findMissingValues() const)
+    REFUSED(bool isShared() const)
 #undef REFUSED
 };

@@ -52,7 +52,7 @@ public:
     }
     const char *queryName() const override { return name.c_str(); }
     void gatherStatistics(IStatisticGatherer *) const override { calls += "statistics "; }
-    void setPrefix(const char *) override {}
+    void setLibrary(const char *, unsigned) override {}
     unsigned queryWorkflowId() const override { return 3; }
 
 private:
@@ -93,6 +93,7 @@ public:
         return onceContext->queryOnceContext(*this, logctx);
     }
     IDeserializedResultStore &queryOnceResultStore() const override { return onceContext->queryOnceResultStore(); }
+    bool isShared() const override { return IsShared(); }
     void onTermination(TerminationCallbackInfo *taken) const override { taken->Release(); }
 
 private:

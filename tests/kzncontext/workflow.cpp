@@ -119,6 +119,9 @@ TEST(PredeployedWorkflow, RunsWhatIsItsShareAndRefusesWhatNeedsAWorkUnit)
                                    "<Item wfid='3' mode='once'/></Workflow>";
     EXPECT_EQ(WorkflowRun(shared, nullptr, {}, false).perform(), "1");
     EXPECT_EQ(WorkflowRun(shared, nullptr, {}, true).perform(), "2 3");
+    constexpr const char *withClause = "<Workflow><Item wfid='1'/><Item wfid='2' mode='once' onSuccess='3'/>"
+                                       "<Item wfid='3'/></Workflow>";
+    EXPECT_EQ(WorkflowRun(withClause, nullptr, {}, false).perform(), "1");
 
     auto run = [](const char *attributes) {
         std::string items = std::string("<Workflow><Item wfid='1' ") + attributes + "/></Workflow>";

@@ -1,6 +1,8 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznplan/logger.h"
+#include "platform/core/runscope.h"
 #include "platform/runtime/codecontext.h"
+#include "platform/threads/semaphore.h"
 #include "tests/kznquery/library.h"
 
 #include <atomic>
@@ -9,8 +11,8 @@
 namespace {
 
 std::atomic<unsigned> timesRun;
-std::atomic<int> failure;     // 0: none
-const IQueryFactory *running; // the query whose values are computed
+std::atomic<int> failure; // 0: none
+std::atomic<bool> isSlow; // until it is false, the values are not complete
 
 class OnceProcess : public CInterfaceOf<IOxtProcess>
 {
@@ -21,8 +23,8 @@ class OnceProcess : public CInterfaceOf<IOxtProcess>
             throwError(failure, "no value today");
         ctx->queryCodeContext()->executeGraph("build", false, 0, nullptr);
         ctx->queryCodeContext()->setResultInt("answer", unsigned(ResultSequenceOnce), 42, 8);
-        StringContextLogger logctx;
-        running->queryOnceContext(logctx); // its own code reads what it has written
+        while (isSlow)
+            sleepMs(1);
     }
 };
 
@@ -35,19 +37,29 @@ protected:
         library.helper(2, makePlainHelper).helper(4, makePlainHelper);
         package.files = {{"towns", 1}, {"people", 1}};
         timesRun = 0;
+        isSlow = false;
+        failure = 0;
         load();
     }
-    void load()
+    ~Once() { awaitOnceRuns(); }
+
+    void load(const char *entry = "<Query id='sales'/>")
     {
-        query.take(createServerQueryFactory("sales", library.load(), package.query(), nullptr, false, false));
-        running = query.get();
+        query.take(
+            createServerQueryFactory("sales", library.load(), package.query(), parseTree(entry).get(), false, false));
     }
-    std::string read() const
+    IQueryFactory *loadAgent(unsigned channel) const
+    {
+        return createAgentQueryFactory("sales", library.load(), package.query(), channel,
+                                       parseTree("<Query id='sales'/>").get(), false, false);
+    }
+    std::string read() const { return read(*query); }
+    static std::string read(const IQueryFactory &asked)
     {
         std::string value;
         std::string error = errorOf([&] {
             StringContextLogger logctx;
-            const char *text = query->queryOnceContext(logctx).queryText("answer");
+            const char *text = asked.queryOnceContext(logctx).queryText("answer");
             value = text ? text : "none";
         });
         return error + value;
@@ -65,7 +77,6 @@ protected:
 
 TEST_F(Once, ValuesAreComputedOnceForAllThreads)
 {
-    failure = 0;
     std::string values[4];
     std::vector<std::thread> threads;
     for (std::string &value : values)
@@ -76,17 +87,63 @@ TEST_F(Once, ValuesAreComputedOnceForAllThreads)
     EXPECT_EQ(timesRun, 1u);
 }
 
-TEST_F(Once, ValuesStayUntilTheirOwnFilesChange)
+/// A node whose agents are asked before its own server needs the values, and one that has the version only for others.
+TEST_F(Once, AgentsGetTheValuesOfTheServersSideWhoeverAsksFirst)
 {
+    const Owned<IQueryFactory> first(loadAgent(1)), second(loadAgent(2));
+    EXPECT_EQ(read(*first), "42");
+    EXPECT_EQ(read(), "42");
+    EXPECT_EQ(timesRun, 1u);
+    query.clear();
+    EXPECT_EQ(read(*second), "42");
+    EXPECT_EQ(timesRun, 1u);
+}
+
+TEST_F(Once, AgentsHaveTheServersSideLoadedAgainIfItIsGone)
+{
+    const Owned<IQueryFactory> agent(loadAgent(1));
+    query.clear();
+    failure = 99;
+    EXPECT_THAT(read(*agent), testing::HasSubstr("no value today"));
+    awaitOnceRuns(); // nobody keeps the failure
     failure = 0;
+    EXPECT_EQ(read(*agent), "42");
+    EXPECT_EQ(timesRun, 2u);
+    awaitOnceRuns();
+    const Owned<IQueryFactory> late(loadAgent(2));
+    package.files["towns"] = 2; // what would be loaded now is another version
+    EXPECT_THAT(read(*late), testing::HasSubstr("have been replaced"));
+    EXPECT_EQ(read(*agent), "42");
+}
+
+/// Its client has no more time, for example.
+TEST_F(Once, AReaderThatGivesUpDoesNotEndTheComputation)
+{
+    struct Impatient : IRunCheck
+    {
+        void checkAbort() override { throwError(errorTimeLimit, "too late"); }
+    } check;
+    isSlow = true;
+    {
+        const RunScope scope(&check);
+        EXPECT_EQ(read(), "1407: too late");
+    }
+    std::thread other([this] { EXPECT_EQ(read(), "42"); });
+    sleepMs(1);
+    isSlow = false;
+    other.join();
+    EXPECT_EQ(timesRun, 1u);
+}
+
+TEST_F(Once, ValuesStayUntilAFileOfTheQueryChanges)
+{
     EXPECT_EQ(read(), "42");
     const Owned<IQueryFactory> first = std::move(query);
-    package.files["people"] = 2;
-    load();
+    load("<Query id='sales' note='renamed'/>");
     EXPECT_NE(query.get(), first.get());
     EXPECT_EQ(read(), "42");
     EXPECT_EQ(timesRun, 1u);
-    package.files["towns"] = 2;
+    package.files["people"] = 2; // another graph reads it
     load();
     EXPECT_EQ(read(), "42");
     EXPECT_EQ(timesRun, 2u);
@@ -99,7 +156,6 @@ TEST_F(Once, AFailureIsKeptAndSuspendsAPreloadedQuery)
     EXPECT_THAT(error, testing::HasSubstr("no value today"));
     EXPECT_EQ(read(), error);
     EXPECT_EQ(timesRun, 1u);
-    query->preloadOnce();
     EXPECT_THAT(errorOf([&] { query->checkSuspended(); }),
                 testing::StartsWith("1402: Query sales is suspended because no value today"));
 }

@@ -470,6 +470,22 @@ TEST_F(Network, AQueryThatDoesNotComeIsLeftToTheOthers)
     EXPECT_TRUE(isAnswered(5, 7));
 }
 
+/// The first agent's node has just started, for example.
+TEST_F(Network, WhileAnAgentLacksSharedValuesTheOthersMayTakeItsRequests)
+{
+    Request request;
+    const MemoryBuffer taken = makeRequest(request, 0, 1), left = makeRequest(request, 0, 2);
+    TestAgentQuery::lacksValues = true;
+    send(taken);
+    sendNotice(taken, 4); // the second agent has begun
+    EXPECT_EQ(answer(request, 50), "none");
+    send(left);
+    EXPECT_EQ(answer(request, 50), "none");
+    TestAgentQuery::lacksValues = false;
+    EXPECT_EQ(answer(request), "rows ");
+    EXPECT_EQ(answer(request, 50), "none");
+}
+
 /// Its server spreads the data over another number of channels. Builds that do not tell theirs are served.
 TEST_F(Network, ARequestOfAnotherLayoutIsRefused)
 {

@@ -283,7 +283,7 @@ TEST(GraphContext, AbortsAloneWithTheFirstReason)
     context.forgetAbort();
     context.checkAbort();
 
-    context.setPrefix("graph1");
+    context.setLibrary("graph1", unsigned(ResultSequenceOnce));
     context.setLoopCounter(3);
     StringBuffer prefix;
     EXPECT_STREQ(context.getLogPrefix(prefix).text(), "test:graph1{3}");

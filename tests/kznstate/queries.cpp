@@ -4,6 +4,7 @@
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/querydll.h"
 #include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznqueue/queue.h"
 #include "kzn/kznstate/package.h"
 #include "kzn/kznstate/packageset.h"
 #include "kzn/kznstate/reloadqueue.h"
@@ -15,6 +16,7 @@
 #include "platform/loader/publish.h"
 #include "platform/observe/health.h"
 #include "platform/store/nodegroup.h"
+#include "platform/udp/transport.h"
 #include "platform/workunit/queryregistry.h"
 #include "tests/kznpilk/node.h"
 
@@ -466,6 +468,60 @@ TEST_F(Served, AVersionIsServedWhenTheAgentsOfAllNodesHaveIt)
     EXPECT_EQ(libraryOf("people"), first);
     follow();
     EXPECT_TRUE(soon([&] { return libraryOf("people") == second; }));
+}
+
+/// Other nodes must not take a version either, as long as this node's agents lack the values.
+TEST_F(Served, AVersionIsServedAndReportedWhenItHasTheValuesThatItsRunsShare)
+{
+    struct Agents
+    {
+        Agents()
+        {
+            queryReplacedAgents().open();
+            QOQ = createOutputQueueManager(1, false);
+            QOQ->start();
+        }
+        ~Agents()
+        {
+            globalPackageSetManager.clear();
+            awaitOnceRuns();
+            QOQ->stop();
+            QOQ->join();
+            QOQ->Release();
+            QOQ = nullptr;
+            queryReplacedAgents().close();
+        }
+    } agents;
+    const std::string thought = directory + "/thought";
+    setenv("QUIRN_TEST_THOUGHT", thought.c_str(), 1);
+    std::ofstream(thought) << "yes";
+    connect();
+    shareAgents();
+    const std::string first = publish("sales", "thinker", 0, "thinker");
+    start();
+    follow();
+    const hash64_t firstVersion = find("thinker")->queryHash();
+
+    std::ofstream{thought}; // nothing
+    const std::string second = publish("sales", "thinker", 1, "thinker");
+    auto isBehind = [](bool isFailure) {
+        const auto behind = ownRecord().behind;
+        return !behind.empty() && behind[0].isFailure == isFailure;
+    };
+    EXPECT_TRUE(soon([&] { return isBehind(false); }));
+    std::ofstream(thought) << "no";
+    EXPECT_TRUE(soon([&] { return isBehind(true); }));
+    const NodeRecord before = ownRecord();
+    EXPECT_EQ(before.behind[0].reason, "no idea");
+    EXPECT_EQ(libraryOf("thinker"), first);
+    std::ofstream(thought) << "yes";
+    EXPECT_TRUE(soon([&] {
+        follow();
+        return libraryOf("thinker") == second;
+    }));
+    const hash64_t secondVersion = find("thinker")->queryHash();
+    EXPECT_TRUE(before.has.count(firstVersion) && !before.has.count(secondVersion));
+    EXPECT_TRUE(ownRecord().has.count(secondVersion));
 }
 
 TEST_F(Served, ASuspendedQueryStaysKnownUntilAllNodesHaveTheNextVersion)
