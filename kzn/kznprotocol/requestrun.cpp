@@ -90,22 +90,39 @@ static void refuseBrowsers(const HttpHelper &http)
                                       "Use a program such as curl");
 }
 
-/// Any page can give its own name the address of this machine. The browser then takes the node for the server of that
-/// page, and sends what the page likes without a sign that it comes from a browser.
+static bool isNodesName(const std::string &name)
+{
+    if (!topology)
+        return false;
+    LockScope block(topologyCrit);
+    for (const IPropertyTree &server : eachMatch(*topology, "QuirnServerProcess"))
+        if (equalNoCase(server.queryText("@netAddress"), name.c_str()))
+            return true;
+    return false;
+}
+
+/// Any page can give its own name the address of this node. The browser then takes the node for the server of that
+/// page, and sends what the page likes without a sign that it comes from a browser. A page cannot have an address, a
+/// name without a dot, or the name of a node.
 static void refuseNamesOfPages(const HttpHelper &http)
 {
     const char *host = http.queryHeaders().get("Host");
     std::string name(host ? host : "");
     name.resize(std::min(name.find(':'), name.size()));
-    if (name.find('.') != name.npos && !IpAddress().setNumeric(name.c_str()))
-        throwErrorf(errorAccessDenied, "Connect to this port by the name localhost, not by %.100s", name.c_str());
+    if (name.find('.') != name.npos && !IpAddress().setNumeric(name.c_str()) && !isNodesName(name))
+        throwErrorf(errorAccessDenied,
+                    "The name %.100s could be that of a web page. Use localhost, an IP address, or the name that the "
+                    "node has as `netAddress` in its configuration",
+                    name.c_str());
 }
 
-/// The operators' port takes nothing that a web page may have sent.
+/// The operators' port takes nothing that a web page may have sent. Only load balancers may know a node of a cluster by
+/// another name.
 void RequestRun::refusePages() const
 {
     refuseBrowsers(source.http);
-    if (const IpAddress *only = connection.sink.queryOnlyAddress(); only && only->isLoopback())
+    const IpAddress *only = connection.sink.queryOnlyAddress();
+    if (!source.isStatus || (only && only->isLoopback()))
         refuseNamesOfPages(source.http);
 }
 
@@ -229,11 +246,12 @@ void RequestRun::runControl()
     std::optional<TreeMemoryWatch> treeMemory([this](size_t bytes) { holdMemory(bytes); });
     unsigned treeFlags = equalNoCase(name, "aclupdate") ? ipt_fast | ipt_caseInsensitive : ipt_fast;
     queryPT = createQueryPTree(source.http, source.text, treeFlags, ptr_ignoreWhiteSpace | ptr_ignoreNameSpaces, name);
-    treeMemory.reset();
     queryPT->rename(command.text());
     sanitizedText.set(queryPT.get(), msgctx.checkSetBlind(false));
     if (client)
         connection.sink.checkAccess(source.peer, command.text(), sanitizedText, false);
+    treeMemory.reset();
+    refuseNamesOfPages(source.http);
     if (connection.sink.changesAnything(*queryPT))
         refuseBrowsers(source.http);
 
@@ -383,8 +401,10 @@ void RequestRun::identify()
     checkAccess(isDebugCommand ? "debug:" : "");
     if (identity.wantsStats && !mayCommand())
         protocolFlags |= ProtocolFlag_NoStats;
-    if (isDebugCommand || identity.isDebug)
+    if (isDebugCommand || identity.isDebug) {
+        refuseNamesOfPages(source.http);
         refuseBrowsers(source.http);
+    }
     if (identity.isDebug) {
         checkAccess("debug:"); // only clients that may let a run continue may also hold it
         msgctx.verifyAllowDebug();

@@ -1,6 +1,8 @@
 // What clients send and what they get, byte for byte.
 
+#include "kzn/kzn/process.h"
 #include "platform/observe/health.h"
+#include "platform/tree/xml.h"
 #include "platform/web/memoryroom.h"
 #include "tests/kznprotocol/support.h"
 
@@ -308,14 +310,39 @@ TEST_F(ListenerTest, WebPagesChangeNothing)
             EXPECT_EQ(ask("GET "s + path + " HTTP/1.1\r\nHost: h\r\nConnection: close\r\n" + headers + "\r\n")
                           .starts_with("HTTP/1.1 200 OK"),
                       headers.empty());
-    static const IpAddress here("127.0.0.1");
-    sink->only = &here;
-    for (const char *host :
-         {"localhost:9886", "127.0.0.1:9886", "127.0.0.1", "h", "", "page.example:9886", "page.example"})
-        EXPECT_EQ(ask("GET /any/foo?x=1 HTTP/1.1\r\nHost: "s + host + "\r\nConnection: close\r\n\r\n")
-                      .starts_with("HTTP/1.1 200 OK"),
-                  !strstr(host, "page"))
-            << host;
+}
+
+/// A page can give its own name the address of the node, and then sends requests without any sign of a browser.
+TEST_F(ListenerTest, NamesOfWebPagesAreRefused)
+{
+    serve();
+    topology.take(createPTreeFromXMLString("<q><QuirnServerProcess netAddress='Node1.example'/></q>"));
+    static const IpAddress here("127.0.0.1"), inner("192.0.2.1");
+    const struct
+    {
+        ListenerRole role;
+        const IpAddress *only;
+        std::string taken; // from pages
+    } listeners[] = {
+        {ListenerRole::everybody, nullptr, "/ /any/foo?x=1 "},
+        {ListenerRole::operators, &inner, "/ "}, // load balancers may know the node by another name
+        {ListenerRole::operators, &here, ""},
+    };
+    for (auto &listener : listeners) {
+        sink->only = listener.only;
+        sink->role = listener.role;
+        for (const char *host : {"localhost:9886", "127.0.0.1:9886", "127.0.0.1", "[::1]:9886", "h", "",
+                                 "node1.example:9886", "page.example:9886", "page.example", "127.0.0.1.page"}) {
+            const bool isPage = strstr(host, "page");
+            std::string taken;
+            for (const char *path : {"/", "/any/foo?x=1", "/control/state"})
+                if (ask("GET "s + path + " HTTP/1.1\r\nHost: " + host + "\r\nConnection: close\r\n\r\n")
+                        .starts_with("HTTP/1.1 200 OK"))
+                    taken += path + " "s;
+            EXPECT_EQ(taken, isPage ? listener.taken : "/ /any/foo?x=1 /control/state ") << host;
+        }
+    }
+    topology.clear();
 }
 
 TEST_F(ListenerTest, OnlyThoseWhoMayLetARunGoOnMayHoldIt)
