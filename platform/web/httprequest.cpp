@@ -85,9 +85,10 @@ void HttpRequestReader::readRequestLine(std::string_view line)
     const std::string_view method = cut(line, ' '), target = cut(line, ' '), version = line;
     if (method != "GET" && method != "HEAD" && method != "POST")
         throw methodNotAllowed;
-    if (version != "HTTP/1.1" && version != "HTTP/1.0")
+    const bool isKnown = version.size() == 8 && version.starts_with("HTTP/1.") && isdigit(byte(version.back()));
+    if (!isKnown)
         throw version.starts_with("HTTP/") && version.find(' ') == version.npos ? versionNotSupported : badRequest;
-    request.version = version.ends_with('0') ? "1.0" : "1.1";
+    request.version = version.ends_with('0') ? "1.0" : "1.1"; // later versions of HTTP/1 are compatible
     readTarget(target);
     request.method = method == "POST" ? HttpMethod::POST : HttpMethod::GET;
     if (request.method == HttpMethod::GET)
@@ -313,6 +314,14 @@ void HttpRequestReader::readBody()
     }
 }
 
+static bool isChunkExtension(std::string_view text)
+{
+    if (!text.starts_with(';') || !isPrintable(text, true))
+        return false;
+    const std::string_view name = trimmed(text.substr(1));
+    return !name.empty() && inFieldName[byte(name[0])];
+}
+
 /// Returns 0 for the last chunk.
 uint64_t HttpRequestReader::readChunkSize()
 {
@@ -326,8 +335,8 @@ uint64_t HttpRequestReader::readChunkSize()
     }
     if (body.text.length() + length > maxBody)
         throw contentTooLarge;
-    const std::string_view extension = trimmed(line.substr(digits));
-    if (!digits || !(extension.empty() || extension[0] == ';') || !isPrintable(extension, true))
+    const std::string_view rest = line.substr(digits);
+    if (!digits || !(rest.empty() || isChunkExtension(trimmed(rest))))
         throw badRequest;
     return length;
 }

@@ -686,6 +686,8 @@ TEST_F(HttpTest, RequestsThatCouldBeReadInTwoWaysAreRefused)
         chunked + "3;a\n<a>\r\n0" + end,
         chunked + "3\r\n<a>\n0" + end,
         chunked + "3 3\r\n<a>\r\n0" + end,
+        chunked + "3 \r\n<a>\r\n0" + end,
+        chunked + "3;\r\n<a>\r\n0" + end,
         chunked + "0\r\nGET / HTTP/1.0" + end,
         // lines and fields
         "POST / HTTP/1.1\nHost: h" + end,
@@ -717,6 +719,7 @@ TEST_F(HttpTest, RequestsThatCouldBeReadInTwoWaysAreRefused)
     }
     const std::string taken[] = {
         "GET http://a" + host + end,
+        "GET / HTTP/1.2\r\nHost: a" + end,
         "GET http://[::1%25eth0]:9876/" + host + end,
         "GET / HTTP/1.1\r\nHost: my_nodes.example:80\r\nA: \xE4\t1" + end,
         "GET / HTTP/1.1\r\nHost:" + end,
