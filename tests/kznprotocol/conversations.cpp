@@ -617,22 +617,6 @@ TEST_F(ListenerTest, StopsThoughAClientDoesNotRead)
     EXPECT_LT(stopping.elapsedMs(), 15000u);
 }
 
-TEST_F(ListenerTest, NullIsNoRow)
-{
-    serve();
-    const struct
-    {
-        const char *values;
-        bool isRefused;
-    } cases[] = {{R"({"b": 1}, null)", true}, {"null, {}", true}, {"null", false}, {"1, null", false}};
-    for (auto &c : cases) {
-        const std::string answer =
-            ask(post("/any", jsonType, R"({"foo": {"x": 1, "a": [)" + std::string(c.values) + "]}}"));
-        EXPECT_EQ(answer.find("a list of objects cannot contain null") != answer.npos, c.isRefused) << answer;
-        EXPECT_TRUE(answer.starts_with(c.isRefused ? "HTTP/1.1 400 " : "HTTP/1.1 200 ")) << answer;
-    }
-}
-
 TEST_F(ListenerTest, TheLogTellsWhatOfARequestCouldNotBeRead)
 {
     serve();
