@@ -1,4 +1,5 @@
 #include "kzn/kznprotocol/requestrun.h"
+#include "kzn/kzn/errorkinds.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
@@ -565,7 +566,7 @@ bool RequestRun::runMember(IPropertyTree &member, unsigned index, PTreeReaderOpt
     logctx.logOperatorException(nullptr, nullptr, 0, "EXCEPTION: %s", message.text());
     if (turns)
         turns->waitFor(index);
-    client->sendHttpException(source.http, failure.get(), request.name.text(), false, int(index));
+    client->sendHttpException(source.http, failure.get(), request.name.text(), queryHttpStatus(*failure), int(index));
     failed = true;
     return true;
 }
@@ -608,18 +609,6 @@ void RequestRun::runNative(PTreeReaderOptions readFlags)
 
 // ---- After the run ---------------------------------------------------------------------------------------------
 
-void sendOutOfMemory(SafeSocket &httpClient) noexcept
-{
-    static constexpr char message[] = "HTTP/1.1 503 Service Unavailable\r\nContent-Type: text/plain\r\n"
-                                      "Content-Length: 14\r\nConnection: close\r\n\r\nOut of memory\n";
-    try {
-        httpClient.setHttpMode(false);
-        httpClient.write(message, sizeof(message) - 1);
-    } catch (...) {
-        dropCaught();
-    }
-}
-
 /// Answers with the error that was caught. Only call it within a catch block.
 void RequestRun::answerCaught()
 {
@@ -636,7 +625,13 @@ void RequestRun::giveUpReply()
 {
     mustClose = true;
     if (isHttp() && !client->bytesOut())
-        sendOutOfMemory(*client);
+        client->sendRefusal(source.http, "503 Service Unavailable", errorOutOfMemory, "Out of memory");
+}
+
+const char *RequestRun::statusOf(const IException &e) const
+{
+    const bool isMalformed = !queryPT && dynamic_cast<const IPTreeReadException *>(&e);
+    return isMalformed ? "400 Bad Request" : queryHttpStatus(e);
 }
 
 void RequestRun::answerFailure(IException *e)
@@ -657,8 +652,7 @@ void RequestRun::answerFailure(IException *e)
     if (!client)
         fprintf(stderr, "EXCEPTION: %s\n", message.text());
     else if (isHttp())
-        client->sendHttpException(source.http, e, request.name.text(),
-                                  !queryPT && dynamic_cast<IPTreeReadException *>(e)); // the request is malformed
+        client->sendHttpException(source.http, e, request.name.text(), statusOf(*e));
     else
         client->sendException("Quirn", queryClientErrorCode(e), message.text(), protocolFlags & ProtocolFlag_Blocked,
                               logctx);

@@ -46,9 +46,6 @@ struct ClientConnection
     IRequestWatcher &watcher;
 };
 
-/// Sends an error when there is no memory for any other answer.
-void sendOutOfMemory(SafeSocket &httpClient) noexcept;
-
 /// One request, from its text to its last log line.
 class RequestRun
 {
@@ -105,6 +102,7 @@ private:
     bool runMember(IPropertyTree &member, unsigned index, PTreeReaderOptions readFlags, MemberTurns *turns);
     void runNative(PTreeReaderOptions readFlags);
     void answerCaught();
+    const char *statusOf(const IException &e) const; // for HTTP
     void answerFailure(IException *e);
     void giveUpReply();
 

@@ -1,9 +1,12 @@
 #include "kzn/kznprotocol/socketworker.h"
+#include "kzn/kzn/errorkinds.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznprotocol/socketlistener.h"
 #include "platform/observe/keepgoing.h"
+#include "platform/observe/repeated.h"
 #include "platform/observe/statistics.h"
 #include "platform/securesocket/securesocket.h"
+#include "platform/web/httpreply.h"
 #include "platform/web/safesocket.h"
 
 /// How long a worker stays with a client that it has just answered. The next request of a busy client comes sooner, and
@@ -268,9 +271,13 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readOrRefuse(SafeSocket &client, S
     try {
         return readRequest(client, text, source);
     } catch (...) {
-        logCaught("Reading a request");
-        if (source.http.isHttp())
-            sendOutOfMemory(client);
+        const Owned<IException> failure(takeCaught());
+        StringBuffer reason;
+        failure->errorMessage(reason);
+        client.sendRefusal(source.http, queryHttpStatus(*failure), queryClientErrorCode(failure.get()), reason.text());
+        if (isDueAgain(reason.text()))
+            logOperatorWarning("Requests were not read to their end, the first one from %s: %s", source.peerName,
+                               reason.text());
         return Arrival::never;
     }
 }

@@ -193,14 +193,39 @@ void CSafeSocket::readNative(uint32_t head, StringBuffer &text, HttpHelper *http
 void CSafeSocket::refuse(const char *reason)
 {
     Owned<ISocketException> refusal(new BadRequestException(reason));
-    StringBuffer message, element;
+    StringBuffer message;
     refusal->errorMessage(message);
-    appendExceptionElement(element, "Quirn", errorBadRequest, message.text());
+    sendLastError(errorBadRequest, message.text());
+    throw refusal.detach();
+}
+
+/// Sends a native reply that has only this error.
+void CSafeSocket::sendLastError(int code, const char *message)
+{
+    StringBuffer element;
+    appendExceptionElement(element, "Quirn", code, message);
     MemoryBuffer answer;
     answer.appendBigEndian(specialBlock | (element.length() + 1)).append('E');
     answer.append(element.length(), static_cast<const void *>(element.text())).appendBigEndian(0);
     sendLast(answer.length(), answer.toByteArray());
-    throw refusal.detach();
+}
+
+void CSafeSocket::sendRefusal(const HttpHelper &http, const char *status, int code, const char *message)
+{
+    LockScope block(crit);
+    reply->passThrough();
+    try {
+        if (!http.isHttp())
+            return sendLastError(code, message);
+        char answer[400]; // there may be no memory for a buffer
+        const int length = snprintf(answer, sizeof(answer),
+                                    "HTTP/1.1 %s\r\nContent-Type: text/plain\r\nContent-Length: %zu\r\n"
+                                    "Connection: close\r\n\r\n%s\n",
+                                    status, strlen(message) + 1, message);
+        sendLast(std::min(size_t(length), sizeof(answer) - 1), answer);
+    } catch (...) {
+        dropCaught();
+    }
 }
 
 /// Sends a last message. The connection ends anyway, so it does not matter whether the message arrives.
@@ -544,7 +569,7 @@ void CSafeSocket::sendLong(StringBuffer &first)
     writes += 1;
 }
 
-void CSafeSocket::sendHttpException(const HttpHelper &http, IException *e, const char *queryName, bool isClientsFault,
+void CSafeSocket::sendHttpException(const HttpHelper &http, IException *e, const char *queryName, const char *status,
                                     int member)
 {
     LockScope block(crit);
@@ -552,7 +577,7 @@ void CSafeSocket::sendHttpException(const HttpHelper &http, IException *e, const
         return; // the reply was already sent, or is not an HTTP reply
     if (!reply->hasMode())
         reply->setMode(queryName, false, http);
-    reply->fail(e, isClientsFault, member);
+    reply->fail(e, status, member);
 }
 
 ReplyMemberScope::ReplyMemberScope(SafeSocket &socket, TextMarkupFormat markup)

@@ -96,13 +96,14 @@ public:
     /// Returns null if everything was sent. Otherwise `next` gets the data that has already arrived after the current
     /// request, for goOnWith.
     virtual std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &next) = 0;
-    // These do not throw if the connection is broken. `isClientsFault` means that the request itself was wrong,
-    // whatever the error code is. `member` is the number of the failed request in its array. The other requests are
-    // still answered.
-    virtual void sendHttpException(const HttpHelper &http, IException *e, const char *queryName,
-                                   bool isClientsFault = false, int member = -1) = 0;
+    // These do not throw if the connection is broken. `status` is a literal such as "404 Not Found". `member` is the
+    // number of the failed request in its array. The other requests are still answered.
+    virtual void sendHttpException(const HttpHelper &http, IException *e, const char *queryName, const char *status,
+                                   int member = -1) = 0;
     virtual void sendException(const char *source, int code, const char *message, bool isBlocked,
                                const IContextLogger &logger) = 0;
+    /// Answers a request that was not read to its end, or for whose reply there is no memory. Call endOutput after it.
+    virtual void sendRefusal(const HttpHelper &http, const char *status, int code, const char *message) = 0;
     virtual void sendHeartBeat(const IContextLogger &logger) = 0;
     virtual bool checkConnection() = 0; // returns false if the client has disconnected
     /// Set by the thread that watches the connection, when nobody waits for the current reply any more.
@@ -159,10 +160,11 @@ public:
     /// Takes the lock only if it is free, and releases it at the end.
     bool sendRest(unsigned ms) override UNCHECKED_LOCKS;
     std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &next) override;
-    void sendHttpException(const HttpHelper &http, IException *e, const char *queryName, bool isClientsFault,
+    void sendHttpException(const HttpHelper &http, IException *e, const char *queryName, const char *status,
                            int member) override;
     void sendException(const char *source, int code, const char *message, bool isBlocked,
                        const IContextLogger &logger) override;
+    void sendRefusal(const HttpHelper &http, const char *status, int code, const char *message) override;
     /// Takes the lock only if it is free, and releases it at the end.
     void sendHeartBeat(const IContextLogger &logger) override UNCHECKED_LOCKS;
     bool checkConnection() override { return !broken && socket->isConnected(); }
@@ -190,6 +192,7 @@ private:
     void endUnsent() NEEDS_LOCK(crit);
     void waitForReader(bool hasToArrive = false) NEEDS_LOCK(crit);
     void sendLast(size_t length, const void *data);
+    void sendLastError(int code, const char *message);
     void sendBlock(const MemoryBuffer &head, unsigned length, const void *data);
     void sendTextBlocks(unsigned length, const void *text);
     void sendKeptText() NEEDS_LOCK(crit);

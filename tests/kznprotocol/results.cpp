@@ -55,7 +55,8 @@ private:
     void keepUnsent(std::function<bool()>) override {}
     bool sendRest(unsigned) override { return true; }
     std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &) override { return {}; }
-    void sendHttpException(const HttpHelper &, IException *, const char *, bool, int) override {}
+    void sendHttpException(const HttpHelper &, IException *, const char *, const char *, int) override {}
+    void sendRefusal(const HttpHelper &, const char *, int, const char *) override {}
     void sendException(const char *, int, const char *, bool, const IContextLogger &) override {}
     void sendHeartBeat(const IContextLogger &) override {}
     bool checkConnection() override { return true; }
