@@ -24,23 +24,6 @@
 static constexpr char tooManyActiveQueries[] = "Too many active queries";
 static constexpr unsigned noSequence = NotFound; // for sections that are not results
 
-/// Returns as much of a client's text as may be logged or sent back. Any client may send very long texts.
-constexpr size32_t longestExcerpt = 10000;
-static std::string excerpt(const char *text, size32_t length, size32_t longest = longestExcerpt)
-{
-    return std::string(text, rtlCutUtf8(length, text, longest)) + (length > longest ? "..." : "");
-}
-/// Returns the request's own text if it is short, and `cut` otherwise.
-static const char *excerpt(const IRequestText &request, std::string &cut)
-{
-    const char *text = request.text();
-    const auto length = size32_t(strlen(text));
-    if (length <= longestExcerpt)
-        return text;
-    cut = excerpt(text, length);
-    return cut.c_str();
-}
-
 /// Returns false if the action failed. The failure is logged.
 template <class F> static bool logFailure(const IContextLogger &logctx, const char *what, F action)
 {
@@ -203,7 +186,7 @@ bool RequestRun::checkUnreadBlind()
 
 std::string RequestRun::excerptForLog()
 {
-    return checkUnreadBlind() ? "" : excerpt(source.text.text(), source.text.length());
+    return checkUnreadBlind() ? "" : excerpt({source.text.text(), source.text.length()});
 }
 
 const char *RequestRun::queryTarget() const
@@ -216,7 +199,7 @@ void RequestRun::checkName()
 {
     constexpr unsigned longest = 1000;
     if (request.name.length() > longest) {
-        const std::string cut = excerpt(request.name.text(), request.name.length(), 100);
+        const std::string cut = excerpt({request.name.text(), request.name.length()}, 100);
         request.name.clear();
         throwErrorf(errorUnknownQuery, "Unknown query %s", cut.c_str());
     }
@@ -418,9 +401,9 @@ void RequestRun::logRequest() const
     if (msgctx.logFullQueries())
         logOpenly(logctx, "%s %s:%u %s %s %s", isBlind ? "BLIND:" : "QUERY:", source.peerName,
                   connection.listener.queryPort(), uid.get() ? uid.get() : "-",
-                  request.isRequest || request.isRequestArray ? "SoapRequest" : "", sanitizedText.text());
-    else if (std::string cut; source.http.requestMarkup() == MarkupFmt_URL && logctx.queryTraceLevel() && isLogWanted())
-        DBGLOG("%s", excerpt(sanitizedText, cut));
+                  request.isRequest || request.isRequestArray ? "SoapRequest" : "", sanitizedText.fullText());
+    else if (source.http.requestMarkup() == MarkupFmt_URL && logctx.queryTraceLevel() && isLogWanted())
+        DBGLOG("%s", sanitizedText.text());
 }
 
 void RequestRun::runDebugCommand()
@@ -442,8 +425,7 @@ bool RequestRun::admit(Owned<IActiveQueryLimiter> &limiter)
         return true;
     if (isHttp()) {
         sendHttpServerTooBusy();
-        std::string cut;
-        logOpenly(logctx, "FAILED: %s", excerpt(sanitizedText, cut));
+        logOpenly(logctx, "FAILED: %s", sanitizedText.text());
         logOpenly(logctx, "EXCEPTION: %s", tooManyActiveQueries);
         return false;
     }
@@ -639,12 +621,11 @@ void RequestRun::answerFailure(IException *e)
     failed = true;
     outcome = Outcome::answered;
     isComplete = false;
-    std::string cut;
     StringBuffer message;
     e->errorMessage(message);
     if (!queryPT)
         checkUnreadBlind();
-    logOpenly(logctx, "FAILED: %s", excerpt(sanitizedText, cut));
+    logOpenly(logctx, "FAILED: %s", sanitizedText.text());
     if (logctx.isBlind())
         logctx.CTXLOG("EXCEPTION: %d: %s", e->errorCode(), message.text());
     else

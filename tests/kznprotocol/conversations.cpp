@@ -391,6 +391,30 @@ TEST_F(ListenerTest, RulesSeeWhatTheLogDoesNot)
     }
 }
 
+TEST_F(ListenerTest, RulesFindAWordInEverySpelling)
+{
+    serve();
+    sink->refused = "secret & pay";
+    const std::string form = "application/x-www-form-urlencoded";
+    const std::string requests[] = {
+        httpGet("/any/foo?x=1&y=secret+%26+pay"),
+        httpGet("/any/foo?x=1&y=%73ecret%20%26%20pay&@blind=1"),
+        post("/any/foo", form, "x=1&y=%73ecret+%26+pay"),
+        post("/any", jsonType, R"({"foo": {"x": 1, "y": "\u0073ecret \u0026 pay"}})"),
+        post("/any", jsonType, R"({"foo": {"x": 1, "y": [{"z": 1}, {"z": ["secret & pay"]}]}})"),
+        post("/any", jsonType, R"({"fooRequestArray": {"fooRequest": [{"x": 1}, {"y": "secret & pay"}]}})"),
+        post("/any", "text/xml", "<foo><x>1</x><y>&#115;ecret &amp; pay</y></foo>"),
+        post("/any", "text/xml", "<foo><x>1</x><y><![CDATA[secret & pay]]></y></foo>"),
+        post("/any", "text/xml", "<foo y='secret &#38; pay'><x>1</x></foo>"),
+        post("/any", "text/xml", soap("<fooRequest><y>secret<!-- --> &amp; pay</y></fooRequest>")),
+        block("<foo><x>1</x><y>secret &amp; pay</y></foo>"),
+    };
+    for (const std::string &request : requests) {
+        const std::string answer = ask(request);
+        EXPECT_NE(answer.find("refused"), answer.npos) << request << answer;
+    }
+}
+
 TEST_F(ListenerTest, OnlyThoseWhoMaySendCommandsGetWorkunitsOfStatistics)
 {
     serve();
