@@ -42,7 +42,7 @@ void QuirnSocketWorker::serveClient()
             return;
     }
     session->isOpen = true;
-    Owned<SafeSocket> served(new CSafeSocket(session->socket.getLink()));
+    Owned<SafeSocket> served(new CSafeSocket(session->socket.getLink(), &session->fields));
     served->keepUnsent([this] { return listener.areRunsNeeded(); });
     if (!session->unfinished.bytes.empty())
         served->goOnWith(std::exchange(session->unfinished, {}));
@@ -68,6 +68,8 @@ void QuirnSocketWorker::serveClient()
         }
     }
     served.clear();
+    if (constexpr unsigned mostFields = 2000; session->fields.text.length() > mostFields)
+        session->fields = {};
     listener.waitForClient(std::move(session));
 }
 

@@ -47,7 +47,10 @@ uint32_t readBlockHead(SocketInput &input)
 }
 } // namespace
 
-CSafeSocket::CSafeSocket(ISocket *taken) : socket(taken), input(new SocketInput(*taken)), reply(new HttpReply) {}
+CSafeSocket::CSafeSocket(ISocket *taken, KnownFields *known)
+    : socket(taken), input(new SocketInput(*taken)), reply(new HttpReply), knownFields(known ? *known : ownFields)
+{
+}
 
 CSafeSocket::~CSafeSocket() = default;
 

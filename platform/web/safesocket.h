@@ -133,7 +133,8 @@ public:
 class CSafeSocket : public CInterfaceOf<SafeSocket>
 {
 public:
-    explicit CSafeSocket(ISocket *taken); // the last release closes the socket
+    /// The last release closes the socket. A server may keep `known` for the connection's next object.
+    explicit CSafeSocket(ISocket *taken, KnownFields *known = nullptr);
     ~CSafeSocket() override;
 
     ISocket *querySocket() override { return socket.get(); }
@@ -213,7 +214,7 @@ private:
     bool hasUnreadRequest = false; // a request was refused without reading all of it
     bool isContinued = false;      // the client was told to send the body, which is not complete yet
     UnfinishedRequest::Body body;  // the body of the current request
-    KnownFields knownFields;
+    KnownFields ownFields, &knownFields;
     OwnCount sentBytes, writes, writeNs; // used by the sending thread
 };
 
