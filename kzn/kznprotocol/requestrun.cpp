@@ -261,7 +261,7 @@ void RequestRun::runControl()
 /// Reserves memory for the request's tree. The tree takes many times the memory of its text, and takes long to make.
 void RequestRun::holdMemory(size_t bytes)
 {
-    source.http.memory().addWithinLimit(bytes);
+    source.http.memory().add(bytes);
     if (socketCheckInterval && client && client->isAbandoned())
         throwError(errorClientClosed, "Client socket closed");
 }
@@ -475,6 +475,13 @@ void RequestRun::readLogOptions()
     msgctx.setTraceLevel(unsigned(queryPT->readInt("@traceLevel", int(logctx.queryTraceLevel()))));
 }
 
+void RequestRun::noteRun()
+{
+    if (client) // if others need the memory, the run ends as if the client had left
+        source.http.memory().leave([this] { client->setAbandoned(true); });
+    msgctx.noteQueryActive();
+}
+
 /// Runs the query, or the members of an array, each with its own response.
 void RequestRun::runMembers(PTreeReaderOptions readFlags)
 {
@@ -494,7 +501,7 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
     const bool areSeveral = requestArraySize > 1;
     if (areSeveral)
         protocolFlags |= ProtocolFlag_Member;
-    msgctx.noteQueryActive();
+    noteRun();
     std::unique_ptr<MemberTurns> turns; // only if the answers have no numbers
     if (areSeveral && wantsResultAlone(source.http))
         turns = std::make_unique<MemberTurns>();
@@ -513,6 +520,8 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
     }
     if (areSeveral)
         msgctx.mergeMemberStats();
+    if (areSeveral && source.http.memory().isRefused())
+        throw source.http.memory().makeRefusal(); // the other members did not run
 }
 
 /// If a member fails, its response has the error, and the others continue. Returns false if the request has to begin
@@ -533,7 +542,7 @@ bool RequestRun::runMember(IPropertyTree &member, unsigned index, PTreeReaderOpt
         connection.sink.onQueryMsg(&msgctx, &member, response.get(), protocolFlags, readFlags, querySetName.text(),
                                    index, ofMember, inReply);
     } catch (...) {
-        failure.take(takeCaught());
+        failure = takeFailure();
     }
     {
         LockScope block(figuresLock);
@@ -582,7 +591,7 @@ void RequestRun::readNativeOptions()
 void RequestRun::runNative(PTreeReaderOptions readFlags)
 {
     readNativeOptions();
-    msgctx.noteQueryActive();
+    noteRun();
     Owned<IZorvProtocolResponse> response(
         createProtocolResponse(queryPT->queryName(), client, source.http, logctx, protocolFlags, readFlags));
     connection.sink.onQueryMsg(&msgctx, queryPT.get(), response.get(), protocolFlags, readFlags, querySetName.text(), 0,
@@ -591,10 +600,20 @@ void RequestRun::runNative(PTreeReaderOptions readFlags)
 
 // ---- After the run ---------------------------------------------------------------------------------------------
 
+/// Returns the exception that was caught. If the request was refused, returns that, because its run ends as if the
+/// client had left.
+Owned<IException> RequestRun::takeFailure()
+{
+    Owned<IException> failure(takeCaught());
+    if (source.http.memory().isRefused())
+        failure.take(source.http.memory().makeRefusal());
+    return failure;
+}
+
 /// Answers with the error that was caught. Only call it within a catch block.
 void RequestRun::answerCaught()
 {
-    const Owned<IException> failure(takeCaught());
+    const Owned<IException> failure = takeFailure();
     try {
         answerFailure(failure.get());
     } catch (...) {
@@ -641,6 +660,9 @@ void RequestRun::answerFailure(IException *e)
 
 void RequestRun::finish()
 {
+    source.http.memory().goOn();
+    if (client && source.http.memory().isRefused())
+        client->setAbandoned(false);
     if (isHttp() && !logFailure(logctx, "write to", [this] { client->flush(); }))
         giveUpReply();
     noteFigures();

@@ -63,8 +63,9 @@ void QuirnSocketWorker::serveClient()
             session->isLast = true;
         session->unsent = served->takeUnsent(session->unfinished);
         if (session->isLast && !session->unsent) {
-            served->dropRest();
-            return;
+            if (!served->endOutput())
+                return;
+            session->wait = ClientSession::ending;
         }
     }
     served.clear();
@@ -202,6 +203,14 @@ static bool mayKeepAlive(const HttpHelper &http)
     return keeps;
 }
 
+/// Returns the same number for all addresses that one client may have.
+static uint64_t keyOfClient(const IpAddress &address)
+{
+    uint64_t halves[2];
+    memcpy(halves, address.queryBytes(), sizeof(halves));
+    return halves[address.isIPv4()]; // in IPv6, the second half is the client's choice
+}
+
 /// Serves requests as long as they follow each other closely. Returns false if the connection has ended.
 bool QuirnSocketWorker::serveRequests(SafeSocket &client)
 {
@@ -210,12 +219,15 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
     client.querySocket()->getPeer(peer);
     StringBuffer peerName, text;
     peer.address.getText(peerName);
+    const uint64_t ofClient = keyOfClient(peer.address);
     Owned<IZorvProtocolMsgContext> &msgctx = session->msgctx;
 
     while (hasTakenReply(client)) {
         if (session->isLast)
             return false;
         HttpHelper http;
+        std::swap(http.memory(), session->room);
+        http.memory().setClient(ofClient);
         RequestRun::Source source{text, http, peer.address, peerName.text(), false, false, 0};
         const Arrival arrival = readOrRefuse(client, text, source);
         if (arrival != Arrival::request)
@@ -304,6 +316,7 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readRequest(SafeSocket &client, St
         const int code = e->errorCode();
         const bool hasBegun = client.getStatistic(StSizeSocketRead) != 0;
         if (code == SocketTimeout && client.takeUnfinished(session->unfinished)) {
+            std::swap(source.http.memory(), session->room);
             session->wait = ClientSession::restOfRequest;
             return nsTick() < session->unfinished.deadline ? Arrival::later : Arrival::never;
         }

@@ -273,7 +273,7 @@ void HttpRequestReader::readFraming(const NameValueSet &headers)
 static void readPieces(SocketInput &input, RequestRoom &room, UnfinishedRequest::Body &body)
 {
     input.readPieces(body.left, [&](size_t piece, const byte *bytes) {
-        room.addWithinLimit(piece);
+        room.add(piece);
         body.text.append(piece, reinterpret_cast<const char *>(bytes));
         body.left -= piece;
     });
@@ -283,7 +283,7 @@ static void begin(SocketInput &input, RequestRoom &room, uint64_t length, Unfini
 {
     input.pass();
     if (body.hasBegun)
-        return room.addWithinLimit(body.text.length());
+        return room.add(0); // throws if the request was refused while it waited for its client
     body.text.clear();
     body.left = length;
     body.hasBegun = true;
@@ -309,7 +309,7 @@ void HttpRequestReader::readBody()
     if (request.isForm()) {
         const std::string_view fields(content.text(), content.length());
         constexpr uint64_t fieldSize = 128; // including the unused room of a growing set
-        request.room.addWithinLimit(uint64_t(std::count(fields.begin(), fields.end(), '&')) * fieldSize);
+        request.room.add(uint64_t(std::count(fields.begin(), fields.end(), '&')) * fieldSize);
         readParameters(fields, request.formFields);
     }
 }

@@ -242,21 +242,14 @@ void CSafeSocket::sendLast(size_t length, const void *data)
     }
 }
 
-void CSafeSocket::dropRest()
+bool CSafeSocket::endOutput()
 {
-    constexpr unsigned longestMs = 2000;
-    constexpr int silenceMs = 500;
-    const int fd = socket->queryHandle(); // the data is dropped, so it does not have to be decrypted
+    const int fd = socket->queryHandle();
     pollfd entry{fd, POLLIN, 0};
     if (fd < 0 || broken || !(hasUnreadRequest || input->hasRest() || poll(&entry, 1, 0) > 0))
-        return;
+        return false;
     ::shutdown(fd, SHUT_WR);
-    const SocketInput::Waiting waiting(*input, nsTick());
-    const ElapsedTimer timer;
-    char dropped[0x10000];
-    while (timer.elapsedMs() < longestMs && poll(&entry, 1, silenceMs) > 0)
-        if (recv(fd, dropped, sizeof(dropped), MSG_DONTWAIT) <= 0)
-            return;
+    return true;
 }
 
 bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block)

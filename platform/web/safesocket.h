@@ -116,9 +116,8 @@ public:
     /// Returns whether more data or the end has arrived. Only the reading thread may call it.
     virtual bool hasInput() = 0;
     /// Servers call this before they release the socket. If a connection is closed while there is unread input, the
-    /// client loses the data that it has not read yet. So this ends the output, and drops further input for a short
-    /// time.
-    virtual void dropRest() = 0;
+    /// client loses the data that it has not read yet. So if this returns true, drop further input for a short time.
+    virtual bool endOutput() = 0;
     virtual uint64_t bytesOut() const = 0;
     virtual uint64_t getStatistic(StatisticKind kind) const = 0;
 
@@ -174,7 +173,7 @@ public:
     bool isReceiving() const override;
     uint64_t waitedForPeerNs() const override;
     bool hasInput() override;
-    void dropRest() override;
+    bool endOutput() override;
     uint64_t bytesOut() const override { return sentBytes; }
     uint64_t getStatistic(StatisticKind kind) const override;
 

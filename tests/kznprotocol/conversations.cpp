@@ -440,18 +440,56 @@ TEST_F(ListenerTest, LargeRequestsShareTheirMemory)
     std::string fields = "x=1";
     for (int i = 0; i < 40000; i++)
         fields += "&y=";
-    requestMemory.set(4000000);
+    std::string values; // the rules read them as XML, which is 250 times as long
+    for (int i = 0; i < 20000; i++)
+        values += "1,";
+    const std::string expanding = R"({"foo": {")" + std::string(250, 'n') + R"(": [)" + values + "1]}}";
+    RequestRoom::setLimit(4000000);
     for (int i = 0; i < 2; i++) { // each gives back what it has held
-        const std::string refused = ask(post("/any", jsonType, large));
-        EXPECT_TRUE(refused.starts_with("HTTP/1.1 503 ")) << refused.substr(0, 500);
-        EXPECT_NE(refused.find("3213"), refused.npos) << refused.substr(0, 500);
+        for (const std::string &request : {large, expanding}) {
+            const std::string refused = ask(post("/any", jsonType, request));
+            EXPECT_TRUE(refused.starts_with("HTTP/1.1 413 ")) << refused.substr(0, 500);
+            EXPECT_NE(refused.find("3213"), refused.npos) << refused.substr(0, 500);
+        }
         const std::string form = ask(post("/any/foo", "application/x-www-form-urlencoded", fields));
-        EXPECT_TRUE(form.starts_with("HTTP/1.1 503 ")) << form.substr(0, 500);
+        EXPECT_TRUE(form.starts_with("HTTP/1.1 413 ")) << form.substr(0, 500);
         const std::string answer =
-            ask(post("/any", jsonType, R"({"foo": {"x": 1, "y": ")" + std::string(3000000, 'x') + "\"}}"));
+            ask(post("/any", jsonType, R"({"foo": {"x": 1, "y": ")" + std::string(1000000, 'x') + "\"}}"));
         EXPECT_TRUE(answer.starts_with("HTTP/1.1 200 ")) << answer.substr(0, 500);
     }
-    requestMemory.set(1 << 30);
+    RequestRoom::setLimit(1 << 30);
+}
+
+/// If requests need too much memory together, the one that holds most is refused, whether its client is slow or it
+/// runs.
+TEST_F(ListenerTest, WhoHoldsLittleLosesNothing)
+{
+    serve();
+    auto begin = [this](const std::string &request, size_t length) {
+        Owned<ISocket> client(connect());
+        say(*client, request.substr(0, length));
+        return client;
+    };
+    auto makeRequest = [](const char *wish, size_t length) {
+        return post("/any", jsonType, R"({"foo": {"x": 1, "y": ")" + std::string(length, 'x') + '"' + wish + "}}");
+    };
+    // A request that runs holds its text three times, because the rules and the log get it, too.
+    const std::string small = makeRequest("", 10), slow = makeRequest("", 8000000), other = makeRequest("", 1000000),
+                      running = makeRequest(R"(, "waitForEnd": 1)", 2800000);
+    RequestRoom::setLimit(9000000);
+    for (const auto &[request, length] : {std::pair(slow, slow.size() - 10), std::pair(running, running.size())}) {
+        const Owned<ISocket> greedy = begin(request, length), little = begin(small, small.size() - 10);
+        do { // at first, the node may not have read all of the greedy request
+            const std::string answer = ask(other);
+            EXPECT_TRUE(answer.starts_with("HTTP/1.1 200 ")) << answer;
+        } while (!greedy->waitReadable(0));
+        const std::string refusal = hearAll(*greedy);
+        EXPECT_TRUE(refusal.starts_with("HTTP/1.1 503 ")) << refusal;
+        EXPECT_NE(refusal.find("Requests take too much memory together"), refusal.npos) << refusal;
+        say(*little, small.substr(small.size() - 10));
+        EXPECT_TRUE(hearAll(*little).starts_with("HTTP/1.1 200 "));
+    }
+    RequestRoom::setLimit(1 << 30);
 }
 
 TEST_F(ListenerTest, TooManyClientsAreToldSo)
@@ -685,7 +723,7 @@ TEST_F(ListenerTest, BlindRequestsHideTheirValuesInTheLog)
 TEST_F(ListenerTest, RefusedRequestsAreNotRead)
 {
     serve();
-    requestMemory.set(4000000);
+    RequestRoom::setLimit(4000000);
     std::string members = "{}";
     for (int i = 0; i < 200000; i++)
         members += ",{}";
@@ -703,7 +741,7 @@ TEST_F(ListenerTest, RefusedRequestsAreNotRead)
         const std::string refused = ask(request);
         EXPECT_TRUE(refused.starts_with("HTTP/1.1 403 ")) << refused.substr(0, 500);
     }
-    requestMemory.set(1 << 30);
+    RequestRoom::setLimit(1 << 30);
 }
 
 } // namespace

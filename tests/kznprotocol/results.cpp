@@ -65,7 +65,7 @@ private:
     bool isReceiving() const override { return false; }
     uint64_t waitedForPeerNs() const override { return 0; }
     bool hasInput() override { return false; }
-    void dropRest() override {}
+    bool endOutput() override { return false; }
     uint64_t bytesOut() const override { return 0; }
     uint64_t getStatistic(StatisticKind) const override { return 0; }
     bool readBlocktms(StringBuffer &, unsigned, unsigned) override { return false; }
