@@ -2,7 +2,6 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznprotocol/protocol.h"
 #include "platform/core/pattern.h"
-#include "platform/runtime/conversions.h"
 
 static constexpr int noCode = -1;
 
@@ -16,6 +15,7 @@ struct AccessTable::Rule
     std::atomic<Rule *> next{nullptr};
     /// False for names like `^control:`, so most requests need not be written out for the rules.
     const bool seeksText = queries.mayFindBehind('<');
+    const bool seeksEntities = strchr(queries.source(), '&'); // it may be written for XML, such as AT&amp;T
 
     bool allows(bool isBlind) const { return isBlind ? allowBlind : allow; }
     bool fits(const char *queryName, const IRequestText &queryText, bool isBlind) const
@@ -30,11 +30,9 @@ struct AccessTable::Rule
     }
 
 private:
-    /// Looks for both forms of the text, because a rule may be written for either.
     bool finds(const IRequestText &request) const
     {
-        const char *whole = request.whole(), *plain = request.withPlainValues();
-        return finds(whole) || (plain != whole && finds(plain));
+        return finds(request.withPlainValues()) || (seeksEntities && finds(request.whole()));
     }
     bool finds(const char *text) const { return queries.found(strlen(text), text); }
 };
@@ -67,8 +65,7 @@ void AccessTable::add(bool allow, bool allowBlind, const char *ip, const char *m
                                 int code)
 {
     StringBuffer message, decoded, host, codeText;
-    constexpr size32_t longest = 10000; // how much of the text goes to the log, and back to the client
-    decodeXML(rtlCutUtf8(size32_t(strlen(queryText)), queryText, longest), queryText, decoded);
+    decodeXML(strlen(queryText), queryText, decoded);
     peer.getText(host);
     if (code != noCode)
         codeText.appendFormat("errorCode = %d : ", code);

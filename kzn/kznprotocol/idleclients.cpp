@@ -11,8 +11,7 @@
 #include <unistd.h>
 
 static constexpr uint64_t nsPerMs = 1000000, noLimit = UINT64_MAX;
-static constexpr unsigned lockedCommandMs = 30000, lockedByNodeMs = 90000, restOfRequestMs = 30000;
-static constexpr size_t mostUnfinishedBytes = 64 << 20; // of all clients of a listener together
+static constexpr unsigned lockedCommandMs = 30000, lockedByNodeMs = 90000, restOfRequestMs = 30000, endMs = 2000;
 
 /// The number of idle clients of all listeners together. They have to leave descriptors for files and agents.
 static std::atomic<unsigned> numIdle{0};
@@ -29,12 +28,12 @@ static int openOrThrow(int fd)
     return fd;
 }
 
-static bool watchFor(uint32_t events, int watch, int fd, void *mark)
+static bool watchFor(uint32_t events, int watch, int fd, void *mark, int operation = EPOLL_CTL_ADD)
 {
     epoll_event event{};
     event.events = events;
     event.data.ptr = mark;
-    return epoll_ctl(watch, EPOLL_CTL_ADD, fd, &event) == 0;
+    return epoll_ctl(watch, operation, fd, &event) == 0;
 }
 
 static constexpr uint32_t whatComes = EPOLLIN | EPOLLRDHUP;
@@ -47,6 +46,13 @@ static bool hasLeft(const epoll_event &event, const ISocket &socket)
            recv(socket.queryHandle(), &next, 1, MSG_PEEK | MSG_DONTWAIT) <= 0;
 }
 
+/// Drops what has arrived. Returns false if that was all.
+static bool dropInput(const ISocket &socket)
+{
+    constexpr size_t mostAtOnce = 0x100000;
+    return recv(socket.queryHandle(), nullptr, mostAtOnce, MSG_TRUNC | MSG_DONTWAIT) > 0;
+}
+
 IdleClients::IdleClients(const IListenSocket &listening, unsigned keepAliveMs)
     : watch(openOrThrow(epoll_create1(EPOLL_CLOEXEC))),
       wakeUp(openOrThrow(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))), limitNs{noLimit,
@@ -56,6 +62,7 @@ IdleClients::IdleClients(const IListenSocket &listening, unsigned keepAliveMs)
                                                                            lockedByNodeMs * nsPerMs,
                                                                            restOfRequestMs * nsPerMs,
                                                                            handshakeMs * nsPerMs,
+                                                                           endMs * nsPerMs,
                                                                            noLimit}
 {
     // Neither of these marks can be the address of a session.
@@ -91,21 +98,32 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
         endsSooner = list.empty() && limitNs[wait] != noLimit && added.since + limitNs[wait] < wakesAt;
         added.place = list.insert(list.end(), std::move(session));
         ++numIdle;
-        unfinishedBytes += added.unfinished.size();
         isWatched = fd >= 0 && watchFor(added.unsent ? EPOLLOUT : whatComes, watch, fd, &added);
         if (!isWatched)
             session = takeOut(added);
+        else if (const size_t bytes = added.unfinished.size())
+            added.room.leave(bytes, [this, &added, fd] { endWait(added, fd); });
     }
     if (endsSooner && isWatched)
         wake();
 }
 
+/// Has the listener's thread take out a session whose request was refused. A client that can still be told so is at
+/// once ready.
+void IdleClients::endWait(ClientSession &session, int fd) const
+{
+    if (session.unfinished.body.hasBegun)
+        watchFor(whatComes | EPOLLOUT, watch, fd, &session, EPOLL_CTL_MOD);
+    else
+        ::shutdown(fd, SHUT_RDWR);
+}
+
 std::unique_ptr<ClientSession> IdleClients::takeOut(ClientSession &session)
 {
+    session.room.goOn();
     std::unique_ptr<ClientSession> taken = std::move(*session.place);
     lists[taken->queryWait()].erase(taken->place);
     --numIdle;
-    unfinishedBytes -= taken->unfinished.size();
     epoll_ctl(watch, EPOLL_CTL_DEL, taken->socket->queryHandle(), nullptr);
     return taken;
 }
@@ -141,17 +159,21 @@ bool IdleClients::wait(unsigned ms, Sessions &ready)
                 // The next round will read it.
             }
         } else {
+            auto &waiting = *static_cast<ClientSession *>(mark); // only this thread takes it out
+            if (waiting.wait == ClientSession::ending && dropInput(*waiting.socket))
+                continue;
             std::unique_ptr<ClientSession> session;
             {
                 LockScope block(crit);
-                session = takeOut(*static_cast<ClientSession *>(mark));
+                session = takeOut(waiting);
             }
-            if (!hasLeft(events[i], *session->socket))
+            if (session->room.isRefused())
+                session->unfinished.body.text = {}; // others need the memory before a worker is free for this client
+            if (session->wait != ClientSession::ending && !hasLeft(events[i], *session->socket))
                 ready.push_back(std::move(session));
         }
     }
     endExpired();
-    limitUnfinished();
     static const unsigned most = mostIdle();
     while (numIdle > most && endLongest()) {
     }
@@ -176,32 +198,13 @@ bool IdleClients::hasUnanswered() const
 {
     LockScope block(crit);
     return !lists[ClientSession::firstRequest].empty() || !lists[ClientSession::restOfRequest].empty() ||
-           !lists[ClientSession::handshake].empty();
+           !lists[ClientSession::handshake].empty() || !lists[ClientSession::ending].empty();
 }
 
 bool IdleClients::hasUnsent() const
 {
     LockScope block(crit);
     return !lists[ClientSession::roomForReply].empty();
-}
-
-void IdleClients::limitUnfinished()
-{
-    for (;;) {
-        std::unique_ptr<ClientSession> longest;
-        LockScope block(crit);
-        if (unfinishedBytes <= mostUnfinishedBytes)
-            return;
-        ClientSession *first = nullptr; // of those that hold some
-        for (const ClientSession::Wait wait : {ClientSession::restOfRequest, ClientSession::roomForReply}) {
-            const List &list = lists[wait];
-            const auto holder =
-                std::find_if(list.begin(), list.end(), [](auto &one) { return one->unfinished.size(); });
-            if (holder != list.end() && (!first || (*holder)->since < first->since))
-                first = holder->get();
-        }
-        longest = takeOut(*first);
-    }
 }
 
 bool IdleClients::endLongest()

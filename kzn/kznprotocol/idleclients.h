@@ -23,6 +23,7 @@ struct ClientSession
         lockedByNode, // the command comes through another node, whose own wait has to end first
         restOfRequest,
         handshake,
+        ending,       // the client has its last reply, and may still send something, which is dropped
         roomForReply, // as long as `unsent` exists, whatever comes after it
         numWaits
     };
@@ -32,9 +33,11 @@ struct ClientSession
     ITlsSocket *opening = nullptr;         // the socket during the TLS handshake
     uint64_t openUntil = 0;                // when the handshake has to be done; ns tick
     UnfinishedRequest unfinished;          // empty: no request has begun
+    RequestRoom room;                      // the memory that it holds
     std::unique_ptr<UnsentReply> unsent;   // null: the client has received the whole reply
     bool isLast = false;                   // the connection ends after the unsent reply
     unsigned requestsLeft = 0;             // that an HTTP client may still send on this connection
+    KnownFields fields;                    // which it may send again; short, because idle clients are many
     Owned<IZorvProtocolMsgContext> msgctx; // for the next request, if the previous one has left a lock in it
     Wait wait = firstRequest;
 
@@ -64,7 +67,7 @@ public:
     // These may be called from any thread.
     void add(std::unique_ptr<ClientSession> session);
     void wake() noexcept;       // ends the present wait, or the next one
-    bool hasUnanswered() const; // clients that wait for their first answer, or are in the middle of a request
+    bool hasUnanswered() const; // clients that wait for their first answer, are in the middle of a request, or end
     bool hasUnsent() const;     // clients that have not taken all of a reply
 
     // These are for the thread that watches.
@@ -82,13 +85,12 @@ private:
 
     unsigned msToNextEnd(unsigned ms);
     std::unique_ptr<ClientSession> takeOut(ClientSession &session) NEEDS_LOCK(crit);
+    void endWait(ClientSession &session, int fd) const;
     void endExpired();
-    void limitUnfinished();
 
     const int watch, wakeUp; // file descriptors
     const uint64_t limitNs[ClientSession::numWaits];
     mutable BriefMutex crit;
     List lists[ClientSession::numWaits] GUARDED_BY(crit);
-    uint64_t wakesAt GUARDED_BY(crit) = 0;       // when the latest wait ends by itself; ns tick
-    size_t unfinishedBytes GUARDED_BY(crit) = 0; // in all unfinished requests
+    uint64_t wakesAt GUARDED_BY(crit) = 0; // when the latest wait ends by itself; ns tick
 };

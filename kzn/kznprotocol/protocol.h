@@ -35,14 +35,14 @@ struct QueryRunFigures
 };
 
 /// A request as XML, or nothing. The text is only written when it is first asked for, because most requests are neither
-/// logged nor searched.
+/// logged nor searched. Its memory counts like that of the request.
 class IRequestText
 {
 public:
     // These are borrowed and never null.
-    virtual const char *text() const = 0;                ///< for logs and replies: values may be hidden
+    virtual const char *text() const = 0;                ///< for logs and replies: cut, and values may be hidden
     virtual const char *whole() const { return text(); } ///< for the access rules
-    /// Returns the same text with the values as the query gets them: in XML, AT&T is AT&amp;T.
+    /// Returns the same text with the values as the query gets them. In XML, AT&T is AT&amp;T.
     virtual const char *withPlainValues() const { return whole(); }
 
 protected:

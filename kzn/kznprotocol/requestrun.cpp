@@ -1,4 +1,5 @@
 #include "kzn/kznprotocol/requestrun.h"
+#include "kzn/kzn/errorkinds.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
@@ -22,23 +23,6 @@
 
 static constexpr char tooManyActiveQueries[] = "Too many active queries";
 static constexpr unsigned noSequence = NotFound; // for sections that are not results
-
-/// Returns as much of a client's text as may be logged or sent back. Any client may send very long texts.
-constexpr size32_t longestExcerpt = 10000;
-static std::string excerpt(const char *text, size32_t length, size32_t longest = longestExcerpt)
-{
-    return std::string(text, rtlCutUtf8(length, text, longest)) + (length > longest ? "..." : "");
-}
-/// Returns the request's own text if it is short, and `cut` otherwise.
-static const char *excerpt(const IRequestText &request, std::string &cut)
-{
-    const char *text = request.text();
-    const auto length = size32_t(strlen(text));
-    if (length <= longestExcerpt)
-        return text;
-    cut = excerpt(text, length);
-    return cut.c_str();
-}
 
 /// Returns false if the action failed. The failure is logged.
 template <class F> static bool logFailure(const IContextLogger &logctx, const char *what, F action)
@@ -90,22 +74,39 @@ static void refuseBrowsers(const HttpHelper &http)
                                       "Use a program such as curl");
 }
 
-/// Any page can give its own name the address of this machine. The browser then takes the node for the server of that
-/// page, and sends what the page likes without a sign that it comes from a browser.
+static bool isNodesName(const std::string &name)
+{
+    if (!topology)
+        return false;
+    LockScope block(topologyCrit);
+    for (const IPropertyTree &server : eachMatch(*topology, "QuirnServerProcess"))
+        if (equalNoCase(server.queryText("@netAddress"), name.c_str()))
+            return true;
+    return false;
+}
+
+/// Any page can give its own name the address of this node. The browser then takes the node for the server of that
+/// page, and sends what the page likes without a sign that it comes from a browser. A page cannot have an address, a
+/// name without a dot, or the name of a node.
 static void refuseNamesOfPages(const HttpHelper &http)
 {
     const char *host = http.queryHeaders().get("Host");
     std::string name(host ? host : "");
     name.resize(std::min(name.find(':'), name.size()));
-    if (name.find('.') != name.npos && !IpAddress().setNumeric(name.c_str()))
-        throwErrorf(errorAccessDenied, "Connect to this port by the name localhost, not by %.100s", name.c_str());
+    if (name.find('.') != name.npos && !IpAddress().setNumeric(name.c_str()) && !isNodesName(name))
+        throwErrorf(errorAccessDenied,
+                    "The name %.100s could be that of a web page. Use localhost, an IP address, or the name that the "
+                    "node has as `netAddress` in its configuration",
+                    name.c_str());
 }
 
-/// The operators' port takes nothing that a web page may have sent.
+/// The operators' port takes nothing that a web page may have sent. Only load balancers may know a node of a cluster by
+/// another name.
 void RequestRun::refusePages() const
 {
     refuseBrowsers(source.http);
-    if (const IpAddress *only = connection.sink.queryOnlyAddress(); only && only->isLoopback())
+    const IpAddress *only = connection.sink.queryOnlyAddress();
+    if (!source.isStatus || (only && only->isLoopback()))
         refuseNamesOfPages(source.http);
 }
 
@@ -185,7 +186,7 @@ bool RequestRun::checkUnreadBlind()
 
 std::string RequestRun::excerptForLog()
 {
-    return checkUnreadBlind() ? "" : excerpt(source.text.text(), source.text.length());
+    return checkUnreadBlind() ? "" : excerpt({source.text.text(), source.text.length()});
 }
 
 const char *RequestRun::queryTarget() const
@@ -198,7 +199,7 @@ void RequestRun::checkName()
 {
     constexpr unsigned longest = 1000;
     if (request.name.length() > longest) {
-        const std::string cut = excerpt(request.name.text(), request.name.length(), 100);
+        const std::string cut = excerpt({request.name.text(), request.name.length()}, 100);
         request.name.clear();
         throwErrorf(errorUnknownQuery, "Unknown query %s", cut.c_str());
     }
@@ -229,11 +230,12 @@ void RequestRun::runControl()
     std::optional<TreeMemoryWatch> treeMemory([this](size_t bytes) { holdMemory(bytes); });
     unsigned treeFlags = equalNoCase(name, "aclupdate") ? ipt_fast | ipt_caseInsensitive : ipt_fast;
     queryPT = createQueryPTree(source.http, source.text, treeFlags, ptr_ignoreWhiteSpace | ptr_ignoreNameSpaces, name);
-    treeMemory.reset();
     queryPT->rename(command.text());
     sanitizedText.set(queryPT.get(), msgctx.checkSetBlind(false));
     if (client)
         connection.sink.checkAccess(source.peer, command.text(), sanitizedText, false);
+    treeMemory.reset();
+    refuseNamesOfPages(source.http);
     if (connection.sink.changesAnything(*queryPT))
         refuseBrowsers(source.http);
 
@@ -259,7 +261,7 @@ void RequestRun::runControl()
 /// Reserves memory for the request's tree. The tree takes many times the memory of its text, and takes long to make.
 void RequestRun::holdMemory(size_t bytes)
 {
-    source.http.memory().addWithinLimit(bytes);
+    source.http.memory().add(bytes);
     if (socketCheckInterval && client && client->isAbandoned())
         throwError(errorClientClosed, "Client socket closed");
 }
@@ -383,8 +385,10 @@ void RequestRun::identify()
     checkAccess(isDebugCommand ? "debug:" : "");
     if (identity.wantsStats && !mayCommand())
         protocolFlags |= ProtocolFlag_NoStats;
-    if (isDebugCommand || identity.isDebug)
+    if (isDebugCommand || identity.isDebug) {
+        refuseNamesOfPages(source.http);
         refuseBrowsers(source.http);
+    }
     if (identity.isDebug) {
         checkAccess("debug:"); // only clients that may let a run continue may also hold it
         msgctx.verifyAllowDebug();
@@ -397,9 +401,9 @@ void RequestRun::logRequest() const
     if (msgctx.logFullQueries())
         logOpenly(logctx, "%s %s:%u %s %s %s", isBlind ? "BLIND:" : "QUERY:", source.peerName,
                   connection.listener.queryPort(), uid.get() ? uid.get() : "-",
-                  request.isRequest || request.isRequestArray ? "SoapRequest" : "", sanitizedText.text());
-    else if (std::string cut; source.http.requestMarkup() == MarkupFmt_URL && logctx.queryTraceLevel() && isLogWanted())
-        DBGLOG("%s", excerpt(sanitizedText, cut));
+                  request.isRequest || request.isRequestArray ? "SoapRequest" : "", sanitizedText.fullText());
+    else if (source.http.requestMarkup() == MarkupFmt_URL && logctx.queryTraceLevel() && isLogWanted())
+        DBGLOG("%s", sanitizedText.text());
 }
 
 void RequestRun::runDebugCommand()
@@ -421,8 +425,7 @@ bool RequestRun::admit(Owned<IActiveQueryLimiter> &limiter)
         return true;
     if (isHttp()) {
         sendHttpServerTooBusy();
-        std::string cut;
-        logOpenly(logctx, "FAILED: %s", excerpt(sanitizedText, cut));
+        logOpenly(logctx, "FAILED: %s", sanitizedText.text());
         logOpenly(logctx, "EXCEPTION: %s", tooManyActiveQueries);
         return false;
     }
@@ -472,6 +475,13 @@ void RequestRun::readLogOptions()
     msgctx.setTraceLevel(unsigned(queryPT->readInt("@traceLevel", int(logctx.queryTraceLevel()))));
 }
 
+void RequestRun::noteRun()
+{
+    if (client) // if others need the memory, the run ends as if the client had left
+        source.http.memory().leave([this] { client->setAbandoned(true); });
+    msgctx.noteQueryActive();
+}
+
 /// Runs the query, or the members of an array, each with its own response.
 void RequestRun::runMembers(PTreeReaderOptions readFlags)
 {
@@ -491,7 +501,7 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
     const bool areSeveral = requestArraySize > 1;
     if (areSeveral)
         protocolFlags |= ProtocolFlag_Member;
-    msgctx.noteQueryActive();
+    noteRun();
     std::unique_ptr<MemberTurns> turns; // only if the answers have no numbers
     if (areSeveral && wantsResultAlone(source.http))
         turns = std::make_unique<MemberTurns>();
@@ -510,6 +520,8 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
     }
     if (areSeveral)
         msgctx.mergeMemberStats();
+    if (areSeveral && source.http.memory().isRefused())
+        throw source.http.memory().makeRefusal(); // the other members did not run
 }
 
 /// If a member fails, its response has the error, and the others continue. Returns false if the request has to begin
@@ -530,7 +542,7 @@ bool RequestRun::runMember(IPropertyTree &member, unsigned index, PTreeReaderOpt
         connection.sink.onQueryMsg(&msgctx, &member, response.get(), protocolFlags, readFlags, querySetName.text(),
                                    index, ofMember, inReply);
     } catch (...) {
-        failure.take(takeCaught());
+        failure = takeFailure();
     }
     {
         LockScope block(figuresLock);
@@ -545,7 +557,7 @@ bool RequestRun::runMember(IPropertyTree &member, unsigned index, PTreeReaderOpt
     logctx.logOperatorException(nullptr, nullptr, 0, "EXCEPTION: %s", message.text());
     if (turns)
         turns->waitFor(index);
-    client->sendHttpException(source.http, failure.get(), request.name.text(), false, int(index));
+    client->sendHttpException(source.http, failure.get(), request.name.text(), queryHttpStatus(*failure), int(index));
     failed = true;
     return true;
 }
@@ -579,7 +591,7 @@ void RequestRun::readNativeOptions()
 void RequestRun::runNative(PTreeReaderOptions readFlags)
 {
     readNativeOptions();
-    msgctx.noteQueryActive();
+    noteRun();
     Owned<IZorvProtocolResponse> response(
         createProtocolResponse(queryPT->queryName(), client, source.http, logctx, protocolFlags, readFlags));
     connection.sink.onQueryMsg(&msgctx, queryPT.get(), response.get(), protocolFlags, readFlags, querySetName.text(), 0,
@@ -588,22 +600,20 @@ void RequestRun::runNative(PTreeReaderOptions readFlags)
 
 // ---- After the run ---------------------------------------------------------------------------------------------
 
-void sendOutOfMemory(SafeSocket &httpClient) noexcept
+/// Returns the exception that was caught. If the request was refused, returns that, because its run ends as if the
+/// client had left.
+Owned<IException> RequestRun::takeFailure()
 {
-    static constexpr char message[] = "HTTP/1.1 503 Service Unavailable\r\nContent-Type: text/plain\r\n"
-                                      "Content-Length: 14\r\nConnection: close\r\n\r\nOut of memory\n";
-    try {
-        httpClient.setHttpMode(false);
-        httpClient.write(message, sizeof(message) - 1);
-    } catch (...) {
-        dropCaught();
-    }
+    Owned<IException> failure(takeCaught());
+    if (source.http.memory().isRefused())
+        failure.take(source.http.memory().makeRefusal());
+    return failure;
 }
 
 /// Answers with the error that was caught. Only call it within a catch block.
 void RequestRun::answerCaught()
 {
-    const Owned<IException> failure(takeCaught());
+    const Owned<IException> failure = takeFailure();
     try {
         answerFailure(failure.get());
     } catch (...) {
@@ -616,7 +626,13 @@ void RequestRun::giveUpReply()
 {
     mustClose = true;
     if (isHttp() && !client->bytesOut())
-        sendOutOfMemory(*client);
+        client->sendRefusal(source.http, "503 Service Unavailable", errorOutOfMemory, "Out of memory");
+}
+
+const char *RequestRun::statusOf(const IException &e) const
+{
+    const bool isMalformed = !queryPT && dynamic_cast<const IPTreeReadException *>(&e);
+    return isMalformed ? "400 Bad Request" : queryHttpStatus(e);
 }
 
 void RequestRun::answerFailure(IException *e)
@@ -624,12 +640,11 @@ void RequestRun::answerFailure(IException *e)
     failed = true;
     outcome = Outcome::answered;
     isComplete = false;
-    std::string cut;
     StringBuffer message;
     e->errorMessage(message);
     if (!queryPT)
         checkUnreadBlind();
-    logOpenly(logctx, "FAILED: %s", excerpt(sanitizedText, cut));
+    logOpenly(logctx, "FAILED: %s", sanitizedText.text());
     if (logctx.isBlind())
         logctx.CTXLOG("EXCEPTION: %d: %s", e->errorCode(), message.text());
     else
@@ -637,8 +652,7 @@ void RequestRun::answerFailure(IException *e)
     if (!client)
         fprintf(stderr, "EXCEPTION: %s\n", message.text());
     else if (isHttp())
-        client->sendHttpException(source.http, e, request.name.text(),
-                                  !queryPT && dynamic_cast<IPTreeReadException *>(e)); // the request is malformed
+        client->sendHttpException(source.http, e, request.name.text(), statusOf(*e));
     else
         client->sendException("Quirn", queryClientErrorCode(e), message.text(), protocolFlags & ProtocolFlag_Blocked,
                               logctx);
@@ -646,6 +660,9 @@ void RequestRun::answerFailure(IException *e)
 
 void RequestRun::finish()
 {
+    source.http.memory().goOn();
+    if (client && source.http.memory().isRefused())
+        client->setAbandoned(false);
     if (isHttp() && !logFailure(logctx, "write to", [this] { client->flush(); }))
         giveUpReply();
     noteFigures();

@@ -46,9 +46,6 @@ struct ClientConnection
     IRequestWatcher &watcher;
 };
 
-/// Sends an error when there is no memory for any other answer.
-void sendOutOfMemory(SafeSocket &httpClient) noexcept;
-
 /// One request, from its text to its last log line.
 class RequestRun
 {
@@ -101,10 +98,13 @@ private:
     void bindThread();
     void readLogOptions();
     void readNativeOptions();
+    void noteRun();
     void runMembers(PTreeReaderOptions readFlags);
     bool runMember(IPropertyTree &member, unsigned index, PTreeReaderOptions readFlags, MemberTurns *turns);
     void runNative(PTreeReaderOptions readFlags);
+    Owned<IException> takeFailure();
     void answerCaught();
+    const char *statusOf(const IException &e) const; // for HTTP
     void answerFailure(IException *e);
     void giveUpReply();
 

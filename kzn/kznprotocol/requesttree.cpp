@@ -2,6 +2,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznprotocol/queryname.h"
 #include "platform/core/error.h"
+#include "platform/runtime/conversions.h"
 #include "platform/tree/json.h"
 #include "platform/tree/xml.h"
 
@@ -259,6 +260,12 @@ void splitRequest(const IPropertyTree &request, const char *queryName, IArrayOf<
     numberDebugIds(request.queryAttribute("@uid"), members);
 }
 
+std::string excerpt(std::string_view text, size32_t longest)
+{
+    const auto length = size32_t(text.size());
+    return std::string(text.data(), rtlCutUtf8(length, text.data(), longest)) + (length > longest ? "..." : "");
+}
+
 void SanitizedText::set(const IPropertyTree *newTree, bool hideValues)
 {
     tree.set(newTree);
@@ -266,24 +273,25 @@ void SanitizedText::set(const IPropertyTree *newTree, bool hideValues)
     written.clear();
     writtenWhole.clear();
     plain.clear();
+    beginning.clear();
 }
 
-const char *SanitizedText::withPlainValues() const
+const char *SanitizedText::text() const
 {
-    const char *xml = whole();
-    if (!strchr(xml, '&'))
-        return xml;
-    if (plain.isEmpty())
-        decodeXML(strlen(xml), xml, plain);
-    return plain.text();
+    write(beginning, logFlags(), longestExcerpt);
+    if (beginning.length() > longestExcerpt) {
+        beginning.setLength(rtlCutUtf8(beginning.length(), beginning.text(), longestExcerpt));
+        beginning.append("...");
+    }
+    return beginning.text();
 }
 
-const char *SanitizedText::write(StringBuffer &out, bool hidesValues) const
+const char *SanitizedText::write(StringBuffer &out, unsigned flags, size_t enough) const
 {
     constexpr unsigned roomForMost = 250;
     if (!tree || !out.isEmpty())
         return out.text();
     out.ensureCapacity(roomForMost);
-    toXML(tree.get(), out, 0, hidesValues ? ptw_oneLine | ptw_hideValues : ptw_oneLine);
+    toXML(tree.get(), out, 0, flags, enough);
     return out.text();
 }

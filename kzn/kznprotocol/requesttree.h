@@ -35,19 +35,26 @@ struct RequestIdentity
 /// Gets the members of an array of requests. They share their elements with it.
 void splitRequest(const IPropertyTree &request, const char *queryName, IArrayOf<IPropertyTree> &members);
 
+/// Returns as much of a client's text as may be logged or sent back. Any client may send very long texts.
+constexpr size32_t longestExcerpt = 10000;
+std::string excerpt(std::string_view text, size32_t longest = longestExcerpt);
+
 /// The request's tree for logs and access rules.
 class SanitizedText final : public IRequestText
 {
 public:
-    const char *text() const override { return write(written, hidden); }
-    const char *whole() const override { return hidden ? write(writtenWhole, false) : text(); }
-    const char *withPlainValues() const override;
+    const char *text() const override;
+    const char *fullText() const { return write(written, logFlags()); } ///< the same, but not cut
+    const char *whole() const override { return hidden ? write(writtenWhole, ptw_oneLine) : fullText(); }
+    const char *withPlainValues() const override { return write(plain, ptw_oneLine | ptw_plainValues); }
     void set(const IPropertyTree *tree, bool hideValues); // linked
 
 private:
-    const char *write(StringBuffer &out, bool hidesValues) const;
+    unsigned logFlags() const { return hidden ? ptw_oneLine | ptw_hideValues : ptw_oneLine; }
+    const char *write(StringBuffer &out, unsigned flags, size_t enough = SIZE_MAX) const;
 
     Linked<const IPropertyTree> tree; // null: no text
     bool hidden = false;
-    mutable StringBuffer written, writtenWhole, plain; // written when first asked for
+    // These are written when they are first asked for.
+    mutable StringBuffer beginning, written, writtenWhole, plain;
 };

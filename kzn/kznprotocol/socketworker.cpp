@@ -1,9 +1,12 @@
 #include "kzn/kznprotocol/socketworker.h"
+#include "kzn/kzn/errorkinds.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznprotocol/socketlistener.h"
 #include "platform/observe/keepgoing.h"
+#include "platform/observe/repeated.h"
 #include "platform/observe/statistics.h"
 #include "platform/securesocket/securesocket.h"
+#include "platform/web/httpreply.h"
 #include "platform/web/safesocket.h"
 
 /// How long a worker stays with a client that it has just answered. The next request of a busy client comes sooner, and
@@ -39,7 +42,7 @@ void QuirnSocketWorker::serveClient()
             return;
     }
     session->isOpen = true;
-    Owned<SafeSocket> served(new CSafeSocket(session->socket.getLink()));
+    Owned<SafeSocket> served(new CSafeSocket(session->socket.getLink(), &session->fields));
     served->keepUnsent([this] { return listener.areRunsNeeded(); });
     if (!session->unfinished.bytes.empty())
         served->goOnWith(std::exchange(session->unfinished, {}));
@@ -60,11 +63,14 @@ void QuirnSocketWorker::serveClient()
             session->isLast = true;
         session->unsent = served->takeUnsent(session->unfinished);
         if (session->isLast && !session->unsent) {
-            served->dropRest();
-            return;
+            if (!served->endOutput())
+                return;
+            session->wait = ClientSession::ending;
         }
     }
     served.clear();
+    if (constexpr unsigned mostFields = 2000; session->fields.text.length() > mostFields)
+        session->fields = {};
     listener.waitForClient(std::move(session));
 }
 
@@ -197,6 +203,14 @@ static bool mayKeepAlive(const HttpHelper &http)
     return keeps;
 }
 
+/// Returns the same number for all addresses that one client may have.
+static uint64_t keyOfClient(const IpAddress &address)
+{
+    uint64_t halves[2];
+    memcpy(halves, address.queryBytes(), sizeof(halves));
+    return halves[address.isIPv4()]; // in IPv6, the second half is the client's choice
+}
+
 /// Serves requests as long as they follow each other closely. Returns false if the connection has ended.
 bool QuirnSocketWorker::serveRequests(SafeSocket &client)
 {
@@ -205,12 +219,15 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
     client.querySocket()->getPeer(peer);
     StringBuffer peerName, text;
     peer.address.getText(peerName);
+    const uint64_t ofClient = keyOfClient(peer.address);
     Owned<IZorvProtocolMsgContext> &msgctx = session->msgctx;
 
     while (hasTakenReply(client)) {
         if (session->isLast)
             return false;
         HttpHelper http;
+        std::swap(http.memory(), session->room);
+        http.memory().setClient(ofClient);
         RequestRun::Source source{text, http, peer.address, peerName.text(), false, false, 0};
         const Arrival arrival = readOrRefuse(client, text, source);
         if (arrival != Arrival::request)
@@ -268,9 +285,13 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readOrRefuse(SafeSocket &client, S
     try {
         return readRequest(client, text, source);
     } catch (...) {
-        logCaught("Reading a request");
-        if (source.http.isHttp())
-            sendOutOfMemory(client);
+        const Owned<IException> failure(takeCaught());
+        StringBuffer reason;
+        failure->errorMessage(reason);
+        client.sendRefusal(source.http, queryHttpStatus(*failure), queryClientErrorCode(failure.get()), reason.text());
+        if (isDueAgain(reason.text()))
+            logOperatorWarning("Requests were not read to their end, the first one from %s: %s", source.peerName,
+                               reason.text());
         return Arrival::never;
     }
 }
@@ -295,6 +316,7 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readRequest(SafeSocket &client, St
         const int code = e->errorCode();
         const bool hasBegun = client.getStatistic(StSizeSocketRead) != 0;
         if (code == SocketTimeout && client.takeUnfinished(session->unfinished)) {
+            std::swap(source.http.memory(), session->room);
             session->wait = ClientSession::restOfRequest;
             return nsTick() < session->unfinished.deadline ? Arrival::later : Arrival::never;
         }

@@ -31,7 +31,7 @@ PackedElements &TreeBuilder::openPack(std::string_view name)
 void TreeBuilder::begin(std::string_view name)
 {
     if (openPacked || packs(name)) {
-        openPack(name).begin(name);
+        openPack(name).begin(openPacked ? name : std::string_view()); // a long list does not repeat its name
         ++openPacked;
         return;
     }

@@ -142,6 +142,7 @@ public:
     // For code that reads all children once. Adds the children that are elements to `made`. Returns the packed ones,
     // which come after the first `packedAt` children, or null if there are none.
     Linked<const PackedElements> getChildren(std::vector<Linked<PTree>> &made, size_t &packedAt) const;
+    bool hasPacked() const { return isMarked(markPacked); }
     unsigned childCount() const;
     bool anyChildName(bool (*test)(const char *name)) const;
 

@@ -82,10 +82,15 @@ TreeMemoryWatch::TreeMemoryWatch(std::function<void(size_t)> notePiece)
 
 TreeMemoryWatch::~TreeMemoryWatch() { watch = outer; }
 
-ElementRoom::Piece *ElementRoom::Piece::make()
+void TreeMemoryWatch::note(size_t bytes)
 {
     if (watch)
-        watch->notePiece(size);
+        watch->notePiece(bytes);
+}
+
+ElementRoom::Piece *ElementRoom::Piece::make()
+{
+    TreeMemoryWatch::note(size);
     void *place = ownPieces.take();
     if (!place) {
         LockScope lock(sharedPiecesLock);

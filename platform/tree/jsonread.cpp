@@ -483,7 +483,11 @@ private:
             target.end(element.text, element.binary);
             --depth;
         } else if (keepsEmptyArrays && open.back().hasObjects && open.back().hasNulls) {
-            fail("a list of objects cannot contain null");
+            // A null is no row. With a text among them, these items cannot be read as rows. But the query may ignore
+            // them.
+            target.begin(open.back().name);
+            target.beginContent();
+            target.end("null", false);
         } else if (keepsEmptyArrays && !open.back().hasItems && isParameter(open.back().name)) {
             target.begin(open.back().name);
             target.beginContent();

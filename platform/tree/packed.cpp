@@ -1,5 +1,6 @@
 #include "platform/tree/packed.h"
 #include "platform/tree/builder.h"
+#include "platform/tree/reader.h"
 
 #include <cstring>
 
@@ -12,9 +13,18 @@ static byte *store(byte *to, std::string_view text)
     return to + sizeof(length) + text.size();
 }
 
+byte *PackedElements::reserve(size_t length)
+{
+    if (constexpr unsigned piece = 0x10000; events.length() - noted >= piece) {
+        TreeMemoryWatch::note(events.length() - noted);
+        noted = events.length();
+    }
+    return static_cast<byte *>(events.reserve(length));
+}
+
 void PackedElements::add(Kind kind, std::string_view text)
 {
-    auto *to = static_cast<byte *>(events.reserve(sizeof(kind) + sizeof(uint32_t) + text.size()));
+    byte *to = reserve(sizeof(kind) + sizeof(uint32_t) + text.size());
     *to = kind;
     store(to + sizeof(kind), text);
 }
@@ -25,12 +35,12 @@ void PackedElements::addRecord(std::span<const NamedText> children, bool sameNam
         namesDue = false;
         events.append(byte(kindNames)).append(uint32_t(children.size()));
         for (const NamedText &child : children)
-            store(static_cast<byte *>(events.reserve(sizeof(uint32_t) + child.name.size())), child.name);
+            store(reserve(sizeof(uint32_t) + child.name.size()), child.name);
     }
     size_t size = sizeof(kindRecord);
     for (const NamedText &child : children)
         size += sizeof(uint32_t) + child.text.size();
-    auto *to = static_cast<byte *>(events.reserve(size));
+    byte *to = reserve(size);
     *to++ = kindRecord;
     for (const NamedText &child : children)
         to = store(to, child.text);
@@ -125,7 +135,7 @@ PTree *PackedElements::Reader::takeElement(TreeBuilder &tree, unsigned flags)
         const Event event = next();
         if (event.kind == kindBegin) {
             ++depth;
-            tree.begin(event.text);
+            tree.begin(event.text.empty() ? name : event.text);
         } else if (event.kind == kindAttribute) {
             tree.attribute(event.text, next().text);
         } else if (event.kind == kindEmptyObject) {

@@ -33,7 +33,7 @@ public:
     /// Adds an element whose children have only a text, and which has nothing else. `sameNames` means that the children
     /// have the same names as those of the previous record.
     void addRecord(std::span<const NamedText> children, bool sameNames);
-    void begin(std::string_view name);
+    void begin(std::string_view name); ///< an empty name is that of these elements
     void attribute(std::string_view bareName, std::string_view value);
     void emptyObject();
     void end(std::string_view content, bool binary);
@@ -52,10 +52,12 @@ private:
         kindRecord // the texts of the children, each after its u32 length
     };
     void add(Kind kind, std::string_view text);
+    byte *reserve(size_t length);
 
     const std::string name;
     MemoryBuffer events; // most consist of the kind, a u32 length and the text
     bool namesDue = true;
+    unsigned noted = 0; // how much of its memory the thread's watch knows
 };
 
 /// Reads the elements once. The returned texts are valid as long as the packed elements exist.

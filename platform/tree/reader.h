@@ -37,8 +37,8 @@ public:
     virtual offset_t queryOffset() const = 0;
 };
 
-/// While this object exists, it is called for each further piece of memory that large trees of its thread need.
-/// `notePiece` may throw.
+/// While this object exists, it is called for each further piece of memory that large trees of its thread need, and
+/// their texts. `notePiece` may throw.
 class TreeMemoryWatch
 {
 public:
@@ -46,6 +46,7 @@ public:
     ~TreeMemoryWatch();
     TreeMemoryWatch(const TreeMemoryWatch &) = delete;
     TreeMemoryWatch &operator=(const TreeMemoryWatch &) = delete;
+    static void note(size_t bytes); ///< calls the watch of this thread, if there is one
 
     const std::function<void(size_t)> notePiece;
 

@@ -46,9 +46,10 @@ constexpr PTreeReaderOptions &operator&=(PTreeReaderOptions &a, PTreeReaderOptio
 
 enum PTreeWriterFlags : unsigned // other bits are ignored
 {
-    ptw_format = 1,     // writes each child element on a line of its own
-    ptw_hideValues = 8, // writes "***" instead of element texts, and of attributes below the root
-    ptw_oneLine = 32,   // overrides ptw_format
+    ptw_format = 1,       // writes each child element on a line of its own
+    ptw_hideValues = 8,   // writes "***" instead of element texts, and of attributes below the root
+    ptw_oneLine = 32,     // overrides ptw_format
+    ptw_plainValues = 64, // does not encode values, so the text may be no XML
 };
 
 /// Readers refuse deeper trees, because writing, copying and releasing a tree are recursive. Code must not build deeper

@@ -22,5 +22,7 @@ IPTreePullReader *createXMLPullReader(size32_t len, const char *text, IPTreeNoti
                                       PTreeReaderOptions options);
 IPTreePullReader *createXMLPullReader(ISimpleReadStream *source, IPTreeNotifyEvent &to, PTreeReaderOptions options);
 
-/// Appends the tree as XML. Equal trees result in equal bytes, because attributes are sorted by name.
-StringBuffer &toXML(const IPropertyTree *tree, StringBuffer &out, unsigned indent = 0, unsigned flags = ptw_format);
+/// Appends the tree as XML. Equal trees result in equal bytes, because attributes are sorted by name. If the text gets
+/// longer than `enough`, the rest of it may be missing.
+StringBuffer &toXML(const IPropertyTree *tree, StringBuffer &out, unsigned indent = 0, unsigned flags = ptw_format,
+                    size_t enough = SIZE_MAX);

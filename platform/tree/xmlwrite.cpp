@@ -1,4 +1,5 @@
 #include "platform/core/plainbytes.h"
+#include "platform/tree/builder.h"
 #include "platform/tree/markup.h"
 #include "platform/tree/xml.h"
 
@@ -29,8 +30,9 @@ bool is(char c, uint8_t kind) { return characters[uint8_t(c)] & kind; }
 class XMLWriter
 {
 public:
-    XMLWriter(StringBuffer &out, unsigned flags)
-        : out(out), format((flags & ptw_format) && !(flags & ptw_oneLine)), hide(flags & ptw_hideValues)
+    XMLWriter(StringBuffer &out, unsigned flags, size_t enough)
+        : out(out), format((flags & ptw_format) && !(flags & ptw_oneLine)), hide(flags & ptw_hideValues),
+          plain(flags & ptw_plainValues), enough(enough), noted(out.length())
     {
     }
 
@@ -40,10 +42,18 @@ public:
             write(root, indent, true);
             return;
         }
-        root.forEachChild([this, indent](PTree &child) {
-            write(child, indent, false);
-            return false;
-        });
+        forEachChild(root, [this, indent](const PTree &child) { write(child, indent, false); });
+    }
+
+    /// Returns false if the text is long enough. The text may be many times longer than what the tree was read from, so
+    /// its memory is noted as it grows.
+    bool wantsMore()
+    {
+        if (out.length() - noted >= longPiece) {
+            TreeMemoryWatch::note(out.length() - noted);
+            noted = out.length();
+        }
+        return out.length() <= enough;
     }
 
 private:
@@ -54,7 +64,7 @@ private:
         char text[160];
         const std::string_view name = element.nameView(), content = element.contentView();
         if (2 * name.size() + content.size() + 5 > sizeof(text) || content.empty() || element.holdsBinary() ||
-            element.attributeCount() || element.childCount() || !isName(name) ||
+            element.attributeCount() || hasChildren(element) || !isName(name) ||
             skipPlain<'&', '<', '>', '"', '\''>(content.begin(), content.end()) != content.end())
             return false;
         char *end = text;
@@ -73,6 +83,8 @@ private:
 
     void write(const PTree &element, unsigned indent, bool isRoot)
     {
+        if (!wantsMore())
+            return;
         if (!format && !hide && writePlain(element))
             return;
         std::string_view content = element.contentView();
@@ -92,7 +104,7 @@ private:
             value(attribute.valueView(), hide && !isRoot);
             out.append('"');
         });
-        if (content.empty() && !element.childCount()) {
+        if (content.empty() && !hasChildren(element)) {
             out.append(2, "/>");
         } else {
             out.append('>');
@@ -100,19 +112,42 @@ private:
                 appendBase64(content, out);
             else if (!content.empty())
                 value(content, hide);
-            bool hasChildren = false;
-            element.forEachChild([&](PTree &child) {
-                if (!std::exchange(hasChildren, true) && format)
-                    out.append('\n');
-                write(child, indent + 2, false);
-                return false;
-            });
-            if (format && hasChildren)
+            const bool hasLines = format && hasChildren(element);
+            if (hasLines)
+                out.append('\n');
+            forEachChild(element, [this, indent](const PTree &child) { write(child, indent + 2, false); });
+            if (hasLines)
                 startLine(indent);
             out.append(2, "</").append(nameLength, out.text() + nameAt).append('>');
         }
         if (format)
             out.append('\n');
+    }
+
+    static bool hasChildren(const PTree &element) { return element.hasPacked() || element.childCount(); }
+
+    /// Packed children stay packed, because the text is often all that is needed of most of them.
+    template <class F> void forEachChild(const PTree &element, F visit)
+    {
+        if (!element.hasPacked()) {
+            element.forEachChild([&visit](const PTree &child) {
+                visit(child);
+                return false;
+            });
+            return;
+        }
+        std::vector<Linked<PTree>> made;
+        size_t packedAt = 0;
+        const Linked<const PackedElements> packed = element.getChildren(made, packedAt);
+        for (size_t i = 0; i <= made.size(); ++i) {
+            if (packed && i == packedAt) {
+                TreeBuilder tree;
+                for (PackedElements::Reader reader(*packed); !reader.atEnd() && wantsMore();)
+                    visit(*Owned<PTree>(reader.takeElement(tree, ipt_lowmem))); // it is released at once
+            }
+            if (i < made.size())
+                visit(*made[i]);
+        }
     }
 
     void startLine(unsigned indent)
@@ -160,21 +195,38 @@ private:
 
     void value(std::string_view text, bool hidden)
     {
-        if (hidden)
-            out.append(3, "***");
-        else
+        if (hidden || plain) {
+            const std::string_view shown = hidden ? "***" : text;
+            out.append(shown.size(), shown.data());
+            return;
+        }
+        while (text.size() > longPiece && wantsMore()) {
+            size_t length = longPiece;
+            while (length > longPiece - 4 && (text[length] & 0xC0) == 0x80) // within a character
+                --length;
+            encodeXML(length, text.data(), out);
+            text.remove_prefix(length);
+        }
+        if (wantsMore())
             encodeXML(text.size(), text.data(), out);
     }
+
+    static constexpr size_t longPiece = 0x10000;
 
     StringBuffer &out;
     const bool format;
     const bool hide;
+    const bool plain;
+    const size_t enough;
+    unsigned noted; // the length that the watch of the thread knows
 };
 
 } // namespace
 
-StringBuffer &toXML(const IPropertyTree *tree, StringBuffer &out, unsigned indent, unsigned flags)
+StringBuffer &toXML(const IPropertyTree *tree, StringBuffer &out, unsigned indent, unsigned flags, size_t enough)
 {
-    XMLWriter(out, flags).writeRoot(*PTree::of(tree), indent);
+    XMLWriter writer(out, flags, enough);
+    writer.writeRoot(*PTree::of(tree), indent);
+    writer.wantsMore(); // notes the last piece
     return out;
 }

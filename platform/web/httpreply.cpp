@@ -41,41 +41,6 @@ int queryClientErrorCode(const IException *e)
     return dynamic_cast<const IOutOfMemoryException *>(e) ? int(errorOutOfMemory) : e->errorCode();
 }
 
-static const char *statusOf(const IException *e)
-{
-    const int code = queryClientErrorCode(e);
-    switch (code) {
-    case -1:
-    case 1409:
-    case 1442:
-    case 1449:
-    case 5302:
-    case 5310:
-    case 5311:
-    case 5312:
-    case 5313:
-        return "400 Bad Request";
-    case 3105: // a wrong condition, either from the request or in the query itself
-        return e->errorAudience() == MSGAUD_user ? "400 Bad Request" : "500 Internal Server Error";
-    case 1418:
-        return "403 Forbidden";
-    case 1403: // the server has the query, but its agents do not
-        return e->errorAudience() == MSGAUD_operator ? "503 Service Unavailable" : "404 Not Found";
-    case 1450:
-    case 1465:
-        return "404 Not Found";
-    case 1402:
-    case 1406:
-    case 1419:
-    case 1454:
-    case 1462:
-    case 3213:
-        return "503 Service Unavailable";
-    default:
-        return "500 Internal Server Error";
-    }
-}
-
 // ---- Gathering -------------------------------------------------------------------------------------------------
 
 void HttpReply::setMode(const char *newName, bool isRequestArray, const HttpHelper &http)
@@ -180,7 +145,7 @@ void HttpReply::clear()
     sent = markup;
 }
 
-void HttpReply::fail(IException *e, bool isClientsFault, int member)
+void HttpReply::fail(IException *e, const char *newStatus, int member)
 {
     StringBuffer answer;
     endMember(true);
@@ -188,9 +153,8 @@ void HttpReply::fail(IException *e, bool isClientsFault, int member)
         clear();
         member = -1;
     }
-    if (member < 0 && !hasMembers) {
-        status = isSoap() ? "500 Internal Server Error" : isClientsFault ? "400 Bad Request" : statusOf(e);
-    }
+    if (member < 0 && !hasMembers)
+        status = isSoap() ? "500 Internal Server Error" : newStatus;
     if (markup == MarkupFmt_JSON)
         writeJsonError(e, member, answer);
     else if (isSoap() && !isArray)

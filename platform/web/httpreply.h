@@ -43,8 +43,9 @@ public:
     void endMember(bool keep); // needs no memory, because destructors call it
     void append(unsigned length, const void *data);
     void append(MemoryBuffer &&taken);
-    /// `member` is the number in an array; -1: the whole request failed.
-    void fail(IException *e, bool isClientsFault, int member);
+    /// `member` is the number in an array. -1: the whole request failed, and the reply gets this status, as in
+    /// setStatus.
+    void fail(IException *e, const char *newStatus, int member);
 
     /// Ends the reply, which is inactive afterwards. `out` gets the head and the beginning of the body. The parts have
     /// the rest. Returns the length of the body.

@@ -85,9 +85,10 @@ void HttpRequestReader::readRequestLine(std::string_view line)
     const std::string_view method = cut(line, ' '), target = cut(line, ' '), version = line;
     if (method != "GET" && method != "HEAD" && method != "POST")
         throw methodNotAllowed;
-    if (version != "HTTP/1.1" && version != "HTTP/1.0")
+    const bool isKnown = version.size() == 8 && version.starts_with("HTTP/1.") && isdigit(byte(version.back()));
+    if (!isKnown)
         throw version.starts_with("HTTP/") && version.find(' ') == version.npos ? versionNotSupported : badRequest;
-    request.version = version.ends_with('0') ? "1.0" : "1.1";
+    request.version = version.ends_with('0') ? "1.0" : "1.1"; // later versions of HTTP/1 are compatible
     readTarget(target);
     request.method = method == "POST" ? HttpMethod::POST : HttpMethod::GET;
     if (request.method == HttpMethod::GET)
@@ -272,7 +273,7 @@ void HttpRequestReader::readFraming(const NameValueSet &headers)
 static void readPieces(SocketInput &input, RequestRoom &room, UnfinishedRequest::Body &body)
 {
     input.readPieces(body.left, [&](size_t piece, const byte *bytes) {
-        room.addWithinLimit(piece);
+        room.add(piece);
         body.text.append(piece, reinterpret_cast<const char *>(bytes));
         body.left -= piece;
     });
@@ -282,7 +283,7 @@ static void begin(SocketInput &input, RequestRoom &room, uint64_t length, Unfini
 {
     input.pass();
     if (body.hasBegun)
-        return room.addWithinLimit(body.text.length());
+        return room.add(0); // throws if the request was refused while it waited for its client
     body.text.clear();
     body.left = length;
     body.hasBegun = true;
@@ -308,9 +309,17 @@ void HttpRequestReader::readBody()
     if (request.isForm()) {
         const std::string_view fields(content.text(), content.length());
         constexpr uint64_t fieldSize = 128; // including the unused room of a growing set
-        request.room.addWithinLimit(uint64_t(std::count(fields.begin(), fields.end(), '&')) * fieldSize);
+        request.room.add(uint64_t(std::count(fields.begin(), fields.end(), '&')) * fieldSize);
         readParameters(fields, request.formFields);
     }
+}
+
+static bool isChunkExtension(std::string_view text)
+{
+    if (!text.starts_with(';') || !isPrintable(text, true))
+        return false;
+    const std::string_view name = trimmed(text.substr(1));
+    return !name.empty() && inFieldName[byte(name[0])];
 }
 
 /// Returns 0 for the last chunk.
@@ -326,8 +335,8 @@ uint64_t HttpRequestReader::readChunkSize()
     }
     if (body.text.length() + length > maxBody)
         throw contentTooLarge;
-    const std::string_view extension = trimmed(line.substr(digits));
-    if (!digits || !(extension.empty() || extension[0] == ';') || !isPrintable(extension, true))
+    const std::string_view rest = line.substr(digits);
+    if (!digits || !(rest.empty() || isChunkExtension(trimmed(rest))))
         throw badRequest;
     return length;
 }

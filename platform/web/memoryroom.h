@@ -3,43 +3,36 @@
 #include "platform/core/types.h"
 
 #include <atomic>
+#include <functional>
+#include <memory>
 
-/// Limits the memory that all replies, or all requests, of a node use together.
-class MemoryLimit
+class IException;
+
+/// Limits the memory that all replies of a node use together.
+class ReplyMemory
 {
 public:
-    /// Takes memory from others for an object that then holds `size` bytes. Returns false if there is still too little.
-    using MakeRoom = bool (*)(uint64_t size);
-
-    MemoryLimit(int code, const char *refusal, MakeRoom makeRoom = nullptr)
-        : code(code), refusal(refusal), makeRoom(makeRoom)
-    {
-    }
     void set(uint64_t bytes) { limit = bytes; } // the default is 1 GiB
     bool isExceeded() const { return inUse > limit; }
 
 private:
-    friend class MemoryRoom;
-    const int code;
-    const char *const refusal;
-    const MakeRoom makeRoom; // may be null
+    friend class ReplyRoom;
     std::atomic<uint64_t> limit{1 << 30}, inUse{0};
 };
-extern MemoryLimit replyMemory;   // throws error 3212
-extern MemoryLimit requestMemory; // throws error 3213
+extern ReplyMemory replyMemory;
 
-/// The memory that one reply or request holds until it ends. Small amounts are not counted, because all threads share
-/// the sum.
-class MemoryRoom
+/// The memory of an HTTP reply, which is held until the reply was sent completely. Data that moves from a result to its
+/// reply counts twice for that time. Small amounts are not counted, because all threads share the sum.
+class ReplyRoom
 {
 public:
-    explicit MemoryRoom(MemoryLimit &all) : all(all) {}
-    MemoryRoom(const MemoryRoom &) = delete;
-    MemoryRoom &operator=(const MemoryRoom &) = delete;
-    ~MemoryRoom()
+    ReplyRoom() = default;
+    ReplyRoom(const ReplyRoom &) = delete;
+    ReplyRoom &operator=(const ReplyRoom &) = delete;
+    ~ReplyRoom()
     {
         if (counted)
-            all.inUse -= counted;
+            replyMemory.inUse -= counted;
     }
 
     void add(uint64_t bytes)
@@ -55,14 +48,14 @@ public:
         if (size >= counted + step || size + step <= counted)
             count();
     }
-    /// Sets the total. Throws if all of them together exceed the limit.
+    /// Sets the total. Throws error 3212 if all replies together exceed the limit. It is an error for operators if this
+    /// reply alone would have had enough memory.
     void holdWithinLimit(uint64_t bytes)
     {
         size = bytes;
         if (size >= counted + step)
             countWithinLimit();
     }
-    void addWithinLimit(uint64_t bytes) { holdWithinLimit(size + bytes); }
 
 private:
     static constexpr uint64_t step = 0x10000;
@@ -70,21 +63,58 @@ private:
     void count();
     void countWithinLimit();
 
-    MemoryLimit &all;
     uint64_t size = 0, counted = 0;
 };
 
-/// The memory of an HTTP reply, which is held until the reply was sent completely. Data that moves from a result to its
-/// reply counts twice for that time.
-class ReplyRoom : public MemoryRoom
-{
-public:
-    ReplyRoom() : MemoryRoom(replyMemory) {}
-};
-
 /// The memory of a request: its text, and its tree if that is large.
-class RequestRoom : public MemoryRoom
+///
+/// The process knows all requests that hold much. If they need more than the limit together, the largest request of the
+/// client that holds most is refused. So a request that holds little never fails because of others. A refused request
+/// no longer counts, because it is about to end.
+class RequestRoom
 {
 public:
-    RequestRoom() : MemoryRoom(requestMemory) {}
+    static void setLimit(uint64_t bytes); // for all requests together; the default is 1 GiB
+
+    void setClient(uint64_t key) { client = key; } // call it first; 0: not known
+    /// Throws error 3213 if the request was refused.
+    void add(uint64_t bytes)
+    {
+        size += bytes;
+        if (size >= due)
+            count();
+    }
+    /// Call one of these when no thread will call `add` for a while. If the request is refused meanwhile, any thread
+    /// may call `end`, which has to be brief.
+    template <class F> void leave(F end)
+    {
+        if (holder)
+            hold(size, std::move(end));
+    }
+    void leave(uint64_t bytes, std::function<void()> end); ///< with the total that the request holds for that time
+    void goOn()                                            ///< from now on, `end` is not called
+    {
+        if (holder)
+            stay();
+    }
+
+    bool isRefused() const;
+    /// Returns error 3213. It is an error for operators if the request alone would have had enough memory.
+    IException *makeRefusal() const;
+
+private:
+    static constexpr uint64_t step = 0x10000; // the smallest amount that is counted while a thread reads the request
+    struct Holder;
+    struct Holders;
+    struct Release
+    {
+        void operator()(Holder *) const noexcept;
+    };
+    void count();
+    void stay();
+    void hold(uint64_t bytes, std::function<void()> end);
+
+    uint64_t client = 0, size = 0;
+    uint64_t due = step;                     // the next total that has to be counted
+    std::unique_ptr<Holder, Release> holder; // null: the request holds little
 };

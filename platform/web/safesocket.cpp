@@ -47,7 +47,10 @@ uint32_t readBlockHead(SocketInput &input)
 }
 } // namespace
 
-CSafeSocket::CSafeSocket(ISocket *taken) : socket(taken), input(new SocketInput(*taken)), reply(new HttpReply) {}
+CSafeSocket::CSafeSocket(ISocket *taken, KnownFields *known)
+    : socket(taken), input(new SocketInput(*taken)), reply(new HttpReply), knownFields(known ? *known : ownFields)
+{
+}
 
 CSafeSocket::~CSafeSocket() = default;
 
@@ -193,14 +196,39 @@ void CSafeSocket::readNative(uint32_t head, StringBuffer &text, HttpHelper *http
 void CSafeSocket::refuse(const char *reason)
 {
     Owned<ISocketException> refusal(new BadRequestException(reason));
-    StringBuffer message, element;
+    StringBuffer message;
     refusal->errorMessage(message);
-    appendExceptionElement(element, "Quirn", errorBadRequest, message.text());
+    sendLastError(errorBadRequest, message.text());
+    throw refusal.detach();
+}
+
+/// Sends a native reply that has only this error.
+void CSafeSocket::sendLastError(int code, const char *message)
+{
+    StringBuffer element;
+    appendExceptionElement(element, "Quirn", code, message);
     MemoryBuffer answer;
     answer.appendBigEndian(specialBlock | (element.length() + 1)).append('E');
     answer.append(element.length(), static_cast<const void *>(element.text())).appendBigEndian(0);
     sendLast(answer.length(), answer.toByteArray());
-    throw refusal.detach();
+}
+
+void CSafeSocket::sendRefusal(const HttpHelper &http, const char *status, int code, const char *message)
+{
+    LockScope block(crit);
+    reply->passThrough();
+    try {
+        if (!http.isHttp())
+            return sendLastError(code, message);
+        char answer[400]; // there may be no memory for a buffer
+        const int length = snprintf(answer, sizeof(answer),
+                                    "HTTP/1.1 %s\r\nContent-Type: text/plain\r\nContent-Length: %zu\r\n"
+                                    "Connection: close\r\n\r\n%s\n",
+                                    status, strlen(message) + 1, message);
+        sendLast(std::min(size_t(length), sizeof(answer) - 1), answer);
+    } catch (...) {
+        dropCaught();
+    }
 }
 
 /// Sends a last message. The connection ends anyway, so it does not matter whether the message arrives.
@@ -214,21 +242,14 @@ void CSafeSocket::sendLast(size_t length, const void *data)
     }
 }
 
-void CSafeSocket::dropRest()
+bool CSafeSocket::endOutput()
 {
-    constexpr unsigned longestMs = 2000;
-    constexpr int silenceMs = 500;
-    const int fd = socket->queryHandle(); // the data is dropped, so it does not have to be decrypted
+    const int fd = socket->queryHandle();
     pollfd entry{fd, POLLIN, 0};
     if (fd < 0 || broken || !(hasUnreadRequest || input->hasRest() || poll(&entry, 1, 0) > 0))
-        return;
+        return false;
     ::shutdown(fd, SHUT_WR);
-    const SocketInput::Waiting waiting(*input, nsTick());
-    const ElapsedTimer timer;
-    char dropped[0x10000];
-    while (timer.elapsedMs() < longestMs && poll(&entry, 1, silenceMs) > 0)
-        if (recv(fd, dropped, sizeof(dropped), MSG_DONTWAIT) <= 0)
-            return;
+    return true;
 }
 
 bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block)
@@ -544,7 +565,7 @@ void CSafeSocket::sendLong(StringBuffer &first)
     writes += 1;
 }
 
-void CSafeSocket::sendHttpException(const HttpHelper &http, IException *e, const char *queryName, bool isClientsFault,
+void CSafeSocket::sendHttpException(const HttpHelper &http, IException *e, const char *queryName, const char *status,
                                     int member)
 {
     LockScope block(crit);
@@ -552,7 +573,7 @@ void CSafeSocket::sendHttpException(const HttpHelper &http, IException *e, const
         return; // the reply was already sent, or is not an HTTP reply
     if (!reply->hasMode())
         reply->setMode(queryName, false, http);
-    reply->fail(e, isClientsFault, member);
+    reply->fail(e, status, member);
 }
 
 ReplyMemberScope::ReplyMemberScope(SafeSocket &socket, TextMarkupFormat markup)

@@ -96,13 +96,14 @@ public:
     /// Returns null if everything was sent. Otherwise `next` gets the data that has already arrived after the current
     /// request, for goOnWith.
     virtual std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &next) = 0;
-    // These do not throw if the connection is broken. `isClientsFault` means that the request itself was wrong,
-    // whatever the error code is. `member` is the number of the failed request in its array. The other requests are
-    // still answered.
-    virtual void sendHttpException(const HttpHelper &http, IException *e, const char *queryName,
-                                   bool isClientsFault = false, int member = -1) = 0;
+    // These do not throw if the connection is broken. `status` is a literal such as "404 Not Found". `member` is the
+    // number of the failed request in its array. The other requests are still answered.
+    virtual void sendHttpException(const HttpHelper &http, IException *e, const char *queryName, const char *status,
+                                   int member = -1) = 0;
     virtual void sendException(const char *source, int code, const char *message, bool isBlocked,
                                const IContextLogger &logger) = 0;
+    /// Answers a request that was not read to its end, or for whose reply there is no memory. Call endOutput after it.
+    virtual void sendRefusal(const HttpHelper &http, const char *status, int code, const char *message) = 0;
     virtual void sendHeartBeat(const IContextLogger &logger) = 0;
     virtual bool checkConnection() = 0; // returns false if the client has disconnected
     /// Set by the thread that watches the connection, when nobody waits for the current reply any more.
@@ -115,9 +116,8 @@ public:
     /// Returns whether more data or the end has arrived. Only the reading thread may call it.
     virtual bool hasInput() = 0;
     /// Servers call this before they release the socket. If a connection is closed while there is unread input, the
-    /// client loses the data that it has not read yet. So this ends the output, and drops further input for a short
-    /// time.
-    virtual void dropRest() = 0;
+    /// client loses the data that it has not read yet. So if this returns true, drop further input for a short time.
+    virtual bool endOutput() = 0;
     virtual uint64_t bytesOut() const = 0;
     virtual uint64_t getStatistic(StatisticKind kind) const = 0;
 
@@ -132,7 +132,8 @@ public:
 class CSafeSocket : public CInterfaceOf<SafeSocket>
 {
 public:
-    explicit CSafeSocket(ISocket *taken); // the last release closes the socket
+    /// The last release closes the socket. A server may keep `known` for the connection's next object.
+    explicit CSafeSocket(ISocket *taken, KnownFields *known = nullptr);
     ~CSafeSocket() override;
 
     ISocket *querySocket() override { return socket.get(); }
@@ -159,10 +160,11 @@ public:
     /// Takes the lock only if it is free, and releases it at the end.
     bool sendRest(unsigned ms) override UNCHECKED_LOCKS;
     std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &next) override;
-    void sendHttpException(const HttpHelper &http, IException *e, const char *queryName, bool isClientsFault,
+    void sendHttpException(const HttpHelper &http, IException *e, const char *queryName, const char *status,
                            int member) override;
     void sendException(const char *source, int code, const char *message, bool isBlocked,
                        const IContextLogger &logger) override;
+    void sendRefusal(const HttpHelper &http, const char *status, int code, const char *message) override;
     /// Takes the lock only if it is free, and releases it at the end.
     void sendHeartBeat(const IContextLogger &logger) override UNCHECKED_LOCKS;
     bool checkConnection() override { return !broken && socket->isConnected(); }
@@ -171,7 +173,7 @@ public:
     bool isReceiving() const override;
     uint64_t waitedForPeerNs() const override;
     bool hasInput() override;
-    void dropRest() override;
+    bool endOutput() override;
     uint64_t bytesOut() const override { return sentBytes; }
     uint64_t getStatistic(StatisticKind kind) const override;
 
@@ -190,6 +192,7 @@ private:
     void endUnsent() NEEDS_LOCK(crit);
     void waitForReader(bool hasToArrive = false) NEEDS_LOCK(crit);
     void sendLast(size_t length, const void *data);
+    void sendLastError(int code, const char *message);
     void sendBlock(const MemoryBuffer &head, unsigned length, const void *data);
     void sendTextBlocks(unsigned length, const void *text);
     void sendKeptText() NEEDS_LOCK(crit);
@@ -210,7 +213,7 @@ private:
     bool hasUnreadRequest = false; // a request was refused without reading all of it
     bool isContinued = false;      // the client was told to send the body, which is not complete yet
     UnfinishedRequest::Body body;  // the body of the current request
-    KnownFields knownFields;
+    KnownFields ownFields, &knownFields;
     OwnCount sentBytes, writes, writeNs; // used by the sending thread
 };
 

@@ -1,5 +1,11 @@
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/passing.h"
+#include "platform/core/caught.h"
 #include "platform/core/text.h"
+#include "platform/runtime/basics.h"
+#include "platform/runtime/filter.h"
+#include "platform/runtime/meta.h"
+#include "platform/store/store.h"
 #include "tests/kit/page.h"
 
 #include <algorithm>
@@ -43,11 +49,55 @@ TEST(House, ComponentsIncludeOnlyThoseBelow)
 
 TEST(House, ErrorsAreDocumented)
 {
-    StringBuffer current("\n| Code | Meaning |\n|---|---|\n");
-#define DESCRIBE_ERROR(name, code, meaning) current.appendFormat("| %d | %s |\n", code, meaning);
-    QUIRN_ERRORS(DESCRIBE_ERROR)
-#undef DESCRIBE_ERROR
+    StringBuffer current("\n| Code | Status | Meaning |\n|---|---|---|\n");
+    for (const ErrorKind &kind : allErrorKinds()) {
+        current.appendFormat("| %d | %.3s", kind.code, kind.status.usual);
+        if (kind.status.ofAudience)
+            current.appendFormat(" or %.3s", kind.status.ofAudience);
+        current.appendFormat(" | %s |\n", kind.meaning);
+    }
     expectPart("docs/errors.md", current.text());
+}
+
+template <class F> Owned<IException> failureOf(F work)
+{
+    try {
+        work();
+    } catch (IException *e) {
+        return Owned<IException>(e);
+    }
+    return {};
+}
+
+/// The status of a failed request tells its client whether to send it again.
+TEST(House, StatusesSayWhatToDo)
+{
+    const struct
+    {
+        Owned<IException> error;
+        const char *status;
+        bool mayPass;
+    } cases[] = {
+        {Owned<IException>(makeError(errorDataValue, "")), "400", false},
+        {Owned<IException>(makeError(errorUnknownQuery, "")), "404", true},
+        {Owned<IException>(makeError(MSGAUD_operator, errorUnknownQuery, "agents lack it")), "503", true},
+        {Owned<IException>(makeError(RtlErrBadFilter, "of the query")), "500", false},
+        {failureOf([] {
+             const Owned<IOutputMetaData> format(createRecordMeta("unsigned4 n"));
+             Owned<IFieldFilter>(createFieldFilter(*format->queryTypeInfo(), "n=1,x")); // a word among the numbers
+         }),
+         "400", false},
+        {Owned<IException>(linked(&queryMemoryError())), "503", true},
+        {Owned<IException>(makeError(errorStore, "")), "503", true},
+        {Owned<IException>(makeError(MSGAUD_operator, EMFILE, "")), "503", true},
+        {Owned<IException>(makeError(EMFILE, "")), "500", false},
+        {Owned<IException>(makeUserError(errorTimeLimit, "the query's own")), "500", false},
+        {Owned<IException>(makeUserError(7, "")), "500", false},
+    };
+    for (auto &c : cases) {
+        EXPECT_EQ(std::string(queryHttpStatus(*c.error)).substr(0, 3), c.status) << c.error->errorCode();
+        EXPECT_EQ(mayPass(*c.error), c.mayPass) << c.error->errorCode();
+    }
 }
 
 } // namespace

@@ -1,6 +1,8 @@
 // What clients send and what they get, byte for byte.
 
+#include "kzn/kzn/process.h"
 #include "platform/observe/health.h"
+#include "platform/tree/xml.h"
 #include "platform/web/memoryroom.h"
 #include "tests/kznprotocol/support.h"
 
@@ -308,14 +310,39 @@ TEST_F(ListenerTest, WebPagesChangeNothing)
             EXPECT_EQ(ask("GET "s + path + " HTTP/1.1\r\nHost: h\r\nConnection: close\r\n" + headers + "\r\n")
                           .starts_with("HTTP/1.1 200 OK"),
                       headers.empty());
-    static const IpAddress here("127.0.0.1");
-    sink->only = &here;
-    for (const char *host :
-         {"localhost:9886", "127.0.0.1:9886", "127.0.0.1", "h", "", "page.example:9886", "page.example"})
-        EXPECT_EQ(ask("GET /any/foo?x=1 HTTP/1.1\r\nHost: "s + host + "\r\nConnection: close\r\n\r\n")
-                      .starts_with("HTTP/1.1 200 OK"),
-                  !strstr(host, "page"))
-            << host;
+}
+
+/// A page can give its own name the address of the node, and then sends requests without any sign of a browser.
+TEST_F(ListenerTest, NamesOfWebPagesAreRefused)
+{
+    serve();
+    topology.take(createPTreeFromXMLString("<q><QuirnServerProcess netAddress='Node1.example'/></q>"));
+    static const IpAddress here("127.0.0.1"), inner("192.0.2.1");
+    const struct
+    {
+        ListenerRole role;
+        const IpAddress *only;
+        std::string taken; // from pages
+    } listeners[] = {
+        {ListenerRole::everybody, nullptr, "/ /any/foo?x=1 "},
+        {ListenerRole::operators, &inner, "/ "}, // load balancers may know the node by another name
+        {ListenerRole::operators, &here, ""},
+    };
+    for (auto &listener : listeners) {
+        sink->only = listener.only;
+        sink->role = listener.role;
+        for (const char *host : {"localhost:9886", "127.0.0.1:9886", "127.0.0.1", "[::1]:9886", "h", "",
+                                 "node1.example:9886", "page.example:9886", "page.example", "127.0.0.1.page"}) {
+            const bool isPage = strstr(host, "page");
+            std::string taken;
+            for (const char *path : {"/", "/any/foo?x=1", "/control/state"})
+                if (ask("GET "s + path + " HTTP/1.1\r\nHost: " + host + "\r\nConnection: close\r\n\r\n")
+                        .starts_with("HTTP/1.1 200 OK"))
+                    taken += path + " "s;
+            EXPECT_EQ(taken, isPage ? listener.taken : "/ /any/foo?x=1 /control/state ") << host;
+        }
+    }
+    topology.clear();
 }
 
 TEST_F(ListenerTest, OnlyThoseWhoMayLetARunGoOnMayHoldIt)
@@ -364,6 +391,30 @@ TEST_F(ListenerTest, RulesSeeWhatTheLogDoesNot)
     }
 }
 
+TEST_F(ListenerTest, RulesFindAWordInEverySpelling)
+{
+    serve();
+    sink->refused = "secret & pay";
+    const std::string form = "application/x-www-form-urlencoded";
+    const std::string requests[] = {
+        httpGet("/any/foo?x=1&y=secret+%26+pay"),
+        httpGet("/any/foo?x=1&y=%73ecret%20%26%20pay&@blind=1"),
+        post("/any/foo", form, "x=1&y=%73ecret+%26+pay"),
+        post("/any", jsonType, R"({"foo": {"x": 1, "y": "\u0073ecret \u0026 pay"}})"),
+        post("/any", jsonType, R"({"foo": {"x": 1, "y": [{"z": 1}, {"z": ["secret & pay"]}]}})"),
+        post("/any", jsonType, R"({"fooRequestArray": {"fooRequest": [{"x": 1}, {"y": "secret & pay"}]}})"),
+        post("/any", "text/xml", "<foo><x>1</x><y>&#115;ecret &amp; pay</y></foo>"),
+        post("/any", "text/xml", "<foo><x>1</x><y><![CDATA[secret & pay]]></y></foo>"),
+        post("/any", "text/xml", "<foo y='secret &#38; pay'><x>1</x></foo>"),
+        post("/any", "text/xml", soap("<fooRequest><y>secret<!-- --> &amp; pay</y></fooRequest>")),
+        block("<foo><x>1</x><y>secret &amp; pay</y></foo>"),
+    };
+    for (const std::string &request : requests) {
+        const std::string answer = ask(request);
+        EXPECT_NE(answer.find("refused"), answer.npos) << request << answer;
+    }
+}
+
 TEST_F(ListenerTest, OnlyThoseWhoMaySendCommandsGetWorkunitsOfStatistics)
 {
     serve();
@@ -389,18 +440,56 @@ TEST_F(ListenerTest, LargeRequestsShareTheirMemory)
     std::string fields = "x=1";
     for (int i = 0; i < 40000; i++)
         fields += "&y=";
-    requestMemory.set(4000000);
+    std::string values; // the rules read them as XML, which is 250 times as long
+    for (int i = 0; i < 20000; i++)
+        values += "1,";
+    const std::string expanding = R"({"foo": {")" + std::string(250, 'n') + R"(": [)" + values + "1]}}";
+    RequestRoom::setLimit(4000000);
     for (int i = 0; i < 2; i++) { // each gives back what it has held
-        const std::string refused = ask(post("/any", jsonType, large));
-        EXPECT_TRUE(refused.starts_with("HTTP/1.1 503 ")) << refused.substr(0, 500);
-        EXPECT_NE(refused.find("3213"), refused.npos) << refused.substr(0, 500);
+        for (const std::string &request : {large, expanding}) {
+            const std::string refused = ask(post("/any", jsonType, request));
+            EXPECT_TRUE(refused.starts_with("HTTP/1.1 413 ")) << refused.substr(0, 500);
+            EXPECT_NE(refused.find("3213"), refused.npos) << refused.substr(0, 500);
+        }
         const std::string form = ask(post("/any/foo", "application/x-www-form-urlencoded", fields));
-        EXPECT_TRUE(form.starts_with("HTTP/1.1 503 ")) << form.substr(0, 500);
+        EXPECT_TRUE(form.starts_with("HTTP/1.1 413 ")) << form.substr(0, 500);
         const std::string answer =
-            ask(post("/any", jsonType, R"({"foo": {"x": 1, "y": ")" + std::string(3000000, 'x') + "\"}}"));
+            ask(post("/any", jsonType, R"({"foo": {"x": 1, "y": ")" + std::string(1000000, 'x') + "\"}}"));
         EXPECT_TRUE(answer.starts_with("HTTP/1.1 200 ")) << answer.substr(0, 500);
     }
-    requestMemory.set(1 << 30);
+    RequestRoom::setLimit(1 << 30);
+}
+
+/// If requests need too much memory together, the one that holds most is refused, whether its client is slow or it
+/// runs.
+TEST_F(ListenerTest, WhoHoldsLittleLosesNothing)
+{
+    serve();
+    auto begin = [this](const std::string &request, size_t length) {
+        Owned<ISocket> client(connect());
+        say(*client, request.substr(0, length));
+        return client;
+    };
+    auto makeRequest = [](const char *wish, size_t length) {
+        return post("/any", jsonType, R"({"foo": {"x": 1, "y": ")" + std::string(length, 'x') + '"' + wish + "}}");
+    };
+    // A request that runs holds its text three times, because the rules and the log get it, too.
+    const std::string small = makeRequest("", 10), slow = makeRequest("", 8000000), other = makeRequest("", 1000000),
+                      running = makeRequest(R"(, "waitForEnd": 1)", 2800000);
+    RequestRoom::setLimit(9000000);
+    for (const auto &[request, length] : {std::pair(slow, slow.size() - 10), std::pair(running, running.size())}) {
+        const Owned<ISocket> greedy = begin(request, length), little = begin(small, small.size() - 10);
+        do { // at first, the node may not have read all of the greedy request
+            const std::string answer = ask(other);
+            EXPECT_TRUE(answer.starts_with("HTTP/1.1 200 ")) << answer;
+        } while (!greedy->waitReadable(0));
+        const std::string refusal = hearAll(*greedy);
+        EXPECT_TRUE(refusal.starts_with("HTTP/1.1 503 ")) << refusal;
+        EXPECT_NE(refusal.find("Requests take too much memory together"), refusal.npos) << refusal;
+        say(*little, small.substr(small.size() - 10));
+        EXPECT_TRUE(hearAll(*little).starts_with("HTTP/1.1 200 "));
+    }
+    RequestRoom::setLimit(1 << 30);
 }
 
 TEST_F(ListenerTest, TooManyClientsAreToldSo)
@@ -590,22 +679,6 @@ TEST_F(ListenerTest, StopsThoughAClientDoesNotRead)
     EXPECT_LT(stopping.elapsedMs(), 15000u);
 }
 
-TEST_F(ListenerTest, NullIsNoRow)
-{
-    serve();
-    const struct
-    {
-        const char *values;
-        bool isRefused;
-    } cases[] = {{R"({"b": 1}, null)", true}, {"null, {}", true}, {"null", false}, {"1, null", false}};
-    for (auto &c : cases) {
-        const std::string answer =
-            ask(post("/any", jsonType, R"({"foo": {"x": 1, "a": [)" + std::string(c.values) + "]}}"));
-        EXPECT_EQ(answer.find("a list of objects cannot contain null") != answer.npos, c.isRefused) << answer;
-        EXPECT_TRUE(answer.starts_with(c.isRefused ? "HTTP/1.1 400 " : "HTTP/1.1 200 ")) << answer;
-    }
-}
-
 TEST_F(ListenerTest, TheLogTellsWhatOfARequestCouldNotBeRead)
 {
     serve();
@@ -650,7 +723,7 @@ TEST_F(ListenerTest, BlindRequestsHideTheirValuesInTheLog)
 TEST_F(ListenerTest, RefusedRequestsAreNotRead)
 {
     serve();
-    requestMemory.set(4000000);
+    RequestRoom::setLimit(4000000);
     std::string members = "{}";
     for (int i = 0; i < 200000; i++)
         members += ",{}";
@@ -668,7 +741,7 @@ TEST_F(ListenerTest, RefusedRequestsAreNotRead)
         const std::string refused = ask(request);
         EXPECT_TRUE(refused.starts_with("HTTP/1.1 403 ")) << refused.substr(0, 500);
     }
-    requestMemory.set(1 << 30);
+    RequestRoom::setLimit(1 << 30);
 }
 
 } // namespace

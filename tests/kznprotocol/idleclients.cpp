@@ -24,10 +24,11 @@ std::unique_ptr<ClientSession> makeUnread(const IListenSocket &listening, size_t
     return session;
 }
 
-TEST(IdleClients, WhoHoldsNoMemoryNeedNotLeaveForIt)
+TEST(IdleClients, WhoHoldsLittleMemoryNeedNotLeaveForIt)
 {
     const IpAddress loopback("127.0.0.1");
     const Owned<IListenSocket> listening(createListenSocket(0, 10, &loopback));
+    RequestRoom::setLimit(64 << 20);
     IdleClients idle(*listening, 1000);
     idle.add(makeUnread(*listening, 0));
     idle.add(makeUnread(*listening, 65 << 20)); // more than all may have together
@@ -40,6 +41,7 @@ TEST(IdleClients, WhoHoldsNoMemoryNeedNotLeaveForIt)
     EXPECT_TRUE(ready.empty());
     EXPECT_TRUE(idle.hasUnanswered());
     EXPECT_TRUE(idle.hasUnsent());
+    RequestRoom::setLimit(1 << 30);
 }
 
 } // namespace

@@ -55,7 +55,8 @@ private:
     void keepUnsent(std::function<bool()>) override {}
     bool sendRest(unsigned) override { return true; }
     std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &) override { return {}; }
-    void sendHttpException(const HttpHelper &, IException *, const char *, bool, int) override {}
+    void sendHttpException(const HttpHelper &, IException *, const char *, const char *, int) override {}
+    void sendRefusal(const HttpHelper &, const char *, int, const char *) override {}
     void sendException(const char *, int, const char *, bool, const IContextLogger &) override {}
     void sendHeartBeat(const IContextLogger &) override {}
     bool checkConnection() override { return true; }
@@ -64,7 +65,7 @@ private:
     bool isReceiving() const override { return false; }
     uint64_t waitedForPeerNs() const override { return 0; }
     bool hasInput() override { return false; }
-    void dropRest() override {}
+    bool endOutput() override { return false; }
     uint64_t bytesOut() const override { return 0; }
     uint64_t getStatistic(StatisticKind) const override { return 0; }
     bool readBlocktms(StringBuffer &, unsigned, unsigned) override { return false; }

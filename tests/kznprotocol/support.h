@@ -72,7 +72,7 @@ public:
     void addAccess(bool, bool, const char *, const char *, const char *, const char *, int) override {}
     void checkAccess(const IpAddress &, const char *queryName, const IRequestText &text, bool) override
     {
-        if (strstr(queryName, refused) || strstr(text.whole(), refused))
+        if (strstr(queryName, refused) || strstr(text.withPlainValues(), refused))
             throwError(1418, "refused");
     }
     void queryAccessInfo(StringBuffer &) override {}

@@ -1,6 +1,4 @@
 #include "platform/web/safesocket.h"
-#include "platform/runtime/filter.h"
-#include "platform/runtime/recordmeta.h"
 #include "platform/web/replybuffer.h"
 #include "tests/kit/httpdate.h"
 #include "tests/streams/support.h"
@@ -350,7 +348,7 @@ TEST_F(HttpTest, SoapFaultReplacesWhatWasGathered)
     mode("bar");
     answerHttp(http, "bar", 0, 1);
     Owned<IException> error(makeError(1403, "Unknown query bar"));
-    server->sendHttpException(http, error.get(), "bar");
+    server->sendHttpException(http, error.get(), "bar", "404 Not Found");
     EXPECT_EQ(
         reply(),
         ok(xmlType,
@@ -448,7 +446,7 @@ TEST_F(HttpTest, RequestArrays)
     ASSERT_TRUE(read(&http));
     mode("foo", true);
     answerHttp(http, "foo", 0, 1);
-    server->sendHttpException(http, error.get(), "foo");
+    server->sendHttpException(http, error.get(), "foo", "500 Internal Server Error");
     std::string xmlReply =
         ok(xmlType, "<fooResponseArray>" + xmlMember +
                         "<fooResponse xmlns=\"urn:zorvsystems:oxt:foo\"><Results><Result><Exception><Source>Quirn</"
@@ -470,7 +468,7 @@ TEST_F(HttpTest, RequestArrays)
         throw 1;
     } catch (int) {
     }
-    server->sendHttpException(json, error.get(), "foo");
+    server->sendHttpException(json, error.get(), "foo", "500 Internal Server Error");
     EXPECT_EQ(reply(),
               ok("application/json",
                  "{\"fooResponseArray\": [{" + jsonMember +
@@ -483,7 +481,7 @@ TEST_F(HttpTest, JsonErrorStatusProbeAndPassThrough)
     say("GET /any/bar/json HTTP/1.1\r\nHost: h\r\n\r\nGET / HTTP/1.1\r\nHost: h\r\n\r\nGET /any/x HTTP/1.0\r\n\r\n");
     ASSERT_TRUE(read(&http));
     Owned<IException> error(makeError(1403, "Unknown query bar"));
-    server->sendHttpException(http, error.get(), "bar");
+    server->sendHttpException(http, error.get(), "bar", "404 Not Found");
     HttpHelper probe, busy;
     ASSERT_TRUE(read(&probe)); // sends the reply before
     EXPECT_TRUE(isStatus);
@@ -497,32 +495,6 @@ TEST_F(HttpTest, JsonErrorStatusProbeAndPassThrough)
                           "\"Message\": \"Unknown query bar\"}}}}",
                           "404 Not Found") +
                            ok("text/plain; charset=utf-8", "OK") + "busy");
-}
-
-/// Another node, or another moment, may have it.
-TEST_F(HttpTest, AQueryThatAgentsLackIsNotUnknown)
-{
-    say("GET /any/bar/json HTTP/1.1\r\nHost: h\r\n\r\n");
-    ASSERT_TRUE(read(&http));
-    Owned<IException> error(makeError(MSGAUD_operator, 1403, "unregistered query"));
-    server->sendHttpException(http, error.get(), "bar");
-    server->flush();
-    EXPECT_THAT(reply(), testing::StartsWith("HTTP/1.1 503 "));
-}
-
-TEST_F(HttpTest, AWordInAListOfNumbersIsTheClientsFault)
-{
-    say("GET /any/bar/json HTTP/1.1\r\nHost: h\r\n\r\n");
-    ASSERT_TRUE(read(&http));
-    const Owned<IOutputMetaData> format(createRecordMeta("unsigned4 n"));
-    try {
-        Owned<IFieldFilter>(createFieldFilter(*format->queryTypeInfo(), "n=1,x"));
-    } catch (IException *e) {
-        Owned<IException> error(e);
-        server->sendHttpException(http, e, "bar");
-    }
-    server->flush();
-    EXPECT_THAT(reply(), testing::StartsWith("HTTP/1.1 400 "));
 }
 
 TEST_F(HttpTest, RepliesHaveALimit)
@@ -539,7 +511,7 @@ TEST_F(HttpTest, RepliesHaveALimit)
               }),
               "3212: The reply is too large, or other replies take too much memory");
     Owned<IException> error(makeError(3212, "too large"));
-    server->sendHttpException(http, error.get(), "foo");
+    server->sendHttpException(http, error.get(), "foo", "500 Internal Server Error");
     replyMemory.set(1 << 30);
     EXPECT_THAT(reply(), testing::HasSubstr("<Message>too large</Message>"));
 }
@@ -686,6 +658,8 @@ TEST_F(HttpTest, RequestsThatCouldBeReadInTwoWaysAreRefused)
         chunked + "3;a\n<a>\r\n0" + end,
         chunked + "3\r\n<a>\n0" + end,
         chunked + "3 3\r\n<a>\r\n0" + end,
+        chunked + "3 \r\n<a>\r\n0" + end,
+        chunked + "3;\r\n<a>\r\n0" + end,
         chunked + "0\r\nGET / HTTP/1.0" + end,
         // lines and fields
         "POST / HTTP/1.1\nHost: h" + end,
@@ -717,6 +691,7 @@ TEST_F(HttpTest, RequestsThatCouldBeReadInTwoWaysAreRefused)
     }
     const std::string taken[] = {
         "GET http://a" + host + end,
+        "GET / HTTP/1.2\r\nHost: a" + end,
         "GET http://[::1%25eth0]:9876/" + host + end,
         "GET / HTTP/1.1\r\nHost: my_nodes.example:80\r\nA: \xE4\t1" + end,
         "GET / HTTP/1.1\r\nHost:" + end,
