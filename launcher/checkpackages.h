@@ -87,6 +87,42 @@ inline void checkIsUnused(const char *file)
     }
 }
 
+/// Returns the first of these libraries without which the query cannot run, or null.
+inline const std::string *findCalled(const IConstWorkUnit &query, const std::vector<std::string> &libraries)
+{
+    for (unsigned i = 0; i < query.numGraphs(GraphTypeActivities); ++i) {
+        Owned<IWorkUnitGraph> graph(query.getGraph(i, GraphTypeActivities));
+        Owned<IPropertyTree> tree(graph->getTree(false));
+        for (const IPropertyTree &node : eachMatch(*tree, "//node")) {
+            const char *called = node.queryText("att[@name='libname']/@value");
+            if (called && node.readBool("hint[@name='required']/@value", true))
+                for (const std::string &library : libraries)
+                    if (equalNoCase(called, library.c_str()))
+                        return &library;
+        }
+    }
+    return nullptr;
+}
+
+/// Refuses to remove libraries that other queries of the query set call, because these could not be loaded after that.
+inline void checkAreNotCalled(const char *querySet, const std::vector<std::string> &removed)
+{
+    Owned<IPropertyTree> queries(getQueryRegistry(querySet, true));
+    if (!queries)
+        return;
+    Owned<IWorkUnitFactory> workunits(getWorkUnitFactory());
+    for (const IPropertyTree &query : eachMatch(*queries, "Query")) {
+        const char *id = query.queryAttribute("@id"), *wuid = query.queryAttribute("@wuid");
+        const bool isRemoved = std::any_of(removed.begin(), removed.end(),
+                                           [&](const std::string &one) { return equalNoCase(one.c_str(), id); });
+        Owned<IConstWorkUnit> workunit(wuid && !isRemoved ? workunits->open(wuid) : nullptr);
+        if (const std::string *called = workunit ? findCalled(*workunit, removed) : nullptr)
+            throwErrorf(MSGAUD_user, errorPackageId,
+                        "%s is not removed, because the query %s calls it. First remove the query", called->c_str(),
+                        id);
+    }
+}
+
 inline void checkSubFiles(const CheckedPackage &package, StringArray &errors)
 {
     for (const IPropertyTree &superFile : eachMatch(package.queryTree(), "SuperFile")) {

@@ -182,16 +182,17 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
                    "Name the configuration of the nodes (--config=FILE), or the query set (--querySet=SET)");
     connectToStore(options, !removesQueries);
     ServingNodes nodes(querySet.c_str());
+    nodes.noteFailures();
     uint64_t change = 0; // the last change that nodes have to serve
     std::vector<std::string> changed = removals.queries;
     bool areSound = true;
-    if (packages) {
-        nodes.noteFailures();
+    if (packages)
         change = publishPackages(packages, querySet.c_str(), id ? id : querySet.c_str(),
                                  sharesAgents(options) || nodes.shareAgents());
-    }
-    if (removesQueries)
+    if (removesQueries) {
+        checkAreNotCalled(querySet.c_str(), removals.queries);
         change = unpublishQueries(querySet.c_str(), removals.queries);
+    }
     if (!libraries.empty()) {
         std::vector<QueryToPublish> queries = leaveOutFaulty(libraries, id, querySet.c_str(), nodes);
         if (queries.empty())

@@ -20,7 +20,7 @@ class ServingNodes
 public:
     explicit ServingNodes(const char *querySet) : querySet(querySet) {}
 
-    /// Call this before a package map is published, because the map is not to blame for what has failed already.
+    /// Call this before anything is published, because that is not to blame for what has failed already.
     void noteFailures()
     {
         forEachNode([&](const std::string &address, const NodeRecord &node) {
@@ -101,7 +101,7 @@ private:
     Missing findMissing(uint64_t published, const std::vector<std::string> &queries) const
     {
         Missing missing;
-        std::string unconcerned;
+        std::string unconcerned, leftBehind;
         bool isAnyThere = false;
         forEachNode([&](const std::string &address, const NodeRecord &node) {
             isAnyThere |= node.isConnected;
@@ -111,11 +111,15 @@ private:
                 missing.mayFollow = true;
             }
             for (const NodeRecord::Behind &behind : node.behind) {
-                if (behind.querySet != querySet || !concerns(queries, behind.query))
+                if (behind.querySet != querySet)
                     continue;
-                const bool isUnconcerned =
-                    queries.empty() &&
-                    (behind.isSuspended || failedBefore.count({address, behind.query, behind.reason}));
+                const bool hasFailedBefore = failedBefore.count({address, behind.query, behind.reason});
+                if (!concerns(queries, behind.query)) {
+                    if (behind.isFailure && !behind.isSuspended && !hasFailedBefore)
+                        leftBehind += name + behind.query + ": " + behind.reason;
+                    continue;
+                }
+                const bool isUnconcerned = queries.empty() && (behind.isSuspended || hasFailedBefore);
                 (isUnconcerned ? unconcerned : missing.text) += name + behind.query + ": " + behind.reason;
                 missing.mayFollow |= !behind.isFailure;
             }
@@ -124,6 +128,8 @@ private:
             missing.note = std::string("no node that serves ") + querySet + " is connected to the cluster store";
         else if (!unconcerned.empty())
             missing.note = "the package map is served, but these queries cannot be loaded:" + unconcerned;
+        else if (!leftBehind.empty())
+            missing.note = "these queries cannot be loaded any more, and keep their earlier version:" + leftBehind;
         return missing;
     }
     static bool concerns(const std::vector<std::string> &queries, const std::string &query)

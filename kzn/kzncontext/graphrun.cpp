@@ -5,6 +5,7 @@
 #include "kzn/kznplan/debugging.h"
 #include "kzn/kznplan/librarycall.h"
 #include "kzn/kznplan/serveractivity.h"
+#include "kzn/kznplan/serverfactory.h"
 #include "platform/core/caught.h"
 #include "platform/core/keptfailure.h"
 #include "platform/observe/monitor.h"
@@ -206,15 +207,17 @@ IVundChildGraph *CQuirnContextBase::resolveChildQuery(int64_t activityId, IHVund
 IActivityGraph *CQuirnContextBase::getLibraryGraph(const LibraryCallFactoryExtra &extra,
                                                    IQuirnServerActivity *parentActivity)
 {
-    if (extra.embedded)
-        return factory->lookupGraph(this, extra.embeddedGraphName.get(), probeManager.get(), parentActivity);
-
-    Owned<IQueryFactory> libraryQuery(factory->lookupLibrary(extra.libraryName.get(), extra.interfaceHash, *this));
-    REQUIRE_AS(libraryQuery, "libraryQuery");
-    libraryQuery->checkSuspended();
-    parentActivity->noteLibrary(libraryQuery.get());
-    Owned<IActivityGraph> made(libraryQuery->lookupGraph(this, libraryGraphName, probeManager.get(), parentActivity));
-    made->setLibrary(libraryQuery->queryQueryName(), findOnceSequence(*libraryQuery));
+    Linked<IQueryFactory> query(&parentActivity->queryFactory()->queryQueryFactory()); // may be a library itself
+    const char *name = extra.embeddedGraphName.get();
+    if (!extra.embedded) {
+        query.take(query->lookupLibrary(extra.libraryName.get(), extra.interfaceHash));
+        query->checkSuspended();
+        parentActivity->noteLibrary(query.get());
+        name = libraryGraphName;
+    }
+    Owned<IActivityGraph> made(query->lookupGraph(this, name, probeManager.get(), parentActivity));
+    if (query.get() != factory)
+        made->setLibrary(query->queryQueryName(), findOnceSequence(*query));
     return made.detach();
 }
 
@@ -229,7 +232,7 @@ void CQuirnContextBase::noteLibrary(IQueryFactory *library)
 unsigned CQuirnContextBase::findOnceSequence(IQueryFactory &library)
 {
     LockScope block(contextCrit);
-    return unsigned(ResultSequenceOnce) - (&library == factory ? 0 : loadedLibraries.find(&library) + 1);
+    return unsigned(ResultSequenceOnce) - 1 - loadedLibraries.find(&library);
 }
 
 const IQueryFactory *CQuirnContextBase::queryLibrary(unsigned onceSequence) const

@@ -8,6 +8,8 @@ static constexpr const char *listPath = "RunWaits";
 
 void WaitNotice::tell(const WaitingRun &run)
 {
+    if (entry && run == told)
+        return;
     if (!entry) {
         StringBuffer path(listPath);
         appendLockName(path.append('/'), run.name.c_str());
@@ -31,6 +33,7 @@ void WaitNotice::tell(const WaitingRun &run)
         held.writeBool("@write", isWriting);
     }
     entry->commit();
+    told = run;
 }
 
 std::vector<WaitingRun> listWaitingRuns()

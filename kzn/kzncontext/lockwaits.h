@@ -18,6 +18,7 @@ struct WaitingRun
     std::string stalePersist = {};         // the name of the persist that it has to build, if any
     std::string staleBuild = {};           // the build of this persist that it found
     std::map<std::string, bool> held = {}; // locks by path; true: for writing
+    bool operator==(const WaitingRun &) const = default;
 };
 
 /// One run's entry in the list of runs that wait. The entry is removed when the run has the lock, or when its process
@@ -29,6 +30,7 @@ public:
 
 private:
     Owned<IRemoteConnection> entry;
+    WaitingRun told;
 };
 
 std::vector<WaitingRun> listWaitingRuns();

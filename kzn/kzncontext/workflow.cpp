@@ -198,25 +198,28 @@ IRemoteConnection *QuirnWorkflowMachine::takeLock(const char *path, unsigned mod
     if (RunLock *own = runLocks.getValue(path))
         return linked(own);
     Wait wait{.run = {.wanted = path, .wantsToWrite = (mode & StoreModeWrite) != 0}, .use = use};
-    auto lookAround = [&] {
-        if (waitingText)
-            logctx.CTXLOG("%s", waitingText);
-        checkForAbort(wfid, nullptr);
-        if (forEver)
-            checkWaits(wait);
-    };
     Owned<IRemoteConnection> connection;
     if (forEver) {
-        connection.take(querySDS().connectPatiently(path, mode, lockSliceMs, lookAround));
+        connection.take(
+            querySDS().connectPatiently(path, mode, lookEveryMs, [&] { lookAround(wait, waitingText, wfid); }));
     } else {
         try {
-            connection.take(querySDS().connect(path, 0, mode, lockSliceMs));
+            connection.take(querySDS().connect(path, 0, mode, patienceMs));
         } catch (IStoreLockTimeout *e) {
             e->Release();
-            lookAround();
+            checkForAbort(wfid, nullptr);
         }
     }
     return connection ? new RunLock(*this, path, mode, connection.detach()) : nullptr;
+}
+
+void QuirnWorkflowMachine::lookAround(Wait &wait, const char *waitingText, unsigned wfid)
+{
+    constexpr unsigned looksPerLine = 50;
+    if (waitingText && wait.looks++ % looksPerLine == 0)
+        logctx.CTXLOG("%s", waitingText);
+    checkForAbort(wfid, nullptr);
+    checkWaits(wait);
 }
 
 void QuirnWorkflowMachine::checkWaits(Wait &wait)
@@ -257,9 +260,9 @@ void QuirnWorkflowMachine::checkWaits(Wait &wait)
 /// Does not queue for the lock, because runs that come later and only read must not have to wait for this run.
 void QuirnWorkflowMachine::letOthersGoFirst()
 {
-    constexpr unsigned pauseMs = 1000;
+    constexpr unsigned longestPauseMs = 1000;
     persistReadLocks.clear();
-    for (;;) {
+    for (unsigned pauseMs = 10;; pauseMs = std::min(2 * pauseMs, longestPauseMs)) {
         sleepMs(pauseMs);
         checkForAbort(0, nullptr);
         try {

@@ -48,7 +48,7 @@ protected:
     unsigned getThreadNumFlag() const override { return numWorkflowThreads; }
 
 private:
-    static constexpr unsigned lockSliceMs = 10000;
+    static constexpr unsigned patienceMs = 10000; // for a lock without which the run can go on
 
     IWorkflowSchedule &useSchedule();
 
@@ -58,12 +58,18 @@ private:
         WaitingRun run;
         std::string use;
         WaitNotice notice = {};
+        unsigned looks = 0;
+        unsigned pauseMs = 50; // before the next try, if the run has stepped back
     };
+    static constexpr unsigned lookEveryMs = 200; // while the run waits
+    /// Does what is necessary every `lookEveryMs` of a wait. `waitingText` may be null. Throws if the run has to end or
+    /// to give way.
+    void lookAround(Wait &wait, const char *waitingText, unsigned wfid = 0);
     /// Throws if this run and others wait for each other, and this one has to give way.
     void checkWaits(Wait &wait);
 
     /// Returns a new reference. Waits until it has the lock, or the run is aborted. If `forEver` is false, it only
-    /// waits for one time slice, and may return null.
+    /// waits for `patienceMs`, and may return null.
     [[nodiscard]] IRemoteConnection *takeLock(const char *path, unsigned mode, unsigned wfid, const char *use,
                                               const char *waitingText, bool forEver = true);
 
@@ -82,7 +88,6 @@ private:
     bool tryWriteLock(IRemoteConnection &lock, const char *name);
     void returnToReadLock(IRemoteConnection &lock, const char *name);
     void retakeReadLock(IRemoteConnection &lock, const char *name, Wait &wait);
-    void pauseForOthers();
     bool checkPersistUptoDate(CWorkflowItem &item, const char *name, unsigned oxtCRC, uint64_t allCRC, bool isFile,
                               StringBuffer &text);
     void checkPersistMatches(const char *name, unsigned oxtCRC);

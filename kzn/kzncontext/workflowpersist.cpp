@@ -2,7 +2,7 @@
 //
 // A run that uses a persist holds its read lock until the run ends. If the persist is stale, the run turns this lock
 // into the write lock, builds the persist, notes from what it was built, and goes back to reading. If other runs read
-// it, too, the lock cannot be turned. This run then steps back for some seconds, so that one of the runs that want to
+// it, too, the lock cannot be turned. This run then steps back for a moment, so that one of the runs that want to
 // build the persist can do so. If runs wait for each other to end, one of them gives up all its locks and starts over:
 // see lockwaits.h.
 
@@ -274,7 +274,7 @@ bool QuirnWorkflowMachine::tryWriteLock(IRemoteConnection &lock, const char *nam
 void QuirnWorkflowMachine::returnToReadLock(IRemoteConnection &lock, const char *name)
 {
     logctx.CTXLOG("Waiting to change persist lock to %s for %s", "read", name);
-    while (!changesLock(lock, StoreModeRead, lockSliceMs)) {
+    while (!changesLock(lock, StoreModeRead, patienceMs)) {
         logctx.CTXLOG("Waiting to convert persist lock");
         checkForAbort(0, nullptr);
     }
@@ -284,21 +284,15 @@ void QuirnWorkflowMachine::returnToReadLock(IRemoteConnection &lock, const char 
 /// Gives up the lock itself, not this user's reference, because another persist of the run may share it.
 void QuirnWorkflowMachine::retakeReadLock(IRemoteConnection &lock, const char *name, Wait &wait)
 {
+    constexpr unsigned longestPauseMs = 1000;
     lock.changeLock(StoreModeNone, 0);
-    pauseForOthers();
-    logctx.CTXLOG("Waiting for persist read lock for %s", name);
-    while (!changesLock(lock, StoreModeRead, lockSliceMs)) {
-        logctx.CTXLOG("%s", waitingForRead);
-        checkForAbort(0, nullptr);
-        checkWaits(wait);
-    }
-    logctx.CTXLOG("Obtained persist read lock");
-}
-
-void QuirnWorkflowMachine::pauseForOthers()
-{
-    sleepMs(5000 + randomBelow(5000));
+    sleepMs(wait.pauseMs + randomBelow(wait.pauseMs));
+    wait.pauseMs = std::min(2 * wait.pauseMs, longestPauseMs);
     checkForAbort(0, nullptr);
+    logctx.CTXLOG("Waiting for persist read lock for %s", name);
+    while (!changesLock(lock, StoreModeRead, lookEveryMs))
+        lookAround(wait, waitingForRead);
+    logctx.CTXLOG("Obtained persist read lock");
 }
 
 // ---- Build it or use it ------------------------------------------------------------------------------------------
@@ -490,7 +484,7 @@ bool QuirnWorkflowMachine::deleteCopies(const char *expanded, unsigned keep)
 /// left to the next build.
 IRemoteConnection *QuirnWorkflowMachine::lockUnusedCopy(const char *copy)
 {
-    constexpr unsigned maxTries = 3;
+    constexpr unsigned maxTries = 3, pauseMs = 5000;
     StringBuffer path;
     if (runLocks.getValue(appendLockPath(path, copy, workunit).text()))
         return nullptr;
@@ -501,7 +495,8 @@ IRemoteConnection *QuirnWorkflowMachine::lockUnusedCopy(const char *copy)
         if (tryWriteLock(*lock, copy))
             return lock.detach();
         lock.clear();
-        pauseForOthers();
+        sleepMs(pauseMs + randomBelow(pauseMs));
+        checkForAbort(0, nullptr);
     }
     return nullptr;
 }

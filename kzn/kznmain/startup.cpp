@@ -234,7 +234,7 @@ void Node::chooseMode()
     }
 
     oneShotQuirn = oneShotQuery || wuid;
-    if (!oneShotQuirn && defaultYaml == startQueryYaml && !topology->exists("QuirnServerProcess"))
+    if (!oneShotQuirn && defaultYaml == startQueryYaml && !startupOptions.server)
         throwError(MSGAUD_operator, errorSettings,
                    "No query to run: name its library with --loadWorkunit=FILE, or its workunit with --workunit=ID");
     runOnce = oneShotQuirn && !startupOptions.server;
@@ -248,6 +248,16 @@ void Node::chooseMode()
         DBGLOG("Starting quirn - wuid=%s", wuid);
     if (oneShotQuirn && !runOnce && !topology->exists("QuirnFarmProcess"))
         topology->addChild("QuirnFarmProcess", createPTree("QuirnFarmProcess"))->writeInt("@port", startupOptions.port);
+}
+
+/// Refuses a query set whose URLs are those of commands.
+static void checkQuerySets()
+{
+    for (unsigned i = 0; i < allQuerySetNames.length(); ++i)
+        if (equalNoCase(allQuerySetNames.item(i), "control"))
+            throwError(MSGAUD_operator, errorSettings,
+                       "querySets cannot name \"control\", because /control/NAME is the URL of a command. Publish its "
+                       "queries to a query set with another name");
 }
 
 /// Raises the limit of open files. Shells commonly allow 1024, which is less than the parts of one large file.
@@ -279,6 +289,7 @@ void Node::applyOptions()
             DBGLOG("Quirn starting, build = %s", queryBuildVersion());
     }
     readOptions();
+    checkQuerySets();
     raiseFileLimit();
     updateAffinity(startupOptions.affinity);
     if (startupOptions.recordStartupEvents || startupOptions.recordAllEvents)

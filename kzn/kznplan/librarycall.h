@@ -2,6 +2,8 @@
 
 #include "platform/core/containers.h"
 
+class IPropertyTree;
+
 /// The name of a library's graph that its callers run.
 constexpr const char *libraryGraphName = "graph1";
 
@@ -15,6 +17,8 @@ struct LibraryCallFactoryExtra
     unsigned interfaceHash = 0;
     bool embedded = false; // it calls a graph of the calling query itself
 };
+
+LibraryCallFactoryExtra describeCall(const IPropertyTree &node);
 
 /// An additional interface of the factories of library calls.
 class ILibraryCallFactory

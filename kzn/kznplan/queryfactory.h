@@ -56,7 +56,11 @@ public:
     // Returns a new reference, or null if this side has no activity of that id.
     [[nodiscard]] virtual IAgentActivityFactory *getAgentActivityFactory(unsigned id) const = 0;
     virtual IQuirnServerActivityFactory *getQuirnServerActivityFactory(unsigned id) const = 0;
-    virtual hash64_t queryHash() const = 0;
+    virtual hash64_t queryHash() const = 0; // identifies the query on every node; packets name it
+    /// Returns the same, or another hash that also depends on the libraries that only the server's side calls.
+    virtual hash64_t queryVersion() const { return queryHash(); }
+    /// Adds the hashes of all queries for which agents are asked: of this one, and of the libraries that it calls.
+    virtual void addHashes(std::set<hash64_t> &out) const { out.insert(queryHash()); }
     virtual const char *queryQueryName() const = 0;
     virtual const char *queryErrorMessage() const = 0;      // why the query is suspended; valid as long as the factory
     virtual void setLoadFailed(const char *text) const = 0; // suspends the query for good
@@ -97,9 +101,10 @@ public:
                            unsigned bytesOut, uint64_t readingNs = 0) const = 0;
     virtual IPropertyTree *getQueryStats(time_t from, time_t to) const = 0;
     virtual void getGraphNames(StringArray &ret) const = 0;
-    [[nodiscard]] virtual IQueryFactory *
-    lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
-                  const IQuirnContextLogger &logctx) const = 0; // returns a new reference; throws 1456 if there is none
+    /// Returns a new reference to a library that this query calls, as it was when this version was loaded. Throws 1456
+    /// if there was none.
+    [[nodiscard]] virtual IQueryFactory *lookupLibrary(const char *libraryName,
+                                                       unsigned expectedInterfaceHash) const = 0;
     virtual void getQueryInfo(StringBuffer &reply, bool full, const IArrayOf<IQueryFactory> *agentQueries,
                               const IQuirnContextLogger &logctx) const = 0;
     virtual bool isDynamic() const = 0; // each run finds its files itself
@@ -117,13 +122,19 @@ public:
     virtual bool isShared() const = 0; // whether anyone besides the caller has a reference
 };
 
+/// Finds the libraries that a query calls while the query is loaded. Returns a new reference. Throws if there is none
+/// that fits.
+using LibraryFinder = std::function<IQueryFactory *(const char *name, unsigned interfaceHash)>;
+
 /// These return new references. If a query of the same hash is loaded already, they return it. `dll` is taken over and
-/// may be null. If its library fails to load, the error is thrown, while a graph that fails suspends the query.
+/// may be null. If its library fails to load, the error is thrown, while a graph that fails suspends the query. Without
+/// `findLibrary`, a query is only checked, and cannot call libraries.
 IQueryFactory *createServerQueryFactory(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
-                                        const IPropertyTree *stateInfo, bool isDynamic, bool forceRetry);
+                                        const IPropertyTree *stateInfo, bool isDynamic, bool forceRetry,
+                                        const LibraryFinder &findLibrary = {});
 IQueryFactory *createAgentQueryFactory(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
                                        unsigned channel, const IPropertyTree *stateInfo, bool isDynamic,
-                                       bool forceRetry);
+                                       bool forceRetry, const LibraryFinder &findLibrary = {});
 /// Makes the query of a workunit that runs ad hoc. `dll` is borrowed; null: the library that the workunit names.
 /// Returns null if there is none.
 IQueryFactory *createServerQueryFactoryFromWu(IConstWorkUnit *wu, const IQueryDll *dll);

@@ -107,7 +107,9 @@ Owned<IQueryFactory> CAgentQueryFactory::getServerSide() const
     const char *id = queryQueryName();
     Owned<IQueryFactory> server(findLoaded(queryHash(), serversChannel));
     if (!server)
-        server.take(createServerQueryFactory(id, dll.getLink(), *package, stateInfo.get(), isDynamic(), false));
+        server.take(createServerQueryFactory(
+            id, dll.getLink(), *package, stateInfo.get(), isDynamic(), false,
+            [this](const char *name, unsigned interfaceHash) { return lookupLibrary(name, interfaceHash); }));
     if (server->queryHash() != queryHash())
         throwErrorf(MSGAUD_operator, errorUnknownQuery, "The files of this version of %s have been replaced", id);
     return server;
@@ -177,6 +179,12 @@ CQueryFactory *obtainAgentQuery(QuerySource source, bool retryFailed)
         server->init();
         source.onceContext = server->querySharedOnceContext();
     }
+    UsedFiles files = *source.files;
+    if (files.serversLibraries) {
+        files.libraries.clear();
+        files.serversLibraries = 0;
+    }
+    source.files = &files;
     return CQueryFactory::obtain(source.hash, source.channel, retryFailed,
                                  [&] { return new CAgentQueryFactory(source); });
 }
@@ -185,11 +193,11 @@ CQueryFactory *obtainAgentQuery(QuerySource source, bool retryFailed)
 
 IQueryFactory *createAgentQueryFactory(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
                                        unsigned channel, const IPropertyTree *stateInfo, bool isDynamic,
-                                       bool forceRetry)
+                                       bool forceRetry, const LibraryFinder &findLibrary)
 {
     Owned<const IQueryDll> library(dll);
     UsedFiles files;
-    hash64_t hash = CQueryFactory::getQueryHash(id, dll, package, stateInfo, files, isDynamic);
+    hash64_t hash = CQueryFactory::getQueryHash(id, dll, package, stateInfo, files, isDynamic, findLibrary);
     bool retryFailed = forceRetry || reloadRetriesFailed;
     Owned<CQueryFactory> query(CQueryFactory::findCached(hash, channel, retryFailed));
     if (!query)

@@ -142,6 +142,22 @@ void checkGraph(const ActivityArray &activities)
 
 // ---- Graphs that call each other ---------------------------------------------------------------------------------
 
+static void checkLibraryGraph(const ActivityArray &activities)
+{
+    std::set<unsigned> runByOthers;
+    for (unsigned i = 0; i < activities.ordinality(); ++i)
+        for (const auto &dependency : activities.serverItem(i).queryDependencies())
+            runByOthers.insert(dependency.source);
+    for (unsigned i = 0; i < activities.ordinality(); ++i) {
+        const IQuirnServerActivityFactory &activity = activities.serverItem(i);
+        const VundActivityKind kind = activity.getKind();
+        const bool isOutput = kind == VAKlocalresultwrite || kind == VAKdictionaryresultwrite;
+        if (activity.isSink() && !isOutput && !runByOthers.count(i))
+            refuse(activity,
+                   "would never run, because it is in a library: return its rows, and let the caller write them");
+    }
+}
+
 namespace {
 
 class CallCheck
@@ -180,6 +196,7 @@ private:
             throwErrorf(errorEdge, "Activity %u calls graph %s, which does not exist", call.queryId(), called);
         if (open.count(called))
             throwErrorf(errorEdge, "Activity %u calls graph %s, which calls itself", call.queryId(), called);
+        checkLibraryGraph(*graph);
         checkCallFormats(call, getInputFormats(activities, call), *graph);
         follow(called);
     }
@@ -200,6 +217,14 @@ private:
 };
 
 } // namespace
+
+void checkLibrary(const MapStringToMyClass<ActivityArray> &graphs)
+{
+    const ActivityArray *called = graphs.getValue(libraryGraphName);
+    if (!called)
+        throwErrorf(errorEdge, "A library needs a graph with the name %s", libraryGraphName);
+    checkLibraryGraph(*called);
+}
 
 void checkCalls(const MapStringToMyClass<ActivityArray> &graphs)
 {

@@ -19,6 +19,9 @@ void settleFormats(const ActivityArray &graph);
 /// Gives outputs that write the same result their places in it. The result then has the order of the graph, whether
 /// they write in parallel or one after another.
 void placeResults(const ActivityArray &graph);
+/// Refuses a library that has no graph for its callers, or writes results or files itself: callers only run what they
+/// read.
+void checkLibrary(const MapStringToMyClass<ActivityArray> &graphs);
 /// Refuses calls of a query's own graphs that lead back to the caller, or do not fit the graph that they call.
 void checkCalls(const MapStringToMyClass<ActivityArray> &graphs);
 /// Refuses a process that runs graphs that do not exist, results that a client could not distinguish, and a file that

@@ -60,12 +60,17 @@ CQueryFactory *CQueryFactory::findCached(hash64_t hash, unsigned channel, bool r
 
 bool CQueryFactory::isUsable(bool retryFailed) const
 {
-    return !(retryFailed && (loadFailed() || optionChanges != countOptionChanges())) && !hasReplacedFiles();
+    return !(retryFailed && (loadFailed() || optionChanges != countOptionChanges())) &&
+           std::all_of(files.libraries.begin(), files.libraries.end(),
+                       [&](const auto &used) { return used.second->isUsable(retryFailed); }) &&
+           !hasReplacedFiles();
 }
 
 bool CQueryFactory::hasReplacedFiles() const
 {
-    return std::any_of(files.all.begin(), files.all.end(),
+    return std::any_of(files.libraries.begin(), files.libraries.end(),
+                       [](const auto &used) { return used.second->hasReplacedFiles(); }) ||
+           std::any_of(files.all.begin(), files.all.end(),
                        [](const UsedFiles::File &used) { return used.file && !used.file->isCurrent(); });
 }
 
@@ -113,7 +118,7 @@ CQueryFactory::~CQueryFactory() = default;
 
 void CQueryFactory::beforeDispose()
 {
-    uint64_t key = queryKey(hashValue, channelNo);
+    uint64_t key = queryKey(queryVersion(), channelNo);
     {
         LockScope block(queryCache.crit);
         queryCache.queries.removeIfValue(key, this);
@@ -127,7 +132,7 @@ void CQueryFactory::init()
     std::call_once(started, [&] {
         try {
             load();
-            const uint64_t key = queryKey(hashValue, channelNo);
+            const uint64_t key = queryKey(queryVersion(), channelNo);
             if (doTrace(traceQuirnPackets))
                 DBGLOG("addToMap %s: hashvalue = %llx channel %u", id.isEmpty() ? "" : id.get(),
                        (unsigned long long)hashValue, channelNo);
@@ -188,6 +193,8 @@ void CQueryFactory::loadGraphs(IConstWorkUnit &workunit)
         return;
     try {
         checkCalls(graphMap);
+        if (isQueryLibrary())
+            checkLibrary(graphMap);
         if (ProcessFactory makeProcess = dll->getProcessFactory())
             checkProcess(graphMap, *Owned<IOxtProcess>(makeProcess()));
         if (!dynamic)
@@ -252,9 +259,11 @@ bool changesAnything(VundActivityKind kind)
 
 bool CQueryFactory::changesAnything() const
 {
-    bool any = false;
-    allActivities.forEach(
-        [&](unsigned, const IActivityFactory *activity) { any |= ::changesAnything(activity->getKind()); });
+    bool any = std::any_of(files.libraries.begin(), files.libraries.end(),
+                           [](const auto &library) { return library.second->changesAnything(); });
+    allActivities.forEach([&](unsigned, const IActivityFactory *activity) {
+        any |= activity->getKind() != VAKlibrarycall && ::changesAnything(activity->getKind());
+    });
     return any;
 }
 
@@ -278,7 +287,11 @@ void CQueryFactory::preloadOnce(unsigned patienceMs) const
 
 MissingValues CQueryFactory::findMissingValues() const
 {
-    return sharedOnceContext && preloadOnceData ? sharedOnceContext->describeLack() : MissingValues();
+    MissingValues lack = sharedOnceContext && preloadOnceData ? sharedOnceContext->describeLack() : MissingValues();
+    for (const auto &[_, library] : files.libraries)
+        if (lack.reason.empty())
+            lack = library->findMissingValues();
+    return lack;
 }
 
 IDeserializedResultStore &CQueryFactory::queryOnceResultStore() const
@@ -368,10 +381,20 @@ char *CQueryFactory::getEnv(const char *name, const char *defaultValue) const
     return strdup(value ? value : defaultValue);
 }
 
-IQueryFactory *CQueryFactory::lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
-                                            const IQuirnContextLogger &logctx) const
+void CQueryFactory::addHashes(std::set<hash64_t> &out) const
 {
-    return globalPackageSetManager->lookupLibrary(libraryName, expectedInterfaceHash, logctx);
+    out.insert(hashValue);
+    for (const auto &[_, library] : files.libraries)
+        library->addHashes(out);
+}
+
+IQueryFactory *CQueryFactory::lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash) const
+{
+    if (auto found = files.libraries.find(libraryName); found != files.libraries.end())
+        return found->second.getLink();
+    if (dynamic && queryChannel()) // agents of a workunit hardly ever call libraries
+        return globalPackageSetManager->lookupLibrary(libraryName, expectedInterfaceHash);
+    throwErrorf(errorLibrary, "No library available for %s", libraryName);
 }
 
 void CQueryFactory::onTermination(TerminationCallbackInfo *taken) const

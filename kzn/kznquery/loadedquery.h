@@ -16,11 +16,14 @@
 #include <atomic>
 #include <forward_list>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <string>
 #include <vector>
 
-/// The files that the graphs of a query read.
+class CQueryFactory;
+
+/// The files that the graphs of a query read, and the libraries that they call.
 struct UsedFiles
 {
     struct File
@@ -30,6 +33,10 @@ struct UsedFiles
     };
     std::vector<File> all;
     bool areKnown = false;
+    std::map<std::string, Linked<CQueryFactory>> libraries; // by the names in the calls
+    /// The hash of their versions, if only the server's side depends on them. Otherwise 0: the hash of the query
+    /// includes them.
+    hash64_t serversLibraries = 0;
 };
 
 /// What a query is made from.
@@ -57,19 +64,21 @@ public:
     // ---- Loading
 
     // These return the existing query of that hash and channel. A query does not count if its files have changed,
-    // though the hash may not show that. With `retryFailed`, a query that failed to load, or is older than a change of
-    // the process's options, does not count either. They return new references. The caller has to call `init`.
+    // though the hash may not show that. The same holds for its libraries. With `retryFailed`, a query that failed to
+    // load, or is older than a change of the process's options, does not count either. They return new references. The
+    // caller has to call `init`.
     static CQueryFactory *findCached(hash64_t hash, unsigned channel, bool retryFailed); // may return null
     static CQueryFactory *obtain(hash64_t hash, unsigned channel, bool retryFailed,
                                  const std::function<CQueryFactory *()> &make);
     /// Returns null if the query is not loaded.
     static CQueryFactory *findLoaded(hash64_t hash, unsigned channel);
 
-    /// Returns the 64 bits that identify the query on every node. They depend on its library, its files, its name and
-    /// its entry in the query set. Appends the files that it resolved: while these references exist, the files are
-    /// found again at once.
+    /// Returns the 64 bits that identify the query on every node. They depend on its library, its files, the versions
+    /// of the libraries that it calls, its name and its entry in the query set. Appends the files that it resolved:
+    /// while these references exist, the files are found again at once.
     static hash64_t getQueryHash(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
-                                 const IPropertyTree *stateInfo, UsedFiles &files, bool isDynamic);
+                                 const IPropertyTree *stateInfo, UsedFiles &files, bool isDynamic,
+                                 const LibraryFinder &findLibrary);
 
     /// Loads the query, unless that was done. If another thread is loading it, waits for that thread, and throws its
     /// failure here, too.
@@ -83,6 +92,8 @@ public:
     IAgentActivityFactory *getAgentActivityFactory(unsigned activityId) const override;
     IQuirnServerActivityFactory *getQuirnServerActivityFactory(unsigned activityId) const override;
     hash64_t queryHash() const override { return hashValue; }
+    hash64_t queryVersion() const override { return hashValue ^ files.serversLibraries; }
+    void addHashes(std::set<hash64_t> &out) const override;
     const char *queryQueryName() const override { return id.get(); }
     const char *queryErrorMessage() const override { return errorMessage.load(std::memory_order_acquire); }
     void setLoadFailed(const char *text) const override;
@@ -115,8 +126,7 @@ public:
     void noteQuery(time_t, bool, unsigned, unsigned, unsigned, unsigned, uint64_t) const override;
     IPropertyTree *getQueryStats(time_t, time_t) const override;
     void getGraphNames(StringArray &ret) const override;
-    IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
-                                 const IQuirnContextLogger &logctx) const override;
+    IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash) const override;
     void getQueryInfo(StringBuffer &reply, bool full, const IArrayOf<IQueryFactory> *agentQueries,
                       const IQuirnContextLogger &logctx) const override;
     bool isDynamic() const override { return dynamic; }
@@ -207,6 +217,9 @@ private:
     mutable IArrayOf<TerminationCallbackInfo>
         callbacks GUARDED_BY(callbacksCrit); // released, and thereby called, before the library is unloaded
 };
+
+/// Returns whether the query has values that it computes once for all of its runs.
+bool hasOnceSection(const IQueryDll &dll);
 
 /// Returns whether activities of the kind can have effects besides the rows that they return. They may also get these
 /// rows from somewhere else than the files of the query.

@@ -6,6 +6,7 @@
 #include "platform/runtime/activities/write.h"
 #include "platform/runtime/record.h"
 #include "platform/store/catalogue.h"
+#include "platform/workunit/workflow.h"
 #include "platform/workunit/workunit.h"
 
 #include <algorithm>
@@ -322,8 +323,19 @@ void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &
 void checkIsServable(const IConstWorkUnit &workunit)
 {
     const IPropertyTree *workflow = workunit.queryWorkflowTree();
-    if (workflow && workflow->queryChild("Item[@mode='persist']"))
-        throwError(errorEdge,
-                   "A served query cannot have mode=\"persist\". Use mode=\"once\" to keep values until the query is "
-                   "replaced, or write them to a file in a _data query");
+    if (!workflow)
+        return;
+    const CWorkflowItems items(workflow);
+    for (unsigned i = 0; i < items.ordinality(); ++i) {
+        const CWorkflowItem &item = items.at(i);
+        if (item.mode == ItemMode::persist)
+            throwError(
+                errorEdge,
+                "A served query cannot have mode=\"persist\". Use mode=\"once\" to keep values until the query is "
+                "replaced, or write them to a file in a _data query");
+        if (item.mode == ItemMode::critical)
+            throwError(errorEdge, "A served query cannot have mode=\"critical\": only workunits wait for each other");
+        if (item.waitsForEvent())
+            throwError(errorEdge, "A served query cannot wait for an event: only workunits can");
+    }
 }

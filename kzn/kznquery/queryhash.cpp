@@ -1,5 +1,8 @@
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznplan/dispatch.h"
+#include "kzn/kznplan/librarycall.h"
 #include "kzn/kznplan/nodefiles.h"
 #include "kzn/kznquery/loadedquery.h"
 #include "platform/loader/dllserver.h"
@@ -19,6 +22,7 @@ public:
     void add(const char *text) { value = rtlHash64VStr(text, value); }
     void add(const StringBuffer &bytes) { value = rtlHash64Data(bytes.length(), bytes.text(), value); }
     void add(const IResolvedFile &file) { value = file.addHash64(value); }
+    void add(hash64_t part) { value = rtlHash64Data(sizeof(part), &part, value); }
     void trace(const char *source, const char *name = "") const
     {
         if (isTraced)
@@ -32,39 +36,113 @@ private:
     const bool isTraced;
 };
 
+struct Node
+{
+    std::string graph;
+    const IPropertyTree &tree; // belongs to the workunit
+    VundActivityKind kind;
+};
+
+std::vector<Node> listNodes(const IConstWorkUnit &workunit)
+{
+    std::vector<Node> nodes;
+    for (unsigned i = 0; i < workunit.numGraphs(GraphTypeActivities); ++i) {
+        Owned<IWorkUnitGraph> graph(workunit.getGraph(i, GraphTypeActivities));
+        Owned<IPropertyTree> tree(graph->getTree(false));
+        for (const IPropertyTree &node : eachMatch(*tree, "//node"))
+            nodes.push_back({graph->queryName(), node, VundActivityKind(node.readInt("att[@name='_kind']/@value"))});
+    }
+    return nodes;
+}
+
+/// Finds the libraries that the graphs call, and returns the hash of their versions. A library that a call does not
+/// require may be missing. The runs that need it then fail.
+hash64_t findLibraries(const std::vector<Node> &nodes, const LibraryFinder &findLibrary, UsedFiles &files)
+{
+    hash64_t hash = 0;
+    for (const Node &node : nodes) {
+        if (node.kind != VAKlibrarycall)
+            continue;
+        const LibraryCallFactoryExtra call = describeCall(node.tree);
+        if (call.embedded)
+            continue;
+        const char *name = call.libraryName.get();
+        try {
+            Owned<IQueryFactory> library(findLibrary(name, call.interfaceHash));
+            const hash64_t version = library->queryVersion();
+            hash = rtlHash64Data(sizeof(version), &version, hash);
+            files.libraries[name].set(static_cast<CQueryFactory *>(library.get()));
+        } catch (IException *e) {
+            if (e->errorCode() != errorLibrary || node.tree.readBool("hint[@name='required']/@value", true))
+                throw;
+            e->Release();
+        }
+    }
+    return hash;
+}
+
+/// Returns whether agents run a library call: it is in a child query of an activity that they run.
+bool callsOnAgents(const IPropertyTree &graph, bool isOnAgents = false)
+{
+    const auto kindOf = [](const IPropertyTree &node) {
+        return VundActivityKind(node.readInt("att[@name='_kind']/@value"));
+    };
+    for (const IPropertyTree &node : eachMatch(graph, "node")) {
+        if (isOnAgents && kindOf(node) == VAKlibrarycall)
+            return true;
+        const char *parentId = node.queryText("att[@name='_parentActivity']/@value");
+        const IPropertyTree *parent = parentId ? graph.findChild("node", "@id", parentId) : nullptr;
+        const bool isInnerOnAgents = isOnAgents || (parent && findAgentActivity(kindOf(*parent)));
+        for (const IPropertyTree &inner : eachMatch(node, "att/graph"))
+            if (callsOnAgents(inner, isInnerOnAgents))
+                return true;
+    }
+    return false;
+}
+
+/// Agents also use the values that are computed once, and libraries may have been called for these.
+bool doAgentsDependOnLibraries(const IQueryDll &dll)
+{
+    bool any = hasOnceSection(dll);
+    const IConstWorkUnit &workunit = *dll.queryWorkUnit();
+    for (unsigned i = 0; i < workunit.numGraphs(GraphTypeActivities); ++i)
+        any |= callsOnAgents(
+            *Owned<IPropertyTree>(Owned<IWorkUnitGraph>(workunit.getGraph(i, GraphTypeActivities))->getTree(false)));
+    return any;
+}
+
 class FileHasher
 {
 public:
-    FileHasher(QueryHash &hash, const IQuirnPackage &package, IConstWorkUnit *workunit, UsedFiles &files,
-               const char *graph)
-        : hash(hash), package(package), workunit(workunit), files(files), graph(graph)
+    FileHasher(QueryHash &hash, const IQuirnPackage &package, IConstWorkUnit *workunit, UsedFiles &files)
+        : hash(hash), package(package), workunit(workunit), files(files)
     {
     }
 
-    void addFilesOf(const IPropertyTree &node)
+    void addFilesOf(const Node &one)
     {
-        auto kind = VundActivityKind(node.readInt("att[@name='_kind']/@value"));
+        const auto &[graph, node, kind] = one;
         if (changesAnything(kind) || kind == VAKworkunitread || node.exists("att[@name='_file_dynamic']") ||
             node.exists("att[@name='_indexFile_dynamic']"))
             files.all.push_back({graph, {}});
         if (writesFile(kind))
             return;
-        add(queryNodeIndexName(node, kind), node, "att[@name='_isIndexOpt']/@value");
+        add(queryNodeIndexName(node, kind), one, "att[@name='_isIndexOpt']/@value");
         if (!isSpillNode(node))
-            add(queryNodeFileName(node, kind), node, "att[@name='_isOpt']/@value");
+            add(queryNodeFileName(node, kind), one, "att[@name='_isOpt']/@value");
     }
 
 private:
-    void add(const char *name, const IPropertyTree &node, const char *optPath)
+    void add(const char *name, const Node &node, const char *optPath)
     {
         if (!name)
             return;
-        bool isOpt = pretendAllOpt || node.readBool(optPath);
+        bool isOpt = pretendAllOpt || node.tree.readBool(optPath);
         Owned<const IResolvedFile> file(
-            package.lookupFileName(name, isOpt, true, true, workunit, true, isCodeSignedNode(node)));
+            package.lookupFileName(name, isOpt, true, true, workunit, true, isCodeSignedNode(node.tree)));
         if (!file)
             return;
-        files.all.push_back({graph, Linked(file.get())});
+        files.all.push_back({node.graph, Linked(file.get())});
         hash.add(*file);
         hash.trace(" from index ", name);
     }
@@ -73,13 +151,13 @@ private:
     const IQuirnPackage &package;
     IConstWorkUnit *workunit;
     UsedFiles &files;
-    const char *graph;
 };
 
 } // namespace
 
 hash64_t CQueryFactory::getQueryHash(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
-                                     const IPropertyTree *stateInfo, UsedFiles &files, bool isDynamic)
+                                     const IPropertyTree *stateInfo, UsedFiles &files, bool isDynamic,
+                                     const LibraryFinder &findLibrary)
 {
     QueryHash hash(id, package.queryHash());
     hash.trace(" from package");
@@ -87,16 +165,23 @@ hash64_t CQueryFactory::getQueryHash(const char *id, const IQueryDll *dll, const
         hash.add(dll->queryDll()->queryName());
         hash.trace(" from dll");
         IConstWorkUnit *workunit = dll->queryWorkUnit();
-        bool filesMayChange = lockSuperFiles || allFilesDynamic || isDynamic || package.isCompulsory();
-        if (!filesMayChange && workunit && isCompiledForQuirn(*workunit)) {
-            files.areKnown = true;
-            for (unsigned i = 0; i < workunit->numGraphs(GraphTypeActivities); ++i) {
-                Owned<IWorkUnitGraph> graph(workunit->getGraph(i, GraphTypeActivities));
-                Owned<IPropertyTree> tree(graph->getTree(false));
-                FileHasher hasher(hash, package, workunit, files, graph->queryName());
-                for (const IPropertyTree &node : eachMatch(*tree, "//node"))
-                    hasher.addFilesOf(node);
+        const bool filesMayChange = lockSuperFiles || allFilesDynamic || isDynamic || package.isCompulsory();
+        if (workunit && isCompiledForQuirn(*workunit)) {
+            const std::vector<Node> nodes = listNodes(*workunit);
+            // These come first, because they may not be loaded yet.
+            const hash64_t libraries = findLibrary ? findLibraries(nodes, findLibrary, files) : 0;
+            if (libraries && !isDynamic) {
+                if (doAgentsDependOnLibraries(*dll))
+                    hash.add(libraries);
+                else
+                    files.serversLibraries = libraries;
+                hash.trace(" from libraries");
             }
+            files.areKnown = !filesMayChange;
+            FileHasher hasher(hash, package, workunit, files);
+            for (const Node &node : nodes)
+                if (!filesMayChange)
+                    hasher.addFilesOf(node);
         }
     }
     if (id) {

@@ -7,6 +7,7 @@
 #include "kzn/kznplan/statistics.h"
 #include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznquery/loadedquery.h"
+#include "kzn/kznstate/packageset.h"
 #include "platform/workunit/workunit.h"
 
 namespace {
@@ -96,18 +97,19 @@ private:
     mutable WorkflowStart workflowStarts[2]; // of ordinary runs, and of the run that computes the shared values
 };
 
+} // namespace
+
 bool hasOnceSection(const IQueryDll &dll)
 {
     const IPropertyTree *workflow = dll.queryWorkUnit()->queryWorkflowTree();
     return workflow && workflow->queryChild("Item[@mode='once']");
 }
 
-} // namespace
-
 CQueryFactory *obtainServerQuery(QuerySource source, bool retryFailed)
 {
     source.channel = 0;
-    return CQueryFactory::obtain(source.hash, source.channel, retryFailed, [&] {
+    const hash64_t version = source.hash ^ (source.files ? source.files->serversLibraries : 0);
+    return CQueryFactory::obtain(version, source.channel, retryFailed, [&] {
         Owned<ISharedOnceContext> onceContext;
         if (selfTestMode)
             source.dll = nullptr;
@@ -122,11 +124,12 @@ CQueryFactory *obtainServerQuery(QuerySource source, bool retryFailed)
 }
 
 IQueryFactory *createServerQueryFactory(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
-                                        const IPropertyTree *stateInfo, bool isDynamic, bool forceRetry)
+                                        const IPropertyTree *stateInfo, bool isDynamic, bool forceRetry,
+                                        const LibraryFinder &findLibrary)
 {
     Owned<const IQueryDll> library(dll);
     UsedFiles files;
-    hash64_t hash = CQueryFactory::getQueryHash(id, dll, package, stateInfo, files, isDynamic);
+    hash64_t hash = CQueryFactory::getQueryHash(id, dll, package, stateInfo, files, isDynamic, findLibrary);
     Owned<CQueryFactory> query(obtainServerQuery({id, dll, package, hash, 0, isDynamic, stateInfo, &files},
                                                  forceRetry || reloadRetriesFailed));
     query->init();
@@ -138,8 +141,11 @@ IQueryFactory *createServerQueryFactoryFromWu(IConstWorkUnit *wu, const IQueryDl
     Linked<const IQueryDll> library(dll);
     if (!library)
         library.take(createWuQueryDll(wu));
-    Owned<IQueryFactory> query(
-        createServerQueryFactory(wu->queryId(), library.detach(), queryRootQuirnPackage(), nullptr, true, false));
+    const LibraryFinder findLibrary = [](const char *name, unsigned interfaceHash) {
+        return globalPackageSetManager->lookupLibrary(name, interfaceHash);
+    };
+    Owned<IQueryFactory> query(createServerQueryFactory(wu->queryId(), library.detach(), queryRootQuirnPackage(),
+                                                        nullptr, true, false, findLibrary));
     query->preloadOnce(WAIT_FOREVER);
     return query.detach();
 }

@@ -27,7 +27,6 @@
 #include "platform/udp/transport.h"
 
 #include <algorithm>
-#include <atomic>
 
 Owned<IQuirnQueryPackageManagerSet> globalPackageSetManager;
 
@@ -61,8 +60,7 @@ public:
                             const IQuirnContextLogger &logctx) const override;
     QueryUse *getQueryUse(const char *id, StringBuffer &querySet) const override;
     QueryUse *getOtherVersion(const char *querySet, const IQueryFactory &gone) const override;
-    IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
-                                 const IQuirnContextLogger &logctx) const override;
+    IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash) const override;
     unsigned getActivePackageCount() const override;
     const CQuirnPackageSetWatcher *getConfiguration() const override
     {
@@ -85,9 +83,9 @@ private:
 
     /// Returns take(query, its query set) for the query of that name, or null if there is none.
     template <class F>
-    static auto findQuery(const Snapshot &among, const char *id, StringBuffer *querySet, F take)
+    auto findQuery(const char *id, StringBuffer *querySet, F take) const
         -> decltype(take(std::declval<const SharedQuery &>(), std::declval<const CLoadedQueries &>()));
-    void addLoaded(CQuirnPackageSetWatcher *taken, unsigned missedBefore, SeenChange change);
+    void addLoaded(CQuirnPackageSetWatcher *taken, SeenChange change);
     void serveLoaded();
     void publish(const CQuirnPackageSetWatcher *taken);
     void serveWhatCanBe();
@@ -117,8 +115,6 @@ private:
     unsigned missedPauseMs = shortestMissedPauseMs;
     hash64_t savedVersions = 0; // the hash of their description; 0: the published versions have to be saved, too
     Snapshot allQueryPackages;  // changed by the reload thread, too
-    Snapshot nextQueryPackages; // null except while it is loaded: its queries may need libraries that come with them
-    mutable std::atomic<unsigned> missedLibraries{0};
     Owned<AutoReloadThread> autoReloadThread;
 };
 
@@ -193,10 +189,9 @@ void CQuirnPackageSetManager::beforeDispose()
 void CQuirnPackageSetManager::reload(Retry retry, SeenChange change)
 {
     refreshResolvedFiles();
-    const unsigned missed = missedLibraries;
     addLoaded(standAloneDll ? loadStandAlone(standAloneDll->queryDll()->queryName(), numChannels, retry != Retry::none)
                             : settleFiles(loadPackageSets(*pilkHelper, numChannels, versions.queryLatest(), retry)),
-              missed, change);
+              change);
     serveLoaded();
     if (allQueryPackages.isSet()) // otherwise there is something newer to load first
         finishReload();
@@ -220,33 +215,16 @@ CQuirnPackageSetWatcher *CQuirnPackageSetManager::settleFiles(CQuirnPackageSetWa
 
 void CQuirnPackageSetManager::reloadIncremental(SeenChange change)
 {
-    const unsigned missed = missedLibraries;
-    addLoaded(loadChangedQuerySets(*versions.queryLatest()), missed, change);
+    addLoaded(loadChangedQuerySets(*versions.queryLatest()), change);
     serveLoaded();
     finishReload();
 }
 
-/// Loads queries that missed a library again, as long as that helps, before requests see any of the new configuration.
-void CQuirnPackageSetManager::addLoaded(CQuirnPackageSetWatcher *taken, unsigned missedBefore, SeenChange change)
+void CQuirnPackageSetManager::addLoaded(CQuirnPackageSetWatcher *taken, SeenChange change)
 {
-    Owned<const CQuirnPackageSetWatcher> next(taken);
-    while (!standAloneDll && missedLibraries != missedBefore) {
-        missedBefore = missedLibraries;
-        const hash64_t hash = next->queryHash();
-        nextQueryPackages.publish(next.getLink());
-        try {
-            next.take(loadPackageSets(*pilkHelper, numChannels, next.get(), Retry::failed));
-        } catch (...) {
-            nextQueryPackages.publish(nullptr);
-            throw;
-        }
-        if (next->queryHash() == hash)
-            break;
-    }
-    versions.setLatest(next.get(), change);
+    versions.setLatest(Owned<const CQuirnPackageSetWatcher>(taken).get(), change);
     isLatestPreloaded = false;
     savedVersions = 0;
-    nextQueryPackages.publish(nullptr);
 }
 
 void CQuirnPackageSetManager::publish(const CQuirnPackageSetWatcher *taken)
@@ -306,7 +284,7 @@ void CQuirnPackageSetManager::loadMissed()
     if (!versions.isMissed())
         missedPauseMs = shortestMissedPauseMs;
     else if (sinceMissed.elapsedMs() >= missedPauseMs && pilkHelper->connected()) {
-        loadMissedVersions(numChannels);
+        loadMissedVersions(*versions.queryLatest(), numChannels);
         sinceMissed = ElapsedTimer();
         missedPauseMs = std::min(2 * missedPauseMs, longestPauseMs);
     }
@@ -479,10 +457,10 @@ Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch
 // ---- Looking up -----------------------------------------------------------------------------------------------------
 
 template <class F>
-auto CQuirnPackageSetManager::findQuery(const Snapshot &among, const char *id, StringBuffer *querySet, F take)
+auto CQuirnPackageSetManager::findQuery(const char *id, StringBuffer *querySet, F take) const
     -> decltype(take(std::declval<const SharedQuery &>(), std::declval<const CLoadedQueries &>()))
 {
-    Snapshot::Reader present(among);
+    Snapshot::Reader present(allQueryPackages);
     if (present)
         for (const CQuirnPackageSetWatcher::Binding &binding : present->queryBindings())
             if (binding.isActive())
@@ -503,7 +481,7 @@ IQueryFactory *CQuirnPackageSetManager::getQuery(const char *id, StringBuffer *q
 {
     if (querySet)
         checkTarget(*querySet);
-    return findQuery(allQueryPackages, id, querySet, [&](const SharedQuery &found, const CLoadedQueries &queries) {
+    return findQuery(id, querySet, [&](const SharedQuery &found, const CLoadedQueries &queries) {
         if (agentQueries)
             queries.agents->getQueries(id, *agentQueries);
         return found.query.getLink();
@@ -513,50 +491,24 @@ IQueryFactory *CQuirnPackageSetManager::getQuery(const char *id, StringBuffer *q
 QueryUse *CQuirnPackageSetManager::getQueryUse(const char *id, StringBuffer &querySet) const
 {
     checkTarget(querySet);
-    return findQuery(allQueryPackages, id, &querySet,
-                     [](const SharedQuery &found, const CLoadedQueries &) { return found.getUse(); });
+    return findQuery(id, &querySet, [](const SharedQuery &found, const CLoadedQueries &) { return found.getUse(); });
 }
 
 QueryUse *CQuirnPackageSetManager::getOtherVersion(const char *querySet, const IQueryFactory &gone) const
 {
     Snapshot::Reader present(allQueryPackages);
     const SharedQuery *other = present ? present->findWorking(querySet, gone.queryQueryName()) : nullptr;
-    if (other && other->query->queryHash() == gone.queryHash())
+    if (other && other->query->queryVersion() == gone.queryVersion())
         other = present->findFallback(querySet, gone.queryQueryName());
     return other ? other->getUse() : nullptr;
 }
 
-static void checkLibrary(const IQueryFactory *library, const char *libraryName, unsigned expectedInterfaceHash)
+IQueryFactory *CQuirnPackageSetManager::lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash) const
 {
-    if (!library)
+    Snapshot::Reader present(allQueryPackages);
+    if (!present)
         throwErrorf(errorLibrary, "No library available for %s", libraryName);
-    if (!library->isQueryLibrary())
-        throwErrorf(errorLibrary, "The query resolved by %s is not a library", libraryName);
-    unsigned interfaceHash = library->getQueryLibraryInterfaceHash();
-    if (interfaceHash && interfaceHash != expectedInterfaceHash)
-        throwErrorf(errorLibrary, "The library interface found in %s is not compatible (found %d, expected %d)",
-                    libraryName, int(interfaceHash), int(expectedInterfaceHash));
-}
-
-IQueryFactory *CQuirnPackageSetManager::lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
-                                                      const IQuirnContextLogger &) const
-{
-    Owned<IException> failure;
-    for (const Snapshot *among : {&allQueryPackages, &nextQueryPackages}) {
-        try {
-            Owned<IQueryFactory> library(
-                findQuery(*among, libraryName, nullptr,
-                          [](const SharedQuery &found, const CLoadedQueries &) { return found.query.getLink(); }));
-            checkLibrary(library.get(), libraryName, expectedInterfaceHash);
-            return library.detach();
-        } catch (IException *e) {
-            Owned<IException> caught(e);
-            if (!failure)
-                failure = std::move(caught);
-        }
-    }
-    ++missedLibraries;
-    throw failure.detach();
+    return present->findLibrary(libraryName, expectedInterfaceHash);
 }
 
 unsigned CQuirnPackageSetManager::getActivePackageCount() const

@@ -32,9 +32,10 @@ public:
     {
         return nullptr;
     }
-    /// Returns a new reference to a loaded query library. Throws 1456 if none has that name and interface.
-    [[nodiscard]] virtual IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
-                                                       const IQuirnContextLogger &logctx) const = 0;
+    /// Returns a new reference to a loaded query library, for a workunit that is about to run. Throws 1456 if none has
+    /// that name and interface. Published queries have their own (see IQueryFactory).
+    [[nodiscard]] virtual IQueryFactory *lookupLibrary(const char *libraryName,
+                                                       unsigned expectedInterfaceHash) const = 0;
     virtual unsigned getActivePackageCount() const = 0;
     /// Returns the configuration from which requests are served now, for reports: a new reference, or null.
     virtual const CQuirnPackageSetWatcher *getConfiguration() const { return nullptr; }

@@ -1,4 +1,6 @@
 #include "kzn/kznstate/packagesetwatcher.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznpilk/statecache.h"
 #include "kzn/kznstate/reloadqueue.h"
@@ -8,13 +10,21 @@
 #include "platform/tree/xml.h"
 
 #include <algorithm>
+#include <utility>
 
 void CQuirnPackageSetWatcher::append(CQuirnQueryPackageManager *manager) { append(manager, manager->queryLoaded()); }
 
 void CQuirnPackageSetWatcher::append(CQuirnQueryPackageManager *manager, const CLoadedQueries *queries)
 {
     bindings.push_back({Linked(manager), Linked(queries)});
-    stateHash = rtlHash64Data(sizeof(stateHash), &stateHash, queries->hash);
+}
+
+hash64_t CQuirnPackageSetWatcher::queryHash() const
+{
+    hash64_t hash = 0;
+    for (const Binding &binding : bindings)
+        hash = rtlHash64Data(sizeof(hash), &hash, binding.queries->hash);
+    return hash;
 }
 
 void CQuirnPackageSetWatcher::noteFailure(const char *querySet, const char *packageMap, const IException &reason)
@@ -106,6 +116,83 @@ bool CQuirnPackageSetWatcher::canServe() const
     return can;
 }
 
+// ---- Libraries -----------------------------------------------------------------------------------------------------
+
+// A query and the libraries that it calls are one version: they are loaded, chosen and replaced together. When a
+// library changes, its callers are loaded again. If that fails, they stay in service with the library that they had.
+
+size_t CQuirnPackageSetWatcher::countWaiting() const
+{
+    size_t count = 0;
+    for (const Binding &binding : bindings)
+        count += binding.queries->server->countWaiting();
+    return count;
+}
+
+/// Libraries may call libraries, too, so each round loads the queries whose libraries were loaded in the rounds before.
+/// If a round loads nothing, the queries that are left call each other, and the last round refuses them.
+void CQuirnPackageSetWatcher::loadCallers(bool forceRetry)
+{
+    for (size_t waiting = countWaiting(), before = 0; waiting; before = std::exchange(waiting, countWaiting())) {
+        const bool mayWait = waiting != before;
+        for (Binding &binding : bindings) {
+            if (!binding.queries->server->countWaiting())
+                continue;
+            const auto find = [&](const char *name, unsigned interfaceHash) {
+                return findLibrary(&binding, name, interfaceHash, mayWait);
+            };
+            binding.queries.set(binding.manager->loadCallers(*binding.queries, forceRetry, find).get());
+        }
+    }
+}
+
+static void checkLibrary(const IQueryFactory &library, const CQuirnAgentQuerySetManagerSet &agents, const char *name,
+                         unsigned expectedInterfaceHash)
+{
+    const std::string failure = library.loadFailed()
+                                    ? library.queryErrorMessage()
+                                    : agents.findFailure(library.queryQueryName(), library.queryHash());
+    if (library.loadFailed() || !failure.empty())
+        throwErrorf(errorLibrary, "The library %s cannot be loaded: %s", name, failure.c_str());
+    if (!library.isQueryLibrary())
+        throwErrorf(errorLibrary, "The query resolved by %s is not a library", name);
+    const unsigned interfaceHash = library.getQueryLibraryInterfaceHash();
+    if (interfaceHash && interfaceHash != expectedInterfaceHash)
+        throwErrorf(errorLibrary, "The library interface found in %s is not compatible (found %d, expected %d)", name,
+                    int(interfaceHash), int(expectedInterfaceHash));
+}
+
+IQueryFactory *CQuirnPackageSetWatcher::findLibrary(const char *name, unsigned interfaceHash) const
+{
+    constexpr bool mayWait = false;
+    return findLibrary(nullptr, name, interfaceHash, mayWait);
+}
+
+/// Looks in the query set of the caller first, then in the others in their order.
+IQueryFactory *CQuirnPackageSetWatcher::findLibrary(const Binding *caller, const char *name, unsigned interfaceHash,
+                                                    bool mayWait) const
+{
+    const Binding *owner = caller;
+    const SharedQuery *found = caller ? caller->queries->server->findQuery(name, nullptr) : nullptr;
+    for (auto binding = bindings.begin(); !found && binding != bindings.end(); ++binding)
+        if (binding->isActive()) {
+            owner = &*binding;
+            found = binding->queries->server->findQuery(name, nullptr);
+        }
+    if (!found)
+        throwErrorf(errorLibrary, "No library available for %s%s", name,
+                    oneShotQuirn && allQuerySetNames.contains(standAloneQuerySet)
+                        ? ": only published queries can call libraries, and this one runs by itself"
+                        : "");
+    if (owner->queries->server->isWaiting(*found)) {
+        if (mayWait)
+            throwNotLoaded(name);
+        throwErrorf(errorLibrary, "The library %s calls itself, or a library that does", name);
+    }
+    checkLibrary(*found->query, *owner->queries->agents, name, interfaceHash);
+    return found->query.getLink();
+}
+
 namespace {
 
 /// Without a pattern, everything matches.
@@ -129,6 +216,7 @@ public:
             bindQuerySet(allQuerySetNames.item(i));
         if (old && !isComplete)
             throwStoreAway();
+        made->loadCallers(retry != Retry::none);
         return made.detach();
     }
 
@@ -328,6 +416,8 @@ CQuirnPackageSetWatcher *loadChangedQuerySets(const CQuirnPackageSetWatcher &old
         }
         made->append(binding.manager.get());
     }
+    constexpr bool forceRetry = false;
+    made->loadCallers(forceRetry);
     return made.detach();
 }
 
@@ -343,5 +433,6 @@ CQuirnPackageSetWatcher *loadStandAlone(const char *library, unsigned numChannel
         new CFixedQueryPackageManager(numChannels, &queryEmptyQuirnPackageMap(), {}, standAloneQuerySet, tree.get()));
     manager->load(forceReload);
     made->append(manager.get());
+    made->loadCallers(forceReload);
     return made.detach();
 }

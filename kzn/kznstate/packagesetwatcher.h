@@ -43,7 +43,7 @@ public:
 
     const std::vector<Binding> &queryBindings() const { return bindings; }
     const std::vector<Failure> &queryFailures() const { return failures; }
-    hash64_t queryHash() const { return stateHash; }  // of all queries, and of their order
+    hash64_t queryHash() const;                       // of all queries, and of their order
     void addAgentsVersions(QueryVersions &out) const; // adds the versions that this node's agents have loaded
     // borrowed; null if there is none. One that works is preferred to one that failed.
     const SharedQuery *find(const char *querySet, const char *id) const;
@@ -55,18 +55,26 @@ public:
     unsigned countFailedQueries() const;
     bool canServe() const; // returns whether it has any query to serve
 
+    /// Returns a new reference to a library, from the first active query set that has one of that name. Throws 1456 if
+    /// there is none, or it does not fit.
+    [[nodiscard]] IQueryFactory *findLibrary(const char *name, unsigned interfaceHash) const;
+
     void append(CQuirnQueryPackageManager *manager); // links; the manager must have loaded its queries
+    void append(CQuirnQueryPackageManager *manager, const CLoadedQueries *queries); // links
+    /// Loads the queries that call libraries. Call this after all query sets were appended, and before anything else
+    /// uses the configuration.
+    void loadCallers(bool forceRetry);
     /// Notes something that could not be loaded in its published form.
     void noteFailure(const char *querySet, const char *packageMap, const IException &reason);
 
 private:
-    void append(CQuirnQueryPackageManager *manager, const CLoadedQueries *queries);
+    size_t countWaiting() const;
+    IQueryFactory *findLibrary(const Binding *caller, const char *name, unsigned interfaceHash, bool mayWait) const;
 
     std::vector<Binding> bindings;
     std::vector<Failure> failures;
     std::vector<NodeRecord::Behind> behind;
     std::vector<Fallback> fallbacks;
-    hash64_t stateHash = 0;
 };
 
 // These functions return new references. If a package map cannot be loaded, the previous one stays in force, even after

@@ -22,14 +22,26 @@ CLoadedQueries::CLoadedQueries(const CLoadedQueries &latest, const CQuirnQuerySe
     server->mix(*latest.server, [&](const char *id, const SharedQuery &query) {
         const SharedQuery *picked = pick(id, query);
         if (picked != &query) {
-            const hash64_t version = picked ? picked->query->queryHash() : 0;
+            const hash64_t version = picked ? picked->query->queryVersion() : 0;
             hash = rtlHash64Data(sizeof(version), &version, hash);
         }
         return picked;
     });
 }
 
-CLoadedQueries::~CLoadedQueries() { queryReplacedAgents().add(agents.get()); }
+CLoadedQueries::CLoadedQueries(const CLoadedQueries &before, QuerySetSource source)
+    : server(new CQuirnServerQuerySetManager(before.server->queryId())), hash(before.hash)
+{
+    server->loadCallers(*before.server, source, hash);
+    source.server = server.get();
+    agents.take(new CQuirnAgentQuerySetManagerSet(*before.agents, source, hash));
+}
+
+CLoadedQueries::~CLoadedQueries()
+{
+    if (!server->countWaiting()) // otherwise it was never served
+        queryReplacedAgents().add(agents.get());
+}
 
 Owned<const CLoadedQueries> CQuirnQueryPackageManager::loadFrom(IPropertyTree &tree, bool forceRetry, bool reuse) const
 {
@@ -42,12 +54,21 @@ Owned<const CLoadedQueries> CQuirnQueryPackageManager::loadFrom(IPropertyTree &t
         origin->addChild(nullptr, mapTree.getLink());
     Owned<CLoadedQueries> next(new CLoadedQueries(querySet.get(), numChannels, origin.get()));
     const CLoadedQueries *previous = reuse ? loaded.get() : nullptr;
-    QuerySetSource source{tree, *packages, forceRetry, withheld.get()};
+    QuerySetSource source{*packages, forceRetry, withheld.get()};
+    source.findLibrary = [](const char *name, unsigned) -> IQueryFactory * { throwNotLoaded(name); };
     next->hash = numChannels;
-    next->server->load(source, next->hash, previous ? previous->server.get() : nullptr);
+    next->server->load(tree, source, next->hash, previous ? previous->server.get() : nullptr);
     source.server = next->server.get();
-    next->agents->load(source, next->hash, previous ? previous->agents.get() : nullptr);
+    next->agents->load(tree, source, next->hash, previous ? previous->agents.get() : nullptr);
     return Owned<const CLoadedQueries>(next.detach());
+}
+
+Owned<const CLoadedQueries> CQuirnQueryPackageManager::loadCallers(const CLoadedQueries &before, bool forceRetry,
+                                                                   const LibraryFinder &findLibrary) const
+{
+    QuerySetSource source{*packages, forceRetry};
+    source.findLibrary = findLibrary;
+    return Owned<const CLoadedQueries>(new CLoadedQueries(before, source));
 }
 
 // ---- From the cluster store -----------------------------------------------------------------------------------------

@@ -15,10 +15,12 @@ public:
     CLoadedQueries(const char *querySetName, unsigned numChannels, IPropertyTree *origin);
     /// Takes the server's queries as `pick` returns them, and the latest queries of the agents.
     CLoadedQueries(const CLoadedQueries &latest, const CQuirnQuerySetManager::Pick &pick);
+    /// Takes over what `before` has loaded, and loads queries that call libraries, too, as far as these are loaded.
+    CLoadedQueries(const CLoadedQueries &before, QuerySetSource source);
     ~CLoadedQueries() override; // servers may continue to ask this node's agents for a while
 
     const Owned<CQuirnServerQuerySetManager> server;
-    const Linked<CQuirnAgentQuerySetManagerSet> agents;
+    Linked<CQuirnAgentQuerySetManagerSet> agents;
     hash64_t hash = 0;
 };
 
@@ -43,8 +45,12 @@ public:
     /// Returns true if there was anything to do. After a failure the binding stays as it was, and loading is tried
     /// again later.
     virtual bool reloadIncremental(Retry) { return false; }
+    Owned<const CLoadedQueries> loadCallers(const CLoadedQueries &before, bool forceRetry,
+                                            const LibraryFinder &findLibrary) const;
 
-    const CLoadedQueries *queryLoaded() const { return loaded.get(); } // null before the first load
+    /// Returns null before the first load. Queries that call libraries are still waiting, because these may change
+    /// while the query set does not.
+    const CLoadedQueries *queryLoaded() const { return loaded.get(); }
     const CQuirnPackageMap &queryPackages() const { return *packages; }
     const char *queryPackageId() const { return packages->queryPackageId(); }
     const char *queryQuerySetName() const { return querySet.get(); }

@@ -5,6 +5,7 @@
 #include "kzn/kznplan/querydll.h"
 #include "kzn/kznstate/reloadqueue.h"
 #include "platform/core/caught.h"
+#include "platform/core/errorof.h"
 #include "platform/observe/log.h"
 #include "platform/observe/repeated.h"
 #include "platform/runtime/conversions.h"
@@ -43,19 +44,53 @@ const IQuirnPackage &choosePackage(const IPropertyTree &query, const CQuirnPacka
 
 } // namespace
 
+void throwNotLoaded(const char *library)
+{
+    StringBuffer text("The library ");
+    text.append(library).append(" is not loaded yet");
+    throw static_cast<ILibraryNotLoaded *>(
+        new ErrorOf<ILibraryNotLoaded>(MSGAUD_operator, errorSuspended, text.text()));
+}
+
 // ---- Loading --------------------------------------------------------------------------------------------------------
 
-void CQuirnQuerySetManager::load(const QuerySetSource &source, hash64_t &hash, const CQuirnQuerySetManager *previous)
+void CQuirnQuerySetManager::load(const IPropertyTree &tree, const QuerySetSource &source, hash64_t &hash,
+                                 const CQuirnQuerySetManager *previous)
 {
     std::vector<Entry> entries;
-    StringArray changedLibraries;
-    for (const IPropertyTree &query : eachMatch(source.tree, "Query")) {
-        hash64_t key = hashElement(query);
+    for (const IPropertyTree &query : eachMatch(tree, "Query")) {
+        const hash64_t key = hashElement(query);
         entries.push_back({Linked(&query), key, Linked(previous ? previous->findLoaded(key) : nullptr)});
-        const char *library = query.queryAttribute("@dll");
-        if (const IQueryFactory *failed = source.server ? source.server->findLackingFile(key) : nullptr)
-            entries.back().factory.take(createSuspended(failed->queryQueryName(), failed->queryErrorMessage()));
-        if (!entries.back().factory && library && *library)
+    }
+    loadAll(entries, source, hash);
+    for (const IPropertyTree &alias : eachMatch(tree, "Alias"))
+        fold(hash, addAlias(alias.queryAttribute("@name"), alias.queryAttribute("@id")));
+    active = source.packages.isActive();
+    if (active)
+        hash = rtlHash64VStr("active", hash);
+}
+
+void CQuirnQuerySetManager::loadCallers(const CQuirnQuerySetManager &before, const QuerySetSource &source,
+                                        hash64_t &hash)
+{
+    std::vector<Entry> entries;
+    for (const auto &[_, query] : before.waiting)
+        entries.push_back({query, hashElement(*query)});
+    std::sort(entries.begin(), entries.end(), [](const Entry &one, const Entry &other) { return one.key < other.key; });
+    loadAll(entries, source, hash);
+    mix(before, [&](const char *id, const SharedQuery &present) {
+        return before.isWaiting(present) ? queries.getValue(id) : &present;
+    });
+}
+
+void CQuirnQuerySetManager::loadAll(std::vector<Entry> &entries, const QuerySetSource &source, hash64_t &hash)
+{
+    StringArray changedLibraries;
+    for (Entry &entry : entries) {
+        if (const IQueryFactory *failed = source.server ? source.server->findLackingSource(entry.key) : nullptr)
+            entry.factory.take(createSuspended(failed->queryQueryName(), failed->queryErrorMessage()));
+        const char *library = entry.element->queryAttribute("@dll");
+        if (!entry.factory && library && *library)
             changedLibraries.append(library);
     }
     IArrayOf<const IQueryDll> open = openQueryDlls(changedLibraries);
@@ -65,24 +100,21 @@ void CQuirnQuerySetManager::load(const QuerySetSource &source, hash64_t &hash, c
             entry.factory.take(tryLoad(entry, source));
     });
 
-    // Uses the order of the query set, whichever query was loaded first.
+    // Uses the order of the entries, whichever query was loaded first.
     for (const Entry &entry : entries) {
         if (entry.library)
             failedLibraries.append(entry.library.getLink());
         IQueryFactory *factory = entry.factory.get();
-        fold(hash, factory ? factory->queryHash() : 0);
+        fold(hash, factory ? factory->queryVersion() : 0);
         if (!factory)
             continue;
         queries.takeValue(factory->queryQueryName(), new SharedQuery(factory));
         sources[entry.key] = entry.factory;
-        if (entry.lacksFile)
-            lackingFiles.insert(entry.key);
+        if (entry.lacksSource)
+            lackingSources.insert(entry.key);
+        if (entry.waits)
+            waiting[factory] = entry.element;
     }
-    for (const IPropertyTree &alias : eachMatch(source.tree, "Alias"))
-        fold(hash, addAlias(alias.queryAttribute("@name"), alias.queryAttribute("@id")));
-    active = source.packages.isActive();
-    if (active)
-        hash = rtlHash64VStr("active", hash);
 }
 
 void CQuirnQuerySetManager::mix(const CQuirnQuerySetManager &latest, const Pick &pick)
@@ -101,12 +133,13 @@ void CQuirnQuerySetManager::mix(const CQuirnQuerySetManager &latest, const Pick 
 IQueryFactory *CQuirnQuerySetManager::findLoaded(hash64_t key) const
 {
     auto found = sources.find(key);
-    return found == sources.end() || found->second->loadFailed() ? nullptr : found->second.get();
+    const bool isLoaded = found != sources.end() && !found->second->loadFailed() && !waiting.count(found->second.get());
+    return isLoaded ? found->second.get() : nullptr;
 }
 
-const IQueryFactory *CQuirnQuerySetManager::findLackingFile(hash64_t key) const
+const IQueryFactory *CQuirnQuerySetManager::findLackingSource(hash64_t key) const
 {
-    return lackingFiles.count(key) ? sources.at(key).get() : nullptr;
+    return lackingSources.count(key) ? sources.at(key).get() : nullptr;
 }
 
 IQueryFactory *CQuirnQuerySetManager::tryLoad(Entry &entry, const QuerySetSource &source) const
@@ -121,17 +154,17 @@ IQueryFactory *CQuirnQuerySetManager::tryLoad(Entry &entry, const QuerySetSource
     try {
         if (!id || !*id || !library || !*library)
             throwError(MSGAUD_operator, errorQuerySet, "dll and id must be specified");
-        entry.library.take(createQueryDll(library));
-        const IQuirnPackage &package = choosePackage(query, source.packages);
-        IQueryFactory *loaded = loadQueryFromDll(id, entry.library.getLink(), package, &query, source.forceRetry);
-        entry.library.clear(); // the query keeps it
-        return loaded;
+        return loadEntry(entry, source);
+    } catch (ILibraryNotLoaded *e) {
+        e->Release();
+        entry.waits = true;
+        return createSuspended(id, nullptr);
     } catch (...) { // the library's own code may throw, too
         failure.take(takeCaught());
         if (!session || dynamic_cast<IPilkClient_Exception *>(failure.get())) // the library may only be out of reach
             queryPilkLink().noteUnanswered(session);
     }
-    entry.lacksFile = dynamic_cast<IUnknownFile *>(failure.get());
+    entry.lacksSource = dynamic_cast<IUnknownFile *>(failure.get()) || failure->errorCode() == errorLibrary;
     queryReloadQueue().noteFailedLoad();
     StringBuffer reason;
     failure->errorMessage(reason);
@@ -141,13 +174,32 @@ IQueryFactory *CQuirnQuerySetManager::tryLoad(Entry &entry, const QuerySetSource
     return id && *id ? createSuspended(id, reason.text()) : nullptr;
 }
 
+IQueryFactory *CQuirnQuerySetManager::loadEntry(Entry &entry, const QuerySetSource &source) const
+{
+    const IPropertyTree &query = *entry.element;
+    const char *id = query.queryAttribute("@id");
+    LibraryFinder findLibrary = source.findLibrary;
+    if (const SharedQuery *server = source.server ? source.server->findById(id) : nullptr) {
+        if (source.server->isWaiting(*server))
+            throwNotLoaded(id);
+        findLibrary = [server](const char *name, unsigned interfaceHash) {
+            return server->query->lookupLibrary(name, interfaceHash);
+        };
+    }
+    entry.library.take(createQueryDll(query.queryAttribute("@dll")));
+    IQueryFactory *loaded = loadQueryFromDll(id, entry.library.getLink(), choosePackage(query, source.packages), &query,
+                                             source.forceRetry, findLibrary);
+    entry.library.clear(); // the query keeps it
+    return loaded;
+}
+
 /// Makes a suspended query, so that clients see why it does not run, and not that it does not exist.
 IQueryFactory *CQuirnQuerySetManager::createSuspended(const char *id, const char *reason) const
 {
     Owned<IPropertyTree> state(createPTree("Query"));
     state->writeBool("@suspended", true);
     state->setAttribute("@loadFailedReason", reason);
-    return loadQueryFromDll(id, nullptr, queryRootQuirnPackage(), state.get(), false);
+    return loadQueryFromDll(id, nullptr, queryRootQuirnPackage(), state.get(), false, {});
 }
 
 hash64_t CQuirnQuerySetManager::addAlias(const char *alias, const char *id)
@@ -169,16 +221,18 @@ hash64_t CQuirnQuerySetManager::addAlias(const char *alias, const char *id)
 
 IQueryFactory *CQuirnServerQuerySetManager::loadQueryFromDll(const char *id, const IQueryDll *taken,
                                                              const IQuirnPackage &package,
-                                                             const IPropertyTree *stateInfo, bool forceRetry) const
+                                                             const IPropertyTree *stateInfo, bool forceRetry,
+                                                             const LibraryFinder &findLibrary) const
 {
-    return createServerQueryFactory(id, taken, package, stateInfo, false, forceRetry);
+    return createServerQueryFactory(id, taken, package, stateInfo, false, forceRetry, findLibrary);
 }
 
 IQueryFactory *CQuirnAgentQuerySetManager::loadQueryFromDll(const char *id, const IQueryDll *taken,
                                                             const IQuirnPackage &package,
-                                                            const IPropertyTree *stateInfo, bool forceRetry) const
+                                                            const IPropertyTree *stateInfo, bool forceRetry,
+                                                            const LibraryFinder &findLibrary) const
 {
-    return createAgentQueryFactory(id, taken, package, channel, stateInfo, false, forceRetry);
+    return createAgentQueryFactory(id, taken, package, channel, stateInfo, false, forceRetry, findLibrary);
 }
 
 // ---- Looking up -----------------------------------------------------------------------------------------------------
@@ -218,12 +272,23 @@ CQuirnAgentQuerySetManagerSet::CQuirnAgentQuerySetManagerSet(unsigned numChannel
     }
 }
 
-void CQuirnAgentQuerySetManagerSet::load(const QuerySetSource &source, hash64_t &hash,
+CQuirnAgentQuerySetManagerSet::CQuirnAgentQuerySetManagerSet(const CQuirnAgentQuerySetManagerSet &before,
+                                                             const QuerySetSource &source, hash64_t &hash)
+    : origin(before.origin), managers(before.managers.size())
+{
+    for (unsigned i = 0; i < managers.size(); ++i)
+        if (const CQuirnAgentQuerySetManager *present = before.managers[i].get()) {
+            managers[i].take(new CQuirnAgentQuerySetManager(present->queryId(), i + 1));
+            managers[i]->loadCallers(*present, source, hash);
+        }
+}
+
+void CQuirnAgentQuerySetManagerSet::load(const IPropertyTree &tree, const QuerySetSource &source, hash64_t &hash,
                                          const CQuirnAgentQuerySetManagerSet *previous)
 {
     for (unsigned i = 0; i < managers.size(); ++i)
         if (managers[i])
-            managers[i]->load(source, hash, previous ? previous->queryChannel(i + 1) : nullptr);
+            managers[i]->load(tree, source, hash, previous ? previous->queryChannel(i + 1) : nullptr);
 }
 
 void CQuirnAgentQuerySetManagerSet::getQueries(const char *id, IArrayOf<IQueryFactory> &out) const

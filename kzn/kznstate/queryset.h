@@ -15,18 +15,27 @@
 
 class CQuirnQuerySetManager;
 
+/// The query cannot be loaded yet, because it calls a library that is not loaded either.
+class ILibraryNotLoaded : public IException
+{
+};
+[[noreturn]] void throwNotLoaded(const char *library);
+
 /// What a query set is loaded from. All pointers and references are borrowed.
 struct QuerySetSource
 {
-    const IPropertyTree &tree; // "Query" elements with "@id", "@dll", "@package", and "Alias" with "@name", "@id"
     const CQuirnPackageMap &packages;
     bool forceRetry;                               // queries that failed to load are tried again
     const char *withheld = nullptr;                // why none of the queries may run; all of them are then suspended
     const CQuirnQuerySetManager *server = nullptr; // loaded just before; a query that lacks a file there is not tried
                                                    // again
+    LibraryFinder findLibrary = {};                // for the server's side. The agents use the same libraries
 };
 
 /// Either the server's side of the queries or that of one channel.
+///
+/// Queries that call libraries can only be loaded after these, which may be in another query set. So `load` leaves them
+/// out. loadCallers makes a manager that has them, too, or as many as can be loaded yet.
 class CQuirnQuerySetManager : public CInterface
 {
 public:
@@ -34,8 +43,12 @@ public:
 
     /// Loads the queries, and folds them into `hash`. A query that fails to load is present, but suspended. `previous`
     /// (may be null) was loaded with the same packages and files, so queries whose entries have not changed are taken
-    /// from it.
-    void load(const QuerySetSource &source, hash64_t &hash, const CQuirnQuerySetManager *previous);
+    /// from it. `tree` has "Query" elements with "@id", "@dll", "@package", and "Alias" with "@name", "@id".
+    void load(const IPropertyTree &tree, const QuerySetSource &source, hash64_t &hash,
+              const CQuirnQuerySetManager *previous);
+    void loadCallers(const CQuirnQuerySetManager &before, const QuerySetSource &source, hash64_t &hash);
+    size_t countWaiting() const { return waiting.size(); } // those that cannot be loaded yet
+    bool isWaiting(const SharedQuery &own) const { return waiting.count(own.query.get()); }
 
     /// Takes the queries of `latest` as `pick` returns them: borrowed, or null to leave the query out.
     using Pick = std::function<const SharedQuery *(const char *id, const SharedQuery &latest)>;
@@ -65,7 +78,8 @@ public:
 
 protected:
     virtual IQueryFactory *loadQueryFromDll(const char *id, const IQueryDll *taken, const IQuirnPackage &package,
-                                            const IPropertyTree *stateInfo, bool forceRetry) const = 0;
+                                            const IPropertyTree *stateInfo, bool forceRetry,
+                                            const LibraryFinder &findLibrary) const = 0;
 
     const StringAttr querySetName;
     const unsigned channel; // 0: the server
@@ -75,21 +89,26 @@ private:
     {
         Linked<const IPropertyTree> element;
         hash64_t key;                      // hash of the element
-        Linked<IQueryFactory> factory;     // null: not loaded yet, or without an id
-        bool lacksFile = false;            // a file that does not exist
+        Linked<IQueryFactory> factory{};   // null: not loaded yet, or without an id
+        bool lacksSource = false;          // a file or library that does not exist
+        bool waits = false;                // for a library that is not loaded yet
         Linked<const IQueryDll> library{}; // only if the query cannot be loaded from it
     };
-    IQueryFactory *findLoaded(hash64_t key) const;            // borrowed; null: no such element, or it failed
-    const IQueryFactory *findLackingFile(hash64_t key) const; // borrowed; null if there is none
+    IQueryFactory *findLoaded(hash64_t key) const;              // borrowed; null: no such element, or it is not loaded
+    const IQueryFactory *findLackingSource(hash64_t key) const; // borrowed; null if there is none
+    void loadAll(std::vector<Entry> &entries, const QuerySetSource &source, hash64_t &hash);
     IQueryFactory *tryLoad(Entry &entry, const QuerySetSource &source) const;
+    IQueryFactory *loadEntry(Entry &entry, const QuerySetSource &source) const;
+    /// Without a reason, it only stands for a query that is not loaded yet.
     IQueryFactory *createSuspended(const char *id, const char *reason) const;
     hash64_t addAlias(const char *alias, const char *id);
 
     MapStringToMyClass<const SharedQuery> queries{true}, aliases{true}; // these ignore case
     // by the hash of their element; several may have the same id
     std::unordered_map<hash64_t, Linked<IQueryFactory>> sources;
-    std::unordered_set<hash64_t> lackingFiles; // the elements of queries that lack a file
-    IArrayOf<const IQueryDll> failedLibraries; // stay open for the next try
+    std::unordered_set<hash64_t> lackingSources; // the elements of queries that lack a file or library
+    std::unordered_map<const IQueryFactory *, Linked<const IPropertyTree>> waiting; // by what stands for the query
+    IArrayOf<const IQueryDll> failedLibraries;                                      // stay open for the next try
     bool active = false;
 };
 
@@ -100,7 +119,8 @@ public:
 
 protected:
     IQueryFactory *loadQueryFromDll(const char *id, const IQueryDll *taken, const IQuirnPackage &package,
-                                    const IPropertyTree *stateInfo, bool forceRetry) const override;
+                                    const IPropertyTree *stateInfo, bool forceRetry,
+                                    const LibraryFinder &findLibrary) const override;
 };
 
 class CQuirnAgentQuerySetManager final : public CQuirnQuerySetManager
@@ -110,7 +130,8 @@ public:
 
 protected:
     IQueryFactory *loadQueryFromDll(const char *id, const IQueryDll *taken, const IQuirnPackage &package,
-                                    const IPropertyTree *stateInfo, bool forceRetry) const override;
+                                    const IPropertyTree *stateInfo, bool forceRetry,
+                                    const LibraryFinder &findLibrary) const override;
 };
 
 /// The agents' side of the queries, for each channel that this node serves.
@@ -120,8 +141,13 @@ public:
     /// `origin` is what the queries are loaded from. savedversions saves it.
     CQuirnAgentQuerySetManagerSet(unsigned numChannels, const char *querySetName, IPropertyTree *origin);
 
+    /// Takes over what `before` has loaded, and loads queries that call libraries, too.
+    CQuirnAgentQuerySetManagerSet(const CQuirnAgentQuerySetManagerSet &before, const QuerySetSource &source,
+                                  hash64_t &hash);
+
     IPropertyTree *queryOrigin() const { return origin.get(); }
-    void load(const QuerySetSource &source, hash64_t &hash, const CQuirnAgentQuerySetManagerSet *previous);
+    void load(const IPropertyTree &tree, const QuerySetSource &source, hash64_t &hash,
+              const CQuirnAgentQuerySetManagerSet *previous);
     void getQueries(const char *id, IArrayOf<IQueryFactory> &out) const; // appends the query of each channel
     // adds the versions that all channels have loaded
     void addVersions(QueryVersions &out) const;

@@ -41,7 +41,16 @@ void loadQueries(CQuirnPackageSetWatcher &into, IPropertyTree &origin, unsigned 
     into.append(manager.get());
 }
 
-Owned<const CQuirnPackageSetWatcher> loadOld(const IPropertyTree &saved, unsigned numChannels)
+/// Adds the latest queries, whose libraries the old ones may call, and loads those that call libraries.
+void complete(CQuirnPackageSetWatcher &old, const CQuirnPackageSetWatcher &latest, bool retryFailed)
+{
+    for (const CQuirnPackageSetWatcher::Binding &binding : latest.queryBindings())
+        old.append(binding.manager.get(), binding.queries.get());
+    old.loadCallers(retryFailed);
+}
+
+Owned<const CQuirnPackageSetWatcher> loadOld(const IPropertyTree &saved, const CQuirnPackageSetWatcher &latest,
+                                             unsigned numChannels)
 {
     Owned<CQuirnPackageSetWatcher> old(new CQuirnPackageSetWatcher);
     for (IPropertyTree &origin : eachMatch(saved, "Queries")) {
@@ -52,6 +61,8 @@ Owned<const CQuirnPackageSetWatcher> loadOld(const IPropertyTree &saved, unsigne
             logException(e, "Old versions of queries cannot be loaded");
         }
     }
+    constexpr bool retryFailed = false;
+    complete(*old, latest, retryFailed);
     return Owned<const CQuirnPackageSetWatcher>(old.detach());
 }
 
@@ -60,7 +71,7 @@ const SharedQuery *findVersion(const CQuirnPackageSetWatcher &old, const char *q
 {
     for (const CQuirnPackageSetWatcher::Binding &binding : old.queryBindings())
         if (const SharedQuery *found = binding.queries->server->findById(id);
-            found && found->query->queryHash() == version && !strcmp(binding.queries->server->queryId(), querySet))
+            found && found->query->queryVersion() == version && !strcmp(binding.queries->server->queryId(), querySet))
             return found;
     return nullptr;
 }
@@ -93,19 +104,21 @@ IPropertyTree *describeVersions(const CQuirnPackageSetWatcher &latest, const CQu
         if (binding.isActive())
             binding.queries->server->forEachQuery([&](const char *id, const IQueryFactory *newest) {
                 const SharedQuery *now = served ? served->findWorking(querySet, id) : nullptr;
-                const hash64_t version = now ? now->query->queryHash() : 0;
-                if (version != newest->queryHash())
+                const hash64_t version = now ? now->query->queryVersion() : 0;
+                if (version != newest->queryVersion())
                     addVersion(*out, "Serves", querySet, id, version);
             });
     }
     if (served)
         for (const auto &[querySet, query] : served->queryFallbacks())
-            addVersion(*out, "Fallback", querySet.c_str(), query->query->queryQueryName(), query->query->queryHash());
+            addVersion(*out, "Fallback", querySet.c_str(), query->query->queryQueryName(),
+                       query->query->queryVersion());
     return out.detach();
 }
 
-void loadMissedVersions(unsigned numChannels)
+void loadMissedVersions(const CQuirnPackageSetWatcher &latest, unsigned numChannels)
 {
+    constexpr bool retryFailed = true;
     std::set<const CQuirnAgentQuerySetManagerSet *> seen;
     const std::vector<ReplacedAgents::Agents> all = queryReplacedAgents().getAll();
     for (const ReplacedAgents::Agents &agents : all) {
@@ -114,7 +127,8 @@ void loadMissedVersions(unsigned numChannels)
         queryReplacedAgents().remove({agents});
         try {
             Owned<CQuirnPackageSetWatcher> made(new CQuirnPackageSetWatcher); // its agents stay among the replaced ones
-            loadQueries(*made, *agents->queryOrigin(), numChannels, true);
+            loadQueries(*made, *agents->queryOrigin(), numChannels, retryFailed);
+            complete(*made, latest, retryFailed);
         } catch (IException *e) {
             Owned<IException> failure(e);
             logException(e, "Versions that other nodes serve cannot be loaded");
@@ -128,7 +142,7 @@ Owned<const CQuirnPackageSetWatcher> loadSavedVersions(IQuirnPilkHelper &pilk, u
     Owned<IPropertyTree> saved(getStateCacheEntry(StateSection::Versions, nullptr));
     if (!saved)
         return latest;
-    const Owned<const CQuirnPackageSetWatcher> old = loadOld(*saved, numChannels);
+    const Owned<const CQuirnPackageSetWatcher> old = loadOld(*saved, *latest, numChannels);
     std::map<std::pair<std::string, std::string>, hash64_t> served;
     for (const IPropertyTree &serves : eachMatch(*saved, "Serves"))
         served[{serves.queryAttribute("@querySet"), serves.queryAttribute("@query")}] = readVersion(serves);

@@ -68,6 +68,19 @@ static bool hasLeft(const std::string &name, const NodeRecord &record)
     return !record.isShared || !Owned<const ITopologyServer>(getTopology())->isAgent(node) || node.isMe();
 }
 
+/// Returns the versions for which runs of the query ask agents: its own, and those of the libraries that it calls.
+static QueryVersions askedOf(const IQueryFactory &query)
+{
+    QueryVersions asked;
+    query.addHashes(asked);
+    return asked;
+}
+
+static bool hasAll(const NodeRecord &node, const QueryVersions &asked)
+{
+    return std::includes(node.has.begin(), node.has.end(), asked.begin(), asked.end());
+}
+
 /// The other nodes with agents, from one look at their records.
 struct ServedVersions::Others
 {
@@ -89,12 +102,12 @@ struct ServedVersions::Others
             }
         }
     }
-    bool isAnswered(const std::vector<std::string> &agents, hash64_t version) const // at least one of them has it
+    bool isAnswered(const std::vector<std::string> &agents, const QueryVersions &asked) const // by one of them
     {
         return std::any_of(agents.begin(), agents.end(), [&](const std::string &address) {
             auto found = known.find(address);
             return address == ownAddress() ||
-                   (found != known.end() && found->second.has.count(version) && found->second.isConnected);
+                   (found != known.end() && hasAll(found->second, asked) && found->second.isConnected);
         });
     }
 
@@ -217,23 +230,25 @@ const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const cha
 {
     const char *querySet = queries.server->queryId();
     const IQueryFactory &query = *newest.query;
-    const hash64_t version = query.queryHash();
+    const hash64_t version = query.queryVersion();
     const SharedQuery *present = served ? served->find(querySet, id) : nullptr;
     const SharedQuery *before = present && !present->query->loadFailed() ? present : nullptr;
-    std::string reason = query.loadFailed() ? query.queryErrorMessage() : queries.agents->findFailure(id, version);
+    std::string reason =
+        query.loadFailed() ? query.queryErrorMessage() : queries.agents->findFailure(id, query.queryHash());
     const bool isFailure = query.loadFailed() || !reason.empty();
-    const bool isServed = before && before->query->queryHash() == version;
+    const bool isServed = before && before->query->queryVersion() == version;
     const MissingValues lack = query.findMissingValues();
     const bool isComplete = lack.reason.empty();
-    if (!isComplete && (isFailure || (before && !isServed)))
-        incomplete.insert(version);
+    const bool areAgentsServed = before && before->query->queryHash() == query.queryHash();
+    if (!isComplete && !areAgentsServed && (isFailure || before))
+        incomplete.insert(query.queryHash());
     bool isReady = false;
     if (!isFailure) {
         auto waited = waitedBefore.find(version);
         const bool isNew = waited == waitedBefore.end() || !isComplete; // the others may need as long as this node
         const uint64_t sinceNs = isNew ? nsTick() : waited->second;
         if (!isServed)
-            reason = findHindrance(version, others, (nsTick() - sinceNs) / nsPerMs, !before);
+            reason = findHindrance(query, others, (nsTick() - sinceNs) / nsPerMs, !before);
         isReady = reason.empty() && (isComplete || isServed || !before); // requests can wait for the values
         if (lack.hasFailed || (reason.empty() && !isServed && (before || hasBegun)))
             reason = lack.reason;
@@ -255,12 +270,13 @@ void ServedVersions::pickFallback(const char *querySet, const SharedQuery &newes
                                   const Others &others)
 {
     auto isEverywhere = [&](const SharedQuery &version) {
+        const QueryVersions asked = askedOf(*version.query);
         return std::all_of(others.known.begin(), others.known.end(),
-                           [&](const auto &node) { return node.second.has.count(version.query->queryHash()); });
+                           [&](const auto &node) { return hasAll(node.second, asked); });
     };
     if (!before || isEverywhere(newest))
         return;
-    if (before->query->queryHash() == newest.query->queryHash() || !isEverywhere(*before))
+    if (before->query->queryVersion() == newest.query->queryVersion() || !isEverywhere(*before))
         before = served->findFallback(querySet, newest.query->queryQueryName());
     if (before)
         fallbacks.push_back({querySet, Linked(before)});
@@ -268,11 +284,13 @@ void ServedVersions::pickFallback(const char *querySet, const SharedQuery &newes
 
 /// Returns why agents cannot be asked for a version yet, or an empty text if they can. `isFirst` means that there is no
 /// version before it, so that any part of it is better than nothing.
-std::string ServedVersions::findHindrance(hash64_t version, const Others &others, uint64_t waitedMs, bool isFirst)
+std::string ServedVersions::findHindrance(const IQueryFactory &query, const Others &others, uint64_t waitedMs,
+                                          bool isFirst)
 {
+    const QueryVersions asked = askedOf(query);
     bool areAllThere = true;
     for (const auto &[address, node] : others.known) {
-        if (node.has.count(version))
+        if (hasAll(node, asked))
             continue;
         areAllThere = false;
         if (!canGoOnWithout(node, address, waitedMs))
@@ -281,7 +299,7 @@ std::string ServedVersions::findHindrance(hash64_t version, const Others &others
     if (areAllThere || isFirst)
         return {};
     for (size_t channel = 0; channel < others.channels.size(); ++channel)
-        if (!others.isAnswered(others.channels[channel], version))
+        if (!others.isAnswered(others.channels[channel], asked))
             return "no running node has loaded it for channel " + std::to_string(channel + 1);
     return {};
 }

@@ -20,8 +20,8 @@ struct SeenChange
     uint64_t in(SessionId asked) const { return session == asked ? number : 0; }
 };
 
-/// A version of a query is its library, its entry and its package map, with the files that the map names. A run asks
-/// agents for the version with which it began, so
+/// A version of a query is its library, its entry and its package map, with the files that the map names, and the
+/// versions of the libraries that it calls. A run asks agents for the version with which it began, so
 ///
 /// - a server takes a version when the agents of all nodes have it, and its own runs have the values that they share
 ///   (see ISharedOnceContext). It does not wait for a node that cannot load the version, is gone or does not report, as
@@ -71,7 +71,7 @@ private:
     std::vector<const SharedQuery *> pickAll(const Others &others);
     const SharedQuery *pick(const CLoadedQueries &queries, const char *id, const SharedQuery &newest,
                             const Others &others, const std::map<hash64_t, uint64_t> &waitedBefore);
-    std::string findHindrance(hash64_t version, const Others &others, uint64_t waitedMs, bool isFirst);
+    std::string findHindrance(const IQueryFactory &query, const Others &others, uint64_t waitedMs, bool isFirst);
     void pickFallback(const char *querySet, const SharedQuery &newest, const SharedQuery *before, const Others &others);
     bool canGoOnWithout(const NodeRecord &node, const std::string &address, uint64_t waitedMs);
     Owned<const Configuration> serve(const std::vector<const SharedQuery *> &picked);

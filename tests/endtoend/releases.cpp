@@ -14,6 +14,7 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <sys/wait.h>
 #include <thread>
 
@@ -51,10 +52,13 @@ protected:
         }
         reader = 0;
     }
-    void startReader(const std::string &query)
+    void startReader(const std::string &query, const std::vector<std::string> &libraries = {})
     {
         if (!fs::exists(libraryPath(query))) {
-            ASSERT_EQ(run("quirnpublish", {"--config=reader.yaml", "--querySet=releases", copyLibrary(query)}), 0);
+            std::vector<std::string> publishing{"--config=reader.yaml", "--querySet=releases", copyLibrary(query)};
+            for (const std::string &library : libraries)
+                publishing.push_back(copyLibrary(library));
+            ASSERT_EQ(run("quirnpublish", publishing), 0);
         }
         reader = startProgram(directory, "quirn", {"--config=reader.yaml"}, "reader.log");
         for (int i = 0; i < 3000 && ask(query, 1).status != 200; ++i)
@@ -70,8 +74,10 @@ protected:
         return "{\"n\": " + std::to_string(n) + ",\"edition\": " + std::to_string(edition) + "}";
     }
 
-    /// Asks from several threads until the work is done: each reply has to be one of the latest two editions.
-    void askDuring(const std::string &query, const std::vector<std::string> &results, const std::function<void()> &work)
+    /// Asks from several threads until the work is done: each result has to be one of the latest two editions, and with
+    /// `areSame`, all results of a reply have to be of the same one.
+    void askDuring(const std::string &query, const std::vector<std::string> &results, const std::function<void()> &work,
+                   bool areSame = false)
     {
         std::atomic<bool> isDone{false};
         std::atomic<unsigned> numAsked{0}, numFailed{0};
@@ -84,14 +90,19 @@ protected:
                     const unsigned oldest = edition > 1 ? edition - 1 : 1;
                     const Reply reply = http.get("releases/" + query + "/json?n=" + std::to_string(n));
                     const unsigned latest = edition;
-                    bool isRight = reply.status == 200;
-                    for (const std::string &result : results) {
-                        bool any = false;
-                        for (unsigned one = oldest; one <= latest; ++one)
-                            any |= reply.body.find("\"" + result + "\": {\"Row\": [" + row(n, one) + "]}") !=
-                                   std::string::npos;
-                        isRight &= any;
+                    std::set<std::string> right;
+                    bool isOneWhole = false;
+                    for (unsigned one = oldest; one <= latest; ++one) {
+                        size_t numOfThis = 0;
+                        for (const std::string &result : results)
+                            if (reply.body.find("\"" + result + "\": {\"Row\": [" + row(n, one) + "]}") !=
+                                std::string::npos) {
+                                right.insert(result);
+                                ++numOfThis;
+                            }
+                        isOneWhole |= numOfThis == results.size();
                     }
+                    const bool isRight = reply.status == 200 && (areSame ? isOneWhole : right.size() == results.size());
                     ++numAsked;
                     if (!isRight && !numFailed++)
                         failure = std::to_string(oldest) + " to " + std::to_string(latest) + ": " + reply.body;
@@ -306,6 +317,24 @@ protected:
         EXPECT_NE(reply.find("[" + row(edition, edition) + "]"), reply.npos) << reply;
     }
 };
+
+/// A request reads the data with which it began to its end, also if it calls a library late.
+TEST_F(Editions, ChangeForAQueryAndItsLibraryTogether)
+{
+    copyLibrary("editions_data");
+    write();
+    startReader("compared", {"edition"});
+    constexpr bool areSame = true;
+    askDuring(
+        "compared", {"Own", "ByLibrary"},
+        [&] {
+            for (unsigned i = 0; i < 5; ++i) {
+                write();
+                reload();
+            }
+        },
+        areSame);
+}
 
 TEST_F(Editions, ChangeWithAllTheirFiles)
 {

@@ -223,7 +223,7 @@ public:
     REFUSED(void noteQuery(time_t, bool, unsigned, unsigned, unsigned, unsigned, uint64_t) const)
     REFUSED(IPropertyTree *getQueryStats(time_t, time_t) const)
     REFUSED(void getGraphNames(StringArray &) const)
-    REFUSED(IQueryFactory *lookupLibrary(const char *, unsigned, const IQuirnContextLogger &) const)
+    REFUSED(IQueryFactory *lookupLibrary(const char *, unsigned) const)
     REFUSED(void getQueryInfo(StringBuffer &, bool, const IArrayOf<IQueryFactory> *, const IQuirnContextLogger &) const)
     REFUSED(void onTermination(TerminationCallbackInfo *) const)
     REFUSED(void preloadOnce(unsigned) const)

@@ -355,6 +355,48 @@ TEST_F(Workflow, RunsThatWaitForEachOtherBothEnd)
     EXPECT_THAT(withOthers, testing::StartsWith("3 2 1 5 4 / 1413: Cannot build PERSIST('e'): workunit wu-"));
 }
 
+/// Each run needs the critical sections and persists of the others, in another order, and its own version of each
+/// persist.
+TEST_F(Workflow, RunsThatNeedTheSameLocksGoOnAsSoonAsTheseAreFree)
+{
+    ASSERT_TRUE(connectStore());
+    constexpr unsigned numRuns = 8, numPersists = 3;
+    auto describe = [](unsigned run) {
+        std::string items = "<Workflow><Item wfid='1' mode='critical' critical='";
+        items += run % 2 ? "m'><Dependency wfid='2'/></Item><Item wfid='2' mode='critical' critical='n'/>"
+                         : "n'><Dependency wfid='2'/></Item><Item wfid='2' mode='critical' critical='m'/>";
+        for (unsigned i = 0; i < numPersists; ++i)
+            items += "<Item wfid='" + std::to_string(3 + 2 * i) + "' mode='persist' persistName='k" +
+                     std::to_string((run + i) % numPersists) + "' persistWfid='" + std::to_string(4 + 2 * i) +
+                     "'/><Item wfid='" + std::to_string(4 + 2 * i) + "'/>";
+        return items + "</Workflow>";
+    };
+    std::atomic<unsigned> done{0};
+    auto run = [&](unsigned number) {
+        const std::string items = describe(number);
+        Owned<IConstWorkUnit> wu = createWorkUnit(items.c_str());
+        Code code;
+        for (unsigned i = 0; i < numPersists; ++i) {
+            const std::string name = "k" + std::to_string((number + i) % numPersists);
+            code[3 + 2 * i] = [&wu, name, number](auto &) { storePersist(*wu, name.c_str(), number); };
+            code[4 + 2 * i] = [name, number](IGlobalCodeContext &ctx) {
+                ctx.returnPersistVersion(name.c_str(), 1, number, false);
+            };
+        }
+        const std::string outcome = WorkflowRun(items.c_str(), wu.get(), code).perform();
+        EXPECT_THAT(outcome, HasSubstr("3")) << outcome;
+        ++done;
+    };
+    const ElapsedTimer timer;
+    std::vector<std::thread> runs;
+    for (unsigned number = 0; number < numRuns; ++number)
+        runs.emplace_back(run, number);
+    for (std::thread &one : runs)
+        one.join();
+    EXPECT_EQ(done, numRuns);
+    EXPECT_LT(timer.elapsedMs(), 20000u);
+}
+
 TEST_F(Workflow, APersistWhoseBuilderIsKilledIsBuiltAgain)
 {
     std::string onceOnly(onePersist);

@@ -45,7 +45,7 @@ public:
     {
         return query ? new QueryUse(query.get()) : nullptr;
     }
-    IQueryFactory *lookupLibrary(const char *, unsigned, const IQuirnContextLogger &) const override { return nullptr; }
+    IQueryFactory *lookupLibrary(const char *, unsigned) const override { return nullptr; }
     unsigned getActivePackageCount() const override { return packages; }
 
 private:

@@ -336,7 +336,9 @@ TEST_F(Life, FailuresNameTheirCauseInOneLine)
         {farm("      protocol: https\n"), "protocol should be native or ssl, not 'https'"},
         {farm("      tls: true\n"), "missing certificateFileName tag, and there is no secret certificates/public"},
         {"  localAgent: false\n  encryptInTransit: true\n", "system"},
+        {farm("  querySets: sales,control\n"), "querySets cannot name \"control\""},
         {"", "No query to run", {}, "start_query"},
+        {farm(), "No query to run", {"--config=node.yaml"}, "start_query"},
         {"", "W2024", {"--workunit=W2024"}, "start_query"},
         {"", "none.so", {"--loadWorkunit=none.so"}, "start_query"},
     };

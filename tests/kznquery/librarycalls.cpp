@@ -111,7 +111,7 @@ public:
         return nullptr;
     }
     QueryUse *getQueryUse(const char *, StringBuffer &) const override { return nullptr; }
-    IQueryFactory *lookupLibrary(const char *name, unsigned hash, const IQuirnContextLogger &) const override
+    IQueryFactory *lookupLibrary(const char *name, unsigned hash) const override
     {
         if (strcmp(name, "append") != 0 || hash != 77)
             throwErrorf(1456, "No library available for %s", name);
@@ -215,19 +215,4 @@ TEST(LibraryCalls, RefuseGraphsThatCallThemselves)
                         "<Graph name='one' library='1'>" + callsOf + "embedded='1' graph='two'" + end +
                             "<Graph name='two' library='1'>" + callsOf + "embedded='1' graph='one'" + end),
                 testing::ContainsRegex("Activity 4 calls graph (one|two), which calls itself"));
-
-#ifndef __SANITIZE_THREAD__ // under which so deep a recursion takes minutes and all memory
-    // Libraries are found when a query runs
-    TestPackage package;
-    TestLibrary library("libappend.so",
-                        "<Graph name='graph1' library='1'>" + callsOf + "libname='append' _interfaceHash='77'" + end);
-    addAppendHelpers(library);
-    library.helper(4, make<Call>);
-    Owned<IQueryFactory> loaded(
-        createServerQueryFactory("append", library.load(), package.query(), nullptr, false, false));
-    globalPackageSetManager.take(new OneLibrary(loaded.get()));
-    EXPECT_THAT(runCall("libname='append' _interfaceHash='77'", ""),
-                testing::StartsWith("1422: Too many activities read from each other at "));
-    globalPackageSetManager.clear();
-#endif
 }

@@ -141,6 +141,13 @@ TEST_F(Queries, WhatCannotBeLoadedSuspendsTheQueryAndSaysWhy)
         {R"(<Graph name="g"><Subgraph id="1"><Activity id="9" kind="remotegraph"/><ChildQuery id="10" of="9">
             <Activity id="5" kind="null"/><Activity id="11" kind="workunitwrite" in="5"/></ChildQuery></Subgraph></Graph>)",
          "Activity 11(workunitwrite) cannot be in a remote graph"},
+        {R"(<Application name="LibraryModule" interfaceHash="1"/><Graph name="graph1"><Subgraph id="1">
+            <Activity id="5" kind="null"/><Activity id="11" kind="workunitwrite" in="5"/></Subgraph></Graph>)",
+         "Activity 11(workunitwrite) would never run, because it is in a library"},
+        {"<Application name='LibraryModule' interfaceHash='1'/>", "A library needs a graph with the name graph1"},
+        {"<Workflow><Item wfid='1' mode='persist'/></Workflow>", "A served query cannot have mode=\"persist\""},
+        {"<Workflow><Item wfid='1' mode='critical'/></Workflow>", "A served query cannot have mode=\"critical\""},
+        {"<Workflow><Item wfid='1' event='noon'/></Workflow>", "A served query cannot wait for an event"},
         {withNodes({{8, "101"}}, ""), "Loop 8 has no body: set its _loopid to the id of its child query"},
         {R"(<Graph name="g"><graph><node id="1"/><edge id="9_0"><att name="_sourceActivity" value="8"/>
             <att name="_targetActivity" value="2"/></edge></graph></Graph>)",

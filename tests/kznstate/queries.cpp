@@ -115,6 +115,25 @@ protected:
         return !query ? "" : query->suspended() ? "suspended" : query->queryDll()->queryName();
     }
 
+    static std::string calledBy(const IQueryFactory &query, const char *library = "teller")
+    {
+        return Owned<IQueryFactory>(query.lookupLibrary(library, 3))->queryDll()->queryName();
+    }
+    /// Why the published version of the query is not served
+    static std::string hindranceOf(const char *id)
+    {
+        const Owned<const CQuirnPackageSetWatcher> served(globalPackageSetManager->getConfiguration());
+        for (const NodeRecord::Behind &behind : served->queryBehind())
+            if (behind.query == id)
+                return behind.reason;
+        return "";
+    }
+    std::string calledBy(const char *id)
+    {
+        const Owned<IQueryFactory> query = find(id);
+        return query->suspended() ? "" : calledBy(*query);
+    }
+
     StringContextLogger logctx;
     StringBuffer answered;
 };
@@ -157,9 +176,9 @@ TEST_F(Served, FindsQueriesByNameAliasAndTarget)
     EXPECT_THAT(errorOf([&] { find("old")->checkSuspended(); }),
                 HasSubstr("libold.so was built for another version of Quirn"));
     EXPECT_EQ(errorOf([&] { find("people", "Sales"); }), "1465: Target Sales not found");
-    EXPECT_EQ(errorOf([&] { globalPackageSetManager->lookupLibrary("nobody", 0, logctx); }),
+    EXPECT_EQ(errorOf([&] { globalPackageSetManager->lookupLibrary("nobody", 0); }),
               "1456: No library available for nobody");
-    EXPECT_EQ(errorOf([&] { globalPackageSetManager->lookupLibrary("people", 0, logctx); }),
+    EXPECT_EQ(errorOf([&] { globalPackageSetManager->lookupLibrary("people", 0); }),
               "1456: The query resolved by people is not a library");
 
     IArrayOf<IQueryFactory> agents;
@@ -256,18 +275,68 @@ TEST_F(Served, SeveralQueriesWithOneIdSurviveReloads)
     }
 }
 
-TEST_F(Served, QueriesFindTheLibrariesThatComeWithThem)
+TEST_F(Served, QueriesWaitForTheirLibrariesAndChangeWithThem)
 {
     connect();
+    queryReplacedAgents().open();
     publish("sales", "people");
     publish("sales", "asker", 0, "asker");
     start();
-    EXPECT_EQ(libraryOf("asker"), "suspended");
-    std::string library = publish("sales", "teller", 0, "teller");
-    EXPECT_TRUE(soon([&] { return libraryOf("teller") == library; }));
+    EXPECT_THAT(errorOf([&] { find("asker")->checkSuspended(); }), HasSubstr("No library available for teller"));
+    const std::string first = publish("sales", "teller", 0, "teller");
+    EXPECT_TRUE(soon([&] { return calledBy("asker") == first; }));
     globalPackageSetManager.clear();
     start();
-    EXPECT_NE(libraryOf("asker"), "suspended") << "at the first start";
+    EXPECT_EQ(calledBy("asker"), first) << "at the first start";
+
+    const Owned<IQueryFactory> inUse = find("asker");
+    const std::string second = publish("sales", "teller", 1, "teller");
+    EXPECT_TRUE(soon([&] { return calledBy("asker") == second; }));
+    EXPECT_EQ(calledBy(*inUse), first) << "by runs that began before";
+    EXPECT_EQ(inUse->queryHash(), find("asker")->queryHash()) << "its agents have not changed";
+
+    // Without a library that fits, the query goes on with the one that it had.
+    publish("sales", "teller", 2, "people");
+    EXPECT_TRUE(soon([&] { return !find("teller")->isQueryLibrary(); }));
+    EXPECT_EQ(calledBy("asker"), second);
+    EXPECT_THAT(hindranceOf("asker"), HasSubstr("The query resolved by teller is not a library"));
+    globalPackageSetManager.clear();
+    start();
+    EXPECT_EQ(calledBy("asker"), second) << "after a restart, too";
+    unpublishQueries("sales", {"teller"});
+    EXPECT_TRUE(soon([&] { return !find("teller"); }));
+    EXPECT_EQ(calledBy("asker"), second);
+    queryReplacedAgents().close();
+}
+
+TEST_F(Served, QueriesCallTheLibraryOfTheirOwnQuerySet)
+{
+    connect();
+    const std::string ofSales = publish("sales", "teller", 1, "teller");
+    const std::string ofTests = publish("tests", "teller", 2, "teller");
+    for (const char *querySet : {"sales", "tests"})
+        publish(querySet, "asker", 0, "asker");
+    start();
+    EXPECT_EQ(calledBy(*find("asker", "sales")), ofSales);
+    EXPECT_EQ(calledBy(*find("asker", "tests")), ofTests);
+    unpublishQueries("tests", {"teller"});
+    publish("tests", "asker", 1, "asker");
+    EXPECT_TRUE(soon([&] { return calledBy(*find("asker", "tests")) == ofSales; })) << "if it has none";
+}
+
+TEST_F(Served, LibrariesCallOthersButNotThemselves)
+{
+    connect();
+    publish("sales", "asker", 0, "asker");
+    publish("sales", "teller", 0, "relay");
+    const std::string last = publish("sales", "next", 0, "teller");
+    start();
+    const Owned<IQueryFactory> asker = find("asker");
+    EXPECT_EQ(calledBy(*Owned<IQueryFactory>(asker->lookupLibrary("teller", 3)), "next"), last);
+    publish("sales", "next", 0, "relay");
+    EXPECT_TRUE(soon([&] { return hindranceOf("next") != ""; }));
+    EXPECT_THAT(hindranceOf("next"), HasSubstr("The library next calls itself"));
+    EXPECT_EQ(find("asker").get(), asker.get());
 }
 
 TEST_F(Served, AStateFileThatCannotBeWrittenStopsNothing)
@@ -522,6 +591,21 @@ TEST_F(Served, AVersionIsServedAndReportedWhenItHasTheValuesThatItsRunsShare)
     const hash64_t secondVersion = find("thinker")->queryHash();
     EXPECT_TRUE(before.has.count(firstVersion) && !before.has.count(secondVersion));
     EXPECT_TRUE(ownRecord().has.count(secondVersion));
+}
+
+TEST_F(Served, AQueryChangesWhenTheAgentsOfAllNodesHaveItsLibrary)
+{
+    connect();
+    shareAgents();
+    const std::string first = publish("sales", "teller", 1, "teller");
+    publish("sales", "asker", 0, "asker");
+    start();
+    follow();
+    const std::string second = publish("sales", "teller", 2, "teller");
+    EXPECT_TRUE(soon([] { return ownRecord().behind.size() == 2; })) << "the query itself is the same";
+    EXPECT_EQ(calledBy("asker"), first);
+    follow();
+    EXPECT_TRUE(soon([&] { return calledBy("asker") == second; }));
 }
 
 TEST_F(Served, ASuspendedQueryStaysKnownUntilAllNodesHaveTheNextVersion)

@@ -2,7 +2,6 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznplan/formats.h"
-#include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/nodefiles.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznplan/silenthelper.h"
@@ -11,7 +10,6 @@
 #include "kzn/kznserver/groups.h"
 #include "kzn/kznserver/inputadaptors.h"
 #include "kzn/kznserver/wholerun.h"
-#include "kzn/kznstate/packageset.h"
 #include "platform/core/stack.h"
 #include "platform/runtime/activities/framework.h"
 
@@ -239,7 +237,7 @@ CQuirnServerLibraryCallActivity::CQuirnServerLibraryCallActivity(IQuirnAgentCont
 
 void CQuirnServerLibraryCallActivity::onCreate(IHVundArg *newColocalParent)
 {
-    if (isStackShort()) // otherwise, a library that calls itself would be created again and again
+    if (isStackShort()) // libraries may call each other in a long chain
         throwTooDeep();
     CQuirnServerActivity::onCreate(newColocalParent);
     libraryGraph.take(ctx->getLibraryGraph(extra, this));
@@ -365,6 +363,21 @@ void CQuirnServerLibraryCallActivity::reset()
 
 // ---- The factory -------------------------------------------------------------------------------------------------
 
+CQuirnServerLibraryCallActivityFactory::CQuirnServerLibraryCallActivityFactory(const ActivityNode &node)
+    : CQuirnServerMultiOutputFactory(node), extra(describeCall(node.tree))
+{
+    mostInputs = anyNumber;
+    setNumOutputs(extra.outputs.length());
+}
+
+IQuirnServerActivity *CQuirnServerLibraryCallActivityFactory::createActivity(IQuirnAgentContext *ctx,
+                                                                             IProbeManager *probeManager) const
+{
+    return new CQuirnServerLibraryCallActivity(ctx, this, probeManager);
+}
+
+} // namespace
+
 LibraryCallFactoryExtra describeCall(const IPropertyTree &node)
 {
     auto number = [&](const char *path) { return unsigned(node.readInt(path)); };
@@ -381,27 +394,6 @@ LibraryCallFactoryExtra describeCall(const IPropertyTree &node)
     }
     return extra;
 }
-
-CQuirnServerLibraryCallActivityFactory::CQuirnServerLibraryCallActivityFactory(const ActivityNode &node)
-    : CQuirnServerMultiOutputFactory(node), extra(describeCall(node.tree))
-{
-    mostInputs = anyNumber;
-    setNumOutputs(extra.outputs.length());
-    const bool knowsOthers = bool(globalPackageSetManager); // false in programs that only check a query
-    if (knowsOthers && !extra.embedded && node.tree.readBool("hint[@name='required']/@value")) {
-        StringContextLogger logctx;
-        Owned<IQueryFactory> found(
-            node.queryFactory.lookupLibrary(extra.libraryName.get(), extra.interfaceHash, logctx));
-    }
-}
-
-IQuirnServerActivity *CQuirnServerLibraryCallActivityFactory::createActivity(IQuirnAgentContext *ctx,
-                                                                             IProbeManager *probeManager) const
-{
-    return new CQuirnServerLibraryCallActivity(ctx, this, probeManager);
-}
-
-} // namespace
 
 IQuirnServerActivityFactory *createQuirnServerLibraryCallActivityFactory(const ActivityNode &node)
 {

@@ -1,4 +1,4 @@
-// Does not load without its library.
+// Calls a library.
 #include <querylib.h>
 
 static const RowFormat number("unsigned4 n");
