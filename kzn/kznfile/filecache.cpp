@@ -62,6 +62,7 @@ public:
     void loadSavedOsCacheInfo() override { loadSavedCacheInfo(*this); }
     void startCacheReporter() override { reporter.startReporting(); }
     void lookAtOriginals() override;
+    bool testFaultyCopies() override;
     void removeOldCopies() override;
 
     void closeExpired(bool remote) override { closer.schedule(remote ? RemoteFiles : LocalFiles); }
@@ -94,6 +95,7 @@ private:
     Owned<CQuirnLazyFileIO> replaceFile(const Wanted &wanted, Owned<CQuirnLazyFileIO> loaded);
     Owned<CQuirnLazyFileIO> createFile(const Wanted &wanted) const;
     [[noreturn]] void throwOtherVersion(const Wanted &wanted, const PartVersion &present);
+    std::vector<Owned<CQuirnLazyFileIO>> getFaultyCopies() const;
     void noteFileError(const char *lfn, QuirnFileType fileType);
 
     // Its lock is held while a part is looked up, so that each part is created only once.
@@ -406,6 +408,19 @@ static bool isLatest(const FileStamp &copy, const SourcePlaces &places, StringAr
     return copy.isVersionOf(*original);
 }
 
+/// Returns whether agents can answer without this machine's copy. They have the parts to which a top-level key leads.
+static bool isReplaceable(IPartDescriptor &part, QuirnFileType fileType)
+{
+    const unsigned number = part.queryNumber(), numParts = part.queryFile().countParts();
+    if (part.queryProperties().readBool("@local"))
+        return false;
+    if (fileType == QUIRN_KEY && numParts > 1 && number + 1 == numParts)
+        return true;
+    const unsigned channel = number % numChannels + 1;
+    const bool isMine = Owned<const ITopologyServer>(getTopology())->getChannelInfo(channel).mySubChannel != NotFound;
+    return !localAgent && getNumAgents(channel) > unsigned(isMine);
+}
+
 Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
 {
     const char *name = wanted.localName.text();
@@ -413,6 +428,7 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
         DBGLOG("openFile adding file %s (localLocation %s)", wanted.lfn, name);
     Owned<IFile> local(createFileObject(name));
     Owned<CQuirnLazyFileIO> file(new CQuirnLazyFileIO(local.get(), wanted.version));
+    file->setReplaceable(isReplaceable(wanted.part, wanted.fileType));
     SourceFinder finder(*file);
     FileStamp stamp = getFileStamp(name);
     StringArray originals;
@@ -458,6 +474,27 @@ void CQuirnFileCache::lookAtOriginals()
     lookAtOriginalsOf(files);
 }
 
+std::vector<Owned<CQuirnLazyFileIO>> CQuirnFileCache::getFaultyCopies() const
+{
+    std::vector<Owned<CQuirnLazyFileIO>> faulty;
+    if (!faultyCopiesFound)
+        return faulty;
+    LockScope block(live.crit);
+    live.files.forEach([&](const char *, CQuirnLazyFileIO *file) {
+        if (!file->getFault().empty() && file->isAliveAndLink())
+            faulty.emplace_back(file);
+    });
+    return faulty;
+}
+
+bool CQuirnFileCache::testFaultyCopies()
+{
+    bool any = false;
+    for (const Owned<CQuirnLazyFileIO> &file : getFaultyCopies())
+        any |= !file->testAgain();
+    return any;
+}
+
 void CQuirnFileCache::removeOldCopies()
 {
     std::set<std::string> directories;
@@ -501,6 +538,8 @@ void CQuirnFileCache::forEachFileError(const std::function<void(const char *, co
     }
     for (auto &[name, type] : errors)
         visit(name.c_str(), type);
+    for (const Owned<CQuirnLazyFileIO> &file : getFaultyCopies())
+        visit(file->queryFilename(), file->queryVersion().isKey ? "Key" : "File");
 }
 
 void CQuirnFileCache::flushUnusedDirectories(const char *baseDirectory, const char *directory, StringBuffer &info)

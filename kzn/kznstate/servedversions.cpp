@@ -242,6 +242,8 @@ const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const cha
     }
     if (isFailure || !reason.empty())
         behind.push_back({querySet, id, reason, isFailure || lack.hasFailed, (isFailure || lack.hasFailed) && !before});
+    else if (const std::string fault = query.findFault(); !fault.empty())
+        behind.push_back({querySet, id, fault, true});
     if (isReady)
         pickFallback(querySet, newest, before, others);
     if (isReady || (isFailure && !before))
@@ -395,8 +397,14 @@ void ServedVersions::compareLayouts(const NodeRecords &records) const
                           : "");
 }
 
+static size_t countFailures(const std::vector<NodeRecord::Behind> &behind)
+{
+    return size_t(std::count_if(behind.begin(), behind.end(), [](const auto &query) { return query.isFailure; }));
+}
+
 /// A node that cannot load what is published continues with what it had. That does no harm while most other nodes do
-/// the same. Otherwise clients should use those other nodes.
+/// the same. Otherwise clients should use those other nodes. If all nodes lack something, but not the same, those that
+/// lack least stay in service.
 void ServedVersions::compareVersions(const NodeRecords &records) const
 {
     static constexpr char text[] = "This node cannot load what others serve: ";
@@ -415,12 +423,17 @@ void ServedVersions::compareVersions(const NodeRecords &records) const
         }
         return numServing && 2 * numServing >= numThere;
     };
-    auto missing = std::find_if(behind.begin(), behind.end(),
-                                [&](const auto &here) { return here.isFailure && isServedByMost(here); });
+    const bool isAnyBetter = std::any_of(records.begin(), records.end(), [&](const auto &node) {
+        return node.second.isConnected && node.first != ownAddress() &&
+               countFailures(node.second.behind) < countFailures(behind);
+    });
+    auto missing = std::find_if(behind.begin(), behind.end(), [&](const auto &here) {
+        return isAnyBetter && here.isFailure && isServedByMost(here);
+    });
     tellOnce(isLeftBehind, text,
              missing == behind.end() ? ""
                                      : missing->query + ": " + missing->reason +
-                                           ". If files are missing, copy them to this "
+                                           ". If files are missing or damaged, copy them to this "
                                            "machine. The node then loads them by itself");
 }
 
