@@ -78,6 +78,11 @@ public:
 
     void noteRead(unsigned fileIdx, offset_t pos, offset_t length) override { pages.noteRead(fileIdx, pos, length); }
     void removeCache(const ILazyFileIO *file) override;
+    void noteFaulty(ILazyFileIO *file) override
+    {
+        LockScope block(faultyLock);
+        faulty.emplace_back(linked(static_cast<CQuirnLazyFileIO *>(file)));
+    }
 
 private:
     /// The part that a lookup wants.
@@ -95,13 +100,15 @@ private:
     Owned<CQuirnLazyFileIO> replaceFile(const Wanted &wanted, Owned<CQuirnLazyFileIO> loaded);
     Owned<CQuirnLazyFileIO> createFile(const Wanted &wanted) const;
     [[noreturn]] void throwOtherVersion(const Wanted &wanted, const PartVersion &present);
-    std::vector<Owned<CQuirnLazyFileIO>> getFaultyCopies() const;
     void noteFileError(const char *lfn, QuirnFileType fileType);
 
     // Its lock is held while a part is looked up, so that each part is created only once.
     LiveFiles live;
     std::map<std::string, const char *> fileErrorList; // guarded by the same lock
     std::set<std::string> copyDirectories;             // directories that may have copies; guarded by the same lock
+    /// They stay here, so that those who look them up again know it.
+    mutable Mutex faultyLock;
+    std::vector<Owned<CQuirnLazyFileIO>> faulty GUARDED_BY(faultyLock);
     PageRecord pages;
     FileCopier copier;
     HandleCloser closer{live};
@@ -300,6 +307,9 @@ void CQuirnFileCache::stop()
     reporter.stop();
     copier.stop();
     closer.stop();
+    std::vector<Owned<CQuirnLazyFileIO>> released; // after the lock
+    LockScope block(faultyLock);
+    released.swap(faulty);
 }
 
 static std::string getDirectoryOf(const char *path)
@@ -474,25 +484,20 @@ void CQuirnFileCache::lookAtOriginals()
     lookAtOriginalsOf(files);
 }
 
-std::vector<Owned<CQuirnLazyFileIO>> CQuirnFileCache::getFaultyCopies() const
-{
-    std::vector<Owned<CQuirnLazyFileIO>> faulty;
-    if (!faultyCopiesFound)
-        return faulty;
-    LockScope block(live.crit);
-    live.files.forEach([&](const char *, CQuirnLazyFileIO *file) {
-        if (!file->getFault().empty() && file->isAliveAndLink())
-            faulty.emplace_back(file);
-    });
-    return faulty;
-}
-
 bool CQuirnFileCache::testFaultyCopies()
 {
-    bool any = false;
-    for (const Owned<CQuirnLazyFileIO> &file : getFaultyCopies())
-        any |= !file->testAgain();
-    return any;
+    std::vector<Owned<CQuirnLazyFileIO>> tested;
+    {
+        LockScope block(faultyLock);
+        tested.swap(faulty);
+    }
+    std::erase_if(tested, [](const Owned<CQuirnLazyFileIO> &file) {
+        return !file->IsShared() || file->isOutdated() || file->testAgain(); // unused, restored, or sound again
+    });
+    LockScope block(faultyLock);
+    for (Owned<CQuirnLazyFileIO> &file : tested)
+        faulty.push_back(std::move(file));
+    return !faulty.empty();
 }
 
 void CQuirnFileCache::removeOldCopies()
@@ -538,7 +543,8 @@ void CQuirnFileCache::forEachFileError(const std::function<void(const char *, co
     }
     for (auto &[name, type] : errors)
         visit(name.c_str(), type);
-    for (const Owned<CQuirnLazyFileIO> &file : getFaultyCopies())
+    LockScope block(faultyLock);
+    for (const Owned<CQuirnLazyFileIO> &file : faulty)
         visit(file->queryFilename(), file->queryVersion().isKey ? "Key" : "File");
 }
 

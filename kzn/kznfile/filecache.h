@@ -96,6 +96,7 @@ public:
     // For its file parts
     virtual void noteRead(unsigned fileIdx, offset_t pos, offset_t length) = 0;
     virtual void removeCache(const ILazyFileIO *file) = 0; ///< called when the part is being destroyed
+    virtual void noteFaulty(ILazyFileIO *file) = 0;        ///< links it
 };
 IQuirnFileCache *queryFileCache(); ///< borrowed; created when first used
 void stopFileCache();              ///< ends the threads of the cache; can be called again

@@ -66,6 +66,7 @@ void QuirnProtocolMsgContext::initQuery(StringBuffer &target, const char *name)
     query.take(globalPackageSetManager->getQueryUse(name, target));
     otherVersion.clear();
     givenUp.clear();
+    timesLeftAlone = 0;
     querySetName = target;
     if (const IQueryFactory *found = queryQueryFactory()) {
         found->checkSuspended();
@@ -88,7 +89,9 @@ bool QuirnProtocolMsgContext::findOtherVersion()
 
 void QuirnProtocolMsgContext::noteFailedRun(unsigned faultyBefore)
 {
-    if (faultyCopiesFound == faultyBefore || otherVersion || query->object->changesAnything())
+    constexpr unsigned oftenEnough = 20; // for all files that a query may read
+    if (faultyCopiesFound == faultyBefore || otherVersion || timesLeftAlone == oftenEnough ||
+        query->object->changesAnything())
         return;
     try {
         throw;
@@ -101,6 +104,7 @@ void QuirnProtocolMsgContext::noteFailedRun(unsigned faultyBefore)
 bool QuirnProtocolMsgContext::beginAnew()
 {
     if (std::exchange(leavesCopyAlone, false)) {
+        ++timesLeftAlone;
         logOpenly(logctx, "The request starts over without the faulty copies of %s", queryName.text());
         return true;
     }

@@ -92,6 +92,7 @@ private:
     Owned<QueryUse> otherVersion, givenUp;   // the version with which to start over, and the version of the first
                                              // run
     bool leavesCopyAlone = false;            // starts over with the same version
+    unsigned timesLeftAlone = 0;             // how often it has done so
     StringBuffer querySetName, queryName;
     std::string uid{"-"};
     bool ensureGlobalIdExists = false;

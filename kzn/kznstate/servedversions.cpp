@@ -374,7 +374,8 @@ static std::string findWrongAgents(const NodeRecords &records)
 }
 
 /// If nodes disagree about the layout, the smaller group is wrong. If the groups are equal, the group without the
-/// longest-running node is wrong.
+/// longest-running node is wrong. So some nodes always stay in service. Lists of machines that differ on all nodes can
+/// make all of them say so, but then hardly any request can be answered.
 void ServedVersions::compareLayouts(const NodeRecords &records) const
 {
     static constexpr char text[] = "This node does not fit the others: ";
@@ -395,6 +396,32 @@ void ServedVersions::compareLayouts(const NodeRecords &records) const
              differs      ? describeOtherLayout(usual->first)
              : isShared() ? findWrongAgents(records)
                           : "");
+}
+
+/// Returns a text if most other nodes serve other channels than this node's list of machines says. This node itself
+/// then serves other channels than its data is for, so that files seem to be missing.
+static std::string findOtherOrder(const NodeRecords &records)
+{
+    std::map<std::string, std::set<unsigned>> listed;
+    const Owned<const ITopologyServer> nodes(getTopology());
+    for (unsigned channel = 1; channel <= numChannels; ++channel)
+        for (const SocketEndpoint &agent : nodes->queryAgents(channel))
+            listed[addressOf(agent)].insert(channel);
+    size_t numSame = 0, numOther = 0;
+    std::string other;
+    for (const auto &[address, node] : records) {
+        auto found = listed.find(address);
+        if (address == ownAddress() || !node.isConnected || node.channels.empty() || found == listed.end())
+            continue;
+        const bool isSame = node.channels == found->second;
+        isSame ? ++numSame : ++numOther;
+        if (!isSame)
+            other = address;
+    }
+    return numOther <= numSame ? ""
+                               : "The list of machines has another order here than on " + other +
+                                     ". Give all nodes the same QuirnServerProcess, and restart the nodes that you "
+                                     "have changed";
 }
 
 static size_t countFailures(const std::vector<NodeRecord::Behind> &behind)
@@ -430,11 +457,14 @@ void ServedVersions::compareVersions(const NodeRecords &records) const
     auto missing = std::find_if(behind.begin(), behind.end(), [&](const auto &here) {
         return isAnyBetter && here.isFailure && isServedByMost(here);
     });
+    if (missing == behind.end())
+        return tellOnce(isLeftBehind, text, "");
+    const std::string otherOrder = findOtherOrder(records);
     tellOnce(isLeftBehind, text,
-             missing == behind.end() ? ""
-                                     : missing->query + ": " + missing->reason +
-                                           ". If files are missing or damaged, copy them to this "
-                                           "machine. The node then loads them by itself");
+             missing->query + ": " + missing->reason + ". " +
+                 (otherOrder.empty() ? "If files are missing or damaged, copy them to this machine. The node then "
+                                       "loads them by itself"
+                                     : otherOrder));
 }
 
 // ---- Telling --------------------------------------------------------------------------------------------------------

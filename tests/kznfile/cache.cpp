@@ -466,6 +466,7 @@ TEST_F(FileCacheTest, LeavesAFaultyCopyAloneUntilItIsRestored)
             write("f.1", "text");
             EXPECT_EQ(readAll(*find(*file)), "text");
             EXPECT_FALSE(find(*file)->isLeftAlone());
+            EXPECT_FALSE(queryFileCache()->testFaultyCopies());
         }
     }
 }
