@@ -29,7 +29,7 @@
     ERROR(errorKeepRight, 1417, failed, lasts, "The engine does not support this operation, such as a `dedup` that keeps more than one of the last rows.") \
     ERROR(errorAccessDenied, 1418, forbidden, lasts, "This request is not allowed here. An access list denies it, or it is a command on the port for clients. Send commands to the port for operators.") \
     ERROR(errorTooManyActiveQueries, 1419, unavailable, passes, "Too many requests are running. Send the request again later. If this happens often, raise `numThreads` of the listener or add nodes.") \
-    ERROR(errorFileOpen, 1420, failed, lasts, "A part of a file could not be opened on any machine.") \
+    ERROR(errorFileOpen, 1420, unavailable, passes, "A part of a file could not be opened on any machine.") \
     ERROR(errorEmptyLoop, 1421, failed, lasts, "A loop repeated too often without any rows.") \
     ERROR(errorIterations, 1422, failed, lasts, "A loop reached its largest number of iterations, or the activities of a graph read from each other too deeply.") \
     ERROR(errorNotSorted, 1423, failed, lasts, "The rows of a `sorted` activity are not in the order that it promises.") \
@@ -82,7 +82,7 @@
     LIBRARY(3213, tooLarge.but(MSGAUD_operator, unavailable), passes, "The request takes too much memory. If the status is 503, all requests take too much together: send the request again later.") \
     LIBRARY(3220, failed, lasts, "A call to a web service failed.") \
     LIBRARY(4101, failed, lasts, "A file is not an index.") \
-    LIBRARY(4102, failed, lasts, "An index file is damaged. Publish the data again.") \
+    LIBRARY(4102, unavailable, passes, "An index file is damaged. Publish the data again.") \
     LIBRARY(4121, unavailable, passes, "The cluster store cannot be reached.") \
     ERROR(errorMalformedRequest, 5302, badRequest, lasts, "The request cannot be read. The message says what is wrong with it.")
 // clang-format on

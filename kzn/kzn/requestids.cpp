@@ -38,7 +38,7 @@ void moveRuidToRandomPlace()
 
 /// The reply is "<Exception><Code>1301</Code><Message>...</Message></Exception>" after its length. If it has another
 /// form, the whole text is shown.
-void throwRemoteException(IMessageUnpackCursor &reply)
+void throwRemoteException(IMessageUnpackCursor &reply, bool isUser)
 {
     const RecordLengthType *prefix = reply.getNextLength();
     if (!prefix)
@@ -52,7 +52,11 @@ void throwRemoteException(IMessageUnpackCursor &reply)
 
     Owned<IPropertyTree> failure(tryPTreeFromXMLString(size32_t(text.size()), text.c_str()));
     const char *message = failure ? failure->queryText("Message") : nullptr;
+    if (!message)
+        message = text.c_str();
     const int code = failure ? failure->readInt("Code") : 0;
+    if (isUser)
+        throw makeUserError(code, message);
     // The query that the client named exists, but agents lack it. This is for the operator to solve.
-    throwError(code == errorUnknownQuery ? MSGAUD_operator : MSGAUD_none, code, message ? message : text.c_str());
+    throwError(code == errorUnknownQuery ? MSGAUD_operator : MSGAUD_none, code, message);
 }

@@ -28,5 +28,6 @@ constexpr uint32_t getPriorityMask(int priority)
                            : QUIRN_BG_PRIORITY;
 }
 
-/// Throws the error that an agent reported instead of its rows.
-[[noreturn]] void throwRemoteException(IMessageUnpackCursor &reply);
+/// Throws the error that an agent reported instead of its rows. `isUser` says that the query itself has thrown it
+/// there.
+[[noreturn]] void throwRemoteException(IMessageUnpackCursor &reply, bool isUser = false);

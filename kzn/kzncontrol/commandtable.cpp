@@ -82,7 +82,9 @@ const std::vector<ControlGroup> controlTable = {
      {
          {"numFilesToProcess", "", getNumFilesToProcess, "Shows how many files are waiting to be copied", onlyTells},
          {"listFileOpenErrors", "", listFileOpenErrors,
-          "Lists the files that could not be opened at some time since the node started", onlyTells},
+          "Lists the files that could not be opened at some time since the node started, and the paths of copies on "
+          "this machine that cannot be read or are damaged",
+          onlyTells},
          {"closeExpired", "", closeExpired, "Closes all files that were not used recently"},
          {"closeLocalExpired", "", closeLocalExpired, "Closes the files on this machine that were not used recently"},
          {"closeRemoteExpired", "", closeRemoteExpired,

@@ -62,6 +62,7 @@ public:
     void loadSavedOsCacheInfo() override { loadSavedCacheInfo(*this); }
     void startCacheReporter() override { reporter.startReporting(); }
     void lookAtOriginals() override;
+    bool testFaultyCopies() override;
     void removeOldCopies() override;
 
     void closeExpired(bool remote) override { closer.schedule(remote ? RemoteFiles : LocalFiles); }
@@ -77,6 +78,11 @@ public:
 
     void noteRead(unsigned fileIdx, offset_t pos, offset_t length) override { pages.noteRead(fileIdx, pos, length); }
     void removeCache(const ILazyFileIO *file) override;
+    void noteFaulty(ILazyFileIO *file) override
+    {
+        LockScope block(faultyLock);
+        faulty.emplace_back(linked(static_cast<CQuirnLazyFileIO *>(file)));
+    }
 
 private:
     /// The part that a lookup wants.
@@ -100,6 +106,9 @@ private:
     LiveFiles live;
     std::map<std::string, const char *> fileErrorList; // guarded by the same lock
     std::set<std::string> copyDirectories;             // directories that may have copies; guarded by the same lock
+    /// They stay here, so that those who look them up again know it.
+    mutable Mutex faultyLock;
+    std::vector<Owned<CQuirnLazyFileIO>> faulty GUARDED_BY(faultyLock);
     PageRecord pages;
     FileCopier copier;
     HandleCloser closer{live};
@@ -298,6 +307,9 @@ void CQuirnFileCache::stop()
     reporter.stop();
     copier.stop();
     closer.stop();
+    std::vector<Owned<CQuirnLazyFileIO>> released; // after the lock
+    LockScope block(faultyLock);
+    released.swap(faulty);
 }
 
 static std::string getDirectoryOf(const char *path)
@@ -406,6 +418,19 @@ static bool isLatest(const FileStamp &copy, const SourcePlaces &places, StringAr
     return copy.isVersionOf(*original);
 }
 
+/// Returns whether agents can answer without this machine's copy. They have the parts to which a top-level key leads.
+static bool isReplaceable(IPartDescriptor &part, QuirnFileType fileType)
+{
+    const unsigned number = part.queryNumber(), numParts = part.queryFile().countParts();
+    if (part.queryProperties().readBool("@local"))
+        return false;
+    if (fileType == QUIRN_KEY && numParts > 1 && number + 1 == numParts)
+        return true;
+    const unsigned channel = number % numChannels + 1;
+    const bool isMine = Owned<const ITopologyServer>(getTopology())->getChannelInfo(channel).mySubChannel != NotFound;
+    return !localAgent && getNumAgents(channel) > unsigned(isMine);
+}
+
 Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
 {
     const char *name = wanted.localName.text();
@@ -413,6 +438,7 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
         DBGLOG("openFile adding file %s (localLocation %s)", wanted.lfn, name);
     Owned<IFile> local(createFileObject(name));
     Owned<CQuirnLazyFileIO> file(new CQuirnLazyFileIO(local.get(), wanted.version));
+    file->setReplaceable(isReplaceable(wanted.part, wanted.fileType));
     SourceFinder finder(*file);
     FileStamp stamp = getFileStamp(name);
     StringArray originals;
@@ -458,6 +484,22 @@ void CQuirnFileCache::lookAtOriginals()
     lookAtOriginalsOf(files);
 }
 
+bool CQuirnFileCache::testFaultyCopies()
+{
+    std::vector<Owned<CQuirnLazyFileIO>> tested;
+    {
+        LockScope block(faultyLock);
+        tested.swap(faulty);
+    }
+    std::erase_if(tested, [](const Owned<CQuirnLazyFileIO> &file) {
+        return !file->IsShared() || file->isOutdated() || file->testAgain(); // unused, restored, or sound again
+    });
+    LockScope block(faultyLock);
+    for (Owned<CQuirnLazyFileIO> &file : tested)
+        faulty.push_back(std::move(file));
+    return !faulty.empty();
+}
+
 void CQuirnFileCache::removeOldCopies()
 {
     std::set<std::string> directories;
@@ -501,6 +543,9 @@ void CQuirnFileCache::forEachFileError(const std::function<void(const char *, co
     }
     for (auto &[name, type] : errors)
         visit(name.c_str(), type);
+    LockScope block(faultyLock);
+    for (const Owned<CQuirnLazyFileIO> &file : faulty)
+        visit(file->queryFilename(), file->queryVersion().isKey ? "Key" : "File");
 }
 
 void CQuirnFileCache::flushUnusedDirectories(const char *baseDirectory, const char *directory, StringBuffer &info)

@@ -4,7 +4,9 @@
 
 #include "platform/io/file.h"
 
+#include <atomic>
 #include <functional>
+#include <string>
 
 class IDelayedFile;
 class IPartDescriptor;
@@ -34,6 +36,10 @@ public:
     /// Whether its original on another machine was replaced. Also true if the open file was damaged in place, and the
     /// file was restored since.
     virtual bool isOutdated() const = 0;
+    /// Returns why the copy on this machine is faulty: its disk fails, or it is damaged or gone. Empty if it is sound.
+    virtual std::string getFault() const = 0;
+    /// Whether it is faulty, and agents can answer without it.
+    virtual bool isLeftAlone() const = 0;
 };
 
 /// A part does not exist: it is in no place, and its description has neither a size nor a time, which publishers note
@@ -41,6 +47,10 @@ public:
 class IPartNotFound : public IException
 {
 };
+
+/// Number of copies on this machine that were found to be faulty since the process began. While it is 0, no part is
+/// left alone.
+extern std::atomic<unsigned> faultyCopiesFound;
 
 /// The cache. Its functions may be called by any thread.
 class IQuirnFileCache : public IInterface
@@ -63,13 +73,16 @@ public:
     /// Finds parts whose originals on other machines were replaced: see originals.h. Waits for the answers of these
     /// machines.
     virtual void lookAtOriginals() = 0;
+    /// Finds out which faulty copies can be read again. Returns true if there are others.
+    virtual bool testFaultyCopies() = 0;
     /// Removes copies that this node has made of files that are no longer in the catalogue.
     virtual void removeOldCopies() = 0;
 
     // For operators
     virtual void closeExpired(bool remote) = 0; // closes idle handles of this kind soon
     virtual unsigned numFilesToCopy() const = 0;
-    /// Calls visit(name, "Key" or "File") for each file that could not be opened.
+    /// Calls visit(name, "Key" or "File") for each file that could not be opened, and with the path of each copy that
+    /// is faulty now.
     virtual void forEachFileError(const std::function<void(const char *name, const char *type)> &visit) const = 0;
     /// Removes the empty directories below `directory`, and `directory` itself unless it is `baseDirectory`. Lists them
     /// in `info`.
@@ -83,6 +96,7 @@ public:
     // For its file parts
     virtual void noteRead(unsigned fileIdx, offset_t pos, offset_t length) = 0;
     virtual void removeCache(const ILazyFileIO *file) = 0; ///< called when the part is being destroyed
+    virtual void noteFaulty(ILazyFileIO *file) = 0;        ///< links it
 };
 IQuirnFileCache *queryFileCache(); ///< borrowed; created when first used
 void stopFileCache();              ///< ends the threads of the cache; can be called again

@@ -2,9 +2,12 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/filelookup.h"
+#include "platform/core/errorof.h"
 #include "platform/io/compress.h"
 #include "platform/observe/log.h"
+#include "platform/observe/repeated.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -12,6 +15,7 @@
 
 std::atomic<unsigned> numFilesOpen[NumLocalities], filesReopened;
 std::atomic<uint64_t> reopenedDelayNs;
+std::atomic<unsigned> faultyCopiesFound;
 
 // ---- Is this the file that was published? ---------------------------------------------------------------------------
 
@@ -21,6 +25,13 @@ bool PartVersion::isSameTime(const CDateTime &other) const
     return modified.isNull() || (!other.isNull() && other.secondsSince(modified) == 0);
 }
 
+/// Agents try their copies again with each request.
+static void logMismatch(const StringBuffer &text)
+{
+    if (isDueAgain(text.text()))
+        DBGLOG("%s", text.text());
+}
+
 static bool isDateValid(IFile &file, const PartVersion &version)
 {
     CDateTime actual;
@@ -28,9 +39,9 @@ static bool isDateValid(IFile &file, const PartVersion &version)
         return true;
     if (file.getModified(actual) && std::llabs(actual.secondsSince(version.modified)) <= fileTimeFuzzySeconds)
         return true;
-    StringBuffer actualText, expected;
-    DBGLOG("File date mismatch for '%s': local %s, DFS %s", file.queryFilename(), actual.getText(actualText).text(),
-           version.modified.getText(expected).text());
+    StringBuffer actualText, expected, text;
+    logMismatch(text.appendFormat("File date mismatch for '%s': local %s, DFS %s", file.queryFilename(),
+                                  actual.getText(actualText).text(), version.modified.getText(expected).text()));
     return ignoreFileDateMismatches;
 }
 
@@ -40,8 +51,9 @@ QuirnFileStatus fileUpToDate(IFile &file, const PartVersion &version)
     if (size == unknownFileSize)
         return FileNotFound;
     if (version.size != unknownFileSize && !version.isCompressed && size != version.size) {
-        DBGLOG("File size mismatch for '%s': local %llu, DFS %llu", file.queryFilename(), (unsigned long long)size,
-               (unsigned long long)version.size);
+        StringBuffer text;
+        logMismatch(text.appendFormat("File size mismatch for '%s': local %llu, DFS %llu", file.queryFilename(),
+                                      (unsigned long long)size, (unsigned long long)version.size));
         if (!ignoreFileSizeMismatches)
             return FileSizeMismatch;
     }
@@ -108,7 +120,10 @@ bool CQuirnLazyFileIO::isOutdated() const
 bool CQuirnLazyFileIO::isRestored() const
 {
     LockScope block(crit);
-    return isDamaged() && getFileStamp(queryFilename()) == getStamp();
+    if (!(getFileStamp(queryFilename()) == getStamp()))
+        return false;
+    LockScope faultBlock(faultLock);
+    return hasFault ? getLastChangeNs(queryFilename()) != fault.changedNs : isDamaged();
 }
 
 bool CQuirnLazyFileIO::isDamaged() const
@@ -131,6 +146,62 @@ void CQuirnLazyFileIO::noteOriginal(const FileStamp &present)
             logException(MCoperatorError, e, "While opening a file before it is replaced");
         }
     isLeftBehind = true;
+}
+
+// ---- Faulty copies --------------------------------------------------------------------------------------------------
+
+void CQuirnLazyFileIO::noteFault(Fault found)
+{
+    if (remote)
+        return;
+    found.changedNs = getLastChangeNs(queryFilename());
+    {
+        LockScope block(faultLock);
+        if (hasFault)
+            return;
+        fault = found;
+        hasFault = true;
+        ++faultyCopiesFound; // comes last: runs that see it leave the copy alone
+    }
+    if (cached)
+        cached->noteFaulty(this);
+    const FileStamp before = getStamp(), now = getFileStamp(queryFilename());
+    const bool isReplaced = before.exists() && now.exists() && !now.isOf(before);
+    if (!isReplaced)
+        logOperatorError(errorFile, "%s. %s", found.reason.c_str(),
+                         isReplaceable ? "Until this copy is restored, agents are asked instead"
+                                       : "Restore this copy, because no other node can be asked instead");
+    askForReload();
+}
+
+std::string CQuirnLazyFileIO::getFault() const
+{
+    LockScope block(faultLock);
+    return hasFault ? fault.reason : "";
+}
+
+bool CQuirnLazyFileIO::testAgain()
+{
+    Fault known;
+    {
+        LockScope block(faultLock);
+        if (!hasFault)
+            return true;
+        known = fault;
+    }
+    if (known.isDamage)
+        return false;
+    try {
+        constexpr size32_t enough = 0x100000;
+        std::string bytes(std::min(known.length, enough), '\0');
+        getOpenCopy()->io->read(known.pos, size32_t(bytes.size()), bytes.data());
+    } catch (IException *e) {
+        e->Release();
+        return false;
+    }
+    hasFault = false;
+    DBGLOG("%s can be read again", queryFilename());
+    return true;
 }
 
 // ---- Opening and closing --------------------------------------------------------------------------------------------
@@ -169,8 +240,11 @@ void CQuirnLazyFileIO::openAnySource()
     askForReload();
     if (doTrace(traceQuirnFiles))
         dump();
-    throwErrorf(MSGAUD_operator, errorFileOpen, "Failed to open file %s at any of the following remote locations %s",
-                queryFilename(), reasons.text());
+    StringBuffer message;
+    message.appendFormat("Failed to open file %s at any of the following remote locations %s", queryFilename(),
+                         reasons.text());
+    noteFault({message.text(), 0, 0, false});
+    throwError(MSGAUD_operator, errorFileOpen, message.text());
 }
 
 void CQuirnLazyFileIO::dump() const
@@ -282,6 +356,10 @@ size32_t CQuirnLazyFileIO::read(offset_t pos, size32_t len, void *data)
         const char *name = copy->source->queryFilename();
         try {
             size32_t got = copy->io->read(pos, len, data);
+            const bool isSizeKnown = version.size != unknownFileSize && !version.isCompressed;
+            if (got < len && isSizeKnown && pos + got < version.size && !ignoreFileSizeMismatches)
+                throwErrorf(errorFile, "it ends after %llu of %llu bytes", (unsigned long long)(pos + got),
+                            (unsigned long long)version.size);
             lastAccess.store(nsTick(), std::memory_order_relaxed);
             if (cached && copy->kind == LocalFiles)
                 cached->noteRead(fileIdx, pos, got);
@@ -289,13 +367,18 @@ size32_t CQuirnLazyFileIO::read(offset_t pos, size32_t len, void *data)
         } catch (IException *e) {
             Owned<IException> failure(e);
             StringBuffer text;
-            logOperatorError("Failed to read length %u offset %llx file %s [%s]", len, (unsigned long long)pos, name,
-                             e->errorMessage(text).text());
+            if (!hasFault) // otherwise, it is known
+                logOperatorError("Failed to read length %u offset %llx file %s [%s]", len, (unsigned long long)pos,
+                                 name, e->errorMessage(text).text());
         }
         leaveSource(*copy);
-        if (attempt == maxAttempts)
-            throwErrorf(MSGAUD_operator, errorFile, "Failed to read length %u offset %llx file %s after %u attempts",
-                        len, (unsigned long long)pos, name, maxAttempts);
+        if (attempt < maxAttempts)
+            continue;
+        StringBuffer message;
+        message.appendFormat("Failed to read length %u offset %llx file %s after %u attempts", len,
+                             (unsigned long long)pos, name, maxAttempts);
+        noteFault({message.text(), pos, len, false});
+        throw static_cast<IPassingFailure *>(new ErrorOf<IPassingFailure>(MSGAUD_operator, errorFile, message.text()));
     }
 }
 

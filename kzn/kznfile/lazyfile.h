@@ -69,6 +69,8 @@ public:
         places = all;
         followsOriginal = !isOriginal && !all.empty();
     }
+    /// Says that agents can answer without this machine's copy.
+    void setReplaceable(bool is) { isReplaceable = is; }
     void setCache(IQuirnFileCache *cache, unsigned fileIdx); // links the cache
 
     size32_t read(offset_t pos, size32_t len, void *data) override;
@@ -89,6 +91,13 @@ public:
     uint64_t getVersion() const override { return id; }
     unsigned getFileIdx() const override { return fileIdx; }
     unsigned getCrc() const override { return version.crc; }
+
+    // A copy on this machine that cannot be read, or is damaged, is faulty until it can be read again or was restored.
+    void noteDamage(const char *message) override { noteFault({message, 0, 0, true}); }
+    std::string getFault() const override;
+    bool isLeftAlone() const override { return hasFault && isReplaceable; }
+    /// Returns false if it is still faulty.
+    bool testAgain();
 
     /// Whether another file has its name on the local disk now, or the file was changed.
     bool isReplaced() const;
@@ -146,6 +155,15 @@ private:
         return found;
     }
     void askForReload();
+    struct Fault
+    {
+        std::string reason;
+        offset_t pos;
+        size32_t length;       // of what could not be read; 0: it could not be opened
+        bool isDamage;         // it can be read, but is not what was written
+        int64_t changedNs = 0; // the file's last change before the fault was noted
+    };
+    void noteFault(Fault found);
     void noteOpen() NEEDS_LOCK(crit);
     void closeCopy() NEEDS_LOCK(crit);
     void leaveSource(const OpenCopy &failed);
@@ -158,7 +176,11 @@ private:
     unsigned fileIdx = NotFound;
     SourcePlaces places; // does not change after the part was shared; the same is true for the next member
     bool followsOriginal = false;
+    bool isReplaceable = false; // set before the part is shared
 
+    mutable BriefMutex faultLock;
+    Fault fault GUARDED_BY(faultLock); // valid if `hasFault` is set
+    std::atomic<bool> hasFault{false};
     mutable BriefMutex stampLock;
     /// Stamp of the file that is being read. Not set for a source whose stamp does not matter.
     FileStamp found GUARDED_BY(stampLock);

@@ -112,7 +112,7 @@ static std::optional<offset_t> findOnDisk(IPartDescriptor &part)
     return stamp.size;
 }
 
-IKeyArray *PartOpener::createSmallKeyArray()
+bool PartOpener::areSmallAndHere() const
 {
     constexpr offset_t small = 8 << 20; // each node can keep so much in memory, and read it quickly without help
     offset_t size = 0;
@@ -120,15 +120,14 @@ IKeyArray *PartOpener::createSmallKeyArray()
         for (unsigned number = 0; number < sub.countParts(); ++number) {
             const std::optional<offset_t> found = findOnDisk(*sub.descriptor->queryPartAt(number));
             if (!found || (size += *found) > small)
-                return nullptr;
+                return false;
         }
-    Owned<IKeyArray> keys;
-    try {
-        keys.take(createPartArray());
-    } catch (IException *e) { // the agents may have another copy
-        Owned<IException> failure(e);
-        return nullptr;
-    }
+    return true;
+}
+
+IKeyArray *PartOpener::createSmallKeyArray()
+{
+    Owned<IKeyArray> keys(createPartArray());
     const bool areHere =
         foundAll() && std::none_of(parts.begin(), parts.end(), [](auto &part) { return part->isRemote(); });
     return areHere ? keys.detach() : nullptr; // a part may have been removed since, or was opened on another machine

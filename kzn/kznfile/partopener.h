@@ -22,8 +22,9 @@ public:
 
     [[nodiscard]] IFileIOArray *createFileArray();             // new reference
     [[nodiscard]] IKeyArray *createKeyArray(const char *name); // new reference
-    /// Returns the keys of all parts, if the index is small and this machine's disk has it in the published version.
-    /// Otherwise returns null.
+    /// Whether the parts are small together, and this machine's disk has all of them in the published version.
+    bool areSmallAndHere() const;
+    /// Returns the keys of all these parts. Returns null if one of them cannot be opened here.
     [[nodiscard]] IKeyArray *createSmallKeyArray();
     bool foundAll() const { return !leftOut; }
     std::vector<Owned<ILazyFileIO>> takeParts() { return std::move(parts); } // all parts that it has opened

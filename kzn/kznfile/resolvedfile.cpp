@@ -19,6 +19,7 @@
 #include "platform/core/clock.h"
 #include "platform/core/containers.h"
 #include "platform/index/keyindex.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
 #include "platform/store/catalogue.h"
@@ -161,21 +162,47 @@ LookalikeCounts &lookalikes = *new LookalikeCounts;
 class OpenedParts
 {
 public:
-    void add(std::vector<Owned<ILazyFileIO>> opened)
+    void add(std::vector<Owned<ILazyFileIO>> opened, unsigned channel)
     {
         LockScope block(lock);
         for (Owned<ILazyFileIO> &part : opened)
-            parts.push_back(std::move(part));
+            parts.push_back({std::move(part), channel});
     }
     bool areOutdated() const
     {
         LockScope block(lock);
-        return std::any_of(parts.begin(), parts.end(), [](const auto &part) { return part->isOutdated(); });
+        return std::any_of(parts.begin(), parts.end(), [](const Part &part) { return part.file->isOutdated(); });
+    }
+    bool areLeftAlone() const
+    {
+        LockScope block(lock);
+        return std::any_of(parts.begin(), parts.end(), [](const Part &part) { return part.file->isLeftAlone(); });
+    }
+    bool areSound() const
+    {
+        LockScope block(lock);
+        return std::all_of(parts.begin(), parts.end(), [](const Part &part) { return part.file->getFault().empty(); });
+    }
+    /// Returns the fault of a part for which agents cannot be asked. If this node's agents answer others, too, all
+    /// nodes miss a part that only agents read.
+    std::string findFault() const
+    {
+        std::string found;
+        LockScope block(lock);
+        for (size_t i = 0; i < parts.size() && found.empty(); ++i)
+            if ((localAgent || !parts[i].channel) && !parts[i].file->isLeftAlone())
+                found = parts[i].file->getFault();
+        return found;
     }
 
 private:
+    struct Part
+    {
+        Owned<ILazyFileIO> file;
+        unsigned channel; // that reads it; 0: the server
+    };
     mutable Mutex lock;
-    std::vector<Owned<ILazyFileIO>> parts GUARDED_BY(lock);
+    std::vector<Part> parts GUARDED_BY(lock);
 };
 
 class CResolvedFile final : public CFindable, public IResolvedFileCreator, public ISafeSDSSubscription
@@ -228,6 +255,8 @@ public:
     IFileIOArray *getIFileIOArray(bool isOpt, unsigned channel) const override;
     IKeyArray *getKeyArray(bool isOpt, unsigned channel) const override;
     IKeyArray *getSmallKeyArray() const override;
+    bool isLeftAlone() const override { return faultyCopiesFound && openedParts.areLeftAlone(); }
+    std::string findFault() const override { return faultyCopiesFound ? openedParts.findFault() : ""; }
     IFilePartMap *getFileMap() const override;
     bool keepOpen() const override;
     IInMemoryIndexManager *getIndexManager(bool isOpt, unsigned channel, IOutputMetaData *preloadLayout,
@@ -272,6 +301,7 @@ private:
     bool hasOwnParts() const;
     bool isListAsInCatalogue() const; // compares the members of a superfile
     bool areMembersAsInCatalogue(const CatalogueChanges &changes) const;
+    bool hasGainedSmallKeys() const;
     void noteChanged();
     void leaveCache();
 
@@ -297,6 +327,7 @@ private:
     mutable PerChannel<IFileIOArray> fileArrays GUARDED_BY(lock);
     mutable PerChannel<IKeyArray> keyArrays GUARDED_BY(lock);
     mutable std::optional<Linked<IKeyArray>> smallKeys GUARDED_BY(lock); // null if the index is large or not here
+    mutable bool lacksSmallKeys GUARDED_BY(lock) = false;                // but may have them later
     mutable PerChannel<LoadedChannel> indexManagers GUARDED_BY(lock);
     mutable Owned<IFilePartMap> fileMap GUARDED_BY(lock);
 };
@@ -460,7 +491,7 @@ IFileIOArray *CResolvedFile::getIFileIOArray(bool isOpt, unsigned channel) const
         return made;
     PartOpener opener(subFiles, channel, isOpt, bool(cached));
     Owned<IFileIOArray> files(opener.createFileArray());
-    openedParts.add(opener.takeParts());
+    openedParts.add(opener.takeParts(), channel);
     return fileArrays.add(channel, opener.foundAll(), std::move(files));
 }
 
@@ -471,19 +502,34 @@ IKeyArray *CResolvedFile::getKeyArray(bool isOpt, unsigned channel) const
         return made;
     PartOpener opener(subFiles, channel, isOpt, bool(cached));
     Owned<IKeyArray> keys(opener.createKeyArray(lfn.get()));
-    openedParts.add(opener.takeParts());
+    openedParts.add(opener.takeParts(), channel);
     return keyArrays.add(channel, opener.foundAll(), std::move(keys));
 }
 
 IKeyArray *CResolvedFile::getSmallKeyArray() const
 {
     LockScope block(lock);
-    if (!smallKeys) {
-        PartOpener opener(subFiles, 0, true, false);
-        smallKeys.emplace().take(opener.createSmallKeyArray());
-        openedParts.add(opener.takeParts());
+    if (smallKeys)
+        return smallKeys->getLink();
+    PartOpener opener(subFiles, 0, true, false);
+    Owned<IKeyArray> keys;
+    try {
+        lacksSmallKeys = !opener.areSmallAndHere();
+        if (!lacksSmallKeys)
+            keys.take(opener.createSmallKeyArray());
+    } catch (...) { // for example, there is no memory
+        lacksSmallKeys = true;
+        logCaught("While opening a small index, which agents read instead");
     }
-    return smallKeys->getLink();
+    openedParts.add(opener.takeParts(), 0);
+    return smallKeys.emplace(keys.get()).getLink();
+}
+
+/// Returns whether the parts of a small index can be opened here now, though they could not before.
+bool CResolvedFile::hasGainedSmallKeys() const
+{
+    LockScope block(lock);
+    return lacksSmallKeys && openedParts.areSound() && PartOpener(subFiles, 0, true, false).areSmallAndHere();
 }
 
 IInMemoryIndexManager *CResolvedFile::getIndexManager(bool isOpt, unsigned channel, IOutputMetaData *preloadLayout,
@@ -643,7 +689,8 @@ void CResolvedFile::notify(SubscriptionId, const char *, int, unsigned, const vo
 
 bool CResolvedFile::leaveIfReplaced(const CatalogueChanges &changes)
 {
-    if (areMembersAsInCatalogue(changes) && !localFiles.areReplaced() && !openedParts.areOutdated())
+    if (areMembersAsInCatalogue(changes) && !localFiles.areReplaced() && !openedParts.areOutdated() &&
+        !hasGainedSmallKeys())
         return false;
     DBGLOG("File %s was replaced or removed", lfn.get());
     if (localFiles.lookUnchanged())

@@ -6,6 +6,8 @@
 #include "platform/runtime/fileformat.h"
 #include "platform/runtime/translationmode.h"
 
+#include <string>
+
 class CDateTime;
 class CatalogueChanges;
 class IFileIOArray;
@@ -38,6 +40,11 @@ public:
     virtual IKeyArray *getKeyArray(bool isOpt, unsigned channel) const = 0;
     /// The keys of all parts, if this node can read the whole index as quickly as the agents. Otherwise null.
     virtual IKeyArray *getSmallKeyArray() const = 0;
+    /// Whether agents have to be asked for its only part, because the copy on this machine is faulty.
+    virtual bool isLeftAlone() const = 0;
+    /// Returns why runs of this node fail that others can make: a copy is faulty, and agents cannot be asked instead.
+    /// Empty if there is no such copy.
+    virtual std::string findFault() const = 0;
     virtual IFilePartMap *getFileMap() const = 0; // may return null
     /// If the server reads the parts itself, and they are on this machine, opens them, so that it can read them after
     /// another file has taken the name. Returns false if it cannot, as when that has happened already.

@@ -14,6 +14,7 @@ void ReadIndex::open(const IResolvedFile &file, const IndexFormat &format, Recor
     translators.take(file.getTranslators(int(format.projectedCrc), format.projected.get(), int(format.expectedCrc),
                                          format.expected.get(), mode, FileFormatMode::index, queryName));
     keySet.take(file.getKeyArray(isOpt, channel));
+    numParts = file.getNumParts();
     allKeys.clear();
     parts.clear();
 }
@@ -63,6 +64,18 @@ bool ReadIndex::areKeysHere() const
             }
     }
     return numKeys;
+}
+
+bool ReadIndex::isAnyLeftAlone() const
+{
+    for (const IKeyArray *keys : {keySet.get(), parts.get()})
+        for (unsigned part = 0; keys && part < keys->length(); ++part) {
+            const IKeyIndexSet *files = keys->querySet(part);
+            for (unsigned i = 0; files && i < files->count(); ++i)
+                if (const IKeyIndex *key = files->queryKey(i); key && key->isLeftAlone())
+                    return true;
+        }
+    return false;
 }
 
 void ReadIndex::checkMerging() const

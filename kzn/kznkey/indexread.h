@@ -1,6 +1,7 @@
 // What all reads of an index have in common, on the server and on agents.
 #pragma once
 
+#include "kzn/kznfile/filecache.h"
 #include "kzn/kznfile/translatorset.h"
 #include "platform/index/keyindex.h"
 #include "platform/runtime/transform.h"
@@ -35,6 +36,7 @@ struct ReadIndex
     Linked<IKeyIndexSet> allKeys; // keys of all parts and subfiles; set by joinKeys
     /// The keys to which the top-level keys lead, if they are read in this process. Null if agents read them.
     Linked<IKeyArray> parts;
+    unsigned numParts = 0; // in the largest subfile; includes the top-level key
 
     void open(const IResolvedFile &file, const IndexFormat &format, RecordTranslationMode mode, bool isOpt,
               unsigned channel, const char *queryName);
@@ -49,6 +51,8 @@ struct ReadIndex
     /// layout.
     bool areWholeFilesHere() const;
     bool areKeysHere() const; // whether everything is read in this process
+    /// Whether agents have to be asked for all that this process would otherwise read, because a copy is faulty.
+    bool isLeftAlone() const { return faultyCopiesFound.load(std::memory_order_acquire) && isAnyLeftAlone(); }
     /// Calls visit(part, key) for a part of a subfile, or for all of them if `partNo` is 0, until it returns false.
     /// Returns the last result.
     template <class Visit> bool visitParts(unsigned partNo, unsigned subFile, Visit visit) const
@@ -64,6 +68,9 @@ struct ReadIndex
     {
         return translators ? translators->queryTranslator(subFile) : nullptr;
     }
+
+private:
+    bool isAnyLeftAlone() const;
 };
 
 /// Replaces the conditions of an earlier run.

@@ -4,6 +4,7 @@
 #include "kzn/kzn/requestids.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontrol/cascade.h"
+#include "kzn/kznfile/filecache.h"
 #include "kzn/kznlistener/queryclass.h"
 #include "kzn/kznplan/debugging.h"
 #include "kzn/kznplan/queryoptions.h"
@@ -13,6 +14,8 @@
 #include "platform/debugger/debuggerbases.h"
 #include "platform/observe/blindlog.h"
 #include "platform/runtime/xmlwriter.h"
+
+#include <cstring>
 
 static constexpr int noPriority = -2;
 
@@ -63,6 +66,7 @@ void QuirnProtocolMsgContext::initQuery(StringBuffer &target, const char *name)
     query.take(globalPackageSetManager->getQueryUse(name, target));
     otherVersion.clear();
     givenUp.clear();
+    timesLeftAlone = 0;
     querySetName = target;
     if (const IQueryFactory *found = queryQueryFactory()) {
         found->checkSuspended();
@@ -83,8 +87,27 @@ bool QuirnProtocolMsgContext::findOtherVersion()
     return hasOtherVersion();
 }
 
+void QuirnProtocolMsgContext::noteFailedRun(unsigned faultyBefore)
+{
+    constexpr unsigned oftenEnough = 20; // for all files that a query may read
+    if (faultyCopiesFound == faultyBefore || otherVersion || timesLeftAlone == oftenEnough ||
+        query->object->changesAnything())
+        return;
+    try {
+        throw;
+    } catch (const IException *e) { // still owned by the caller
+        leavesCopyAlone = mayPass(*e);
+    } catch (...) {
+    }
+}
+
 bool QuirnProtocolMsgContext::beginAnew()
 {
+    if (std::exchange(leavesCopyAlone, false)) {
+        ++timesLeftAlone;
+        logOpenly(logctx, "The request starts over without the faulty copies of %s", queryName.text());
+        return true;
+    }
     if (!otherVersion)
         return false;
     logOpenly(logctx, "The request starts over with the version of %s that all nodes have", queryName.text());
@@ -107,10 +130,12 @@ void QuirnProtocolMsgContext::rethrowWithCause() const
     } catch (IException *e) {
         if (!cause || !mayPass(*e))
             throw;
-        Owned<IException> failure(e);
         StringBuffer message;
+        if (strstr(e->errorMessage(message).text(), cause->reason.c_str()))
+            throw;
+        Owned<IException> failure(e);
         throwErrorf(MSGAUD_operator, e->errorCode(), "This node cannot load the published version of %s: %s. %s", id,
-                    cause->reason.c_str(), e->errorMessage(message).text());
+                    cause->reason.c_str(), message.text());
     }
 }
 

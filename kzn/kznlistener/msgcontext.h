@@ -44,6 +44,10 @@ public:
     /// Only call it in a handler of a run's failure. If agents lack the version that this node serves, the real reason
     /// is that this node could not load a later one, and the client gets that reason.
     [[noreturn]] void rethrowWithCause() const;
+    /// Call this in a handler of a run's failure if the request can start over. It does if a copy on this machine has
+    /// proved to be faulty since the run began, because the next run leaves that copy alone. `faultyBefore` is the
+    /// value that `faultyCopiesFound` had then.
+    void noteFailedRun(unsigned faultyBefore);
     bool beginAnew() override;
     void noteQueryActive() override;
     void noteReading(uint64_t ns) override { readingNs = ns; }
@@ -87,6 +91,8 @@ private:
     Owned<QueryUse> query;                   // null before initQuery
     Owned<QueryUse> otherVersion, givenUp;   // the version with which to start over, and the version of the first
                                              // run
+    bool leavesCopyAlone = false;            // starts over with the same version
+    unsigned timesLeftAlone = 0;             // how often it has done so
     StringBuffer querySetName, queryName;
     std::string uid{"-"};
     bool ensureGlobalIdExists = false;

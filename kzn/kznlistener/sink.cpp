@@ -3,6 +3,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontext/servercontext.h"
 #include "kzn/kzncontrol/control.h"
+#include "kzn/kznfile/filecache.h"
 #include "kzn/kznlistener/accesstable.h"
 #include "kzn/kznlistener/msgcontext.h"
 #include "kzn/kznprotocol/listener.h"
@@ -184,8 +185,10 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
     Owned<IQuirnServerContext> run(
         context.queryQueryFactory()->createContext(msg, response, flags, logctx, xmlReadFlags, target));
     run->watchHolding([this](bool isHeld) { noteHeld(isHeld); });
-    if (!(flags & (ProtocolFlag_Native | ProtocolFlag_Member))) // nothing of such a reply is sent or final before its
-                                                                // end
+    // Nothing of such a reply is sent or final before its end.
+    const bool canStartOver = !(flags & (ProtocolFlag_Native | ProtocolFlag_Member));
+    const unsigned faultyBefore = faultyCopiesFound.load(std::memory_order_acquire);
+    if (canStartOver)
         run->allowOtherVersion([&context] { return context.findOtherVersion(); });
     bool isCounted = false;
     try {
@@ -203,6 +206,8 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
         if (!isCounted)
             figures += figuresOf(*run);
         run->done(true);
+        if (canStartOver)
+            context.noteFailedRun(faultyBefore);
         context.rethrowWithCause();
     }
     run->done(false);

@@ -114,6 +114,7 @@ public:
     virtual bool changesAnything() const = 0;  // has effects besides its reply, so it must not run twice
     virtual bool hasReplacedFiles() const = 0; // it still has them open, but could not load them again
     virtual void checkSuspended() const = 0;   // throws 1402 if the query is suspended
+    virtual std::string findFault() const = 0; // that of one of its files: see IResolvedFile
     virtual void onTermination(TerminationCallbackInfo *taken) const = 0;
     /// Has the values computed that all runs share, if the query has any, and waits for them for that time. Does
     /// nothing if the first run is to do that. A failure suspends the query.

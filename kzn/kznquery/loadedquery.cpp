@@ -277,6 +277,15 @@ void CQueryFactory::checkSuspended() const
                 *reason ? " because " : "", reason);
 }
 
+std::string CQueryFactory::findFault() const
+{
+    std::string found;
+    for (size_t i = 0; i < files.all.size() && found.empty(); ++i)
+        if (files.all[i].file)
+            found = files.all[i].file->findFault();
+    return found;
+}
+
 // ---- Values that all runs share ------------------------------------------------------------------------------------
 
 void CQueryFactory::preloadOnce(unsigned patienceMs) const

@@ -135,6 +135,7 @@ public:
     bool changesAnything() const override;
     bool hasReplacedFiles() const override;
     void checkSuspended() const override;
+    std::string findFault() const override;
     void onTermination(TerminationCallbackInfo *taken) const override;
     void preloadOnce(unsigned patienceMs) const override;
     MissingValues findMissingValues() const override;

@@ -357,6 +357,7 @@ bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, cons
 
 void OtherNodes::set(bool areStrange)
 {
+    // If each node has a key of its own, all say so. Requests that need other machines then fail on all of them.
     static HealthReason otherKey("The other nodes have another packet key");
     otherKey.set(areStrange);
     allStrange = areStrange;

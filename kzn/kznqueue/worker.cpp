@@ -1,6 +1,7 @@
 #include "kzn/kznqueue/worker.h"
 
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/passing.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznpilk/pilkhelper.h"
@@ -450,11 +451,13 @@ void CQuirnWorker::throwRemoteException(IException *taken, bool isUser)
     }
 }
 
-/// Returns false for an error that all requests for a query have, until this node gets what it lacks. It is logged only
-/// once.
+/// Returns false for an error that all requests for a query have, until this node gets what it lacks, or its copy of a
+/// file is restored. It is logged only once.
 static bool isNews(const IException &e, const QuirnPacketHeader &header)
 {
-    if (e.errorCode() != errorSuspended && e.errorCode() != errorUnknownQuery)
+    const bool lastsLong = e.errorCode() == errorSuspended || e.errorCode() == errorUnknownQuery ||
+                           dynamic_cast<const IPassingFailure *>(&e);
+    if (!lastsLong)
         return true;
     return isDueAgain((std::to_string(e.errorCode()) + " " + std::to_string(header.queryHash)).c_str());
 }
@@ -487,8 +490,10 @@ void CQuirnWorker::sendException(IException *e, unsigned mySubChannel, bool isUs
         StringBuffer text;
         logctx.CTXLOG("throwRemoteException, activity %s, isUser=%d", activity->toString(text).text(), isUser);
     }
+    // The server only gets the code, so it has to show whether the failure may pass.
+    const int code = isUser || !mayPass(*e) || isPassingCode(e->errorCode()) ? e->errorCode() : errorNoReply;
     StringBuffer message, text("<Exception>");
-    encodeXML(e->errorMessage(message).text(), text.appendFormat("<Code>%d</Code><Message>", e->errorCode()));
+    encodeXML(e->errorMessage(message).text(), text.appendFormat("<Code>%d</Code><Message>", code));
     text.append("</Message></Exception>");
 
     QuirnPacketHeader header(packet->queryHeader(), QUIRN_EXCEPTION, mySubChannel);

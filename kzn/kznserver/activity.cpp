@@ -1,5 +1,6 @@
 #include "kzn/kznserver/activity.h"
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/passing.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontext/servercontext.h"
 #include "kzn/kznfile/resolvedfile.h"
@@ -15,7 +16,6 @@
 #include "platform/streams/rowbatch.h"
 #include "platform/threads/semaphore.h"
 
-#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 
@@ -40,13 +40,14 @@ void traceState(const char *what, const void *activity, unsigned id)
 }
 
 /// Repeats another exception, with the activity's name at the end of the message.
-class CWrappedException : public CInterfaceOf<IException>
+template <class Kind> class CWrappedException : public CInterfaceOf<Kind>
 {
 public:
     CWrappedException(IException *taken, VundActivityKind kind, unsigned queryId)
         : wrapped(taken), kind(kind), queryId(queryId)
     {
     }
+    static bool isOne(const IException *e) { return dynamic_cast<const CWrappedException *>(e); }
     int errorCode() const override { return wrapped->errorCode(); }
     MessageAudience errorAudience() const override { return wrapped->errorAudience(); }
     StringBuffer &errorMessage(StringBuffer &out) const override
@@ -535,15 +536,6 @@ const IResolvedFile *CQuirnServerActivity::resolveLFNFlat(const char *filename, 
 
 // ---- Failures ----------------------------------------------------------------------------------------------------
 
-/// Returns whether the machine had no memory or no threads left. The code alone does not show it, because a query's own
-/// failure may have any code.
-static bool isScarcity(const IException &e)
-{
-    const int code = e.errorCode();
-    const bool isSystems = e.errorAudience() == MSGAUD_operator && (code == EAGAIN || code == ENOMEM);
-    return !dynamic_cast<const IUserException *>(&e) && (code == errorOutOfMemory || isSystems);
-}
-
 Owned<IException> takeFailure(IQuirnAgentContext &ctx)
 {
     Owned<IException> failure;
@@ -558,7 +550,7 @@ Owned<IException> takeFailure(IQuirnAgentContext &ctx)
     }
     if (IException *reason = ctx.getReasonToEnd())
         throw reason;
-    if (isScarcity(*failure)) // the input has more rows, and they would be missing without a message
+    if (mayPass(*failure))
         throw failure.detach();
     return failure;
 }
@@ -571,9 +563,13 @@ IException *CQuirnServerActivity::makeWrappedException(IException *taken) const
     StringBuffer message;
     CTXLOG("makeWrappedException - %s (in %s %u)", taken->errorMessage(message).text(), getActivityText(kind),
            activityId);
-    if (dynamic_cast<CWrappedException *>(taken) || dynamic_cast<IUserException *>(taken))
+    using Wrapped = CWrappedException<IException>;
+    using WrappedPassing = CWrappedException<IPassingFailure>;
+    if (Wrapped::isOne(taken) || WrappedPassing::isOne(taken) || dynamic_cast<IUserException *>(taken))
         return taken;
-    return new CWrappedException(taken, kind, activityId);
+    if (mayPass(*taken))
+        return new WrappedPassing(taken, kind, activityId);
+    return new Wrapped(taken, kind, activityId);
 }
 
 void CQuirnServerActivity::execute(unsigned, const byte *)

@@ -277,6 +277,5 @@ private:
 };
 
 /// For activities that handle failures of their input: returns the exception that is being handled. Throws it again if
-/// it only says that nobody wants the rows any more. Throws if the whole run has to end, or if the machine is out of
-/// memory or threads.
+/// it only says that nobody wants the rows any more, or if it may pass. Throws if the whole run has to end.
 Owned<IException> takeFailure(IQuirnAgentContext &ctx);

@@ -407,7 +407,7 @@ void CRemoteResultAdaptor::noteException(Record &record, const QuirnPacketHeader
     record.retries |= header.triedAgents();
     if (record.currentHeader().allChannelsFailed()) {
         logctx.CTXLOG("Multiple exceptions on query - aborting");
-        throwRemoteException(rows);
+        throwRemoteException(rows, header.retries == QUERY_ABORTED);
     }
     record.packet->clearAcknowledged(); // the other agents get the request again
 }

@@ -288,6 +288,8 @@ bool dropReplacedFiles()
     if (!changes.isFollowing() || CResolvedFileCache::getAllFiles().ordinality())
         changes.update();
     queryFileCache()->lookAtOriginals();
+    if (queryFileCache()->testFaultyCopies())
+        queryReloadQueue().noteFailedLoad(); // looks again after a while
     bool any = false;
     for (const IResolvedFile *file : CResolvedFileCache::getAllFiles())
         any |= const_cast<IResolvedFile *>(file)->leaveIfReplaced(changes);

@@ -229,6 +229,7 @@ void CQuirnPackageSetManager::addLoaded(CQuirnPackageSetWatcher *taken, SeenChan
 
 void CQuirnPackageSetManager::publish(const CQuirnPackageSetWatcher *taken)
 {
+    // If this is so on all nodes, there is nothing that they could answer.
     static HealthReason noQuery("No query is served");
     const bool canServe = taken->canServe();
     allQueryPackages.publish(taken);

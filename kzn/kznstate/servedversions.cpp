@@ -257,6 +257,8 @@ const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const cha
     }
     if (isFailure || !reason.empty())
         behind.push_back({querySet, id, reason, isFailure || lack.hasFailed, (isFailure || lack.hasFailed) && !before});
+    else if (const std::string fault = query.findFault(); !fault.empty())
+        behind.push_back({querySet, id, fault, true});
     if (isReady)
         pickFallback(querySet, newest, before, others);
     if (isReady || (isFailure && !before))
@@ -390,7 +392,8 @@ static std::string findWrongAgents(const NodeRecords &records)
 }
 
 /// If nodes disagree about the layout, the smaller group is wrong. If the groups are equal, the group without the
-/// longest-running node is wrong.
+/// longest-running node is wrong. So some nodes always stay in service. Lists of machines that differ on all nodes can
+/// make all of them say so, but then hardly any request can be answered.
 void ServedVersions::compareLayouts(const NodeRecords &records) const
 {
     static constexpr char text[] = "This node does not fit the others: ";
@@ -413,8 +416,40 @@ void ServedVersions::compareLayouts(const NodeRecords &records) const
                           : "");
 }
 
+/// Returns a text if most other nodes serve other channels than this node's list of machines says. This node itself
+/// then serves other channels than its data is for, so that files seem to be missing.
+static std::string findOtherOrder(const NodeRecords &records)
+{
+    std::map<std::string, std::set<unsigned>> listed;
+    const Owned<const ITopologyServer> nodes(getTopology());
+    for (unsigned channel = 1; channel <= numChannels; ++channel)
+        for (const SocketEndpoint &agent : nodes->queryAgents(channel))
+            listed[addressOf(agent)].insert(channel);
+    size_t numSame = 0, numOther = 0;
+    std::string other;
+    for (const auto &[address, node] : records) {
+        auto found = listed.find(address);
+        if (address == ownAddress() || !node.isConnected || node.channels.empty() || found == listed.end())
+            continue;
+        const bool isSame = node.channels == found->second;
+        isSame ? ++numSame : ++numOther;
+        if (!isSame)
+            other = address;
+    }
+    return numOther <= numSame ? ""
+                               : "The list of machines has another order here than on " + other +
+                                     ". Give all nodes the same QuirnServerProcess, and restart the nodes that you "
+                                     "have changed";
+}
+
+static size_t countFailures(const std::vector<NodeRecord::Behind> &behind)
+{
+    return size_t(std::count_if(behind.begin(), behind.end(), [](const auto &query) { return query.isFailure; }));
+}
+
 /// A node that cannot load what is published continues with what it had. That does no harm while most other nodes do
-/// the same. Otherwise clients should use those other nodes.
+/// the same. Otherwise clients should use those other nodes. If all nodes lack something, but not the same, those that
+/// lack least stay in service.
 void ServedVersions::compareVersions(const NodeRecords &records) const
 {
     static constexpr char text[] = "This node cannot load what others serve: ";
@@ -433,13 +468,21 @@ void ServedVersions::compareVersions(const NodeRecords &records) const
         }
         return numServing && 2 * numServing >= numThere;
     };
-    auto missing = std::find_if(behind.begin(), behind.end(),
-                                [&](const auto &here) { return here.isFailure && isServedByMost(here); });
+    const bool isAnyBetter = std::any_of(records.begin(), records.end(), [&](const auto &node) {
+        return node.second.isConnected && node.first != ownAddress() &&
+               countFailures(node.second.behind) < countFailures(behind);
+    });
+    auto missing = std::find_if(behind.begin(), behind.end(), [&](const auto &here) {
+        return isAnyBetter && here.isFailure && isServedByMost(here);
+    });
+    if (missing == behind.end())
+        return tellOnce(isLeftBehind, text, "");
+    const std::string otherOrder = findOtherOrder(records);
     tellOnce(isLeftBehind, text,
-             missing == behind.end() ? ""
-                                     : missing->query + ": " + missing->reason +
-                                           ". If files are missing, copy them to this "
-                                           "machine. The node then loads them by itself");
+             missing->query + ": " + missing->reason + ". " +
+                 (otherOrder.empty() ? "If files are missing or damaged, copy them to this machine. The node then "
+                                       "loads them by itself"
+                                     : otherOrder));
 }
 
 // ---- Telling --------------------------------------------------------------------------------------------------------

@@ -1,6 +1,7 @@
 #include "platform/index/keyfile.h"
 #include "platform/core/buffer.h"
 #include "platform/core/clock.h"
+#include "platform/core/errorof.h"
 #include "platform/index/bloom.h"
 #include "platform/index/keycache.h"
 #include "platform/index/settings.h"
@@ -31,8 +32,10 @@ static NodeCacheKind cacheFor(NodeType type)
 
 static std::atomic<uint32_t> lastFileId{0};
 
-KeyFile::KeyFile(const char *name, unsigned fileIdx, IMappedFile *mapping, IFileIO *file, size32_t blockedReadSize)
-    : name(name), fileIdx(fileIdx), id(++lastFileId), mapping(mapping), file(file), blockSize(blockedReadSize)
+KeyFile::KeyFile(const char *name, unsigned fileIdx, IMappedFile *mapping, IFileIO *file, size32_t blockedReadSize,
+                 IDelayedFile *origin)
+    : name(name), fileIdx(fileIdx), id(++lastFileId), mapping(mapping), file(file), origin(origin),
+      blockSize(blockedReadSize)
 {
     readEnds();
     if (mapping) {
@@ -67,17 +70,17 @@ void KeyFile::readEnds()
     const uint64_t fileSize = mapping ? mapping->querySize() : file->size();
     FileHead head;
     if (fileSize < 2 * minNodeSize)
-        throwInvalid("too short");
+        throwUnusable("too short");
     read(0, sizeof(head), reinterpret_cast<byte *>(&head));
     if (!isHead(head))
-        throwInvalid("not an index");
+        throwUnusable("not an index");
     if (fileSize % head.nodeSize || fileSize / head.nodeSize > UINT32_MAX)
-        throwInvalid("cut off");
+        throwUnusable("cut off");
     nodeShift = std::countr_zero(head.nodeSize);
     numNodes = uint32_t(fileSize >> nodeShift);
     read(fileSize - head.nodeSize, sizeof(tail), reinterpret_cast<byte *>(&tail));
     if (memcmp(&tail.head, &head, sizeof(head)) || tail.hash != hashOf(tail) || !isPlausible())
-        throwInvalid("cut off or damaged at its end");
+        throwUnusable("cut off or damaged at its end");
 }
 
 bool KeyFile::isPlausible() const
@@ -94,8 +97,24 @@ bool KeyFile::isPlausible() const
 
 void KeyFile::throwDamaged(uint32_t node) const
 {
-    throwErrorf(errorDamagedIndex, "Index %s is damaged at offset %llu", queryName(),
-                (unsigned long long)offsetOf(node));
+    StringBuffer message;
+    message.appendFormat("Index %s is damaged at offset %llu", queryName(), (unsigned long long)offsetOf(node));
+    throwDamage(errorDamagedIndex, message.text());
+}
+
+// The file was published as an index, so its ends were written correctly.
+void KeyFile::throwUnusable(const char *reason) const
+{
+    StringBuffer message;
+    message.appendFormat("Index %s is not a valid index file (%s)", queryName(), reason);
+    throwDamage(errorNoIndex, message.text());
+}
+
+void KeyFile::throwDamage(int code, const char *message) const
+{
+    if (origin)
+        origin->noteDamage(message);
+    throw static_cast<IPassingFailure *>(new ErrorOf<IPassingFailure>(MSGAUD_none, code, message));
 }
 
 void KeyFile::throwInvalid(const char *reason) const

@@ -65,8 +65,9 @@ class KeyFilter;
 class KeyFile
 {
 public:
-    // Takes either a mapping or a file; the other one is null.
-    KeyFile(const char *name, unsigned fileIdx, IMappedFile *mapping, IFileIO *file, size32_t blockedReadSize);
+    // Takes either a mapping or a file; the other one is null. `origin` is told of damage; borrowed, or null.
+    KeyFile(const char *name, unsigned fileIdx, IMappedFile *mapping, IFileIO *file, size32_t blockedReadSize,
+            IDelayedFile *origin);
     ~KeyFile();
 
     FileTail tail;
@@ -124,6 +125,8 @@ private:
         std::string bytes;
     };
 
+    [[noreturn]] void throwUnusable(const char *reason) const;
+    [[noreturn]] void throwDamage(int code, const char *message) const;
     void readEnds();
     bool isPlausible() const;
     void read(offset_t offset, uint64_t size, byte *out) const;
@@ -144,6 +147,7 @@ private:
     const uint32_t id; // of this open file; no later one gets the same number
     const Linked<IMappedFile> mapping;
     const Linked<IFileIO> file;
+    IDelayedFile *const origin;
     const size32_t blockSize;
     const byte *mapped = nullptr;
     const uint64_t *presentBuild = &tail.head.build; // the number that is at the end of a mapped file now

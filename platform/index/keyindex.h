@@ -45,6 +45,8 @@ public:
     [[nodiscard]] virtual IMappedFile *getMappedFile() = 0; // new reference; null for a remote part
     [[nodiscard]] virtual IFileIO *getFileIO() = 0;         // new reference
     virtual uint64_t getVersion() const { return 0; }       // tells files apart that have had the same name
+    virtual void noteDamage(const char * /*message*/) {}    // is called when a reader finds that it is damaged
+    virtual bool isLeftAlone() const { return false; }      // see IKeyIndex
 };
 
 class IKeyIndex : public IInterface // an open index file, for any thread
@@ -53,6 +55,7 @@ public:
     virtual const char *queryFileName() const = 0;
     virtual unsigned queryFileIdx() const = 0; // as given to createKeyIndex; all ones: none
     virtual bool isTopLevelKey() const = 0;    // as given to createKeyIndex, so the file is not opened
+    virtual bool isLeftAlone() const = 0;      // could not be read, while other machines have copies: ask them
     // Tells of a top-level key whether its parts hold ranges of keys. If not, keyPartition has chosen the part of each
     // row.
     virtual bool isFullySorted() const = 0;

@@ -50,14 +50,14 @@ KeyFile &OpenKey::file() const
 KeyFile *OpenKey::open() const
 {
     if (plain)
-        return new KeyFile(name.c_str(), fileIdx, nullptr, plain.get(), blockedReadSize);
+        return new KeyFile(name.c_str(), fileIdx, nullptr, plain.get(), blockedReadSize, nullptr);
     if (useMemoryMappedIndexes)
         if (Owned<IMappedFile> mapping{delayed->getMappedFile()})
-            return new KeyFile(name.c_str(), fileIdx, mapping.get(), nullptr, 0);
+            return new KeyFile(name.c_str(), fileIdx, mapping.get(), nullptr, 0, delayed.get());
     Owned<IFileIO> file(delayed->getFileIO());
     if (!file)
         throwErrorf(errorNoIndex, "Index %s is not a valid index file (%s)", name.c_str(), "it cannot be opened");
-    return new KeyFile(name.c_str(), fileIdx, nullptr, file.get(), blockedReadSize);
+    return new KeyFile(name.c_str(), fileIdx, nullptr, file.get(), blockedReadSize, delayed.get());
 }
 
 const TopLevelRanges &OpenKey::topLevelRanges() const

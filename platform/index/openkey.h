@@ -18,6 +18,7 @@ public:
     const char *queryFileName() const override { return name.c_str(); }
     unsigned queryFileIdx() const override { return fileIdx; }
     bool isTopLevelKey() const override { return isTop; }
+    bool isLeftAlone() const override { return delayed && delayed->isLeftAlone(); }
     bool isFullySorted() const override { return !numPartitions(); }
     unsigned numPartitions() const override { return file().tail.partitions; }
     uint64_t numRows() const override { return file().tail.rows; }

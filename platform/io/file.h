@@ -34,6 +34,9 @@ struct FileStamp
     bool operator==(const FileStamp &) const = default;
 };
 FileStamp getFileStamp(const char *path);
+// Returns when the file or its properties were last changed, in ns, or 0 if there is no file. Unlike the time in the
+// stamp, nobody can set this time, so it shows that a file was restored.
+int64_t getLastChangeNs(const char *path);
 
 enum IFOmode
 {

@@ -369,6 +369,12 @@ FileStamp getFileStamp(const char *path)
     return stat(path, &info) == 0 ? stampOf(info) : FileStamp();
 }
 
+int64_t getLastChangeNs(const char *path)
+{
+    struct stat info;
+    return stat(path, &info) == 0 ? int64_t(info.st_ctim.tv_sec) * 1000000000 + info.st_ctim.tv_nsec : 0;
+}
+
 bool isURLName(const char *name)
 {
     const char *scheme = name;

@@ -12,6 +12,9 @@
 ///
 ///     static HealthReason noQuery("No query is served");
 ///     noQuery.set(true);
+///
+/// What fails on all nodes alike is no reason: load balancers would have no node left. So beside each reason stands why
+/// it cannot apply to all nodes at once, or that no request could be answered then.
 class HealthReason
 {
 public:

@@ -338,8 +338,7 @@ void WebCalls::callForRow(HttpClient &client, const void *row)
         callHosts(client, row);
     } catch (IException *e) {
         Owned<IException> failure(e);
-        const bool lacksMemory = dynamic_cast<IOutOfMemoryException *>(e); // not a failure of the service
-        if (lacksMemory || stopping || !callHelper || !allocator || !(helper.getCallFlags() & SCFonfail))
+        if (stopping || !callHelper || !allocator || !(helper.getCallFlags() & SCFonfail) || !provider.mayReplace(*e))
             throw failure.detach();
         check(); // throws if the run was aborted, because that is not a failure of the call
         RtlDynamicRowBuilder builder(allocator);

@@ -30,6 +30,8 @@ public:
     virtual unsigned getBLDelay() = 0;
     virtual const char *getBLerror() = 0;
     virtual unsigned queryActivityId() const = 0;
+    /// Returns whether an on-fail row may stand for this failure of a call, which can also be that of its input.
+    virtual bool mayReplace(const IException &failure) = 0;
 };
 
 class IQuirnAbortMonitor

@@ -16,6 +16,7 @@
 #include "tests/kit/indexes.h"
 #include "tests/kit/port.h"
 #include "tests/kit/postgres.h"
+#include "tests/kit/soon.h"
 
 #include <atomic>
 #include <csignal>
@@ -60,7 +61,7 @@ protected:
             end(node, SIGTERM);
     }
 
-    void writeData() const
+    void writeData()
     {
         fs::create_directory(directory + "/data");
         for (unsigned part = 0; part < numParts; ++part) {
@@ -84,6 +85,7 @@ protected:
             rows.emplace_back(reinterpret_cast<const char *>(row.toByteArray()), row.length());
         }
         Owned<IResolvedFile> index = TestIndex(layout, std::move(rows)).write(directory + "/data", numParts);
+        indexName = index->queryFileName();
         std::ofstream packages(directory + "/packages.xml");
         auto writeFile = [&](const char *id, const std::string &mask, unsigned parts, const char *more) {
             packages << "<File id='" << id << "' numparts='" << parts << "' directory='" << directory
@@ -95,12 +97,21 @@ protected:
         };
         packages << "<PackageMap><Package id='data'>";
         writeFile("census::rows", "rows", numParts, "");
-        writeFile("census::names", index->queryFileName(), numParts + 1, " kind='key'");
+        writeFile("census::names", indexName, numParts + 1, " kind='key'");
         packages << "</Package><Package id='census'><Base id='data'/></Package>"
                  << "<Package id='settled'><Base id='data'/></Package>"
                  << "<Package id='errands'><Base id='data'/></Package></PackageMap>";
     }
 
+    void copyData(const Node &node) const
+    {
+        fs::create_directory(node.directory + "/data");
+        for (const auto &file : fs::directory_iterator(directory + "/data")) {
+            const std::string copy = node.directory + "/data/" + file.path().filename().string();
+            fs::copy_file(file, copy);
+            fs::last_write_time(copy, fs::last_write_time(file));
+        }
+    }
     /// As many nodes with that many copies of each channel.
     void start(unsigned count, unsigned copies, unsigned faults = 0, const std::string &options = "")
     {
@@ -111,6 +122,8 @@ protected:
                         std::to_string(nodes.size() + 10);
             node.directory = directory + "/" + std::to_string(nodes.size());
             fs::create_directory(node.directory);
+            if (haveOwnDisks)
+                copyData(node);
             nodes.push_back(node);
         }
         std::ofstream config(directory + "/node.yaml");
@@ -315,10 +328,11 @@ protected:
     const TestDirectory place;
     const std::string &directory = place.path;
     unsigned short port;
+    std::string indexName;
     PrivatePostgres database;
     std::vector<Node> nodes;
     unsigned startMs = 0;
-    bool isPublished = false;
+    bool isPublished = false, haveOwnDisks = false;
 };
 
 TEST_F(Cluster, GivesTheAnswersOfOneNode)
@@ -387,6 +401,60 @@ TEST_F(Cluster, FindsSharedValuesOnAgents)
     waitFor(nodes[1]);
     for (const Node &node : nodes)
         EXPECT_EQ(rowCounts(node), "2 2 4 ");
+}
+
+/// Each machine has all parts, and a damaged index on the first one cannot be read there. If the others can answer for
+/// this node, it serves. If not, it says so, unless they are no better.
+TEST_F(Cluster, ReplacesFaultyCopies)
+{
+    haveOwnDisks = true;
+    std::ofstream(directory + "/packages.xml")
+        << "<PackageMap><Package id='data' queries='*'>"
+        << "<File id='census::rows' numparts='8' directory='data' partmask='rows.%p'/>"
+        << "<File id='census::names' numparts='9' directory='data' partmask='" << indexName << ".%p' kind='key'/>"
+        << "</Package></PackageMap>";
+    const std::string noCaches = "  nodeCacheMem: 0\n  leafCacheMem: 0\n  maxLocalFilesOpen: 100\n";
+    auto changeIndex = [this](unsigned node, bool isDamage) {
+        for (unsigned part = 1; part <= numParts; ++part) {
+            const std::string name = "/data/" + indexName + "." + std::to_string(part),
+                              path = nodes[node].directory + name, bytes = readFile(directory + name);
+            const auto time = fs::last_write_time(path);
+            std::ofstream(path) << (isDamage ? std::string(bytes).replace(4096, 4096, 4096, 'x') : bytes);
+            fs::last_write_time(path, time);
+        }
+    };
+    auto get = [this](unsigned node, const char *path) { return HttpClient(port, nodes[node].host).get(path).body; };
+    auto soonHas = [&](unsigned node, const char *path, const char *text) {
+        return soon([&] { return get(node, path).find(text) != std::string::npos; });
+    };
+    for (const bool isAlone : {false, true}) {
+        start(2, 2, 0,
+              noCaches + (isAlone ? "  localAgent: true\n  agentConfig: simple\n" : "  agentConfig: cyclic\n"));
+        changeIndex(0, true);
+        for (unsigned key = 0; key < numKeys; key += 7) {
+            EXPECT_EQ(ask(nodes[1], key), expectedAnswer(key));
+            EXPECT_EQ(ask(nodes[0], key) == expectedAnswer(key), !isAlone);
+        }
+        EXPECT_THAT(get(0, "control/listFileOpenErrors/json"), HasSubstr(indexName));
+        EXPECT_TRUE(soonHas(0, "", isAlone ? "is damaged" : "OK")) << get(0, "");
+        EXPECT_EQ(get(1, ""), "OK");
+        if (isAlone) {
+            changeIndex(1, true);
+            EXPECT_NE(ask(nodes[1], 0), expectedAnswer(0));
+            EXPECT_TRUE(soonHas(0, "", "OK"));
+            EXPECT_EQ(get(1, ""), "OK");
+        }
+        for (unsigned node = 0; node < 2; ++node)
+            changeIndex(node, false);
+        EXPECT_TRUE(
+            soon([&] { return get(0, "control/listFileOpenErrors/json").find(indexName) == std::string::npos; }));
+        EXPECT_EQ(ask(nodes[0], 0), expectedAnswer(0));
+        for (Node &node : nodes)
+            end(node, SIGTERM);
+        nodes.clear();
+        fs::remove_all(directory + "/0");
+        fs::remove_all(directory + "/1");
+    }
 }
 
 TEST_F(Cluster, AnswersWhileNodesAndTheStoreDie)

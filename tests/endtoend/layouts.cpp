@@ -166,6 +166,7 @@ struct Layout
     const char *asked = ""; // beside the values of each request
     bool isOneDown = false;
     bool areSmallReadHere = false; // otherwise agents read all indexes, as if they were large
+    bool isDiskFaulty = false;     // that of the first node, where indexes are
 };
 void PrintTo(const Layout &layout, std::ostream *out) { *out << layout.name; }
 
@@ -224,8 +225,14 @@ public:
         for (unsigned i = 0; i < layout.numNodes; ++i) {
             const std::string own = directory + "/" + std::to_string(i);
             fs::create_directory(own);
-            nodes.push_back(startProgram(own, "quirn", {"--config=" + directory + "/node.yaml"}, "log",
-                                         {"QUIRN_HOST=" + hosts[i]}));
+            std::vector<std::string> environment{"QUIRN_HOST=" + hosts[i]};
+            if (layout.isDiskFaulty && !i) {
+                environment.push_back("LD_PRELOAD=" + builtFile("lib/libfaultydisk.so"));
+                environment.push_back("ASAN_OPTIONS=verify_asan_link_order=0"); // that library is first
+                environment.push_back("FAULTY_DISK=made/by_");
+            }
+            nodes.push_back(
+                startProgram(own, "quirn", {"--config=" + directory + "/node.yaml"}, "log", std::move(environment)));
         }
         for (unsigned i = 0; i < layout.numNodes; ++i) {
             auto serves = [&] { return logOf(i).find("Waiting for queries") != std::string::npos; };
@@ -373,6 +380,8 @@ const Layout layouts[] = {
     {"OverSockets", 1, "localAgent: false"},
     {"ThreeNodes", 3, "agentConfig: cyclic\n  numDataCopies: 2", 3},
     {"SmallIndexesOnEachNode", 3, "agentConfig: cyclic\n  numDataCopies: 2", 3, "", false, true},
+    {"OneFaultyDisk", 3, "agentConfig: cyclic\n  numDataCopies: 2\n  nodeCacheMem: 0\n  leafCacheMem: 0", 3, "", false,
+     true, true},
     {"OneDown", 3, "agentConfig: cyclic\n  numDataCopies: 2\n  lowTimeout: 5000", 3, "", true},
     {"EachAlone", 3, "localAgent: true\n  agentConfig: simple\n  numDataCopies: 3", 3},
     {"Debugged", 3, "agentConfig: cyclic\n  numDataCopies: 2", 3, "\"@debug\": 1, \"@break\": 0"},

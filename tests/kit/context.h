@@ -193,6 +193,7 @@ public:
     bool changesAnything() const override { return false; }
     bool hasReplacedFiles() const override { return false; }
     void checkSuspended() const override {}
+    std::string findFault() const override { return ""; }
     unsigned getTimeActResetLastLogged() const override { return 0; }
     void setTimeActResetLastLogged(unsigned) const override {}
 

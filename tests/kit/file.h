@@ -29,6 +29,8 @@ public:
     IFileIOArray *getIFileIOArray(bool, unsigned) const override { return nullptr; }
     IKeyArray *getKeyArray(bool, unsigned) const override { return nullptr; }
     IKeyArray *getSmallKeyArray() const override { return nullptr; }
+    bool isLeftAlone() const override { return false; }
+    std::string findFault() const override { return ""; }
     IFilePartMap *getFileMap() const override { return nullptr; }
     bool keepOpen() const override { return true; }
     unsigned getNumParts() const override { return 0; }

@@ -421,6 +421,56 @@ TEST_F(FileCacheTest, GoesOnWithTheNextSourceWhenOneFails)
     }
 }
 
+TEST_F(FileCacheTest, LeavesAFaultyCopyAloneUntilItIsRestored)
+{
+    using Harm = std::function<void(ILazyFileIO & part, const std::string &path)>;
+    const std::pair<const char *, Harm> harms[] = {
+        {"cut", [](auto &, auto &path) { std::filesystem::resize_file(path, 1); }},
+        {"gone",
+         [](auto &part, auto &path) {
+             part.close();
+             std::filesystem::remove(path);
+         }},
+        {"damaged", [](auto &part, auto &) { part.queryDelayedFile()->noteDamage("damaged"); }}};
+    auto faultyNow = [] {
+        std::string paths;
+        queryFileCache()->forEachFileError([&](const char *name, const char *) { paths += name; });
+        return paths;
+    };
+    SocketEndpoint self, other;
+    self.set("127.0.0.1:9876");
+    other.set("127.0.0.2:9876");
+    for (const bool hasOther : {false, true}) {
+        createStaticTopology({{QuirnEndpointInfo::QuirnAgent, 1, self, 0},
+                              {QuirnEndpointInfo::QuirnAgent, hasOther ? 1u : 2u, other, 1}},
+                             0);
+        for (const auto &[name, harm] : harms) {
+            SCOPED_TRACE(name);
+            write("f.1", "text");
+            Owned<IFileDescriptor> file = describe("f", "text");
+            Owned<ILazyFileIO> part = find(*file);
+            EXPECT_EQ(readAll(*part), "text");
+            harm(*part, pathOf("f.1"));
+            const unsigned before = faultyCopiesFound;
+            for (unsigned i = 0; i < 2; ++i) {
+                const std::string error = errorOf([&] { readAll(*part); });
+                EXPECT_EQ(error.empty(), !strcmp(name, "damaged")) << error;
+            }
+            EXPECT_EQ(faultyCopiesFound - before, strcmp(name, "damaged") ? 1u : 0u);
+            EXPECT_EQ(part->isLeftAlone(), hasOther);
+            EXPECT_FALSE(part->getFault().empty());
+            EXPECT_EQ(faultyNow(), pathOf("f.1"));
+            EXPECT_TRUE(queryFileCache()->testFaultyCopies());
+            EXPECT_FALSE(part->isOutdated());
+
+            write("f.1", "text");
+            EXPECT_EQ(readAll(*find(*file)), "text");
+            EXPECT_FALSE(find(*file)->isLeftAlone());
+            EXPECT_FALSE(queryFileCache()->testFaultyCopies());
+        }
+    }
+}
+
 TEST_F(FileCacheTest, RemovesEmptyDirectories)
 {
     std::filesystem::create_directories(pathOf("a/b"));

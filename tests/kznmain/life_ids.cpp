@@ -1,3 +1,4 @@
+#include "kzn/kzn/passing.h"
 #include "kzn/kzn/requestids.h"
 #include "kzn/kzn/signals.h"
 #include "platform/core/text.h"
@@ -71,6 +72,14 @@ TEST(RemoteExceptions, AreThrownAsTheAgentReportedThem)
             StringBuffer text;
             EXPECT_EQ(e->errorCode(), c.code);
             EXPECT_STREQ(e->errorMessage(text).text(), c.message);
+        }
+    }
+    for (const bool isUser : {false, true}) { // a query's own failure may have any code
+        Owned<Reply> reply(new Reply("<Exception><Code>1406</Code><Message>none</Message></Exception>"));
+        try {
+            throwRemoteException(*reply, isUser);
+        } catch (IException *e) {
+            EXPECT_EQ(mayPass(*Owned<IException>(e)), !isUser);
         }
     }
     Owned<Reply> empty(new Reply(nullptr));

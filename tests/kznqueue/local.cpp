@@ -190,6 +190,8 @@ TEST_F(LocalAgent, ReportsErrors)
             throw makeUserError(5, "a < b");
         if (activity.question() == "abort")
             activity.abort();
+        if (activity.question() == "scarce")
+            throwError(MSGAUD_operator, EAGAIN, "no thread");
         if (activity.question() != "other")
             throwError(1462, "gave up");
         throwError(6, "broken");
@@ -202,6 +204,7 @@ TEST_F(LocalAgent, ReportsErrors)
     };
     for (const Case &c :
          {Case{"user", 1, 0xffff, "<Exception><Code>5</Code><Message>a &lt; b</Message></Exception>\0 "s},
+          Case{"scarce", 1, 3, "<Exception><Code>1406</Code><Message>no thread</Message></Exception>\0 "s},
           Case{"other", 1, 3, "<Exception><Code>6</Code><Message>broken</Message></Exception>\0 "s}}) {
         Request request;
         request.send(c.question, c.channel);

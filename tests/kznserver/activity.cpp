@@ -1,6 +1,8 @@
 #include "kzn/kznserver/activity.h"
+#include "kzn/kzn/passing.h"
 #include "kzn/kznserver/activitygraph.h"
 #include "kzn/kznserver/inputadaptors.h"
+#include "platform/core/errorof.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/kinds.h"
@@ -138,6 +140,8 @@ TEST(Activity, NamesItselfOnceInFailures)
     EXPECT_EQ(errorOf([&] { activity->wrapped([] { throw std::runtime_error("worse"); }); }),
               "1413: worse (in sort 12)");
     EXPECT_EQ(errorOf([&] { throw activity->makeWrappedException(makeUserError(8, "mine")); }), "8: mine");
+    IException *passing = new ErrorOf<IPassingFailure>(MSGAUD_none, 7, "not now");
+    EXPECT_TRUE(mayPass(*Owned<IException>(activity->makeWrappedException(passing))));
 }
 
 TEST(Activity, KeepsTimersOfItsOwnHelper)

@@ -1,3 +1,4 @@
+#include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/core/runscope.h"
 #include "platform/runtime/activities/call.h"
@@ -118,8 +119,9 @@ TEST(Catch, LeavesNothingOrTheHelpersRow)
     EXPECT_EQ(run("catch", "1; 2", 42, false).substr(0, 11), "ERROR 1413:");
     EXPECT_EQ(run("skipcatch", "1; 2", 42), "");
     EXPECT_EQ(run("createrowcatch", "1; 2", 42), "42");
-    for (const char *kind : {"catch", "skipcatch", "createrowcatch"}) // its rows are there, but for want of memory
-        EXPECT_EQ(run(kind, "1; 2", errorOutOfMemory), "ERROR 1412: cannot") << kind;
+    for (const char *kind : {"catch", "skipcatch", "createrowcatch"})
+        for (const int code : {int(errorOutOfMemory), errorNoReply}) // its rows are there, but cannot be had now
+            EXPECT_EQ(run(kind, "1; 2", code), "ERROR " + std::to_string(code) + ": cannot") << kind;
 }
 
 TEST(Catch, TakesFailuresOfTheStart)
@@ -154,9 +156,28 @@ struct FailingCall : CVundArgOf<IHVundSoapCallArg>
     char *getHosts() override { return rtlCopyText(url.c_str()); }
     const char *queryService() override { return "s"; }
     unsigned getCallFlags() override { return SCFonfail; }
+    void writeRequest(const byte *, IXmlWriter &) override
+    {
+        if (ownFailure)
+            throwError(ownFailure, "cannot");
+    }
     size32_t transformOnFail(ARowBuilder &out, const void *, IException *) override { return writeId(out, 7); }
     const std::string url;
+    int ownFailure = 0; // of the query, before it calls
 };
+
+TEST(WebCall, GivesNoRowForWhatMayPass)
+{
+    for (const auto &[failure, outcome] : {std::pair(42, "7"), {errorNoReply, "ERROR 1406: cannot"}}) {
+        TestGraph graph("<Activity id='1' kind='soap_rowdataset'/><Activity id='2' kind='workunitwrite' in='1'/>");
+        graph.helper(1, [failure = failure] {
+            auto *call = new FailingCall("http://127.0.0.1:1/");
+            call->ownFailure = failure;
+            return call;
+        });
+        EXPECT_EQ(graph.run().substr(0, strlen(outcome)), outcome);
+    }
+}
 
 /// Each kind of activity that deals with failures, and what it makes of one.
 TEST(Catch, LeavesFailuresAloneWhenTheWholeRunEnds)

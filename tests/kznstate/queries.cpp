@@ -23,6 +23,7 @@
 #include <atomic>
 
 namespace fs = std::filesystem;
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -694,7 +695,12 @@ TEST_F(Served, ANodeThatDiffersFromTheOthersSaysSo)
         node.behind.clear();
         node.servedChange = findLastPublished();
     });
-    EXPECT_THAT(health(), HasSubstr("cannot load what others serve: people: "));
+    EXPECT_THAT(health(), AllOf(HasSubstr("cannot load what others serve: people: "), HasSubstr("copy them")));
+    changeOther([](NodeRecord &node) { node.channels = {2}; });
+    EXPECT_THAT(health(), HasSubstr("The list of machines has another order here than on 127.0.0.2."));
+    changeOther([](NodeRecord &node) { node.behind = {{"sales", "others", "gone", true}}; });
+    EXPECT_EQ(health(), "") << "all lack something, and somebody has to serve";
+    changeOther([](NodeRecord &node) { node.behind.clear(); });
     EXPECT_EQ(libraryOf("people"), first);
     publish("sales", "people");
     EXPECT_TRUE(soon([&] {

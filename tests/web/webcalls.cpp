@@ -67,6 +67,7 @@ protected:
         unsigned getBLDelay() override { return 60000; }
         const char *getBLerror() override { return "connection failed"; }
         unsigned queryActivityId() const override { return 1; }
+        bool mayReplace(const IException &) override { return true; }
         Helper *helper;
         WebCallTest *test;
         int left = 0;

@@ -97,7 +97,8 @@ void DiskReadActivity::doStart(unsigned parentExtractSize, const byte *parentExt
     }
     const IResolvedFile *file = queryFile();
     const unsigned numParts = canMatchAny && file ? file->getNumParts() : 0;
-    const bool isReadHere = factory.isLocal || (numParts == 1 && !ctx->queryOptions().disableLocalOptimizations);
+    const bool isReadHere =
+        factory.isLocal || (numParts == 1 && !ctx->queryOptions().disableLocalOptimizations && !file->isLeftAlone());
     if (numParts && isReadHere) {
         openLocal();
         startLocal();

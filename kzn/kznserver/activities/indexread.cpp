@@ -147,7 +147,7 @@ public:
     {
         if (isKnownToBeEmpty())
             return createQuirnServerNullActivity(ctx, this, probeManager);
-        if (isSimple && !maySkip)
+        if (isReadHere())
             return createQuirnServerSimpleIndexReadActivity(ctx, this, probeManager);
         return new CQuirnServerIndexReadActivity(ctx, this, probeManager, maxSeekLookahead);
     }

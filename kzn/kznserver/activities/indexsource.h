@@ -27,6 +27,8 @@ public:
     /// Opens the index of a file, which a run may have named. Null means that there is no file.
     void openIndex(ReadIndex &opened, const IResolvedFile *file) const;
     bool isKnownToBeEmpty() const { return !variableFileName && index.isEmpty(); }
+    /// Whether the index is read without agents at present.
+    bool isReadHere() const { return isSimple && !maySkip && (isLocal || !index.isLeftAlone()); }
 
     const RemoteActivityId remoteId; // names the half of the activity that runs on agents
     const bool isLocal;              // whether the graph runs on an agent, for the parts of its channel

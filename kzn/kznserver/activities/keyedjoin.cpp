@@ -71,7 +71,8 @@ ReadIndex CQuirnServerKeyedJoinActivityFactory::openIndex(const IResolvedFile &f
 IQuirnServerActivity *CQuirnServerKeyedJoinActivityFactory::createActivity(IQuirnAgentContext *ctx,
                                                                            IProbeManager *probeManager) const
 {
-    return (isSimple ? createLocalKeyedJoin : createRemoteKeyedJoin)(ctx, *this, probeManager);
+    const bool isReadHere = isSimple && (isLocal || !index.isLeftAlone());
+    return (isReadHere ? createLocalKeyedJoin : createRemoteKeyedJoin)(ctx, *this, probeManager);
 }
 
 IQuirnServerActivityFactory *createQuirnServerKeyedJoinActivityFactory(const ActivityNode &node)

@@ -44,8 +44,11 @@ void KeyedLookup::openIndex(const ReadIndex &searched)
         for (const std::unique_ptr<Search> &search : *searches)
             search->leaveKey();
     index = searched;
-    onlyKey = index.parts ? nullptr : index.queryOnlyKey();
-    noteKeys();
+    const bool asksAgents = leavesFaultyAlone && index.isLeftAlone();
+    if (asksAgents)
+        index.parts.clear();
+    onlyKey = index.parts || asksAgents ? nullptr : index.queryOnlyKey();
+    noteKeys(asksAgents);
 }
 
 void KeyedLookup::reset()
@@ -95,14 +98,17 @@ void KeyedLookup::find(const void *left, uint64_t token, const void *following)
     read(*now, *onlyKey, 0, 0, token);
 }
 
-/// Lists the keys of an index that has several.
-void KeyedLookup::noteKeys()
+/// Lists the keys of an index that has several, or faulty copies.
+void KeyedLookup::noteKeys(bool asksAgents)
 {
     several.clear();
+    leftAlone.clear();
     for (unsigned partNo = 0; !onlyKey && index.keySet && partNo < index.keySet->length(); ++partNo) {
         IKeyIndexSet *subFiles = index.keySet->querySet(partNo);
         for (unsigned i = 0; subFiles && i < subFiles->count(); ++i)
-            if (IKeyIndex *key = subFiles->queryKey(i))
+            if (IKeyIndex *key = subFiles->queryKey(i); key && asksAgents && key->isLeftAlone())
+                leftAlone.push_back({key->isTopLevelKey() ? 0u : 1u, i});
+            else if (key)
                 several.push_back({key, partNo, i});
     }
     while (ofKeys.size() < several.size())
@@ -126,6 +132,7 @@ void KeyedLookup::findInKeys(uint64_t token)
             aimAt(i);
         read(*ofKeys[i], *key, partNo, subFile, token);
     }
+    parts.insert(parts.end(), leftAlone.begin(), leftAlone.end());
 }
 
 void KeyedLookup::aimAt(size_t number)

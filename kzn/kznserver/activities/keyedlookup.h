@@ -30,6 +30,8 @@ public:
     /// Borrows all arguments. Unless setMatchAllocator is called, matches consist of their headers only.
     KeyedLookup(IHVundKeyedJoinArg &helper, const RtlRecord &record, const CQuirnServerActivity &activity);
     void setMatchAllocator(IEngineRowAllocator *allocator) { matchAllocator = allocator; }
+    /// Has the caller ask agents for keys whose copies on this machine are faulty.
+    void leaveFaultyAlone() { leavesFaultyAlone = true; }
 
     void askHelper();       // call this at the start of each run
     KeyedJoinLimits limits; // limits for each left row in this run
@@ -89,7 +91,7 @@ private:
     void prepare(const void *left);
     void aimNext();
     void openIndex(const ReadIndex &searched);
-    void noteKeys();
+    void noteKeys(bool asksAgents);
     void findInKeys(uint64_t token);
     void aimAt(size_t number);
     void startWithConditions(Search &search, IKeyIndex &key, unsigned subFile);
@@ -119,6 +121,8 @@ private:
         unsigned partNo, subFile;
     };
     std::vector<OneOfSeveral> several;
+    std::vector<Part> leftAlone; // what agents read in place of faulty copies
+    bool leavesFaultyAlone = false;
     std::vector<std::unique_ptr<Search>> ofKeys;  // one for each key, so that each stays in its file
     std::vector<std::unique_ptr<Search>> ofParts; // the same for the parts of a small index
     KeptConditions conditions;                    // conditions for the current row, used for all these keys

@@ -67,8 +67,8 @@ void CQuirnServerIndexActivity::askForParts()
 {
     if (seekGEOffset) // agents merge all parts that one request names
         index.checkMerging();
-    const bool forceRemote =
-        !indexFactory.isLocal && (ctx->queryOptions().disableLocalOptimizations || seekGEOffset != 0);
+    const bool forceRemote = !indexFactory.isLocal && (ctx->queryOptions().disableLocalOptimizations ||
+                                                       seekGEOffset != 0 || index.isLeftAlone());
     const unsigned numParts = index.keySet ? index.keySet->length() : 0;
     for (unsigned part = 0; part < numParts; ++part) {
         IKeyIndexSet *subFiles = index.keySet->querySet(part);
@@ -113,6 +113,11 @@ void CQuirnServerIndexActivity::checkKeyedLimit(IKeyManager &keys)
 
 bool CQuirnServerIndexActivity::askForPartsOf(IKeyIndex &topLevelKey, unsigned subFile, bool forceRemote)
 {
+    if (topLevelKey.isLeftAlone()) {
+        for (unsigned part = 1; part < index.numParts; ++part)
+            requestPart(part, subFile);
+        return true;
+    }
     Owned<IKeyManager> keys(createLocalKeyManager(indexFactory.format.record, &topLevelKey, this, true, !isBlind()));
     setFilter(*keys);
     reportFilter(*keys, *this, probeManager);

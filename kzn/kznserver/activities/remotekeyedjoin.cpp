@@ -135,6 +135,8 @@ RemoteKeyedJoin::RemoteKeyedJoin(IQuirnAgentContext *ctx, const CQuirnServerKeye
       fetchInput(factory.fetchInputMeta.get())
 {
     likely = likelyRows;
+    if (!factory.isLocal)
+        lookup.leaveFaultyAlone();
     if (!factory.isHalfKeyed)
         records = std::make_unique<KeyedJoinRemoteAdaptor>(ctx, *this, factory.recordsId, helper, &varDataFile);
 }

@@ -1,4 +1,5 @@
 #include "platform/web/webcalls.h"
+#include "kzn/kzn/passing.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/groups.h"
@@ -65,6 +66,7 @@ public:
     unsigned getBLDelay() override { return hints.delayMs; }
     const char *getBLerror() override { return hints.error.get(); }
     unsigned queryActivityId() const override { return this->activityId; }
+    bool mayReplace(const IException &failure) override { return !mayPass(failure); }
     void checkForAbort() override { this->checkAbort(); }
 
 protected:
