@@ -225,7 +225,7 @@ public:
         const bool wasSeen = part.queryAttribute("@size") || part.queryAttribute("@modified");
         if (!failure && !wasSeen)
             throw static_cast<IPartNotFound *>(new ErrorOf<IPartNotFound>(MSGAUD_operator, errorFileOpen, text.text()));
-        if (failure && mayPass(*failure))
+        if (failure && failure->errorCode() != errorFileOpen && mayPass(*failure))
             throw failure.getLink();
         if (failure)
             failure->errorMessage(text.append(": "));

@@ -24,7 +24,7 @@ public:
     [[nodiscard]] IKeyArray *createKeyArray(const char *name); // new reference
     /// Whether the parts are small together, and this machine's disk has all of them in the published version.
     bool areSmallAndHere() const;
-    /// Returns the keys of all these parts. Returns null if one of them cannot be opened here.
+    /// Returns the keys of all these parts. Returns null if one of them was opened on another machine.
     [[nodiscard]] IKeyArray *createSmallKeyArray();
     bool foundAll() const { return !leftOut; }
     std::vector<Owned<ILazyFileIO>> takeParts() { return std::move(parts); } // all parts that it has opened

@@ -529,7 +529,12 @@ IKeyArray *CResolvedFile::getSmallKeyArray() const
 bool CResolvedFile::hasGainedSmallKeys() const
 {
     LockScope block(lock);
-    return lacksSmallKeys && openedParts.areSound() && PartOpener(subFiles, 0, true, false).areSmallAndHere();
+    try {
+        return lacksSmallKeys && openedParts.areSound() && PartOpener(subFiles, 0, true, false).areSmallAndHere();
+    } catch (IException *e) { // the disk still fails
+        e->Release();
+        return false;
+    }
 }
 
 IInMemoryIndexManager *CResolvedFile::getIndexManager(bool isOpt, unsigned channel, IOutputMetaData *preloadLayout,

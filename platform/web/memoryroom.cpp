@@ -93,7 +93,7 @@ private:
         std::set<Holder *, ByBytes> holders;
 
         Holder &largest() const { return **holders.rbegin(); }
-        double weight() const { return double(bytes) * double(largest().bytes); }
+        double weight() const { return bytes ? double(bytes) * double(largest().bytes) : 0; }
     };
     /// Both the request and its client count. Otherwise a client could use many connections to hold more than all
     /// others with smaller requests, or others would suffer from the proxy that they share.
