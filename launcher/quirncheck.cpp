@@ -2,6 +2,7 @@
 // Loads finished query libraries and checks whether they keep the contract with the engine.
 #include "launcher/checklibrary.h"
 
+#include "platform/core/caught.h"
 #include "platform/observe/log.h"
 
 #include <cstdio>
@@ -20,10 +21,10 @@ int main(int argc, char **argv)
     for (int i = 1; i < argc; i++) {
         try {
             checkLibrary(argv[i]);
-        } catch (IException *e) {
-            Owned<IException> failure(e);
+        } catch (...) {
+            const Owned<IException> failure(takeCaught());
             StringBuffer message;
-            fprintf(stderr, "%s\n", e->errorMessage(message).text());
+            fprintf(stderr, "%s\n", failure->errorMessage(message).text());
             failures++;
         }
     }

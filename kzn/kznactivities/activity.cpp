@@ -9,6 +9,7 @@
 #include "kzn/kznplan/partialcounts.h"
 #include "kzn/kznplan/sentextract.h"
 #include "kzn/kznplan/silenthelper.h"
+#include "platform/core/caught.h"
 #include "platform/io/stream.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/allocator.h"
@@ -35,7 +36,11 @@ CQuirnAgentActivity::~CQuirnAgentActivity() = default;
 void CQuirnAgentActivity::beforeDispose()
 {
     if (isProcessed && defaultCollectFactoryStatistics)
-        basefactory.mergeStats(logctx.queryStats());
+        try {
+            basefactory.mergeStats(logctx.queryStats());
+        } catch (...) { // without memory, this run is not counted
+            dropCaught();
+        }
 }
 
 // ---- Creation ------------------------------------------------------------------------------------------------------

@@ -9,6 +9,7 @@
 #include "platform/environment/environment.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
+#include "platform/store/store.h"
 #include "platform/threads/lock.h"
 #include "platform/threads/thread.h"
 #include "platform/tree/tree.h"
@@ -62,6 +63,7 @@ public:
 
 private:
     bool waitForStore(const IQuirnPilkHelper &pilk);
+    void listen(IQuirnPilkHelper &pilk);
     void serveQueues(IQuirnPilkHelper &pilk, const char *names);
     void handOver(IJobQueue &from, IJobQueueItem &item);
     void cancelWait(const char *operation, bool drop);
@@ -96,26 +98,34 @@ StringBuffer &getQueueNames(StringBuffer &out)
 
 int QuirnWorkUnitListener::run()
 {
-    Owned<IQuirnPilkHelper> pilk(connectToPilk(0));
-    while (waitForStore(*pilk)) {
+    for (Owned<IQuirnPilkHelper> pilk; running; setQueue(nullptr)) {
         try {
-            StringBuffer names;
-            if (getQueueNames(names).isEmpty())
-                stopping.wait(retryMs);
-            else
-                serveQueues(*pilk, names.text());
-        } catch (IException *e) {
-            Owned<IException> caught(e);
-            if (traceLevel)
-                logException(MCoperatorWarning, e, "quirn: Pilk connection lost");
-            pilk->disconnect();
+            if (!pilk)
+                pilk.take(connectToPilk(0));
+            if (waitForStore(*pilk))
+                listen(*pilk);
         } catch (...) { // there is no memory
             logCaught("quirn: Waiting on queues");
             stopping.wait(pauseAfterErrorMs);
         }
-        setQueue(nullptr);
     }
     return 0;
+}
+
+void QuirnWorkUnitListener::listen(IQuirnPilkHelper &pilk)
+{
+    try {
+        StringBuffer names;
+        if (getQueueNames(names).isEmpty())
+            stopping.wait(retryMs);
+        else
+            serveQueues(pilk, names.text());
+    } catch (IPilkClient_Exception *e) {
+        Owned<IException> caught(e);
+        if (traceLevel)
+            logException(MCoperatorWarning, e, "quirn: Pilk connection lost");
+        pilk.disconnect();
+    }
 }
 
 /// Returns false if the listener stops.
@@ -156,7 +166,8 @@ void QuirnWorkUnitListener::handOver(IJobQueue &from, IJobQueueItem &item)
         WorkUnitJob job{wuid, &item};
         pool->start(&job);
     } catch (...) {
-        logCaught(("quirn: Workunit " + std::string(wuid) + " returns to its queue").c_str());
+        const Owned<IException> failure(takeCaught());
+        logException(failure.get(), "quirn: Workunit %s returns to its queue", wuid);
         from.requeue(&item);
     }
 }

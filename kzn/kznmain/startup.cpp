@@ -22,6 +22,7 @@
 #include "kzn/kznstate/packagesetwatcher.h"
 #include "kzn/kznstate/plugins.h"
 #include "kzn/kznstate/replacedagents.h"
+#include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/core/process.h"
 #include "platform/index/keycache.h"
@@ -75,14 +76,10 @@ template <class Stage> bool guarded(Stage stage)
     try {
         stage();
         return true;
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        StringBuffer text;
-        reportFailure(e->errorCode(), e->errorMessage(text).text());
-    } catch (const std::exception &e) {
-        reportFailure(errorInternal, e.what());
     } catch (...) {
-        reportFailure(errorInternal, "Unknown exception");
+        const Owned<IException> failure(takeCaught());
+        StringBuffer text;
+        reportFailure(failure->errorCode(), failure->errorMessage(text).text());
     }
     return false;
 }

@@ -40,6 +40,8 @@ public:
     virtual void execute(const char *sql) = 0; // the text may have several statements
     virtual bool isLost() const { return false; }
 
+    std::unique_ptr<SqlDb> next; // in the list of idle connections
+
 protected:
     friend class SqlQuery;
     virtual std::unique_ptr<SqlStatement> prepare(const char *literal) = 0;

@@ -55,9 +55,9 @@ SqlStore::Reader::Reader(SqlStore &_store) : store(_store)
 {
     {
         LockScope block(store.readersLock);
-        if (!store.readers.empty()) {
-            db = std::move(store.readers.back());
-            store.readers.pop_back();
+        if (store.readers) {
+            db = std::move(store.readers);
+            store.readers = std::move(db->next);
         }
     }
     if (!db)
@@ -66,12 +66,13 @@ SqlStore::Reader::Reader(SqlStore &_store) : store(_store)
 
 SqlStore::Reader::~Reader()
 {
-    std::vector<std::unique_ptr<SqlDb>> dead; // idle connections to the same server are lost, too
+    if (!db->isLost()) {
+        store.addReader(std::move(db));
+        return;
+    }
+    std::unique_ptr<SqlDb> dead; // idle connections to the same server are lost, too
     LockScope block(store.readersLock);
-    if (db->isLost())
-        dead.swap(store.readers);
-    else
-        store.readers.push_back(std::move(db));
+    dead.swap(store.readers);
 }
 
 /// Reads can be repeated once, if the connection was lost or the store is busy.

@@ -52,7 +52,8 @@ protected:
     void addReader(std::unique_ptr<SqlDb> idle)
     {
         LockScope block(readersLock);
-        readers.push_back(std::move(idle));
+        idle->next = std::move(readers);
+        readers = std::move(idle);
     }
 
     std::unique_ptr<SqlDb> writer; // the constructor of the derived class opens it
@@ -118,5 +119,5 @@ private:
     unsigned changesSinceTrim GUARDED_BY(writeLock) = 0;
 
     Mutex readersLock;
-    std::vector<std::unique_ptr<SqlDb>> readers GUARDED_BY(readersLock); // idle connections
+    std::unique_ptr<SqlDb> readers GUARDED_BY(readersLock); // the first idle connection
 };

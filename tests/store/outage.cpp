@@ -121,6 +121,7 @@ TEST_F(StoreOutage, WhatIsInTheWayOfABackupThatIsRestoredIsRepeated)
     };
     for (const std::function<void()> &use : {std::function<void()>(write), std::function<void()>(read)}) {
         PostgresDb restoring(queryPostgres()->settings().c_str()), watcher(queryPostgres()->settings().c_str());
+        restoring.execute("SET deadlock_timeout='60s'"); // the server breaks off who notices the deadlock first
         restoring.execute("BEGIN; LOCK TABLE quirn.change, quirn.session");
         std::string failure;
         std::thread user([&] { failure = errorOf(use); }); // holds the entries, and waits for the rest
