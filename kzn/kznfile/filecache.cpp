@@ -80,8 +80,8 @@ public:
     void removeCache(const ILazyFileIO *file) override;
     void noteFaulty(ILazyFileIO *file) override
     {
-        LockScope block(faultyLock);
-        faulty.emplace_back(linked(static_cast<CQuirnLazyFileIO *>(file)));
+        LockScope block(live.faultyLock);
+        live.faulty.emplace_back(linked(static_cast<CQuirnLazyFileIO *>(file)));
     }
 
 private:
@@ -106,9 +106,6 @@ private:
     LiveFiles live;
     std::map<std::string, const char *> fileErrorList; // guarded by the same lock
     std::set<std::string> copyDirectories;             // directories that may have copies; guarded by the same lock
-    /// They stay here, so that those who look them up again know it.
-    mutable Mutex faultyLock;
-    std::vector<Owned<CQuirnLazyFileIO>> faulty GUARDED_BY(faultyLock);
     PageRecord pages;
     FileCopier copier;
     HandleCloser closer{live};
@@ -307,9 +304,7 @@ void CQuirnFileCache::stop()
     reporter.stop();
     copier.stop();
     closer.stop();
-    std::vector<Owned<CQuirnLazyFileIO>> released; // after the lock
-    LockScope block(faultyLock);
-    released.swap(faulty);
+    live.releaseFaulty([](auto &) { return true; });
 }
 
 static std::string getDirectoryOf(const char *path)
@@ -486,18 +481,9 @@ void CQuirnFileCache::lookAtOriginals()
 
 bool CQuirnFileCache::testFaultyCopies()
 {
-    std::vector<Owned<CQuirnLazyFileIO>> tested;
-    {
-        LockScope block(faultyLock);
-        tested.swap(faulty);
-    }
-    std::erase_if(tested, [](const Owned<CQuirnLazyFileIO> &file) {
-        return !file->IsShared() || file->isOutdated() || file->testAgain(); // unused, restored, or sound again
-    });
-    LockScope block(faultyLock);
-    for (Owned<CQuirnLazyFileIO> &file : tested)
-        faulty.push_back(std::move(file));
-    return !faulty.empty();
+    live.releaseFaulty([](CQuirnLazyFileIO &file) { return file.isOutdated() || file.testAgain(); });
+    LockScope block(live.faultyLock);
+    return !live.faulty.empty();
 }
 
 void CQuirnFileCache::removeOldCopies()
@@ -543,8 +529,8 @@ void CQuirnFileCache::forEachFileError(const std::function<void(const char *, co
     }
     for (auto &[name, type] : errors)
         visit(name.c_str(), type);
-    LockScope block(faultyLock);
-    for (const Owned<CQuirnLazyFileIO> &file : faulty)
+    LockScope block(live.faultyLock);
+    for (const Owned<CQuirnLazyFileIO> &file : live.faulty)
         visit(file->queryFilename(), file->queryVersion().isKey ? "Key" : "File");
 }
 

@@ -49,9 +49,10 @@ void HandleCloser::run()
         }
         if (isDue || sincePass.elapsedMs() >= passIntervalMs) {
             // If deleted files stay open, the disk does not get their room back. Queries keep what they use.
-            guarded("While releasing unused files", [] {
+            guarded("While releasing unused files", [this] {
                 releaseAgentDynamicFileCache();
                 clearKeyStoreCache(false);
+                live.releaseFaulty([](auto &) { return false; });
             });
             guarded("While closing remote files", [this] { closeExpired(RemoteFiles); });
             guarded("While closing local files", [this] { closeExpired(LocalFiles); });

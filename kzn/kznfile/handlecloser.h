@@ -10,7 +10,7 @@
 class HandleCloser final : public CacheThread
 {
 public:
-    explicit HandleCloser(const LiveFiles &live) : CacheThread("CQuirnFileCache-HandleCloserThread"), live(live) {}
+    explicit HandleCloser(LiveFiles &live) : CacheThread("CQuirnFileCache-HandleCloserThread"), live(live) {}
     ~HandleCloser() { stop(); }
 
     /// Requests a pass, which begins soon. Requests that come before it begins share this pass.
@@ -31,7 +31,7 @@ private:
     Candidates getOpenFiles(SettingLocality kind) const;
     void reportReopened(unsigned elapsedMs);
 
-    const LiveFiles &live;
+    LiveFiles &live;
     std::atomic<bool> closePending[NumLocalities]{};
     unsigned reopenedBefore = 0;
     uint64_t delayBefore = 0;

@@ -4,6 +4,7 @@
 #include "platform/core/containers.h"
 
 #include <set>
+#include <vector>
 
 /// The parts in use by their local names, without references. A part leaves when it is destroyed, which takes the
 /// lock.
@@ -12,4 +13,22 @@ struct LiveFiles
     mutable CriticalSection crit;
     CopyMapStringToMyClass<CQuirnLazyFileIO> files GUARDED_BY(crit);
     std::set<CQuirnLazyFileIO *> followers GUARDED_BY(crit); // includes parts whose names other parts have now
+
+    /// Parts whose copies on this machine are faulty stay here while they are used, also by queries that look them up
+    /// in each run.
+    mutable Mutex faultyLock;
+    std::vector<Owned<CQuirnLazyFileIO>> faulty GUARDED_BY(faultyLock);
+    /// Releases those for which `isOver` returns true, and those that nobody else uses.
+    template <class IsOver> void releaseFaulty(IsOver isOver)
+    {
+        std::vector<Owned<CQuirnLazyFileIO>> all;
+        {
+            LockScope block(faultyLock);
+            all.swap(faulty);
+        }
+        std::erase_if(all, [&](const auto &file) { return !file->IsShared() || isOver(*file); });
+        LockScope block(faultyLock);
+        for (Owned<CQuirnLazyFileIO> &file : all)
+            faulty.push_back(std::move(file));
+    }
 };
