@@ -62,7 +62,8 @@ TEST_F(ManualTest, ExamplesAnswer)
         {"parameters", R"("people": [{"name": "Ada"}, {"name": {}}])", "name has to be a single value"},
         {"badges", R"("names": "ada")", "names is a dataset: send a list of objects, [{...}]"},
         {"badges", R"("names": [["ada"], ["tim"]])", "names is a dataset: send a list of objects, [{...}]"},
-        {"badges", R"("names": [{"text": "ada"}, null])", "names is a dataset: send a list of objects, [{...}]"},
+        {"badges", R"("names": [{"text": "ada"}, null])",
+         "names: it is a dataset, but one of its values is not a row: send a list of objects, [{...}]"},
         {"squares", R"("n": 12, "unused": [null, {}, 1])", R"("Square": {"Row": [{"n": 12,"square": 144}]})"},
     };
     HttpClient client(port);
