@@ -93,6 +93,13 @@ constexpr const char *appendGraph = R"(<Subgraph id="30">
     <Activity id="33" kind="funnel" in="31,32"/><Activity id="34" kind="localresultwrite" in="33" _graphId="30"/>
   </Subgraph></Graph>)";
 
+/// Passes its inputs to the call whose attributes stand between these.
+const std::string callsOf = R"(<Subgraph id="30">
+    <Activity id="31" kind="localstreamread" _graphId="30"/><Activity id="32" kind="localstreamread" _graphId="30"/>
+    <Activity id="4" kind="librarycall" in="31,32" _outputUsed="0" _maxOutputs="1" )";
+const std::string endOfCalls =
+    R"(/><Activity id="34" kind="localresultwrite" in="4" _graphId="30"/></Subgraph></Graph>)";
+
 void addAppendHelpers(TestLibrary &library)
 {
     library.helper(31, make<Read<0>>).helper(32, make<Read<1>>).helper(33, make<Append>).helper(34, make<Write<2>>);
@@ -176,6 +183,14 @@ TEST(LibraryCalls, RunGraphsOfTheQueryAndOfOthers)
     globalPackageSetManager.take(new OneLibrary(loaded.get()));
     EXPECT_EQ(runCall("libname='append' _interfaceHash='77'", ""), "192 rows");
     EXPECT_EQ(runCall("libname='nobody' _interfaceHash='77'", ""), "1456: No library available for nobody");
+
+    TestLibrary nested("libnested.so", "<Graph name='graph1' library='1'>" + callsOf + "embedded='1' graph='inside'" +
+                                           endOfCalls + "<Graph name='inside' library='1'>" + appendGraph);
+    addAppendHelpers(nested);
+    nested.helper(4, make<Call>);
+    loaded.take(createServerQueryFactory("append", nested.load(), package.query(), nullptr, false, false));
+    globalPackageSetManager.take(new OneLibrary(loaded.get()));
+    EXPECT_EQ(runCall("libname='append' _interfaceHash='77'", ""), "192 rows") << "by a graph of the library's own";
     globalPackageSetManager.clear();
 }
 
@@ -207,12 +222,8 @@ TEST(LibraryCalls, RefuseRowsOfAnotherFormat)
 
 TEST(LibraryCalls, RefuseGraphsThatCallThemselves)
 {
-    const std::string callsOf = R"(<Subgraph id="30">
-        <Activity id="31" kind="localstreamread" _graphId="30"/><Activity id="32" kind="localstreamread" _graphId="30"/>
-        <Activity id="4" kind="librarycall" in="31,32" _outputUsed="0" _maxOutputs="1" )";
-    const std::string end = R"(/><Activity id="34" kind="localresultwrite" in="4" _graphId="30"/></Subgraph></Graph>)";
     EXPECT_THAT(runCall("embedded='1' graph='one'",
-                        "<Graph name='one' library='1'>" + callsOf + "embedded='1' graph='two'" + end +
-                            "<Graph name='two' library='1'>" + callsOf + "embedded='1' graph='one'" + end),
+                        "<Graph name='one' library='1'>" + callsOf + "embedded='1' graph='two'" + endOfCalls +
+                            "<Graph name='two' library='1'>" + callsOf + "embedded='1' graph='one'" + endOfCalls),
                 testing::ContainsRegex("Activity 4 calls graph (one|two), which calls itself"));
 }
