@@ -77,16 +77,14 @@ bool CQueryFactory::hasReplacedFiles() const
 CQueryFactory *CQueryFactory::obtain(hash64_t hash, unsigned channel, bool retryFailed,
                                      const std::function<CQueryFactory *()> &make)
 {
-    Owned<CQueryFactory> unusable; // declared first, to be released after the lock
+    Owned<CQueryFactory> known, made; // declared first, to be released after the lock
     LockScope block(queryCache.crit);
-    if (CQueryFactory *found = queryCache.queries.getAlive(queryKey(hash, channel))) {
-        if (found->isUsable(retryFailed))
-            return found;
-        unusable.take(found);
-    }
-    CQueryFactory *made = make();
-    queryCache.queries.setValue(queryKey(hash, channel), made);
-    return made;
+    known.take(queryCache.queries.getAlive(queryKey(hash, channel)));
+    if (known && known->isUsable(retryFailed))
+        return known.detach();
+    made.take(make());
+    queryCache.queries.setValue(queryKey(hash, channel), made.get());
+    return made.detach();
 }
 
 CQueryFactory *CQueryFactory::findLoaded(hash64_t hash, unsigned channel)

@@ -68,12 +68,13 @@ private:
 
 CQueryDll *CQueryDll::find(const char *name)
 {
+    Owned<CQueryDll> library; // declared before the lock, which its release takes
     LockScope block(queryCache().crit);
     if (CQueryDll *known = queryCache().libraries.getAlive(name))
         return known;
-    auto *library = new CQueryDll(name);
-    queryCache().libraries.setValue(name, library);
-    return library;
+    library.take(new CQueryDll(name));
+    queryCache().libraries.setValue(name, library.get());
+    return library.detach();
 }
 
 IQueryDll *CQueryDll::obtain(const char *name, Opener *open)

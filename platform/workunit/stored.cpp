@@ -111,15 +111,13 @@ Owned<StoredWorkUnit> StoredWorkUnit::open(const char *wuid)
 {
     checkWorkUnitId(wuid);
     Registry &known = registry();
+    Owned<StoredWorkUnit> workunit; // declared before the lock, which its release takes
     {
         LockScope block(known.lock);
-        if (StoredWorkUnit *found = known.workunits.getAlive(wuid)) {
-            Owned<StoredWorkUnit> workunit(found);
-            if (hasEntry(workunit->entry))
-                return workunit;
-            return {};
-        }
+        workunit.take(known.workunits.getAlive(wuid));
     }
+    if (workunit)
+        return hasEntry(workunit->entry) ? std::move(workunit) : Owned<StoredWorkUnit>();
     std::string bytes;
     if (!readEntry(workunitEntry(wuid), bytes))
         return {};
@@ -127,7 +125,7 @@ Owned<StoredWorkUnit> StoredWorkUnit::open(const char *wuid)
     if (StoredWorkUnit *found = known.workunits.getAlive(wuid)) // another thread has opened it in the meantime
         return Owned<StoredWorkUnit>(found);
     Owned<IPropertyTree> tree(fromBytes(bytes));
-    Owned<StoredWorkUnit> workunit(new StoredWorkUnit(wuid, tree.detach(), bytes));
+    workunit.take(new StoredWorkUnit(wuid, tree.detach(), bytes));
     known.workunits.setValue(wuid, workunit.get());
     return workunit;
 }

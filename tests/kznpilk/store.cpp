@@ -187,6 +187,27 @@ TEST_F(Pilk, ASubscriptionThatFailsIsForgotten)
         EXPECT_EQ(subscriber->reread, 0u) << "it may be gone";
 }
 
+TEST_F(Pilk, AWorkunitThatCannotBeOpenedHoldsUpNobody)
+{
+    failAllocation(1000);
+    if (!failAllocation(0))
+        GTEST_SKIP() << "sanitizers have allocations of their own";
+    const Owned<IQuirnPilkHelper> pilk(connectToPilk(60000));
+    const Owned<IWorkUnitFactory> workunits(getWorkUnitFactory());
+    const std::string id = Owned<IWorkUnit>(workunits->create("test", "me"))->queryId();
+    for (long n = 1, left = 0; !left; ++n) {
+        Owned<IConstWorkUnit> opened;
+        failAllocation(n);
+        try {
+            opened.take(workunits->open(id.c_str()));
+        } catch (...) {
+            dropCaught();
+        }
+        left = failAllocation(0);
+    }
+    EXPECT_TRUE(Owned<IConstWorkUnit>(workunits->open(id.c_str())));
+}
+
 TEST_F(Pilk, KeepsTheStateBeforeTheLast)
 {
     Owned<IQuirnPilkHelper> pilk(connectToPilk(60000));
