@@ -9,6 +9,7 @@
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
+#include <unordered_map>
 
 static constexpr uint64_t nsPerMs = 1000000, noLimit = UINT64_MAX;
 static constexpr unsigned lockedCommandMs = 30000, lockedByNodeMs = 90000, restOfRequestMs = 30000, endMs = 2000;
@@ -159,12 +160,12 @@ bool IdleClients::wait(unsigned ms, Sessions &ready)
                 // The next round will read it.
             }
         } else {
-            auto &waiting = *static_cast<ClientSession *>(mark); // only this thread takes it out
-            if (waiting.wait == ClientSession::ending && dropInput(*waiting.socket))
-                continue;
+            auto &waiting = *static_cast<ClientSession *>(mark);
             std::unique_ptr<ClientSession> session;
             {
                 LockScope block(crit);
+                if (waiting.wait == ClientSession::ending && dropInput(*waiting.socket))
+                    continue;
                 session = takeOut(waiting);
             }
             if (session->room.isRefused())
@@ -175,7 +176,7 @@ bool IdleClients::wait(unsigned ms, Sessions &ready)
     }
     endExpired();
     static const unsigned most = mostIdle();
-    while (numIdle > most && endLongest()) {
+    while (numIdle > most && endSome()) {
     }
     return wantsToConnect;
 }
@@ -207,21 +208,43 @@ bool IdleClients::hasUnsent() const
     return !lists[ClientSession::roomForReply].empty();
 }
 
-bool IdleClients::endLongest()
+static bool isInRequest(unsigned wait)
 {
-    std::unique_ptr<ClientSession> longest;
+    return wait == ClientSession::restOfRequest || wait == ClientSession::roomForReply;
+}
+
+bool IdleClients::endSome()
+{
+    constexpr size_t part = 16; // few searches end many
+    Sessions ended;             // destroyed without the lock
     LockScope block(crit);
-    ClientSession *first = nullptr;
-    for (List &list : lists)
-        if (!list.empty() && (!first || list.front()->since < first->since))
-            first = list.front().get();
-    if (first)
-        longest = takeOut(*first);
-    return first;
+    for (const bool losesAnswer : {false, true}) {
+        std::unordered_map<uint64_t, unsigned> numOfClient;
+        size_t count = 0;
+        for (unsigned wait = 0; wait < ClientSession::numWaits; ++wait)
+            if (isInRequest(wait) == losesAnswer)
+                for (const auto &session : lists[wait]) {
+                    ++numOfClient[session->client()];
+                    ++count;
+                }
+        if (!count)
+            continue;
+        auto hasFewer = [](auto &left, auto &right) { return left.second < right.second; };
+        const uint64_t most = std::max_element(numOfClient.begin(), numOfClient.end(), hasFewer)->first;
+        for (unsigned wait = 0; wait < ClientSession::numWaits; ++wait)
+            if (isInRequest(wait) == losesAnswer)
+                for (auto at = lists[wait].begin(); at != lists[wait].end() && ended.size() <= count / part;) {
+                    ClientSession &session = **at++;
+                    if (session.client() == most)
+                        ended.push_back(takeOut(session));
+                }
+        return true;
+    }
+    return false;
 }
 
 void IdleClients::clear()
 {
-    while (endLongest()) {
+    while (endSome()) {
     }
 }

@@ -28,6 +28,16 @@ struct ClientSession
         numWaits
     };
 
+    /// Returns the same number for all addresses that one client may have.
+    uint64_t client() const
+    {
+        SocketEndpoint peer;
+        socket->getPeer(peer);
+        uint64_t halves[2];
+        memcpy(halves, peer.address.queryBytes(), sizeof(halves));
+        return halves[peer.address.isIPv4()]; // in IPv6, the second half is the client's choice
+    }
+
     Owned<ISocket> socket;
     bool isOpen = false;                   // it can take requests: a TLS handshake is done
     ITlsSocket *opening = nullptr;         // the socket during the TLS handshake
@@ -74,8 +84,9 @@ public:
     /// Waits for at most `ms`, and takes out the sessions whose clients have sent something, can take more, or have
     /// left. Ends sessions whose time is over. Returns true if a new client wants to connect.
     bool wait(unsigned ms, Sessions &ready);
-    /// Ends the session that has waited longest, to make room for another. Returns false if there is none.
-    bool endLongest();
+    /// Ends some sessions of the client that has most, to make room for others. Clients in the middle of a request or
+    /// reply are only ended if there are no others. Returns false if there is no session.
+    bool endSome();
     void clear();
 
     static constexpr unsigned handshakeMs = 10000;

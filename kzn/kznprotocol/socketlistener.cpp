@@ -139,7 +139,7 @@ void ProtocolSocketListener::acceptNext()
         session->socket.take(socket->accept(0));
     } catch (ISocketException *e) {
         Owned<ISocketException> failure(e);
-        if (e->errorCode() == SocketNoResources && idle->endLongest())
+        if (e->errorCode() == SocketNoResources && idle->endSome())
             return; // tries again at once
         throw failure.detach();
     }

@@ -203,14 +203,6 @@ static bool mayKeepAlive(const HttpHelper &http)
     return keeps;
 }
 
-/// Returns the same number for all addresses that one client may have.
-static uint64_t keyOfClient(const IpAddress &address)
-{
-    uint64_t halves[2];
-    memcpy(halves, address.queryBytes(), sizeof(halves));
-    return halves[address.isIPv4()]; // in IPv6, the second half is the client's choice
-}
-
 /// Serves requests as long as they follow each other closely. Returns false if the connection has ended.
 bool QuirnSocketWorker::serveRequests(SafeSocket &client)
 {
@@ -219,7 +211,6 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
     client.querySocket()->getPeer(peer);
     StringBuffer peerName, text;
     peer.address.getText(peerName);
-    const uint64_t ofClient = keyOfClient(peer.address);
     Owned<IZorvProtocolMsgContext> &msgctx = session->msgctx;
 
     while (hasTakenReply(client)) {
@@ -227,7 +218,7 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
             return false;
         HttpHelper http;
         std::swap(http.memory(), session->room);
-        http.memory().setClient(ofClient);
+        http.memory().setClient(session->client());
         RequestRun::Source source{text, http, peer.address, peerName.text(), false, false, 0};
         const Arrival arrival = readOrRefuse(client, text, source);
         if (arrival != Arrival::request)

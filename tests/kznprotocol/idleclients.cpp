@@ -44,4 +44,22 @@ TEST(IdleClients, WhoHoldsLittleMemoryNeedNotLeaveForIt)
     RequestRoom::setLimit(1 << 30);
 }
 
+TEST(IdleClients, WhoIsInARequestLeavesLast)
+{
+    const IpAddress loopback("127.0.0.1");
+    const Owned<IListenSocket> listening(createListenSocket(0, 10, &loopback));
+    IdleClients idle(*listening, 1000);
+    for (const ClientSession::Wait wait :
+         {ClientSession::restOfRequest, ClientSession::nextRequest, ClientSession::anyRequest}) {
+        std::unique_ptr<ClientSession> session = makeSession(*listening, 0);
+        session->wait = wait;
+        idle.add(std::move(session));
+    }
+    for (const bool isLeft : {true, true, false}) {
+        EXPECT_TRUE(idle.endSome());
+        EXPECT_EQ(idle.hasUnanswered(), isLeft);
+    }
+    EXPECT_FALSE(idle.endSome());
+}
+
 } // namespace
