@@ -80,7 +80,7 @@ Loaded load(const IPropertyTree &querySet, unsigned numThreads, const CQuirnQuer
     ElapsedTimer timer;
     Owned<CQuirnServerQuerySetManager> queries(new CQuirnServerQuerySetManager("bench"));
     hash64_t hash = 0;
-    queries->load({querySet, queryEmptyQuirnPackageMap(), false}, hash, previous);
+    queries->load(querySet, {queryEmptyQuirnPackageMap(), false}, hash, previous);
     Loaded result{std::move(queries), timer.elapsedNs()};
     Owned<IQueryFactory> last(result.queries->getQuery("bench199"));
     if (!last || last->suspended())

@@ -120,10 +120,10 @@ bool CQuirnLazyFileIO::isOutdated() const
 bool CQuirnLazyFileIO::isRestored() const
 {
     LockScope block(crit);
-    if (!(getFileStamp(queryFilename()) == getStamp()))
-        return false;
+    const FileStamp known = getStamp(), now = getFileStamp(queryFilename());
     LockScope faultBlock(faultLock);
-    return hasFault ? getLastChangeNs(queryFilename()) != fault.changedNs : isDamaged();
+    return hasFault ? now.exists() && now.isVersionOf(known) && getLastChangeNs(queryFilename()) != fault.changedNs
+                    : now == known && isDamaged();
 }
 
 bool CQuirnLazyFileIO::isDamaged() const

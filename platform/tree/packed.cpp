@@ -134,8 +134,7 @@ PTree *PackedElements::Reader::takeElement(TreeBuilder &tree, unsigned flags)
     do {
         const Event event = next();
         if (event.kind == kindBegin) {
-            ++depth;
-            tree.begin(event.text.empty() ? name : event.text);
+            tree.begin(depth++ ? event.text : name);
         } else if (event.kind == kindAttribute) {
             tree.attribute(event.text, next().text);
         } else if (event.kind == kindEmptyObject) {

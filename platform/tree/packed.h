@@ -33,7 +33,7 @@ public:
     /// Adds an element whose children have only a text, and which has nothing else. `sameNames` means that the children
     /// have the same names as those of the previous record.
     void addRecord(std::span<const NamedText> children, bool sameNames);
-    void begin(std::string_view name); ///< an empty name is that of these elements
+    void begin(std::string_view name); ///< for the outermost, the name is known
     void attribute(std::string_view bareName, std::string_view value);
     void emptyObject();
     void end(std::string_view content, bool binary);

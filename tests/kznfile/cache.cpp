@@ -429,7 +429,7 @@ TEST_F(FileCacheTest, LeavesAFaultyCopyAloneUntilItIsRestored)
         {"gone",
          [](auto &part, auto &path) {
              part.close();
-             std::filesystem::remove(path);
+             std::filesystem::rename(path, path + ".away");
          }},
         {"damaged", [](auto &part, auto &) { part.queryDelayedFile()->noteDamage("damaged"); }}};
     auto faultyNow = [] {
