@@ -617,26 +617,27 @@ TEST(WorkflowOfRequest, TakesTheBranchThatItsValuesChoose)
     auto answers = [](const char *text) {
         return [=](IGlobalCodeContext &ctx) { ctx.queryCodeContext()->setResultVarString("size", 0, text); };
     };
-    WorkflowQuery query(items, {{2,
-                                 [](IGlobalCodeContext &ctx) {
-                                     ICodeContext &values = *ctx.queryCodeContext();
-                                     ctx.setWorkflowCondition(values.getResultInt("id", ResultSequenceStored) >
-                                                              values.getResultInt("limit", ResultSequenceOnce));
-                                 }},
-                                {3, answers("large")},
-                                {4, answers("small")},
-                                {5, [](IGlobalCodeContext &ctx) {
-                                     ctx.queryCodeContext()->setResultInt("limit", ResultSequenceOnce, 10, 8);
-                                 }}});
+    const Code code{{2,
+                     [](IGlobalCodeContext &ctx) {
+                         ICodeContext &values = *ctx.queryCodeContext();
+                         ctx.setWorkflowCondition(values.getResultInt("id", ResultSequenceStored) >
+                                                  values.getResultInt("limit", ResultSequenceOnce));
+                     }},
+                    {3, answers("large")},
+                    {4, answers("small")},
+                    {5, [](IGlobalCodeContext &ctx) {
+                         ctx.queryCodeContext()->setResultInt("limit", ResultSequenceOnce, 10, 8);
+                     }}};
+    const Owned<WorkflowQuery> query(new WorkflowQuery(items, code)); // the thread that computes its values has it, too
     auto run = [&](const char *request) {
-        RequestRun run(query, request);
+        RequestRun run(*query, request);
         run.context->process();
         run.context->done(false);
         return run.reply->sent;
     };
     EXPECT_THAT(run("<sales><id>11</id></sales>"), HasSubstr("size=large"));
     EXPECT_THAT(run("<sales><id>10</id></sales>"), HasSubstr("size=small"));
-    EXPECT_EQ(query.ran, "2 5 3 2 4 ");
+    EXPECT_EQ(query->ran, "2 5 3 2 4 ");
 }
 
 TEST_F(Workflow, WorkUnitsSharePersistsThroughTheirContexts)
