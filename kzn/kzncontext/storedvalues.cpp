@@ -319,7 +319,7 @@ static void checkRow(const IPropertyTree &element, const char *name)
 {
     const IPropertyTree *field = element.queryChild("*");
     if (field ? isNamelessJSON(field->queryName()) : !isBlank(element))
-        throwErrorf(MSGAUD_user, errorDataValue, "%s is a dataset: send a list of objects, [{...}]", name);
+        throwErrorf(MSGAUD_user, errorDataValue, "%s is a dataset: send a list of objects by POST, [{...}]", name);
 }
 
 /// Returns whether each element of that name is a row of a client's dataset, rather than the dataset with its rows.

@@ -321,14 +321,14 @@ const std::vector<OptionGroup> optionTable = {
           "The listener is for clients. If one listener has `public: false`, only that one accepts commands. It can be "
           "reached from its own machine or, on a cluster, at the address that the other nodes know"},
          {"@numThreads", none, Int, 0, within<0, mostThreads>, to(farmOptions.numThreads),
-          "Requests that may run at the same time on this listener. While all run, five more connections are answered "
-          "with status 503, and others wait. 0: the value of `serverThreads`",
+          "Requests that may run at the same time on this listener. While all run, further requests get status 503. 0: "
+          "the value of `serverThreads`",
           "numThreads: 64"},
          {"@listenQueue", none, Int, 600, any, to(farmOptions.listenQueue), "Connections that may wait to be accepted"},
          {"@protocol", none, Text, "native", any, to(farmOptions.protocol),
           "Protocol of the listener: `native`, or `ssl` for TLS"},
          {"@tls", none, Bool, false, any, to(farmOptions.tls), "Use TLS on this listener"},
-         {"@issuer", none, Text, OptionDefault(nullptr, "`public`, or `local` without `public`"), any,
+         {"@issuer", none, Text, OptionDefault(nullptr, "`local` if `public: false`, otherwise `public`"), any,
           to(farmOptions.issuer),
           "Issuer of the listener's certificate. The certificate is the secret `certificates/ISSUER`"},
          {"@certificateFileName", none, Text, none, any, to(farmOptions.certificateFileName),

@@ -62,7 +62,10 @@ public:
             StringBuffer reason;
             if (!e.mark.is_null())
                 reason.appendFormat("line %d, column %d: ", e.mark.line + 1, e.mark.column + 1);
-            fail(source, reason.append(e.msg.c_str()).text());
+            reason.append(e.msg.c_str());
+            if (dynamic_cast<const YAML::ParserException *>(&e))
+                reason.append(". Check this line and the spaces before it");
+            fail(source, reason.text());
         }
     }
 

@@ -91,7 +91,8 @@ TEST_F(Configuration, ErrorsNameTheSource)
     EXPECT_EQ(load("other: {}\n"), "no section \"quirn\"");
     EXPECT_EQ(load("quirn:\n  a/b: 1\n"), "\"a/b\" is not a valid name of an option");
     EXPECT_EQ(load("quirn:\n  a: [[1]]\n"), "line 2, column 7: a list cannot contain a list");
-    EXPECT_EQ(load("quirn:\n  a: [1\n").substr(0, 7), "line 3,");
+    EXPECT_EQ(load("quirn:\n  a: 1\n b: 2\n"),
+              "line 3, column 2: end of map not found. Check this line and the spaces before it");
     EXPECT_EQ(load("quirn:\n  ACL: [{name: a}]\n  b: 1\n  acl: [{name: b}]\n"), "line 4, column 3: acl is given twice");
 
     const char *missing[] = {"program", "--config=/nonexistent.yaml", nullptr};
