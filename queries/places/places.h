@@ -7,7 +7,7 @@ static const RowFormat countryByCode("string2 alpha_2; payload: string name");
 static const RowFormat region("string code; string country; string name; string type");
 static const RowFormat regionByCode("string6 code; payload: string2 country; string name; string type");
 
-static const RowFormat word("string32 word; string6 code"); // of a region's name
+static const RowFormat word("string32 word; string6 code; payload: unsigned4 score"); // a word of a region's name
 
 // The words of a text, each once and without regard to case.
 inline std::vector<std::string> wordsOf(std::string_view text)

@@ -24,7 +24,8 @@ struct Words : CVundArgOf<IHVundNormalizeArg>
     }
     size32_t transform(ARowBuilder &out, const void *row, unsigned counter) override
     {
-        return word.write(out).put(words[counter - 1]).put(region.read(row).getText(0)).finish();
+        const size_t score = 100 / words.size(); // a word says more about a short name
+        return word.write(out).put(words[counter - 1]).put(region.read(row).getText(0)).put(score).finish();
     }
     const unsigned name = region.field("name");
     std::vector<std::string> words;

@@ -64,6 +64,9 @@ TEST_F(DataTest, PlacesAreSearchedCountedAndJoined)
     expect("places/json?text=san+juan&offset=4", found(4, ""));
     expect("places/json?text=san+juan+r%C3%ADo",
            found(1, R"({"code": "NI-SJ","country": "NI","name": "Río San Juan","type": "Department"})"));
+    expect("places/json?text=north&limit=2",
+           found(41, R"({"code": "CM-NO","country": "CM","name": "North","type": "Region"},)"
+                     R"({"code": "BS-NE","country": "BS","name": "North Eleuthera","type": "District"})"));
     expect("places/json?text=san+nowhere", found(0, ""));
     expect("places/json", found(0, ""));
     const std::string refused = client().get("examples/places/json?text=a+b+c+d+e").body;
