@@ -3,8 +3,11 @@
 
 #include "tests/endtoend/node.h"
 
+#include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <regex>
+#include <set>
 #include <sstream>
 
 using namespace std::string_literals;
@@ -196,4 +199,43 @@ TEST(Readme, ShowsTheExampleAsItIsBuilt)
         }
     }
     EXPECT_GT(shown, 10u);
+}
+
+namespace {
+
+/// The headings of a page, as links name them: "the-two-ports".
+std::set<std::string> readAnchors(const std::filesystem::path &page)
+{
+    std::set<std::string> anchors;
+    std::ifstream lines(page);
+    for (std::string line; std::getline(lines, line);) {
+        if (!line.starts_with('#'))
+            continue;
+        std::string anchor;
+        for (const char c : line.substr(std::min(line.size(), line.find(' ') + 1)))
+            if (isalnum(c) || strchr(" -_", c))
+                anchor += c == ' ' ? '-' : char(tolower(c));
+        anchors.insert(anchor);
+    }
+    return anchors;
+}
+
+} // namespace
+
+TEST(Pages, LinkToWhatIsThere)
+{
+    std::vector<std::filesystem::path> pages{projectRoot() / "README.md", projectRoot() / "ARCHITECTURE.md"};
+    for (const auto &file : std::filesystem::directory_iterator(projectRoot() / "docs"))
+        if (file.path().extension() == ".md")
+            pages.push_back(file.path());
+    const std::regex link(R"(\]\(([^)#:]*)(?:#([^)]*))?\))");
+    for (const std::filesystem::path &page : pages) {
+        const std::string text = readFile(page);
+        for (std::sregex_iterator found(text.begin(), text.end(), link), end; found != end; ++found) {
+            const std::string file = (*found)[1], anchor = (*found)[2];
+            const std::filesystem::path target = file.empty() ? page : page.parent_path() / file;
+            EXPECT_TRUE(std::filesystem::exists(target)) << page << ": " << found->str();
+            EXPECT_TRUE(anchor.empty() || readAnchors(target).count(anchor)) << page << ": " << found->str();
+        }
+    }
 }
