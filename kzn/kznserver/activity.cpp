@@ -169,8 +169,26 @@ void CQuirnServerActivity::ensureCreated()
 
 // ---- A run -------------------------------------------------------------------------------------------------------
 
+namespace {
+
+/// Lets crash reports name an activity while it starts. Its rows have an ActivityTimer for that.
+class Starting
+{
+public:
+    explicit Starting(const ActivityTimeAccumulator &times) : outer(std::exchange(observe::innermostTimes, &times)) {}
+    ~Starting() { observe::innermostTimes = outer; }
+    Starting(const Starting &) = delete;
+    Starting &operator=(const Starting &) = delete;
+
+private:
+    const ActivityTimeAccumulator *const outer;
+};
+
+} // namespace
+
 void CQuirnServerActivity::start(unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
+    Starting starting(activityStats);
     if (!timeActivities) {
         doStart(parentExtractSize, parentExtract, paused);
         return;

@@ -244,10 +244,10 @@ TEST_F(Life, TellsWhichQueryCrashesOrHoldsUpTheEnd)
 {
     fs::path library = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "lib/libendless.so";
     writeConfig(farm());
-    for (bool crashes : {true, false}) {
+    for (const int crashes : {1, 2, 0}) {
         start("quirn", {"--config=node.yaml", "--server=1", "--loadWorkunit=" + library.string()});
         ASSERT_TRUE(soon([&] { return hasSaid("Waiting for queries"); })) << said();
-        std::thread client([&] { get(std::string("/any/quirn/json?crash=") + (crashes ? "1" : "0")); });
+        std::thread client([&] { get("/any/quirn/json?crash=" + std::to_string(crashes)); });
         EXPECT_TRUE(soon([&] { return hasSaid("The query runs"); })) << said();
         if (!crashes) {
             kill(pid, SIGTERM);

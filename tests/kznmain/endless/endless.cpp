@@ -1,5 +1,5 @@
-// Says that it runs, and never ends by itself; with "crash" in the request it crashes. With STOP_AT_LOAD in the
-// environment, the process is asked to stop while it loads the library.
+// Says that it runs, and never ends by itself. With "crash" in the request it crashes: at its start (1) or at its first
+// row (2). With STOP_AT_LOAD in the environment, the process is asked to stop while it loads the library.
 #include <csignal>
 #include <cstdio>
 #include <querylib.h>
@@ -11,14 +11,22 @@ static const int atLoad = getenv("STOP_AT_LOAD") ? raise(SIGTERM) : 0;
 struct Numbers : CVundArgOf<IHVundInlineTableArg>
 {
     Numbers() : CVundArgOf(number) {}
-    uint64_t getRowCount() override { return 1; }
-    size32_t buildRow(ARowBuilder &, uint64_t) override
+    uint64_t getRowCount() override
     {
         fputs("The query runs\n", stderr);
-        if (requestInt(ctx, "crash"))
-            raise(SIGSEGV);
+        crashAt(1);
+        return 1;
+    }
+    size32_t buildRow(ARowBuilder &, uint64_t) override
+    {
+        crashAt(2);
         for (;;)
             pause();
+    }
+    void crashAt(int step)
+    {
+        if (requestInt(ctx, "crash") == step)
+            raise(SIGSEGV);
     }
 };
 
