@@ -55,7 +55,7 @@ public:
         queryReloadQueue().request(waitUntilComplete, forceRetry, incremental);
     }
     void load() override;
-    void preloadOnce() const override;
+    void preloadOnce() override;
     IQueryFactory *getQuery(const char *id, StringBuffer *querySet, IArrayOf<IQueryFactory> *agentQueries,
                             const IQuirnContextLogger &logctx) const override;
     QueryUse *getQueryUse(const char *id, StringBuffer &querySet) const override;
@@ -108,8 +108,9 @@ private:
     const Owned<IQuirnPilkHelper> pilkHelper;
     const Owned<PackageSubscriber> subscriber{new PackageSubscriber};
     const Owned<IPilkPackageWatcher> pSetsNotifier, pMapsNotifier;
-    ServedVersions versions;        // only for the reload thread, once load() has ended
-    bool isLatestPreloaded = false; // whether it has begun to compute the values that runs share
+    ServedVersions versions;         // only for the reload thread, once load() has ended
+    bool isLatestPreloaded = false;  // whether it has begun to compute the values that runs share
+    std::atomic<bool> canRun{false}; // set once runs can ask agents
     static constexpr unsigned shortestMissedPauseMs = 1000;
     ElapsedTimer sinceMissed; // since other queries missed something here, and loading them was tried
     unsigned missedPauseMs = shortestMissedPauseMs;
@@ -276,7 +277,7 @@ void CQuirnPackageSetManager::choose()
 bool CQuirnPackageSetManager::preloadLatest()
 {
     constexpr unsigned patienceMs = 1000;
-    return QOQ && !std::exchange(isLatestPreloaded, true) && versions.queryLatest()->preloadOnce(patienceMs);
+    return canRun && !std::exchange(isLatestPreloaded, true) && versions.queryLatest()->preloadOnce(patienceMs);
 }
 
 void CQuirnPackageSetManager::loadMissed()
@@ -314,9 +315,10 @@ void CQuirnPackageSetManager::saveState()
 }
 
 /// A step that never ends does not keep the node from serving its other queries.
-void CQuirnPackageSetManager::preloadOnce() const
+void CQuirnPackageSetManager::preloadOnce()
 {
     constexpr unsigned patienceMs = 300000;
+    canRun = true;
     if (Owned<const CQuirnPackageSetWatcher> served{Snapshot::Reader(allQueryPackages).getLink()})
         served->preloadOnce(patienceMs);
 }

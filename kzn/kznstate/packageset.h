@@ -17,8 +17,8 @@ public:
     virtual void requestReload(bool waitUntilComplete, bool forceRetry, bool incremental) = 0;
     virtual void load() = 0; ///< call it once, right after creation; throws if there is no usable configuration
     /// Has the loaded queries compute the values that all of their runs share. `load` does not do this, because agents
-    /// cannot be asked yet.
-    virtual void preloadOnce() const {}
+    /// cannot be asked yet. Call it once they can.
+    virtual void preloadOnce() {}
     /// Returns a new reference, or null. `querySet` (may be null) names the query set to search; 1465 if that one is
     /// not served. If it is empty, all are searched, and it gets the name of the one that has the query. `agentQueries`
     /// (may be null) gets the same query of each channel that this node serves.

@@ -569,6 +569,7 @@ TEST_F(Served, AVersionIsServedAndReportedWhenItHasTheValuesThatItsRunsShare)
     shareAgents();
     const std::string first = publish("sales", "thinker", 0, "thinker");
     start();
+    globalPackageSetManager->preloadOnce();
     follow();
     const hash64_t firstVersion = find("thinker")->queryHash();
 
