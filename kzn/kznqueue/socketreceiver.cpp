@@ -3,18 +3,12 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznqueue/agentsocket.h"
-#include "kzn/kznqueue/requestseal.h"
 #include "kzn/kznqueue/worker.h"
 #include "platform/core/clock.h"
-#include "platform/io/crypt.h"
-#include "platform/observe/health.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/threads/cpu.h"
-#include "platform/udp/datagram.h"
 #include "platform/udp/messagepacker.h"
-
-#include <bit>
 
 enum ReceiverState // of timeTracker
 {
@@ -27,39 +21,6 @@ enum ReceiverState // of timeTracker
 };
 
 static constexpr size_t numRecent = 1 << 14;
-
-/// Returns the agent that sent the notice: the lowest field of the retry word that is set. Returns NotFound if the
-/// header lists no such agent.
-static unsigned senderOf(const QuirnPacketHeader &notice)
-{
-    const unsigned place = unsigned(std::countr_zero(notice.retries)) / 2;
-    return place < maxAgentsPerChannel && !notice.subChannels[place].isNull() ? place : NotFound;
-}
-
-/// Returns whether that node may send the packet. Requests, aborts and answers come from their server. An agent that
-/// has failed passes the request on to the others, and agents tell the others what they have begun.
-static bool maySend(ServerIdentifier node, const QuirnPacketHeader &header)
-{
-    const bool isNotice = !(header.activityId & ~QUIRN_PRIORITY_MASK) && header.retries != QUERY_ABORTED;
-    if (isNotice) {
-        const unsigned sender = senderOf(header);
-        return sender != NotFound && header.subChannels[sender] == node;
-    }
-    if (header.serverId == node)
-        return true;
-    for (unsigned agent = 0; agent < maxAgentsPerChannel; ++agent)
-        if (header.subChannels[agent] == node)
-            return header.hasFailed(agent) && !header.isCallback() && header.retries != QUERY_ABORTED;
-    return false;
-}
-
-/// Returns whether this node is one of the agents that serve the request, or have to know of it.
-static bool isForThisNode(const QuirnPacketHeader &header)
-{
-    return !header.channel || header.isCallback() ||
-           std::any_of(std::begin(header.subChannels), std::end(header.subChannels),
-                       [](const ServerIdentifier &agent) { return agent.isMe(); });
-}
 
 /// Returns after how many ms to acknowledge a request. Most requests are answered by then.
 static unsigned acknowledgeAfter() { return std::max(packetAcknowledgeTimeout / 5, 1u); }
@@ -124,7 +85,7 @@ private:
 };
 
 QuirnSocketQueueManager::QuirnSocketQueueManager(unsigned numWorkers, const MemoryBuffer *key)
-    : QuirnReceiverBase(numWorkers), key(key), recent(numRecent),
+    : QuirnReceiverBase(numWorkers), key(key), recent(numRecent), gate(key),
       timeTracker("WorkerUdpReader", {"other", "waiting", "allocating", "processing", "pushing", "checking running"}),
       clockThread("QuirnSocketQueueManager", this)
 {
@@ -199,7 +160,7 @@ void QuirnSocketQueueManager::tick(byte *buffer)
         processArrived(queryAgentSocket(), buffer);
     processArrived(queryStandbySocket(), buffer);
     LockScope block(crit);
-    otherNodes.noteReplies();
+    gate.noteReplies();
     releaseDelayed();
     acknowledgeDue();
     longRequests.forgetOld();
@@ -250,8 +211,10 @@ void QuirnSocketQueueManager::process(const byte *received, unsigned length, con
     LockScope block(crit);
     reader = by;
     timeTracker.enter(stateProcessing);
-    if (openPacket(received, length, from, packet))
+    if (gate.open(received, length, from, packet)) {
+        traceHeader(logctx, "Read quirn packet:", *reinterpret_cast<const QuirnPacketHeader *>(packet.toByteArray()));
         tryProcess(packet, from);
+    }
     timeTracker.enter(stateWaiting);
     quietTicks = 0;
     const unsigned due = msTick() + msToNext();
@@ -290,130 +253,6 @@ void QuirnSocketQueueManager::forEachWorker(QuirnQueue &queue, const std::functi
     queue.forEachWorker(visit);
 }
 
-/// Returns whether the packet is a notice that a node cannot read what this one sends. Its header can be read under any
-/// key.
-static bool isNoticeOfStranger(const byte *packet)
-{
-    return reinterpret_cast<const QuirnPacketHeader *>(packet)->activityId == QUIRN_UNREADABLE;
-}
-
-static constexpr unsigned noticeLength = sizeof(QuirnPacketHeader) + aesOverhead;
-
-void QuirnSocketQueueManager::tellUnreadable(ServerIdentifier node) const
-{
-    QuirnPacketHeader notice;
-    notice.activityId = QUIRN_UNREADABLE;
-    notice.serverId = node;
-    MemoryBuffer sealed;
-    sealRequest(notice, *key, sealed);
-    const IpAddress own = myNode.getIpAddress();
-    if (IUdpSocket *socket = queryAgentSocket())
-        socket->write({node.getIpAddress(), uint16_t(kznMulticastPort)}, sealed.length(), sealed.toByteArray(), &own);
-}
-
-bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, const SocketEndpoint &from,
-                                         MemoryBuffer &packet)
-{
-    ServerIdentifier sender;
-    sender.setIp(from.address);
-    if (!key) {
-        packet.append(length, data);
-    } else if (!openRequest(data, length, *key, packet)) {
-        otherNodes.noteStrange(sender);
-        if (!isNoticeOfStranger(data) && length >= noticeLength && otherNodes.mayTell(sender))
-            tellUnreadable(sender);
-        refuse("that was altered, or encrypted with another key", *reinterpret_cast<const QuirnPacketHeader *>(data));
-        return false;
-    }
-    auto &header = *reinterpret_cast<const QuirnPacketHeader *>(packet.toByteArray());
-    if (header.packetlength != packet.length() && !LongRequests::isPiece(header, packet.length())) {
-        refuse("whose length is wrong", header);
-        return false;
-    }
-    if (key && isNoticeOfStranger(data)) { // it uses other keys than this node's present one
-        otherNodes.noteStrange(sender);
-        return false;
-    }
-    // Replies would go to any address that a stranger names.
-    Owned<const ITopologyServer> nodes(getTopology());
-    if (!nodes->isServer(header.serverId) && !nodes->isAgent(header.serverId)) {
-        refuse("from a server that is not in the cluster", header);
-        return false;
-    }
-    if (key)
-        otherNodes.noteUnderstood(sender);
-    if (!maySend(sender, header)) {
-        StringBuffer why("that its sender ");
-        refuse(sender.getText(why).append(" may not send").text(), header);
-        return false;
-    }
-    if (!isForThisNode(header)) {
-        refuse("for other agents", header);
-        return false;
-    }
-    traceHeader(logctx, "Read quirn packet:", header);
-    return true;
-}
-
-void OtherNodes::set(bool areStrange)
-{
-    // If each node has a key of its own, all say so. Requests that need other machines then fail on all of them.
-    static HealthReason otherKey("The other nodes have another packet key");
-    otherKey.set(areStrange);
-    allStrange = areStrange;
-}
-
-void OtherNodes::noteUnderstood(ServerIdentifier node)
-{
-    if (node.isMe())
-        return;
-    lastUnderstood = msTick();
-    if (strange.empty())
-        return;
-    strange.clear();
-    set(false);
-}
-
-void OtherNodes::noteReplies()
-{
-    if (hasUnderstoodOther.load(std::memory_order_relaxed) && hasUnderstoodOther.exchange(false))
-        noteUnderstood({});
-}
-
-void OtherNodes::noteStrange(ServerIdentifier node)
-{
-    constexpr unsigned silence = 5000; // ms
-    noteReplies();
-    Owned<const ITopologyServer> nodes(getTopology());
-    if (!nodes->isServer(node) && !nodes->isAgent(node))
-        return;
-    strange.insert(node.netAddress);
-    if (strange.size() > 1 && (!lastUnderstood || msTick() - *lastUnderstood >= silence))
-        set(true);
-}
-
-bool OtherNodes::mayTell(ServerIdentifier node)
-{
-    constexpr unsigned everyMs = 1000;
-    if (node.isMe() || !strange.count(node.netAddress)) // otherwise it is no node of the cluster
-        return false;
-    const unsigned now = msTick();
-    auto [last, isFirst] = told.try_emplace(node.netAddress, now);
-    if (!isFirst && now - last->second < everyMs)
-        return false;
-    last->second = now;
-    return true;
-}
-
-void QuirnSocketQueueManager::refuse(const char *why, const QuirnPacketHeader &header)
-{
-    constexpr uint64_t logged = 1000; // log only one of so many: a stranger may send any number
-    if (refused++ % logged)
-        return;
-    logOperatorWarning("Dropped a packet %s (%llu so far): %s", why, (unsigned long long)refused,
-                       header.toString().text());
-}
-
 unsigned QuirnSocketQueueManager::msToNext() const
 {
     constexpr unsigned longestWait = 5000;
@@ -447,7 +286,7 @@ void QuirnSocketQueueManager::tryProcess(MemoryBuffer &message, const SocketEndp
             throw;
         Owned<IException> failure(e);
         StringBuffer why("that could not be processed: ");
-        refuse(e->errorMessage(why).text(), header);
+        gate.refuse(e->errorMessage(why).text(), header);
     }
 }
 

@@ -4,6 +4,7 @@
 #include "kzn/kznqueue/agentsocket.h"
 #include "kzn/kznqueue/delayedpackets.h"
 #include "kzn/kznqueue/longrequests.h"
+#include "kzn/kznqueue/packetgate.h"
 #include "kzn/kznqueue/receiverbase.h"
 #include "kzn/kznqueue/worker.h"
 #include "platform/observe/timing.h"
@@ -11,38 +12,8 @@
 
 #include <atomic>
 #include <deque>
-#include <map>
 #include <memory>
-#include <optional>
-#include <set>
 #include <vector>
-
-/// Finds out whether this node and the others understand each other. A node whose packet key differs from theirs would
-/// keep its clients waiting for answers that never come.
-///
-/// A node that cannot read what another node sends tells it so, because a node that only asks would never find out.
-/// Such a notice is no longer than the packet that it answers, is sent rarely, and is never answered itself.
-class OtherNodes
-{
-public:
-    void noteUnderstood(ServerIdentifier node);
-    /// If two nodes do not understand each other, either may be wrong. So this node is wrong only if it cannot
-    /// understand several nodes, and understands none.
-    void noteStrange(ServerIdentifier node);
-    /// Replies of other nodes count as understood, too.
-    void noteReplies();
-    /// Returns true if that node shall now be told that it is not understood.
-    bool mayTell(ServerIdentifier node);
-    static bool areAllStrange() { return allStrange.load(std::memory_order_relaxed); }
-
-private:
-    void set(bool areStrange);
-
-    std::set<uint32_t> strange;             // addresses not understood since another node was understood
-    std::map<uint32_t, unsigned> told;      // by address: when the node was told, as msTick
-    std::optional<unsigned> lastUnderstood; // msTick
-    static inline std::atomic<bool> allStrange{false};
-};
 
 /// Receives the requests for this node's agents.
 ///
@@ -70,7 +41,7 @@ public:
     void start() override;
     void stop() override;
     void join() override;
-    bool isStranger() const override { return OtherNodes::areAllStrange(); }
+    bool isStranger() const override { return PacketGate::areAllStrange(); }
 
 protected:
     QuirnSocketQueueManager(unsigned numWorkers, const MemoryBuffer *key);
@@ -92,10 +63,6 @@ private:
     void forEachWorker(QuirnQueue &queue, const std::function<bool(CQuirnWorker &)> &visit);
     CQuirnWorker::Abort abortRunning(const QuirnPacketHeader &header, QuirnQueue &queue,
                                      const CQuirnWorker::AbortTest &mayAbort);
-    bool openPacket(const byte *received, unsigned length, const SocketEndpoint &from, MemoryBuffer &packet)
-        NEEDS_LOCK(crit);
-    void tellUnreadable(ServerIdentifier node) const;
-    void refuse(const char *why, const QuirnPacketHeader &header) NEEDS_LOCK(crit);
     void tryProcess(MemoryBuffer &message, const SocketEndpoint &from) NEEDS_LOCK(crit);
     void processMessage(MemoryBuffer &message, const SocketEndpoint &from) NEEDS_LOCK(crit);
     void processCallback(MemoryBuffer &message);
@@ -138,8 +105,7 @@ private:
     };
     std::deque<Unacknowledged> unacknowledged GUARDED_BY(crit); // in order, as all wait for the same time
     std::vector<uint64_t> recent GUARDED_BY(crit);              // hashes of the last requests, each in its own place
-    uint64_t refused GUARDED_BY(crit) = 0;
-    OtherNodes otherNodes GUARDED_BY(crit);
+    PacketGate gate GUARDED_BY(crit);
     LongRequests longRequests GUARDED_BY(crit);
     TimeDivisionTracker timeTracker GUARDED_BY(crit);
 

@@ -736,27 +736,35 @@ TEST_F(Network, ANodeThatUnderstandsNoOtherSaysSo)
         StringBuffer text;
         return std::string(HealthReason::getAll(text).text());
     };
-    OtherNodes nodes;
+    const MemoryBuffer key(32, "0123456789abcdef0123456789abcdef"), otherKey(32, "fedcba9876543210fedcba9876543210");
+    auto receive = [](PacketGate &gate, ServerIdentifier from, const MemoryBuffer &sealedWith) {
+        QuirnPacketHeader header;
+        header.serverId = from;
+        MemoryBuffer sealed, opened;
+        sealRequest(header, sealedWith, sealed);
+        gate.open(sealed.toByteArray(), sealed.length(), {from.getIpAddress(), 1}, opened);
+    };
+    PacketGate gate(&key);
     for (ServerIdentifier node : {other, other, stranger}) // which may be wrong itself
-        nodes.noteStrange(node);
+        receive(gate, node, otherKey);
     EXPECT_EQ(reasons(), "");
-    nodes.noteStrange(third);
-    nodes.noteUnderstood(me);
+    receive(gate, third, otherKey);
+    receive(gate, me, key);
     EXPECT_EQ(reasons(), "The other nodes have another packet key\n");
-    EXPECT_TRUE(OtherNodes::areAllStrange());
-    nodes.noteUnderstood(third);
-    nodes.noteStrange(other);
-    nodes.noteStrange(third);
+    EXPECT_TRUE(PacketGate::areAllStrange());
+    receive(gate, third, key);
+    receive(gate, other, otherKey);
+    receive(gate, third, otherKey);
     EXPECT_EQ(reasons(), ""); // not so soon
 
-    OtherNodes asking;
-    asking.noteStrange(other);
-    asking.noteStrange(third);
-    EXPECT_TRUE(OtherNodes::areAllStrange());
+    PacketGate asking(&key);
+    receive(asking, other, otherKey);
+    receive(asking, third, otherKey);
+    EXPECT_TRUE(PacketGate::areAllStrange());
     hasUnderstoodOther = true; // a reply
     asking.noteReplies();
     EXPECT_EQ(reasons(), "");
-    EXPECT_FALSE(OtherNodes::areAllStrange());
+    EXPECT_FALSE(PacketGate::areAllStrange());
 }
 
 TEST_F(SealedNetwork, WhoCannotReadARequestSaysSoAndAnswersNoSuchNotice)
