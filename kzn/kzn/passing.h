@@ -2,6 +2,7 @@
 
 #include "kzn/kzn/errorkinds.h"
 #include "kzn/kzn/errors.h"
+#include "platform/core/errorof.h"
 
 #include <cerrno>
 

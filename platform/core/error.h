@@ -31,12 +31,6 @@ class IUserException : public IException
 {
 };
 
-/// Says nothing about the query or its data, although failures that do may have the same code. The next attempt may
-/// succeed, or another machine.
-class IPassingFailure : public IException
-{
-};
-
 /// Its code is 1412.
 class IOutOfMemoryException : public IException
 {

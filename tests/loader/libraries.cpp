@@ -269,6 +269,14 @@ static std::string makeStamp(const TestDirectory &directory, const char *options
     return readFile(out);
 }
 
+TEST(HeaderStamp, IsThatOfTheBuildsBefore)
+{
+    EXPECT_STREQ(headerStamp, "072e5ed2f8350146")
+        << "Query libraries of other builds cannot be opened, so an update cannot roll from node to node. If that has "
+           "to "
+           "be, write the new stamp here, and tell the authors of the release notes in the commit's message";
+}
+
 TEST(HeaderStamp, ChangesWithSharedCodeAlone)
 {
     TestDirectory directory;
