@@ -47,7 +47,7 @@ CQuirnServerKeyedJoinActivityFactory::CQuirnServerKeyedJoinActivityFactory(const
             map.take(datafile->getFileMap());
     }
     const bool isAllHere = isLocal || (index.areKeysHere() && !queryFactory.queryOptions().disableLocalOptimizations);
-    isSimple = isHalfKeyed && isAllHere && simpleLocalKeyedJoins;
+    isSimple = isHalfKeyed && isAllHere;
 }
 
 void CQuirnServerKeyedJoinActivityFactory::getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &) const
@@ -71,7 +71,7 @@ ReadIndex CQuirnServerKeyedJoinActivityFactory::openIndex(const IResolvedFile &f
 IQuirnServerActivity *CQuirnServerKeyedJoinActivityFactory::createActivity(IQuirnAgentContext *ctx,
                                                                            IProbeManager *probeManager) const
 {
-    const bool isReadHere = isSimple && (isLocal || !index.isLeftAlone());
+    const bool isReadHere = isSimple && simpleLocalKeyedJoins && (isLocal || !index.isLeftAlone());
     return (isReadHere ? createLocalKeyedJoin : createRemoteKeyedJoin)(ctx, *this, probeManager);
 }
 
