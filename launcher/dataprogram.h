@@ -135,19 +135,23 @@ public:
         return found == written.end() ? nullptr : &*found;
     }
 
-    /// Returns whether its files exist, and were made from the sources as they are held. If not, also forgets files
-    /// that an interrupted call has made from something else. If a program only says during its run which files it
-    /// writes, it is never done.
-    bool isDone(HeldFiles &sources)
+    /// Compares its files with the sources as they are held, and removes new files that an interrupted call has made
+    /// from something else.
+    void removeStale(HeldFiles &sources)
     {
         madeFrom = describe(sources).getText();
-        if (!hasWrittenAll()) {
+        if (!isDone())
             removeNewFiles({written.begin(), written.end()});
-            if (!hasWrittenAll())
-                return false;
-        }
-        noteNewFiles(madeFrom); // they were held back after an earlier run
-        return true;
+        if (isDone())
+            noteNewFiles(madeFrom); // they were held back after an earlier run
+    }
+    /// Returns whether its files exist, and were made from the sources that `removeStale` has seen. If a program only
+    /// says during its run which files it writes, it is never done.
+    bool isDone() const
+    {
+        return !written.empty() && std::all_of(written.begin(), written.end(), [this](const std::string &name) {
+            return getNote(name) == madeFrom && (!isInCatalogue(name) || hasAllParts(name));
+        });
     }
     /// Adds sources. The library does not name all of them.
     void noteRead(const Names &names)
@@ -250,12 +254,6 @@ private:
         for (const std::string &name : listNewFiles())
             if (getNote(name) == label)
                 written.insert(name);
-    }
-    bool hasWrittenAll() const
-    {
-        return !written.empty() && std::all_of(written.begin(), written.end(), [this](const std::string &name) {
-            return getNote(name) == madeFrom && (!isInCatalogue(name) || hasAllParts(name));
-        });
     }
     /// Returns whether all parts are in this folder. A copy of the folder makes its own data if it has none.
     static bool hasAllParts(const std::string &name)

@@ -205,7 +205,8 @@ private:
                     fail(step, "needs " + missing + ", which " + source->program.getName() + " has not written");
                     return false;
                 }
-        if (program.isDone(sources))
+        program.removeStale(sources);
+        if (program.isDone())
             return true;
         for (const Step *source : step.sources)
             if (source->state == State::Failed && !source->program.findNew(sources).empty()) {
