@@ -18,7 +18,7 @@ QuirnPacketHeader::QuirnPacketHeader(const QuirnPacketHeader &request, unsigned 
 {
     packetlength = sizeof(QuirnPacketHeader);
     this->activityId = activityId;
-    if (activityId >= 0x3ffffff0 && activityId <= 0x3fffffff)
+    if (activityId >= firstSpecialId && activityId <= QUIRN_EXCEPTION)
         overflowSequence |= OUTOFBAND_SEQUENCE;
     retries = uint16_t(getSubChannelMask(subChannel) | (request.retries & ~allAgents));
 }

@@ -26,6 +26,7 @@ enum SpecialActivityId : unsigned
     QUIRN_LIMIT_EXCEEDED = 0x3ffffffe,
     QUIRN_EXCEPTION = 0x3fffffff
 };
+constexpr unsigned firstSpecialId = 0x3ffffff0; // all from here on name no activity
 
 // The retry word has two bits for each agent of the channel, with the first agent in the lowest bits, and these flags.
 constexpr uint16_t QUIRN_BROADCAST = 0x4000; // one of the copies that every channel gets
@@ -53,7 +54,7 @@ public:
     void clear() { storeUid(2); }                           // it then belongs to no request
     bool matchPacket(const QuirnPacketHeader &other) const; // the same packet of the same request
     size_t identityHash() const;                            // equal for headers that match
-    bool isSpecial() const { return (activityId & ~QUIRN_PRIORITY_MASK) >= 0x3ffffff0; } // it does not name an activity
+    bool isSpecial() const { return (activityId & ~QUIRN_PRIORITY_MASK) >= firstSpecialId; }
     /// Returns whether its server is also the only agent. No other node is then involved in the request.
     bool staysInProcess() const;
     bool isCallback() const { return activityId == QUIRN_FILECALLBACK || activityId == QUIRN_DEBUGCALLBACK; }
@@ -68,7 +69,7 @@ public:
     ///
     /// An agent may have taken the request and be unable to reply. The other agents then tell the server that they are
     /// alive, and leave the request to that agent. So if an agent was asked twice in vain while another one answered,
-    /// this repetition marks all agents that did not answer as failed.
+    /// this repetition marks all agents that did not answer as failed, and tells the topology that they are silent.
     uint16_t retry();
     /// Moves agents for which isLast(place) is true to the end. Only call this before the request is sent, because its
     /// retry word depends on the agents' places.
@@ -122,7 +123,9 @@ uint32_t getClusterLayout();
 
 /// A flag in the layout of requests whose entries name ranges of files. Agents of earlier builds refuse such requests.
 constexpr uint32_t hasFileRanges = 1u << 31;
-/// A node whose agents can read such requests lists this in the store, among the versions of queries that it has.
+/// A node whose agents can read such requests lists this in the store, among the versions of queries that it has. It
+/// has no entry of its own there, because each node writes the records of all nodes, and nodes of earlier builds would
+/// drop an entry that they do not know.
 constexpr hash64_t readsFileRanges = 0x72616e6765733031;
 /// Whether the agents of all nodes can read such requests.
 extern std::atomic<bool> areFileRangesRead;

@@ -34,7 +34,7 @@ AgentSockets &agentSockets()
 template <class F> auto withChoice(bool separates, F use)
 {
     // The program reads numbers in network order. It returns 0 for the agents' socket and 1 for the standby socket.
-    const uint32_t anyActivity = htonl(~QUIRN_PRIORITY_MASK), special = htonl(0x3ffffff0);
+    const uint32_t anyActivity = htonl(~QUIRN_PRIORITY_MASK), special = htonl(firstSpecialId);
     sock_filter steps[] = {
         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(QuirnPacketHeader, subChannels)),
         BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, htonl(myNode.netAddress), 8, 0), // this node comes first
