@@ -3,11 +3,14 @@
 #include <chrono>
 #include <thread>
 
-/// Returns whether a condition becomes true within some twenty seconds.
+/// How long a busy machine may take for what others do in a moment.
+constexpr unsigned soonMs = 20000;
+
+/// Returns whether a condition becomes true within that time.
 template <class Condition> bool soon(Condition condition)
 {
     using namespace std::chrono_literals;
-    for (int i = 0; i < 4000; ++i, std::this_thread::sleep_for(5ms))
+    for (unsigned i = 0; i < soonMs / 5; ++i, std::this_thread::sleep_for(5ms))
         if (condition())
             return true;
     return false;

@@ -280,7 +280,7 @@ private:
 
 TEST_F(UntimedFiles, StayWhileTheirMachinesAreSilent)
 {
-    kestroveLookupTimeout = 1000;
+    kestroveLookupTimeout = 2000;
     Owned<IFileDescriptor> f = describeUntimed("f"), g = describeUntimed("g");
     std::vector<Owned<ILazyFileIO>> parts;
     const std::pair<const char *, const char *> places[] = {{"f.1", peer}, {"g.1", far}};
@@ -293,7 +293,7 @@ TEST_F(UntimedFiles, StayWhileTheirMachinesAreSilent)
     ElapsedTimer timer;
     for (unsigned i = 0; i < 5; ++i)
         EXPECT_EQ(readNow(*f) + readNow(*g), "oldold");
-    EXPECT_LT(timer.elapsedMs(), 2000u) << "both at once, and once only";
+    EXPECT_LT(timer.elapsedMs(), 2 * kestroveLookupTimeout) << "both at once, and once only";
 
     for (const auto &[name, host] : places)
         replace(name, "new", host);

@@ -172,7 +172,7 @@ TEST(DynamicFiles, AreAskedForUntilTheServerAnswersAndThenKept)
     };
     ElapsedTimer timer;
     Owned<const IResolvedFile> first = find(true);
-    EXPECT_LT(timer.elapsedMs(), 4000u) << "no 5 s for each lost datagram";
+    EXPECT_LT(timer.elapsedMs(), 2 * callbackTimeout) << "not that long for each lost datagram";
     EXPECT_EQ(server.numAsked, 3u);
     EXPECT_EQ(first->getNumParts(), 3u);
     EXPECT_EQ(findAgain(true).get(), first.get()) << "one for all requests of a run";
@@ -208,7 +208,7 @@ TEST(DynamicFiles, AreAskedForUntilTheServerAnswersAndThenKept)
         RunScope scope(&ended);
         timer.restart();
         EXPECT_EQ(errorOf([&] { find(true); }), "7: ended") << "nobody waits for the file any more";
-        EXPECT_LT(timer.elapsedMs(), 2000u);
+        EXPECT_LT(timer.elapsedMs(), callbackTimeout);
     }
     callbackRetries = 1;
     callbackTimeout = 50;

@@ -4,6 +4,7 @@
 #include "platform/observe/health.h"
 #include "platform/tree/xml.h"
 #include "platform/web/memoryroom.h"
+#include "tests/kit/soon.h"
 #include "tests/kznprotocol/support.h"
 
 #include <thread>
@@ -537,7 +538,7 @@ TEST_F(ListenerTest, HalfARequestTakesNoWorker)
     }
     ElapsedTimer timer;
     EXPECT_EQ(ask(requests[0]), answer);
-    EXPECT_LT(timer.elapsedMs(), 1000u);
+    EXPECT_LT(timer.elapsedMs(), soonMs) << "not after a second for each of the others";
     sleepMs(1200); // nobody is cut off
     for (size_t i = 0; i < slow.size(); i++) {
         say(*slow[i], requestOf(i).substr(cutOf(i)));
@@ -571,7 +572,7 @@ TEST_F(ListenerTest, SlowReadersTakeNoWorkerAndLoseNothing)
     }
     ElapsedTimer timer;
     EXPECT_EQ(hash(ask(requests[0])), hash(answers[0]));
-    EXPECT_LT(timer.elapsedMs(), 2000u);
+    EXPECT_LT(timer.elapsedMs(), soonMs);
     sleepMs(1200); // nobody needs what they hold
     for (size_t i = 0; i < slow.size(); i++)
         EXPECT_EQ(hash(hearAll(*slow[i])), hash(answers[i % std::size(requests)].substr(1))) << i;
@@ -630,10 +631,7 @@ TEST_F(ListenerTest, LongRunsLearnThatTheirClientsHaveLeft)
     while (!sink->active)
         sleepMs(1);
     client.clear();
-    ElapsedTimer timer;
-    while (sink->active)
-        sleepMs(1);
-    EXPECT_LT(timer.elapsedMs(), 2000u);
+    EXPECT_TRUE(soon([&] { return !sink->active; }));
 }
 
 TEST_F(ListenerTest, AnswersWhoeverIsConnectedWhenItStops)

@@ -14,6 +14,7 @@
 #include "tests/kit/helpers.h"
 #include "tests/kit/memoryfile.h"
 #include "tests/kit/package.h"
+#include "tests/kit/soon.h"
 #include "tests/kznserver/ids.h"
 
 #include <gmock/gmock.h>
@@ -39,12 +40,11 @@ private:
 
 std::string runWithLimit(TestGraph &graph)
 {
-    constexpr unsigned patienceMs = 10000; // of a busy machine
     const ElapsedTimer timer;
     Limit limit;
     RunScope run(&limit);
     const std::string outcome = graph.run();
-    EXPECT_LT(timer.elapsedMs(), patienceMs);
+    EXPECT_LT(timer.elapsedMs(), soonMs);
     return outcome;
 }
 

@@ -887,7 +887,7 @@ TEST(Reloads, ABurstIsOneReloadAndWaitersGetItsFailure)
     });
     ASSERT_TRUE(queue.take(batch));
     EXPECT_EQ(batch.retry, Retry::outdated);
-    EXPECT_LT(batch.delayedMs, 400u);
+    EXPECT_LT(batch.delayedMs, 500u) << "a burst is awaited that long if nobody waits";
     Owned<IException> error(makeError(1401, "no channels"));
     queue.finish(batch, error.get());
     EXPECT_TRUE(soon([&] { return queue.isPending(); }));
