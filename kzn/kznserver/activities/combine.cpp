@@ -20,13 +20,41 @@ private:
     bool anyThisGroup = false;
 };
 
+/// Makes each row of the output from rows of all inputs.
+template <class Base> class CombiningActivity : public Base
+{
+public:
+    using Base::Base;
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        groups.start();
+        Base::doStart(parentExtractSize, parentExtract, paused);
+    }
+    /// Returns null if the helper makes no row from these.
+    template <class Helper, class... Args> const void *makeRow(Helper &helper, Args... args)
+    {
+        RtlDynamicRowBuilder builder(this->rowAllocator.get());
+        const size32_t size = this->wrapped([&] { return helper.transform(builder, args...); });
+        if (!size)
+            return nullptr;
+        groups.noteRow();
+        ++this->processed;
+        return builder.finish(size);
+    }
+
+    ReturnedGroups groups;
+};
+
 // ---- Row by row --------------------------------------------------------------------------------------------------
 
 /// Makes one row of the output from one row of each input.
-class CQuirnServerCombineActivity : public CQuirnServerMultiInputActivity
+class CQuirnServerCombineActivity : public CombiningActivity<CQuirnServerMultiInputActivity>
 {
 public:
-    using CQuirnServerMultiInputActivity::CQuirnServerMultiInputActivity;
+    using CombiningActivity::CombiningActivity;
 
     const void *nextRow() override
     {
@@ -43,22 +71,9 @@ public:
             }
             if (group.length() != numInputs())
                 throwErrorf(errorMismatchedGroups, "Mismatched group input for Combine Activity(%u)", activityId);
-            RtlDynamicRowBuilder builder(rowAllocator.get());
-            size32_t size = wrapped([&] { return helper.transform(builder, numInputs(), group.begin()); });
-            if (size) {
-                groups.noteRow();
-                ++processed;
-                return builder.finish(size);
-            }
+            if (const void *row = makeRow(helper, numInputs(), group.begin()))
+                return row;
         }
-    }
-
-protected:
-    bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        groups.start();
-        CQuirnServerMultiInputActivity::doStart(parentExtractSize, parentExtract, paused);
     }
 
 private:
@@ -70,16 +85,15 @@ private:
     }
 
     IHVundCombineArg &helper = helperOf<IHVundCombineArg>();
-    ReturnedGroups groups;
 };
 
 // ---- A row and a group -------------------------------------------------------------------------------------------
 
 /// Makes one row of the output from one row of the left input and one group of the right input.
-class CQuirnServerCombineGroupActivity : public CQuirnServerTwoInputActivity
+class CQuirnServerCombineGroupActivity : public CombiningActivity<CQuirnServerTwoInputActivity>
 {
 public:
-    using CQuirnServerTwoInputActivity::CQuirnServerTwoInputActivity;
+    using CombiningActivity::CombiningActivity;
 
     const void *nextRow() override
     {
@@ -100,23 +114,9 @@ public:
                 group.append(row);
             if (!group.length())
                 throwErrorf(errorMissingGroup, "Missing RIGHT group for Combine Group (%u)", activityId);
-            RtlDynamicRowBuilder builder(rowAllocator.get());
-            size32_t size =
-                wrapped([&] { return helper.transform(builder, left.get(), unsigned(group.length()), group.begin()); });
-            if (size) {
-                groups.noteRow();
-                ++processed;
-                return builder.finish(size);
-            }
+            if (const void *row = makeRow(helper, left.get(), unsigned(group.length()), group.begin()))
+                return row;
         }
-    }
-
-protected:
-    bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        groups.start();
-        CQuirnServerTwoInputActivity::doStart(parentExtractSize, parentExtract, paused);
     }
 
 private:
@@ -127,7 +127,6 @@ private:
     }
 
     IHVundCombineGroupArg &helper = helperOf<IHVundCombineGroupArg>();
-    ReturnedGroups groups;
 };
 
 // ---- Group by group ----------------------------------------------------------------------------------------------
