@@ -138,6 +138,27 @@ static std::vector<QueryToPublish> leaveOutFaulty(const std::vector<const char *
     return sound;
 }
 
+/// Returns the change that nodes have to serve, and adds the names of the queries.
+static uint64_t publishQueries(std::vector<QueryToPublish> &queries, const char *querySet, const ServingNodes &nodes,
+                               std::vector<std::string> &names)
+{
+    nodes.checkHeaders();
+    const uint64_t change = publishLibraries(queries, querySet, getenv("USER"));
+    for (const QueryToPublish &query : queries) {
+        printf("%s: %s\n", query.id.c_str(), query.installed.c_str());
+        names.push_back(query.id);
+    }
+    return change;
+}
+
+/// Waits until the nodes serve these queries as they were changed last.
+static void awaitService(ServingNodes &nodes, uint64_t change, const std::vector<std::string> &queries)
+{
+    if (const std::string note = nodes.waitUntilServed(change, queries); !note.empty())
+        fprintf(stderr, "Note: %s\n", note.c_str());
+    tidyUp();
+}
+
 static constexpr unsigned patienceMs = 30000;
 
 static void removeFiles(const std::vector<std::string> &names)
@@ -198,20 +219,12 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
         if (queries.empty())
             return Outcome::Partly;
         areSound = queries.size() == libraries.size();
-        nodes.checkHeaders();
-        change = publishLibraries(queries, querySet.c_str(), getenv("USER"));
-        for (const QueryToPublish &query : queries) {
-            printf("%s: %s\n", query.id.c_str(), query.installed.c_str());
-            changed.push_back(query.id);
-        }
+        change = publishQueries(queries, querySet.c_str(), nodes, changed);
     }
     if (!change) // it was published before, but nodes may have failed to load it
         change = findLastPublished(querySet.c_str());
-    if (options.readBool("@wait", true)) {
-        if (const std::string note = nodes.waitUntilServed(change, changed); !note.empty())
-            fprintf(stderr, "Note: %s\n", note.c_str());
-        tidyUp();
-    }
+    if (options.readBool("@wait", true))
+        awaitService(nodes, change, changed);
     return areSound ? Outcome::Done : Outcome::Partly;
 }
 

@@ -7,7 +7,9 @@
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kznfile/filepartmap.h"
 #include "kzn/kznfile/filequestion.h"
+#include "kzn/kznfile/filesondisk.h"
 #include "kzn/kznfile/indexmanager.h"
+#include "kzn/kznfile/openedparts.h"
 #include "kzn/kznfile/partopener.h"
 #include "kzn/kznfile/resolvedfilecache.h"
 #include "kzn/kznfile/translatorset.h"
@@ -23,7 +25,6 @@
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
 #include "platform/store/catalogue.h"
-#include "platform/store/filemark.h"
 #include "platform/store/nodegroup.h"
 #include "platform/threads/lock.h"
 #include "platform/tree/xml.h"
@@ -83,57 +84,6 @@ struct LoadedChannel : CInterface
     const Owned<IInMemoryIndexManager> manager;
 };
 
-/// Remembers the files that were on this machine's disk when the logical file was resolved.
-class FilesOnDisk
-{
-public:
-    void add(IFileDescriptor &file)
-    {
-        for (unsigned i = 0; i < file.countParts(); ++i)
-            for (unsigned copy = 0; copy < file.queryPartAt(i)->countCopies(); ++copy) {
-                StringBuffer path;
-                const FileStamp stamp = getFileStamp(file.queryPartAt(i)->getLocalPath(path, copy).text());
-                if (stamp.exists())
-                    found.emplace(path.text(), stamp);
-            }
-    }
-    bool any() const { return !found.empty(); }
-    /// Returns whether other files have these paths now. A missing file does not count, because it may come back and is
-    /// open until then. A copy that the node has made does not count, either.
-    bool areReplaced() const
-    {
-        return std::any_of(found.begin(), found.end(), [](const auto &file) {
-            FileStamp now = getFileStamp(file.first.c_str());
-            try {
-                return now.exists() && !(now == file.second) && !isCopy(file.first.c_str(), now);
-            } catch (IException *e) { // the next look may tell
-                e->Release();
-                return false;
-            }
-        });
-    }
-    /// Returns whether all sizes and times are unchanged. The files may have been replaced nevertheless. This is also
-    /// true if all files are on other machines.
-    bool lookUnchanged() const
-    {
-        return std::all_of(found.begin(), found.end(), [](const auto &file) {
-            const FileStamp now = getFileStamp(file.first.c_str());
-            return now.modifiedNs == file.second.modifiedNs && now.size == file.second.size;
-        });
-    }
-    hash64_t addHash64(hash64_t hash) const
-    {
-        for (const auto &[path, stamp] : found) {
-            const int64_t version[] = {stamp.modifiedNs, int64_t(stamp.size)};
-            hash = rtlHash64Data(sizeof(version), version, hash);
-        }
-        return hash;
-    }
-
-private:
-    std::map<std::string, FileStamp> found; // by path
-};
-
 /// Counts how often the file with a name was replaced by one that looks the same. The numbers change when the node is
 /// reloaded.
 class LookalikeCounts
@@ -157,53 +107,6 @@ private:
 };
 // Never destroyed, because files are released until the process ends.
 LookalikeCounts &lookalikes = *new LookalikeCounts;
-
-/// The parts that were opened for a file.
-class OpenedParts
-{
-public:
-    void add(std::vector<Owned<ILazyFileIO>> opened, unsigned channel)
-    {
-        LockScope block(lock);
-        for (Owned<ILazyFileIO> &part : opened)
-            parts.push_back({std::move(part), channel});
-    }
-    bool areOutdated() const
-    {
-        LockScope block(lock);
-        return std::any_of(parts.begin(), parts.end(), [](const Part &part) { return part.file->isOutdated(); });
-    }
-    bool areLeftAlone() const
-    {
-        LockScope block(lock);
-        return std::any_of(parts.begin(), parts.end(), [](const Part &part) { return part.file->isLeftAlone(); });
-    }
-    bool areSound() const
-    {
-        LockScope block(lock);
-        return std::all_of(parts.begin(), parts.end(), [](const Part &part) { return part.file->getFault().empty(); });
-    }
-    /// Returns the fault of a part for which agents cannot be asked. If this node's agents answer others, too, all
-    /// nodes miss a part that only agents read.
-    std::string findFault() const
-    {
-        std::string found;
-        LockScope block(lock);
-        for (size_t i = 0; i < parts.size() && found.empty(); ++i)
-            if ((localAgent || !parts[i].channel) && !parts[i].file->isLeftAlone())
-                found = parts[i].file->getFault();
-        return found;
-    }
-
-private:
-    struct Part
-    {
-        Owned<ILazyFileIO> file;
-        unsigned channel; // that reads it; 0: the server
-    };
-    mutable Mutex lock;
-    std::vector<Part> parts GUARDED_BY(lock);
-};
 
 class CResolvedFile final : public CFindable, public IResolvedFileCreator, public ISafeSDSSubscription
 {

@@ -45,11 +45,10 @@ void removeStatsWorkUnits(unsigned olderThanSeconds, unsigned mostKept)
     const std::string end = firstIdOf(time(nullptr) - time_t(olderThanSeconds));
     Owned<IWorkUnitFactory> workunits(getWorkUnitFactory());
     for (unsigned i = 0; i < entries.length() && i < mostAtOnce; ++i) {
-        const StorePath path(entries.item(i));
-        const char *wuid = path.parsed.steps.back().predicates[0].value.get();
+        const std::string wuid = getEntryKey(entries.item(i));
         if (wuid >= end && entries.length() - i <= mostKept)
             return;
-        workunits->remove(wuid);
+        workunits->remove(wuid.c_str());
         const StoreWrite forget{entries.item(i), -1, nullptr};
         store->write(&forget, 1, false);
     }

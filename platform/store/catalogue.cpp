@@ -1,16 +1,14 @@
 // The catalogue has an entry for each file, "Files/File[@name='...']" or "Files/SuperFile[@name='...']". The time of
 // the last read is in an entry of its own, so that reading a file neither changes its entry nor wakes its subscribers.
 // Files that their writers keep apart have the entry "NewFiles/File[@name='...']".
-//
-// A process that replaces or deletes a file can only remove the parts on its own machine. For each part on another
-// machine it creates an entry "OldParts/File[@name='//HOST/PATH']", and the node there removes both.
 
 #include "platform/store/catalogue.h"
 #include "platform/core/error.h"
 #include "platform/io/file.h"
 #include "platform/observe/log.h"
 #include "platform/store/client.h"
-#include "platform/store/filemark.h"
+#include "platform/store/copiedfolder.h"
+#include "platform/store/dyingparts.h"
 #include "platform/store/storepath.h"
 #include "platform/store/storeplace.h"
 #include "platform/store/update.h"
@@ -18,18 +16,14 @@
 #include <ctime>
 #include <deque>
 #include <filesystem>
-#include <memory>
 #include <optional>
-#include <set>
 
 namespace {
 
 std::string fileEntry(const char *name) { return collectionEntry("Files/File", name); }
 std::string superFileEntry(const char *name) { return collectionEntry("Files/SuperFile", name); }
 std::string accessEntry(const char *name) { return collectionEntry("FileAccess/File", name); }
-std::string oldPartEntry(const char *path) { return collectionEntry("OldParts/File", path); }
 std::string newFileEntry(const char *name) { return collectionEntry("NewFiles/File", name); }
-std::string nameOf(const char *entry) { return StorePath(entry).parsed.steps.back().predicates[0].value.get(); }
 
 /// What the files of this process are made from, if it keeps them apart. It is set before there are other threads.
 std::optional<std::string> keptApart;
@@ -47,73 +41,6 @@ struct Removal
     Owned<IFileDescriptor> parts; // null: this is a superfile
 };
 
-using Paths = std::set<std::string>;
-
-/// Returns the paths as they are in the catalogue. If the catalogue belongs to a single machine, also returns them as
-/// local paths, because the address of the machine may have changed.
-Paths getPaths(IFileDescriptor &file)
-{
-    Paths paths;
-    const bool isAllHere = !getStoreBackend()->isForManyMachines();
-    for (unsigned i = 0; i < file.countParts(); ++i) {
-        IPartDescriptor &part = *file.queryPartAt(i);
-        for (unsigned copy = 0; copy < part.countCopies(); ++copy) {
-            RemoteFilename name;
-            StringBuffer path, local;
-            paths.insert(part.locateCopy(copy, name).getRemotePath(path).text());
-            if (isAllHere && findUniqueSuffix(name.getLocalPath(local).text()))
-                paths.insert(local.text());
-        }
-    }
-    return paths;
-}
-
-/// Whether `own`, in the data folder of this process, is the same directory as `original`, but their projects are not:
-/// then a link to the data was copied with the folder.
-bool isSharedByLink(const std::filesystem::path &original, const std::filesystem::path &own)
-{
-    std::error_code failure;
-    if (!std::filesystem::equivalent(original, own, failure))
-        return failure && !isMissingFile(failure.value()); // it may be, and then its files belong to others
-    const std::filesystem::path data = std::filesystem::path(queryBaseDirectory(0)) / "";
-    std::filesystem::path theirs = original, ours = own;
-    for (; ours != data.parent_path().parent_path() && ours.has_relative_path(); ours = ours.parent_path())
-        theirs = theirs.parent_path();
-    return !std::filesystem::equivalent(theirs, ours, failure);
-}
-
-/// A copied store still names the files of the folder that it was copied from. The copy has the same files: the
-/// suffix of a name identifies a version.
-void preferOwnCopy(IFileDescriptor &file)
-{
-    std::string directory;
-    for (unsigned i = 0; i < file.countParts(); ++i) {
-        StringBuffer path, original, own, part;
-        file.queryPartAt(i)->getLocalPath(path, 0);
-        if (!findUniqueSuffix(path.text()) || isInOwnFolder(path.text()))
-            return;
-        splitFilename(path.text(), &original, &original, &part, &part);
-        getLFNDirectoryUsingBaseDir(own, file.queryProperties().queryAttribute("@name"), queryBaseDirectory(0));
-        directory = own.text();
-        if (!Owned<IFile>(createFileObject(own.append(part.text()).text()))->exists() ||
-            isSharedByLink(original.text(), directory))
-            return;
-    }
-    if (directory.empty())
-        return;
-    file.setDirectory(directory.c_str());
-    for (unsigned i = 0; i < file.countParts(); ++i) { // "cp -r" gives the copies times of their own
-        IPartDescriptor &part = *file.queryPartAt(i);
-        StringBuffer path, time;
-        CDateTime modified;
-        if (part.queryProperties().queryAttribute("@modified") &&
-            Owned<IFile>(createFileObject(part.getLocalPath(path, 0).text()))->getModified(modified)) {
-            modified.dropFraction();
-            part.queryProperties().setAttribute("@modified", modified.getText(time).text());
-        }
-    }
-}
-
 Owned<IFileDescriptor> createDescriptor(const IStoreBackend &store, IPropertyTree *taken)
 {
     Owned<IFileDescriptor> file(createFileDescriptor(taken));
@@ -121,68 +48,6 @@ Owned<IFileDescriptor> createDescriptor(const IStoreBackend &store, IPropertyTre
         preferOwnCopy(*file);
     return file;
 }
-
-/// Returns false if the part cannot be deleted, so that the caller continues with others.
-bool removePart(const char *path)
-{
-    try {
-        Owned<IFile>(createFileObject(path))->remove();
-        return true;
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        logException(e, "Could not delete %s", path);
-        return false;
-    }
-}
-
-/// Parts that are deleted as soon as the catalogue has no entry for them. If the process is killed on the way, their
-/// marks tell the next writer to delete them.
-class DyingParts
-{
-public:
-    explicit DyingParts(IFileDescriptor &file, const Paths &except = {})
-    {
-        std::set<std::pair<std::string, std::string>> places;
-        for (const std::string &path : getPaths(file)) {
-            RemoteFilename place;
-            place.set(path.c_str());
-            StringBuffer local, directory;
-            if (except.count(path) || !isInOwnFolder(place.getLocalPath(local).text()))
-                continue;
-            paths.push_back(path);
-            splitFilename(local.text(), &directory, &directory, nullptr, nullptr);
-            if (const char *suffix = findUniqueSuffix(local.text()); suffix && place.isLocal())
-                places.insert({directory.text(), suffix});
-            else if (suffix && getStoreBackend()->isForManyMachines())
-                leftToOthers.push_back(oldPartEntry(path.c_str()));
-        }
-        for (const auto &[directory, suffix] : places)
-            marks.push_back(std::make_unique<FileMark>(directory.c_str(), suffix.c_str(), true));
-    }
-    /// Adds what has to be written in the same change that removes the entries of the parts. The writes point into this
-    /// object.
-    void addWrites(std::vector<StoreWrite> &out) const
-    {
-        static const MemoryBuffer nothing;
-        for (const std::string &entry : leftToOthers)
-            out.push_back({entry.c_str(), -1, &nothing});
-    }
-    void remove()
-    {
-        for (const std::string &path : paths)
-            removePart(path.c_str());
-        spare();
-    }
-    void spare()
-    {
-        for (auto &mark : marks)
-            mark->settle();
-    }
-
-private:
-    std::vector<std::string> paths, leftToOthers;
-    std::vector<std::unique_ptr<FileMark>> marks;
-};
 
 // Removes all names first, in one change. A part without a name only wastes space, but a name without its parts is a
 // broken file.
@@ -726,27 +591,6 @@ static void publish(const std::vector<Publication> &files, bool isApart, const s
                 throwErrorf(errorFileInCatalogue, "File %s already exists", one.name);
 }
 
-void removeOldParts()
-{
-    Owned<IStoreBackend> store = getStoreBackend();
-    if (!store->isForManyMachines())
-        return;
-    std::vector<StoreEntry> entries;
-    store->readAll({"OldParts"}, entries);
-    std::vector<StoreWrite> writes;
-    for (const StoreEntry &entry : entries) {
-        RemoteFilename place;
-        StringBuffer local;
-        place.set(nameOf(entry.path.c_str()).c_str());
-        if (!place.isLocal() || !findUniqueSuffix(place.getLocalPath(local).text()))
-            continue;
-        if (removePart(local.text())) // otherwise the next call tries again
-            writes.push_back({entry.path.c_str(), -1, nullptr});
-    }
-    if (!writes.empty())
-        store->write(writes.data(), unsigned(writes.size()));
-}
-
 void publishTogether(const std::vector<Publication> &files) { publish(files, keptApart.has_value(), {}); }
 
 void keepNewFilesApart(const char *madeFrom) { keptApart = madeFrom; }
@@ -791,7 +635,7 @@ std::vector<std::string> listNewFiles()
     getStoreBackend()->list("NewFiles", entries);
     std::vector<std::string> names;
     for (unsigned i = 0; i < entries.length(); ++i)
-        names.push_back(nameOf(entries.item(i)));
+        names.push_back(getEntryKey(entries.item(i)));
     return names;
 }
 

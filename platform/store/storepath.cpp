@@ -86,6 +86,8 @@ std::string collectionEntry(const char *form, const char *key)
     return path.text();
 }
 
+std::string getEntryKey(const char *entry) { return StorePath(entry).parsed.steps.back().predicates[0].value.get(); }
+
 StorePath::StorePath(const char *xpath)
 {
     parsePTreePath(parsed, xpath);

@@ -31,6 +31,7 @@ bool hasCollectionsBelow(const std::string &form);
 
 StringBuffer &appendStep(StringBuffer &path, const PTreePathStep &step);
 std::string collectionEntry(const char *form, const char *key); // "Files/File" and "a" become "Files/File[@name='a']"
+std::string getEntryKey(const char *entry);                     // returns "a" again
 
 /// Finds the element below `parent` that a step names, or returns null.
 IPropertyTree *findStep(const IPropertyTree &parent, const PTreePathStep &step);
