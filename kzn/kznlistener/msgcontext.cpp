@@ -230,6 +230,12 @@ void QuirnProtocolMsgContext::noteQueryActive()
     isCombinedActive = true;
 }
 
+void QuirnProtocolMsgContext::noteReading(uint64_t ns)
+{
+    if (query) // debug commands have none
+        query->object->noteStatistic(StTimeQueryConsume, ns);
+}
+
 void QuirnProtocolMsgContext::mergeMemberStats() { query->object->mergeStats(logctx.queryStats()); }
 
 void QuirnProtocolMsgContext::noteQuery(const char *peer, bool failed, uint64_t elapsedNs,
@@ -248,7 +254,7 @@ void QuirnProtocolMsgContext::noteQuery(const char *peer, bool failed, uint64_t 
         logCompletion(peer, elapsedMs, figures, bytesOut, continuationNeeded, requestArraySize);
     if (query)
         query->object->noteQuery(startTime, failed, elapsedMs, figures.memused, figures.agentsReplyLen,
-                                 unsigned(bytesOut), readingNs);
+                                 unsigned(bytesOut));
     query.clear();
     logctx.exportStatsToSpan(failed, elapsedNs, figures.memused, figures.agentsDuplicates, figures.agentsResends);
     logctx.setActiveSpan(nullptr); // the span ends here, not when the connection does

@@ -50,7 +50,7 @@ public:
     void noteFailedRun(unsigned faultyBefore);
     bool beginAnew() override;
     void noteQueryActive() override;
-    void noteReading(uint64_t ns) override { readingNs = ns; }
+    void noteReading(uint64_t ns) override;
     void mergeMemberStats() override;
     int getQueryPriority() override;
     const IQuirnContextLogger &queryLogContext() override { return logctx; }
@@ -98,5 +98,4 @@ private:
     bool ensureGlobalIdExists = false;
     QuirnQueryStats *activeIn;     // the class that counts this request as active; null if none does
     bool isCombinedActive = false; // `combinedQueryStats` also counts it as active
-    uint64_t readingNs = 0;        // how long it took to read the request, if it does not show its own statistics
 };

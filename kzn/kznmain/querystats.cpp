@@ -186,10 +186,8 @@ public:
     void beforeDispose() override;
 
     void noteQuery(time_t startTime, bool failed, unsigned elapsedTimeMs, unsigned memUsed, unsigned agentsReplyLen,
-                   unsigned bytesOut, uint64_t readingNs) override;
-    uint64_t takeReadingNs() override;
+                   unsigned bytesOut) override;
     void takeIn(const QueryStatsRecord &query) NEEDS_LOCK(statsLock);
-    void addReading(uint64_t ns) NEEDS_LOCK(statsLock) { totalReadingNs += ns; }
     IPropertyTree *getStats(time_t from, time_t to) override;
     IPropertyTree *getRawStats(time_t from, time_t to);
     const char *queryId() const { return queryName.get(); }
@@ -216,7 +214,6 @@ private:
     std::deque<QueryStatsRecord> recent GUARDED_BY(statsLock); ///< in the order in which they were added
     /// For each size, the latest of the recent records, in which a similar query may be counted; null: there is none.
     std::array<QueryStatsRecord *, 64> latest GUARDED_BY(statsLock){};
-    uint64_t totalReadingNs GUARDED_BY(statsLock) = 0;
     std::atomic<time_t> completeFrom{0}; ///< `recent` has all records since this time that have not expired
     /// The newest hour comes first. There are no gaps between the hours.
     std::deque<QueryStatsAggregateRecord> aggregated GUARDED_BY(statsLock);
@@ -228,7 +225,7 @@ CQueryStatsAggregator &globalStatsAggregator = *new CQueryStatsAggregator(nullpt
 class EndedQueries
 {
 public:
-    void add(CQueryStatsAggregator &aggregator, uint64_t readingNs, const QueryStatsRecord &query);
+    void add(CQueryStatsAggregator &aggregator, const QueryStatsRecord &query);
     void takeInAll() NEEDS_LOCK(statsLock)
     {
         for (Part &part : parts)
@@ -239,7 +236,6 @@ private:
     struct Ended
     {
         CQueryStatsAggregator *aggregator; // has all of its queries added before it is destroyed
-        uint64_t readingNs;
         QueryStatsRecord query;
     };
     struct Part
@@ -256,13 +252,13 @@ private:
 EndedQueries &endedQueries = *new EndedQueries; // never destroyed, like the other objects here, because queries may
                                                 // still be released when the process ends
 
-void EndedQueries::add(CQueryStatsAggregator &aggregator, uint64_t readingNs, const QueryStatsRecord &query)
+void EndedQueries::add(CQueryStatsAggregator &aggregator, const QueryStatsRecord &query)
 {
     constexpr size_t enough = 128;
     Part &part = parts.own();
     {
         LockScope block(part.lock);
-        part.queries.push_back({&aggregator, readingNs, query});
+        part.queries.push_back({&aggregator, query});
         if (part.queries.size() < enough)
             return;
     }
@@ -280,7 +276,6 @@ void EndedQueries::takeIn(Part &part)
     }
     try {
         for (const Ended &ended : taken) {
-            ended.aggregator->addReading(ended.readingNs);
             ended.aggregator->takeIn(ended.query);
             globalStatsAggregator.takeIn(ended.query);
         }
@@ -290,16 +285,9 @@ void EndedQueries::takeIn(Part &part)
 }
 
 void CQueryStatsAggregator::noteQuery(time_t startTime, bool failed, unsigned elapsedTimeMs, unsigned memUsed,
-                                      unsigned agentsReplyLen, unsigned bytesOut, uint64_t readingNs)
+                                      unsigned agentsReplyLen, unsigned bytesOut)
 {
-    endedQueries.add(*this, readingNs, {bytesOut, elapsedTimeMs, memUsed, agentsReplyLen, startTime, failed});
-}
-
-uint64_t CQueryStatsAggregator::takeReadingNs()
-{
-    LockScope block(statsLock);
-    endedQueries.takeInAll();
-    return std::exchange(totalReadingNs, 0);
+    endedQueries.add(*this, {bytesOut, elapsedTimeMs, memUsed, agentsReplyLen, startTime, failed});
 }
 
 void CQueryStatsAggregator::takeIn(const QueryStatsRecord &query)

@@ -10,8 +10,7 @@ class IQueryStatsAggregator : public IInterface
 {
 public:
     virtual void noteQuery(time_t startTime, bool failed, unsigned elapsedTimeMs, unsigned memUsed,
-                           unsigned agentsReplyLen, unsigned bytesOut, uint64_t readingNs = 0) = 0;
-    virtual uint64_t takeReadingNs() = 0;                        ///< returns the sum of `readingNs` since the last call
+                           unsigned agentsReplyLen, unsigned bytesOut) = 0;
     virtual IPropertyTree *getStats(time_t from, time_t to) = 0; ///< new reference; the range does not include `to`
                                                                  ///< itself
 };

@@ -85,7 +85,9 @@ public:
     virtual void getActivityMetrics(StringBuffer &reply) const = 0;
     /// If `graphName` is null, gathers the statistics of all graphs and of the query itself. Channel -1 is the server.
     virtual void gatherStats(IConstWorkUnit *statsWu, const char *graphName, int channel, bool reset) const = 0;
-    virtual void mergeStats(const CRuntimeStatisticCollection &from) const = 0; // adds to the statistics of all runs
+    // these two add to the statistics of all runs
+    virtual void mergeStats(const CRuntimeStatisticCollection &from) const = 0;
+    virtual void noteStatistic(StatisticKind kind, uint64_t value) const = 0;
     virtual IPropertyTree *cloneQueryXGMML() const = 0;
     virtual CQuirnWorkflowMachine *createWorkflowMachine(IConstWorkUnit *wu, bool isOnce,
                                                          const IQuirnContextLogger &logctx,
@@ -98,7 +100,7 @@ public:
                                                const char *querySetName) const = 0;
     virtual IQuirnServerContext *createContext(IConstWorkUnit *wu, const ContextLogger &logctx) const = 0;
     virtual void noteQuery(time_t startTime, bool failed, unsigned elapsedMs, unsigned memused, unsigned agentsReplyLen,
-                           unsigned bytesOut, uint64_t readingNs = 0) const = 0;
+                           unsigned bytesOut) const = 0;
     virtual IPropertyTree *getQueryStats(time_t from, time_t to) const = 0;
     virtual void getGraphNames(StringArray &ret) const = 0;
     /// Returns a new reference to a library that this query calls, as it was when this version was loaded. Throws 1456

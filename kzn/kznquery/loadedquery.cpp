@@ -431,8 +431,5 @@ IQuirnServerContext *CQueryFactory::createContext(IConstWorkUnit *, const Contex
     throwInternalError();
 }
 IOxtProcess *CQueryFactory::createProcess() const { throwInternalError(); }
-void CQueryFactory::noteQuery(time_t, bool, unsigned, unsigned, unsigned, unsigned, uint64_t) const
-{
-    throwInternalError();
-}
+void CQueryFactory::noteQuery(time_t, bool, unsigned, unsigned, unsigned, unsigned) const { throwInternalError(); }
 IPropertyTree *CQueryFactory::getQueryStats(time_t, time_t) const { throwInternalError(); }

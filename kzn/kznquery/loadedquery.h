@@ -116,6 +116,10 @@ public:
     void getActivityMetrics(StringBuffer &reply) const override;
     void gatherStats(IConstWorkUnit *statsWu, const char *graphName, int channel, bool reset) const override;
     void mergeStats(const CRuntimeStatisticCollection &from) const override { stats.merge(from); }
+    void noteStatistic(StatisticKind kind, uint64_t value) const override
+    {
+        stats.change([=](CRuntimeStatisticCollection &all) { all.add(kind, value); });
+    }
     IPropertyTree *cloneQueryXGMML() const override;
     CQuirnWorkflowMachine *createWorkflowMachine(IConstWorkUnit *, bool, const IQuirnContextLogger &,
                                                  const QueryOptions &) const override;
@@ -123,7 +127,7 @@ public:
     IQuirnServerContext *createContext(IPropertyTree *, IZorvProtocolResponse *, unsigned, const ContextLogger &,
                                        PTreeReaderOptions, const char *) const override;
     IQuirnServerContext *createContext(IConstWorkUnit *, const ContextLogger &) const override;
-    void noteQuery(time_t, bool, unsigned, unsigned, unsigned, unsigned, uint64_t) const override;
+    void noteQuery(time_t, bool, unsigned, unsigned, unsigned, unsigned) const override;
     IPropertyTree *getQueryStats(time_t, time_t) const override;
     void getGraphNames(StringArray &ret) const override;
     IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash) const override;

@@ -4,7 +4,6 @@
 #include "kzn/kzncontext/workflow.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznmain/querystats.h"
-#include "kzn/kznplan/statistics.h"
 #include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznquery/loadedquery.h"
 #include "kzn/kznstate/packageset.h"
@@ -54,16 +53,9 @@ public:
         return createWorkUnitServerContext(wu, this, logctx);
     }
     void noteQuery(time_t startTime, bool failed, unsigned elapsedMs, unsigned memused, unsigned agentsReplyLen,
-                   unsigned bytesOut, uint64_t readingNs) const override
+                   unsigned bytesOut) const override
     {
-        queryStats->noteQuery(startTime, failed, elapsedMs, memused, agentsReplyLen, bytesOut, readingNs);
-    }
-    void gatherStats(IConstWorkUnit *statsWu, const char *graphName, int channel, bool reset) const override
-    {
-        CRuntimeStatisticCollection reading(requestOnlyStatistics);
-        reading.add(StTimeQueryConsume, queryStats->takeReadingNs());
-        mergeStats(reading);
-        CQueryFactory::gatherStats(statsWu, graphName, channel, reset);
+        queryStats->noteQuery(startTime, failed, elapsedMs, memused, agentsReplyLen, bytesOut);
     }
     IPropertyTree *getQueryStats(time_t from, time_t to) const override { return queryStats->getStats(from, to); }
 

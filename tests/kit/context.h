@@ -185,6 +185,7 @@ public:
     ILoadedDllEntry *queryDll() const override { return nullptr; }
     ISharedOnceContext *querySharedOnceContext() const override { return nullptr; }
     void mergeStats(const CRuntimeStatisticCollection &) const override {}
+    void noteStatistic(StatisticKind, uint64_t) const override {}
     const IQuirnPackage &queryPackage() const override
     {
         REQUIRE(package);
@@ -221,7 +222,7 @@ public:
     REFUSED(IQuirnServerContext *createContext(IPropertyTree *, IZorvProtocolResponse *, unsigned,
                                                const ContextLogger &, PTreeReaderOptions, const char *) const)
     REFUSED(IQuirnServerContext *createContext(IConstWorkUnit *, const ContextLogger &) const)
-    REFUSED(void noteQuery(time_t, bool, unsigned, unsigned, unsigned, unsigned, uint64_t) const)
+    REFUSED(void noteQuery(time_t, bool, unsigned, unsigned, unsigned, unsigned) const)
     REFUSED(IPropertyTree *getQueryStats(time_t, time_t) const)
     REFUSED(void getGraphNames(StringArray &) const)
     REFUSED(IQueryFactory *lookupLibrary(const char *, unsigned) const)

@@ -180,7 +180,7 @@ private:
     {
         return createQuirnServerContext(request, protocol, this, flags, logctx, readFlags, querySetName);
     }
-    void noteQuery(time_t, bool, unsigned, unsigned, unsigned, unsigned, uint64_t) const override {}
+    void noteQuery(time_t, bool, unsigned, unsigned, unsigned, unsigned) const override {}
     void onTermination(TerminationCallbackInfo *taken) const override { taken->Release(); }
 };
 

@@ -336,13 +336,11 @@ TEST_F(Queries, TotalsOfAQueryAreThoseOfItsActivitiesAndWhatOnlyRequestsCount)
     ofRequest.add(StNumAllocations, 8); // a request that shows its statistics has added up the activities, too
     ofRequest.add(StTimeQueryConsume, 5);
     query->mergeStats(ofRequest);
-    constexpr uint64_t readingNs = 2;
-    query->noteQuery(time(nullptr), false, 0, 0, 0, 0, readingNs);
 
     Owned<IConstWorkUnit> report(createLocalWorkUnit(query->queryWorkUnit()->getTree()));
     constexpr int noChannel = -1;
     query->gatherStats(report.get(), nullptr, noChannel, false);
     Owned<IPropertyTree> tree(report->getTree());
     EXPECT_EQ(tree->readInt("Statistics/Stat[@scope=''][@kind='NumAllocations']/@value"), 8);
-    EXPECT_EQ(tree->readInt("Statistics/Stat[@scope=''][@kind='TimeQueryConsume']/@value"), 7);
+    EXPECT_EQ(tree->readInt("Statistics/Stat[@scope=''][@kind='TimeQueryConsume']/@value"), 5);
 }
