@@ -14,8 +14,8 @@
 static constexpr uint64_t nsPerMs = 1000000, noLimit = UINT64_MAX;
 static constexpr unsigned lockedCommandMs = 30000, lockedByNodeMs = 90000, restOfRequestMs = 30000, endMs = 2000;
 
-/// The number of idle clients of all listeners together. They have to leave descriptors for files and agents.
-static std::atomic<unsigned> numIdle{0};
+/// All listeners, and the idle clients that they have together. These have to leave descriptors for files and agents.
+static std::atomic<unsigned> numListeners{0}, numIdle{0};
 static unsigned mostIdle()
 {
     rlimit limit;
@@ -56,24 +56,26 @@ static bool dropInput(const ISocket &socket)
 
 IdleClients::IdleClients(const IListenSocket &listening, unsigned keepAliveMs)
     : watch(openOrThrow(epoll_create1(EPOLL_CLOEXEC))),
-      wakeUp(openOrThrow(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))), limitNs{noLimit,
+      wakeUp(openOrThrow(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))), limitNs{keepAliveMs * nsPerMs,
                                                                            noLimit,
-                                                                           keepAliveMs * nsPerMs,
-                                                                           lockedCommandMs * nsPerMs,
-                                                                           lockedByNodeMs * nsPerMs,
-                                                                           restOfRequestMs * nsPerMs,
+                                                                           noLimit,
                                                                            handshakeMs * nsPerMs,
                                                                            endMs * nsPerMs,
-                                                                           noLimit}
+                                                                           restOfRequestMs * nsPerMs,
+                                                                           noLimit,
+                                                                           lockedCommandMs * nsPerMs,
+                                                                           lockedByNodeMs * nsPerMs}
 {
     // Neither of these marks can be the address of a session.
     if (!watchFor(whatComes, watch, listening.queryHandle(), this) || !watchFor(whatComes, watch, wakeUp, &lists))
         openOrThrow(-1);
+    ++numListeners;
 }
 
 IdleClients::~IdleClients()
 {
     clear();
+    --numListeners;
     ::close(watch);
     ::close(wakeUp);
 }
@@ -160,12 +162,12 @@ bool IdleClients::wait(unsigned ms, Sessions &ready)
                 // The next round will read it.
             }
         } else {
-            auto &waiting = *static_cast<ClientSession *>(mark);
+            auto &waiting = *static_cast<ClientSession *>(mark); // only this thread takes it out
+            if (waiting.wait == ClientSession::ending && dropInput(*waiting.socket))
+                continue;
             std::unique_ptr<ClientSession> session;
             {
                 LockScope block(crit);
-                if (waiting.wait == ClientSession::ending && dropInput(*waiting.socket))
-                    continue;
                 session = takeOut(waiting);
             }
             if (session->room.isRefused())
@@ -175,8 +177,7 @@ bool IdleClients::wait(unsigned ms, Sessions &ready)
         }
     }
     endExpired();
-    static const unsigned most = mostIdle();
-    while (numIdle > most && endSome()) {
+    while (hasTooMany() && endSome()) {
     }
     return wantsToConnect;
 }
@@ -208,43 +209,43 @@ bool IdleClients::hasUnsent() const
     return !lists[ClientSession::roomForReply].empty();
 }
 
-static bool isInRequest(unsigned wait)
+/// A listener with no more than its share keeps all of its clients, whatever comes to the others.
+bool IdleClients::hasTooMany() const
 {
-    return wait == ClientSession::restOfRequest || wait == ClientSession::roomForReply;
+    static const unsigned most = mostIdle();
+    if (numIdle <= most)
+        return false;
+    size_t count = 0;
+    LockScope block(crit);
+    for (const List &list : lists)
+        count += list.size();
+    return count > most / numListeners;
 }
 
 bool IdleClients::endSome()
 {
-    constexpr size_t part = 16; // few searches end many
-    Sessions ended;             // destroyed without the lock
+    constexpr size_t part = 64; // so that few searches end many
+    std::unordered_map<uint64_t, unsigned> numOfClient;
+    std::vector<std::pair<unsigned, ClientSession *>>
+        found;      // each with the number of those that its client misses more
+    Sessions ended; // destroyed without the lock
     LockScope block(crit);
-    for (const bool losesAnswer : {false, true}) {
-        std::unordered_map<uint64_t, unsigned> numOfClient;
-        size_t count = 0;
-        for (unsigned wait = 0; wait < ClientSession::numWaits; ++wait)
-            if (isInRequest(wait) == losesAnswer)
-                for (const auto &session : lists[wait]) {
-                    ++numOfClient[session->client()];
-                    ++count;
-                }
-        if (!count)
-            continue;
-        auto hasFewer = [](auto &left, auto &right) { return left.second < right.second; };
-        const uint64_t most = std::max_element(numOfClient.begin(), numOfClient.end(), hasFewer)->first;
-        for (unsigned wait = 0; wait < ClientSession::numWaits; ++wait)
-            if (isInRequest(wait) == losesAnswer)
-                for (auto at = lists[wait].begin(); at != lists[wait].end() && ended.size() <= count / part;) {
-                    ClientSession &session = **at++;
-                    if (session.client() == most)
-                        ended.push_back(takeOut(session));
-                }
-        return true;
+    for (unsigned wait = ClientSession::numWaits; wait--;)
+        for (auto at = lists[wait].rbegin(); at != lists[wait].rend(); ++at)
+            found.emplace_back(numOfClient[(*at)->client()]++, at->get());
+    std::stable_sort(found.begin(), found.end(), [](auto &left, auto &right) { return left.first < right.first; });
+    for (size_t count = (found.size() + part - 1) / part; count; --count) {
+        ended.push_back(takeOut(*found.back().second));
+        found.pop_back();
     }
-    return false;
+    return !ended.empty();
 }
 
 void IdleClients::clear()
 {
-    while (endSome()) {
-    }
+    Sessions ended; // destroyed without the lock
+    LockScope block(crit);
+    for (List &list : lists)
+        while (!list.empty())
+            ended.push_back(takeOut(*list.front()));
 }

@@ -13,18 +13,18 @@ class ITlsSocket;
 /// A connection on which a client is waited for, with everything that its next request needs.
 struct ClientSession
 {
-    /// What the client is waited for, and for how long.
+    /// What the client is waited for, and for how long. What it would miss least if its connection ended comes first.
     enum Wait : unsigned
     {
-        firstRequest, // the client may take any time
-        anyRequest,   // the same, after earlier requests
         nextRequest,  // the next request on a kept HTTP connection
+        anyRequest,   // the client may take any time, after earlier requests
+        firstRequest, // the same, for a new client
+        handshake,
+        ending, // the client has its last reply, and may still send something, which is dropped
+        restOfRequest,
+        roomForReply, // as long as `unsent` exists, whatever comes after it
         lockedCommand,
         lockedByNode, // the command comes through another node, whose own wait has to end first
-        restOfRequest,
-        handshake,
-        ending,       // the client has its last reply, and may still send something, which is dropped
-        roomForReply, // as long as `unsent` exists, whatever comes after it
         numWaits
     };
 
@@ -84,8 +84,9 @@ public:
     /// Waits for at most `ms`, and takes out the sessions whose clients have sent something, can take more, or have
     /// left. Ends sessions whose time is over. Returns true if a new client wants to connect.
     bool wait(unsigned ms, Sessions &ready);
-    /// Ends some sessions of the client that has most, to make room for others. Clients in the middle of a request or
-    /// reply are only ended if there are no others. Returns false if there is no session.
+    /// Ends some sessions to make room for others: those of the clients that have most, and of each client the one that
+    /// it would miss least. So a client with many connections cannot take those of others, and a proxy with many
+    /// clients loses none that has a request while it has others. Returns false if there is no session.
     bool endSome();
     void clear();
 
@@ -98,6 +99,7 @@ private:
     std::unique_ptr<ClientSession> takeOut(ClientSession &session) NEEDS_LOCK(crit);
     void endWait(ClientSession &session, int fd) const;
     void endExpired();
+    bool hasTooMany() const;
 
     const int watch, wakeUp; // file descriptors
     const uint64_t limitNs[ClientSession::numWaits];

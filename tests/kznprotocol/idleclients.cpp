@@ -1,14 +1,16 @@
 #include "kzn/kznprotocol/idleclients.h"
 #include "platform/core/clock.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
 namespace {
 
-std::unique_ptr<ClientSession> makeSession(const IListenSocket &listening, size_t unfinishedBytes)
+std::unique_ptr<ClientSession> makeSession(const IListenSocket &listening, size_t unfinishedBytes,
+                                           const char *client = "127.0.0.1")
 {
     auto session = std::make_unique<ClientSession>();
-    session->socket.take(connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), uint16_t(listening.queryPort())), 5000));
+    session->socket.take(connectSocket(SocketEndpoint(IpAddress(client), uint16_t(listening.queryPort())), 5000));
     session->unfinished.bytes.assign(unfinishedBytes, 'x');
     return session;
 }
@@ -44,20 +46,24 @@ TEST(IdleClients, WhoHoldsLittleMemoryNeedNotLeaveForIt)
     RequestRoom::setLimit(1 << 30);
 }
 
-TEST(IdleClients, WhoIsInARequestLeavesLast)
+TEST(IdleClients, WhoHasMostLeavesFirstAndWhoIsInARequestLast)
 {
-    const IpAddress loopback("127.0.0.1");
-    const Owned<IListenSocket> listening(createListenSocket(0, 10, &loopback));
+    const Owned<IListenSocket> listening(createListenSocket(0, 10));
     IdleClients idle(*listening, 1000);
-    for (const ClientSession::Wait wait :
-         {ClientSession::restOfRequest, ClientSession::nextRequest, ClientSession::anyRequest}) {
-        std::unique_ptr<ClientSession> session = makeSession(*listening, 0);
+    std::vector<int> sockets;
+    for (const auto &[client, wait] : {std::pair("127.0.0.1", ClientSession::restOfRequest),
+                                       {"127.0.0.1", ClientSession::restOfRequest},
+                                       {"127.0.0.1", ClientSession::nextRequest},
+                                       {"127.0.0.2", ClientSession::nextRequest}}) {
+        std::unique_ptr<ClientSession> session = makeSession(*listening, 0, client);
         session->wait = wait;
+        sockets.push_back(session->socket->queryHandle());
         idle.add(std::move(session));
     }
-    for (const bool isLeft : {true, true, false}) {
+    for (const int next : {2, 0, 3, 1}) {
+        EXPECT_NE(fcntl(sockets[size_t(next)], F_GETFD), -1);
         EXPECT_TRUE(idle.endSome());
-        EXPECT_EQ(idle.hasUnanswered(), isLeft);
+        EXPECT_EQ(fcntl(sockets[size_t(next)], F_GETFD), -1);
     }
     EXPECT_FALSE(idle.endSome());
 }
