@@ -29,8 +29,12 @@ const ErrorKind *findErrorKind(int code)
 const char *queryHttpStatus(const IException &e)
 {
     const ErrorKind *kind = findErrorKind(queryClientErrorCode(&e));
+    if (dynamic_cast<const IUserException *>(&e)) // a query's own failure may have any code
+        return failed.usual;
+    if (mayPass(e) && !(kind && kind->passes)) // others with this code last
+        return unavailable.usual;
     if (!kind)
-        return mayPass(e) ? unavailable.usual : failed.usual;
+        return failed.usual;
     const ErrorStatus &status = kind->status;
     return status.ofAudience && e.errorAudience() == status.audience ? status.ofAudience : status.usual;
 }

@@ -1,6 +1,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/passing.h"
 #include "platform/core/caught.h"
+#include "platform/core/errorof.h"
 #include "platform/core/text.h"
 #include "platform/runtime/basics.h"
 #include "platform/runtime/filter.h"
@@ -91,7 +92,9 @@ TEST(House, StatusesSayWhatToDo)
         {Owned<IException>(makeError(errorStore, "")), "503", true},
         {Owned<IException>(makeError(MSGAUD_operator, EMFILE, "")), "503", true},
         {Owned<IException>(makeError(EMFILE, "")), "500", false},
-        {Owned<IException>(makeUserError(errorTimeLimit, "the query's own")), "500", false},
+        {Owned<IException>(makeError(errorFile, "")), "500", false},
+        {Owned<IException>(new ErrorOf<IPassingFailure>(MSGAUD_operator, errorFile, "a disk failed")), "503", true},
+        {Owned<IException>(makeUserError(errorNoReply, "the query's own")), "500", false},
         {Owned<IException>(makeUserError(7, "")), "500", false},
     };
     for (auto &c : cases) {
