@@ -232,7 +232,7 @@ bool IdleClients::endSome()
     LockScope block(crit);
     for (unsigned wait = ClientSession::numWaits; wait--;)
         for (auto at = lists[wait].rbegin(); at != lists[wait].rend(); ++at)
-            found.emplace_back(numOfClient[(*at)->client()]++, at->get());
+            found.emplace_back(numOfClient[keyOfClient(*(*at)->socket)]++, at->get());
     std::stable_sort(found.begin(), found.end(), [](auto &left, auto &right) { return left.first < right.first; });
     for (size_t count = (found.size() + part - 1) / part; count; --count) {
         ended.push_back(takeOut(*found.back().second));

@@ -28,16 +28,6 @@ struct ClientSession
         numWaits
     };
 
-    /// Returns the same number for all addresses that one client may have.
-    uint64_t client() const
-    {
-        SocketEndpoint peer;
-        socket->getPeer(peer);
-        uint64_t halves[2];
-        memcpy(halves, peer.address.queryBytes(), sizeof(halves));
-        return halves[peer.address.isIPv4()]; // in IPv6, the second half is the client's choice
-    }
-
     Owned<ISocket> socket;
     bool isOpen = false;                   // it can take requests: a TLS handshake is done
     ITlsSocket *opening = nullptr;         // the socket during the TLS handshake

@@ -218,7 +218,7 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
             return false;
         HttpHelper http;
         std::swap(http.memory(), session->room);
-        http.memory().setClient(session->client());
+        http.memory().setClient(keyOfClient(*session->socket));
         RequestRun::Source source{text, http, peer.address, peerName.text(), false, false, 0};
         const Arrival arrival = readOrRefuse(client, text, source);
         if (arrival != Arrival::request)

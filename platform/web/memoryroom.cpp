@@ -1,12 +1,23 @@
 #include "platform/web/memoryroom.h"
 #include "platform/core/error.h"
+#include "platform/io/socket.h"
 #include "platform/threads/lock.h"
 #include "platform/web/unsentreply.h"
 
 #include <algorithm>
+#include <cstring>
 #include <set>
 #include <tuple>
 #include <unordered_map>
+
+uint64_t keyOfClient(const ISocket &socket)
+{
+    SocketEndpoint peer;
+    socket.getPeer(peer);
+    uint64_t halves[2];
+    memcpy(halves, peer.address.queryBytes(), sizeof(halves));
+    return halves[peer.address.isIPv4()]; // in IPv6, the second half is the client's choice
+}
 
 // ---- Replies ---------------------------------------------------------------------------------------------------
 

@@ -7,6 +7,10 @@
 #include <memory>
 
 class IException;
+class ISocket;
+
+/// Returns a number for the client at the other end. It is the same for all addresses that one client may have.
+uint64_t keyOfClient(const ISocket &socket);
 
 /// Limits the memory that all replies of a node use together.
 class ReplyMemory

@@ -7,6 +7,8 @@
 #include <linux/sockios.h>
 #include <poll.h>
 #include <sys/ioctl.h>
+#include <tuple>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -26,7 +28,8 @@ AllReplies &allReplies()
 }
 } // namespace
 
-UnsentReply::UnsentReply(ISocket &socket) : socket(&socket), since(nsTick()), lastTaken(since)
+UnsentReply::UnsentReply(ISocket &socket)
+    : socket(&socket), client(keyOfClient(socket)), since(nsTick()), lastTaken(since)
 {
     AllReplies &all = allReplies();
     LockScope block(all.lock);
@@ -155,35 +158,39 @@ void UnsentReply::lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSeco
     }
 }
 
-/// A client that is reading can only lose its reply to a smaller one. Otherwise a reply that is too large would end all
-/// others before it fails.
+/// Whoever holds most loses replies first, and among equals those who have taken nothing for the longest time. A client
+/// that is reading loses nothing to a reply that is larger than all that the client has left. Otherwise a reply that is
+/// too large would end all others before it fails.
 bool UnsentReply::makeRoom(uint64_t size)
 {
     struct Candidate
     {
-        uint64_t silentNs, ageNs;
         UnsentReply *reply;
+        uint64_t silentNs, ageNs,
+            held = 0; // by its client, together with the replies that the client would keep longer
+
+        double weight() const { return double(held) * double(silentNs); }
     };
     std::vector<Candidate> candidates;
     const uint64_t now = nsTick();
     AllReplies &all = allReplies();
     LockScope block(all.lock);
-    for (UnsentReply *reply : all.replies) {
-        const uint64_t silentNs = reply->silentNs();
-        if (!reply->size())
-            continue;
-        if (silentNs >= nsPerSecond)
-            candidates.push_back({silentNs, 0, reply});
-        else if (reply->size() > size)
-            candidates.push_back({0, now - reply->since, reply});
-    }
+    for (UnsentReply *reply : all.replies)
+        if (reply->size())
+            candidates.push_back({reply, std::max(reply->silentNs(), nsPerSecond), now - reply->since});
     std::sort(candidates.begin(), candidates.end(), [](const Candidate &a, const Candidate &b) {
-        return a.silentNs != b.silentNs ? a.silentNs > b.silentNs : a.ageNs > b.ageNs;
+        return std::tie(a.silentNs, a.ageNs) < std::tie(b.silentNs, b.ageNs);
     });
+    std::unordered_map<uint64_t, uint64_t> heldByClient;
+    for (Candidate &one : candidates)
+        one.held = heldByClient[one.reply->client] += one.reply->size();
+    std::sort(candidates.begin(), candidates.end(),
+              [](const Candidate &a, const Candidate &b) { return a.weight() > b.weight(); });
     for (const Candidate &one : candidates) {
         if (!replyMemory.isExceeded())
             break;
-        one.reply->end("other replies need its memory");
+        if (one.silentNs > nsPerSecond || one.held > size)
+            one.reply->end("other replies need its memory");
     }
     return !replyMemory.isExceeded();
 }

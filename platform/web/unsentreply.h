@@ -15,8 +15,8 @@ class ISocket;
 /// that the socket accepts more data calls `send`.
 ///
 /// The process knows all unsent replies. If replies need more memory than there is, clients lose their replies,
-/// starting with the client that has taken nothing for the longest time. Data counts as taken when the client's side
-/// has confirmed it, not when the system has buffered it.
+/// starting with the client that holds most, and has taken nothing for the longest time. Data counts as taken when the
+/// client's side has confirmed it, not when the system has buffered it.
 class UnsentReply
 {
 public:
@@ -35,7 +35,8 @@ public:
     /// Call this several times a second while there are unsent replies. It ends the connections of clients that have
     /// taken nothing for `longestSilenceNs`, or that take less than `leastPerSecond` bytes per second.
     static void lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSecond = 0);
-    static bool makeRoom(uint64_t size); // see MemoryLimit
+    /// Ends replies to make room for one of that size. Returns false if that is not enough.
+    static bool makeRoom(uint64_t size);
 
 private:
     bool sendSome(uint64_t &most);
@@ -43,6 +44,7 @@ private:
     bool end(const char *reason);
 
     const Linked<ISocket> socket;
+    const uint64_t client;
     const uint64_t since; // as nsTick
     std::atomic<uint64_t> left{0}, taken{0}, lastTaken;
     int queued = 0; // how much was in the system's buffer at the last check

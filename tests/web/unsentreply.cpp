@@ -2,7 +2,7 @@
 #include "platform/core/clock.h"
 #include "platform/io/socket.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -28,4 +28,21 @@ TEST(UnsentReplies, StayWithClientsThatReadSlowly)
     EXPECT_NO_THROW(reply.send(0)); // it throws if the reply was dropped
     close(ends[0]);
     close(ends[1]);
+}
+
+TEST(UnsentReplies, GoFirstWhereOneClientHasMost)
+{
+    constexpr size32_t small = 0x100000, large = 0x180000;
+    const Owned<IListenSocket> listener(createListenSocket(0, 5));
+    std::vector<std::unique_ptr<UnsentReply>> replies;
+    for (const auto &[client, length] : {std::pair("127.0.0.1", small), {"127.0.0.2", large}, {"127.0.0.1", small}}) {
+        const Owned<ISocket> socket(connectSocket(SocketEndpoint(IpAddress(client), listener->queryPort()), 5000));
+        replies.push_back(std::make_unique<UnsentReply>(*socket));
+        replies.back()->add(MemoryBuffer(length, std::string(length, 'x').data()));
+    }
+    replyMemory.set(small + large);
+    EXPECT_TRUE(UnsentReply::makeRoom(small));
+    replyMemory.set(1 << 30);
+    const uint64_t left[] = {replies[0]->size(), replies[1]->size(), replies[2]->size()};
+    EXPECT_THAT(left, testing::ElementsAre(0, large, small)); // of two replies, the older one went
 }
