@@ -180,7 +180,7 @@ void ProtocolSocketListener::serve(std::unique_ptr<ClientSession> session)
     {
         LockScope block(crit);
         if (numServing >= sink->getPoolSize() + spareThreads + sink->getLentPlaces()) {
-            waiting.push_back(std::move(session));
+            waiting.add(std::move(session));
             noteWaiting();
             return;
         }
@@ -193,7 +193,7 @@ void ProtocolSocketListener::serve(std::unique_ptr<ClientSession> session)
         LockScope block(crit);
         --numServing;
         if (running) {
-            waiting.push_front(std::move(session));
+            waiting.add(std::move(session));
             noteWaiting();
         }
         throw;
@@ -203,12 +203,11 @@ void ProtocolSocketListener::serve(std::unique_ptr<ClientSession> session)
 std::unique_ptr<ClientSession> ProtocolSocketListener::nextSession()
 {
     LockScope block(crit);
-    if (waiting.empty()) {
+    if (!waiting.size()) {
         --numServing;
         return {};
     }
-    std::unique_ptr<ClientSession> next = std::move(waiting.front());
-    waiting.pop_front();
+    std::unique_ptr<ClientSession> next = waiting.takeNext();
     noteWaiting();
     return next;
 }
@@ -235,8 +234,7 @@ void ProtocolSocketListener::makeRoom()
         wanted = waiting.size();
         workers = numServing;
         if (wanted && workers < sink->getPoolSize() + spareThreads + sink->getLentPlaces()) {
-            next = std::move(waiting.front());
-            waiting.pop_front();
+            next = waiting.takeNext();
             noteWaiting();
         }
     }

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "kzn/kznprotocol/idleclients.h"
 #include "kzn/kznprotocol/requestrun.h"
+#include "kzn/kznprotocol/waitingclients.h"
 #include "platform/securesocket/securesocket.h"
 #include "platform/threads/pool.h"
 #include "platform/threads/thread.h"
@@ -58,7 +58,7 @@ private:
     bool hasAnsweredLast();
     bool areMostFree() const { return numServing < sink->getPoolSize() / 2; }
     void serve(std::unique_ptr<ClientSession> session);
-    void noteWaiting() NEEDS_LOCK(crit) { isCrowded = !waiting.empty(); }
+    void noteWaiting() NEEDS_LOCK(crit) { isCrowded = waiting.size() != 0; }
     void makeRoom();
     void lookForClients();
     bool haveAllEnded(unsigned ms);
@@ -79,7 +79,7 @@ private:
     uint64_t lastRoomMade = 0, lastLook = 0; // ns ticks
 
     Mutex crit;
-    IdleClients::Sessions waiting GUARDED_BY(crit); // clients that wait for a worker, as all workers are taken
-    std::atomic<unsigned> numServing{0};            // workers with a client; only changed under the lock
-    std::atomic<bool> isCrowded{false};             // clients wait for a worker
+    WaitingClients waiting GUARDED_BY(crit); // empty unless all workers are taken
+    std::atomic<unsigned> numServing{0};     // workers with a client; only changed under the lock
+    std::atomic<bool> isCrowded{false};      // clients wait for a worker
 };

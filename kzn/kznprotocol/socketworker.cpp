@@ -211,6 +211,7 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
     client.querySocket()->getPeer(peer);
     StringBuffer peerName, text;
     peer.address.getText(peerName);
+    const uint64_t ofClient = keyOfClient(*client.querySocket());
     Owned<IZorvProtocolMsgContext> &msgctx = session->msgctx;
 
     while (hasTakenReply(client)) {
@@ -218,7 +219,7 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
             return false;
         HttpHelper http;
         std::swap(http.memory(), session->room);
-        http.memory().setClient(keyOfClient(*session->socket));
+        http.memory().setClient(ofClient);
         RequestRun::Source source{text, http, peer.address, peerName.text(), false, false, 0};
         const Arrival arrival = readOrRefuse(client, text, source);
         if (arrival != Arrival::request)

@@ -1,4 +1,4 @@
-#include "kzn/kznprotocol/idleclients.h"
+#include "kzn/kznprotocol/waitingclients.h"
 #include "platform/core/clock.h"
 
 #include <fcntl.h>
@@ -66,6 +66,30 @@ TEST(IdleClients, WhoHasMostLeavesFirstAndWhoIsInARequestLast)
         EXPECT_EQ(fcntl(sockets[size_t(next)], F_GETFD), -1);
     }
     EXPECT_FALSE(idle.endSome());
+}
+
+TEST(WaitingClients, TakeTurns)
+{
+    const Owned<IListenSocket> listening(createListenSocket(0, 10));
+    WaitingClients waiting;
+    std::string order;
+    auto add = [&](const char *client) { waiting.add(makeSession(*listening, 0, client)); };
+    auto takeNext = [&] {
+        SocketEndpoint peer;
+        StringBuffer text;
+        waiting.takeNext()->socket->getPeer(peer);
+        order += peer.address.getText(text).text()[8];
+    };
+    for (const char *client : {"127.0.0.1", "127.0.0.1", "127.0.0.1", "127.0.0.2", "127.0.0.2"})
+        add(client);
+    takeNext();
+    takeNext();
+    takeNext();
+    add("127.0.0.3");
+    add("127.0.0.1");
+    while (waiting.size())
+        takeNext();
+    EXPECT_EQ(order, "1212311");
 }
 
 } // namespace
