@@ -26,7 +26,8 @@ public:
     /// Returns the length of the line with its terminator, or `available` if there is no terminator.
     size32_t splitLine(size32_t available, const byte *line);
     size32_t lineSize() const { return lineLength; } // returns the result of the last split
-    /// Returns whether the last split has found a line without an end that has fewer columns than the line before it.
+    bool isUnended() const { return isUnterminated; } // returns whether the last split has found a line without an end
+    /// The same for a line that also has fewer columns than the line before it.
     bool isCutOff() const { return isUnterminated && allColumns < columnsBefore; }
     /// Call this after the split of the headings. If the file seems to have another separator, the split of the next
     /// line throws. Otherwise the first field of each row would get the whole line.

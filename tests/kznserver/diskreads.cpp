@@ -387,6 +387,7 @@ TEST_F(DiskReads, RefuseBrokenFilesForDataPrograms)
         const char *text, *rows, *says; // rows for a query; null: a data program gets them, too
     } cases[] = {{VAKcsvread, make<CsvRows>, 0, "", "", nullptr},
                  {VAKcsvread, make<CsvRows>, 1, "", "", "The file has no headings"},
+                 {VAKcsvread, make<CsvRows>, 1, "key,amount", "", "cut off"},
                  {VAKcsvread, make<CsvRows>, 1, "key,amount\n", "", nullptr},
                  {VAKcsvread, make<CsvRows>, 1, "key,amount\n1,2\n3", "1,2; 3,0", "cut off"},
                  {VAKcsvread, make<CsvRows>, 1, "key,amount,more\n1,2,9\n3,4", "1,2; 3,4", "cut off"},

@@ -361,7 +361,12 @@ private:
     {
         if (!length && headerLines)
             throwError(MSGAUD_user, errorBadText, "The file has no headings. It may not have been delivered whole");
-        if (length && !headerLines && csvSplitter.isCutOff())
+        if (!length)
+            return;
+        if (headerLines && csvSplitter.isUnended())
+            throwError(MSGAUD_user, errorBadText,
+                       "The file may have been cut off: its headings lack a line end. If the file is whole, add it");
+        if (!headerLines && csvSplitter.isCutOff())
             throwError(MSGAUD_user, errorBadText,
                        "The file may have been cut off: its last line lacks columns and a line end. If the file is "
                        "whole, add the line end");
