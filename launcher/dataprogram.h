@@ -94,6 +94,8 @@ class DataProgram
 public:
     using Names = FileNames;
 
+    /// A program that cannot be loaded, so that nobody knows what it reads.
+    DataProgram(const std::string &library, const Names &written) : library(library), written(written) {}
     explicit DataProgram(const std::string &library) : library(library)
     {
         const Owned<IQueryDll> dll = openQueryLibrary(library);
@@ -113,6 +115,21 @@ public:
     bool writesAny(const Names &files) const
     {
         return std::any_of(files.begin(), files.end(), [this](const std::string &file) { return written.count(file); });
+    }
+    /// Returns whether the program has written this file of the catalogue, which it may only have named while it ran.
+    bool hasWritten(const std::string &name) const
+    {
+        return written.count(name) || MadeFrom(getPublishedNote(name.c_str())).program == program;
+    }
+    /// Returns all files in the catalogue that data programs have written.
+    static Names listMadeFiles()
+    {
+        Names names;
+        Owned<IPTreeIterator> files(queryDistributedFileDirectory().findEntries("*", nullptr));
+        for (bool more = files->first(); more; more = files->next())
+            if (files->query().queryAttribute(attribute))
+                names.insert(files->query().queryAttribute("@name"));
+        return names;
     }
     /// Returns these files, with the members of a superfile in its place.
     static Names getMembers(const Names &names)
@@ -178,10 +195,12 @@ public:
         noteMadeFrom(newFiles, madeFrom.c_str());
     }
     /// Returns a source that was written in place since it was opened. Empty: there is none.
-    std::string findOverwritten(const HeldFiles &sources) const
+    std::string findOverwritten(HeldFiles &sources) const
     {
-        const auto found =
-            std::find_if(read.begin(), read.end(), [&](const std::string &name) { return sources.hasChanged(name); });
+        const auto found = std::find_if(read.begin(), read.end(), [&](const std::string &name) {
+            sources.getHash(name); // a later change must not get into the note of what the program has read
+            return sources.hasChanged(name);
+        });
         return found == read.end() ? "" : *found;
     }
     /// Returns a published file that was replaced since the program has begun to read it. Empty: there is none.
@@ -190,15 +209,20 @@ public:
         const Names replaced = describe(sources).compare(MadeFrom(madeFrom));
         return replaced.empty() ? "" : *replaced.begin();
     }
-    /// Returns what the data in use does not have yet: sources in another version, and its own new files.
+    /// Returns what the data in use does not have yet: sources in another version, its own new files, and the program
+    /// if its code has changed.
     Names findNew(HeldFiles &sources) const
     {
         Names names;
         const MadeFrom present = describe(sources);
         for (const std::string &name : written) {
             const std::string used = isInCatalogue(name) ? getPublishedNote(name.c_str()) : getNote(name);
-            if (!used.empty())
-                names.merge(present.compare(MadeFrom(used)));
+            if (used.empty())
+                continue;
+            const MadeFrom last(used);
+            names.merge(present.compare(last));
+            if (last.program != program)
+                names.insert(library);
         }
         for (const std::string &name : listNewFiles())
             if (written.count(name))

@@ -73,7 +73,7 @@ private:
     };
     struct Step
     {
-        explicit Step(const std::string &library) : program(library) {}
+        explicit Step(DataProgram program) : program(std::move(program)) {}
 
         DataProgram program;
         State state = State::Waiting;
@@ -85,11 +85,12 @@ private:
     void load(const std::string &library)
     {
         try {
-            steps.emplace_back(library);
+            steps.emplace_back(DataProgram(library));
         } catch (IException *e) {
             Owned<IException> failure(e);
             StringBuffer reason;
             mistakes.push_back(library + ": " + e->errorMessage(reason).text());
+            unloadable.push_back(library);
         }
     }
     void fail(Step &step, const std::string &reason)
@@ -243,8 +244,9 @@ private:
             if (step.state == State::Done && step.program.hasNewFiles())
                 if (const std::string reason = findReplaced(step.program); !reason.empty())
                     fail(step, reason);
-        if (reasons.empty())
+        if (reasons.empty() && unloadable.empty())
             return;
+        addUnloadable();
         for (Step &step : steps)
             step.newNames = step.program.findNew(sources);
         findReadTogether();
@@ -264,6 +266,18 @@ private:
                                           ": its new data is not published yet. It has to match the data of " +
                                           old.front()->program.getName() + ", which is still old: " + reason);
                 }
+    }
+    /// Published files that no other program has written may belong to the programs that cannot be loaded.
+    void addUnloadable()
+    {
+        if (unloadable.empty())
+            return;
+        Names written = DataProgram::listMadeFiles();
+        std::erase_if(written, [this](const std::string &name) {
+            return std::any_of(steps.begin(), steps.end(),
+                               [&](const Step &step) { return step.program.hasWritten(name); });
+        });
+        steps.emplace_back(DataProgram(unloadable.front(), written)).state = State::Failed;
     }
     /// Finds out what each query reads. This is only necessary if a program has failed.
     void findReadTogether()
@@ -297,6 +311,7 @@ private:
 
     const std::vector<std::string> queries; // libraries
     std::deque<Step> steps;
+    std::vector<std::string> unloadable; // libraries
     HeldFiles sources;
     std::map<std::string, std::set<const Step *>> readTogether; // by a query: the programs that write its files
     std::vector<std::string> reasons;                           // of the last try

@@ -304,7 +304,16 @@ TEST_F(ChainTest, BrokenDeliveriesAreNotPublished)
     }
     std::ofstream(directory + "/e.csv") << whole;
     EXPECT_EQ(serve(&says), 0) << says;
-    expect(present());
+    const std::string last = present();
+    expect(last);
+
+    std::ofstream(libraryPath("editions_data")) << "no library";
+    write('a');
+    EXPECT_EQ(serve(&says), 1);
+    EXPECT_NE(says.find("has to match the data of editions_data, which is still old: the query alongside reads both"),
+              says.npos)
+        << says;
+    expect(last);
 }
 
 /// Sources that belong together are replaced all the time, `quirnserve` is killed now and then, and clients ask.
