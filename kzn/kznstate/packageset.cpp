@@ -199,7 +199,8 @@ void CQuirnPackageSetManager::reload(Retry retry, SeenChange change)
 }
 
 /// Files that belong together are replaced as one. If they are looked up one after another at that moment, some are old
-/// and some are new, or removed ones are missing. Then all of them are looked up again.
+/// and some are new, or removed ones are missing. This is also so if a new query reads some files that other queries
+/// have in use. Then all of them are looked up again.
 CQuirnPackageSetWatcher *CQuirnPackageSetManager::settleFiles(CQuirnPackageSetWatcher *taken) const
 {
     constexpr unsigned maxTries = 5;
@@ -216,7 +217,7 @@ CQuirnPackageSetWatcher *CQuirnPackageSetManager::settleFiles(CQuirnPackageSetWa
 
 void CQuirnPackageSetManager::reloadIncremental(SeenChange change)
 {
-    addLoaded(loadChangedQuerySets(*versions.queryLatest()), change);
+    addLoaded(settleFiles(loadChangedQuerySets(*versions.queryLatest())), change);
     serveLoaded();
     finishReload();
 }

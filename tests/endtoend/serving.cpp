@@ -316,6 +316,24 @@ TEST_F(ChainTest, BrokenDeliveriesAreNotPublished)
     expect(last);
 }
 
+TEST_F(ChainTest, ANewQueryReadsNoNewFileBesideAnOldOne)
+{
+    const std::string edition = directory + "/edition.csv";
+    std::ofstream(edition) << "1,1\n";
+    for (const char *name : {"editions_data", "alongside"}) // which reads one of the two files
+        libraries.push_back(copyLibrary(name));
+    std::string says;
+    EXPECT_EQ(serve(&says), 0) << says;
+    std::ofstream(edition) << "1,2\n";
+    EXPECT_EQ(run("start_query",
+                  {"--config=node.yaml", "--resolveLocally=true", "--loadWorkunit=" + libraryPath("editions_data")}),
+              0);
+    copyLibrary("editions");
+    EXPECT_EQ(publish("editions", "editions"), 0);
+    const std::string body = HttpClient(port).get("examples/editions/json?n=1").body;
+    EXPECT_NE(body.find("\"edition\": 2}"), body.npos) << body;
+}
+
 /// Sources that belong together are replaced all the time, `quirnserve` is killed now and then, and clients ask.
 TEST_F(ChainTest, AllAnswersAreOfOneVersionWhileAFeedGoesOn)
 {
