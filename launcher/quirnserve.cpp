@@ -17,6 +17,7 @@
 #include <functional>
 #include <spawn.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -176,6 +177,24 @@ void noteFailures(const IPropertyTree &answer, const std::vector<std::string> &l
     }
 }
 
+/// Lets this process open as many files as the system allows. Shells commonly allow 1024, but data can be made from
+/// thousands of files, which are open together.
+class MoreOpenFiles
+{
+public:
+    MoreOpenFiles()
+    {
+        constexpr rlim_t enough = 1000000;
+        getrlimit(RLIMIT_NOFILE, &before);
+        const rlimit more{std::max(before.rlim_cur, std::min(enough, before.rlim_max)), before.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &more);
+    }
+    ~MoreOpenFiles() { setrlimit(RLIMIT_NOFILE, &before); } // the node chooses its own limit
+
+private:
+    rlimit before{};
+};
+
 class Service
 {
 public:
@@ -219,6 +238,7 @@ private:
     }
     void makeData(Mistakes &mistakes) const
     {
+        const MoreOpenFiles more;
         std::vector<std::string> programs, queries;
         for (const std::string &library : arguments.libraries)
             (writesData(library) ? programs : queries).push_back(std::filesystem::absolute(library));

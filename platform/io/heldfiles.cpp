@@ -108,7 +108,8 @@ bool isAtRest(int file)
 int openRegularFile(const char *path)
 {
     const int file = ::open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-    if (file < 0 && errno == EMFILE) // otherwise its readers would open whatever has the name then
+    // If there is such a file, its readers would open whatever has the name then.
+    if (file < 0 && (errno == EMFILE || errno == ENFILE || errno == ENOMEM))
         throwSystemError(errno, "Could not open file", path);
     struct stat info;
     if (file < 0 || (fstat(file, &info) == 0 && S_ISREG(info.st_mode)))
@@ -147,6 +148,7 @@ std::string HeldFiles::open(const Names &names)
 {
     files.clear();
     hasRefused = false;
+    lookedAtNs = 0;
     for (const std::string &name : names)
         hold(name);
     for (const auto &[name, file] : files)
@@ -161,6 +163,24 @@ std::string HeldFiles::findReplaced() const
         if (!(getFileStamp(name.c_str()) == file.stamp))
             return name;
     return {};
+}
+
+/// Returns whether all files were there at one moment. The newest one has to be at rest.
+bool HeldFiles::isOfSameMoment(const File &newest)
+{
+    constexpr int64_t second = 1'000'000'000; // some file systems store no fractions
+    constexpr uint64_t share = 10;            // looks at thousands of files take a tenth of the time at most
+    struct stat info;
+    const bool wasThere = fstat(newest.descriptor.query(), &info) == 0 && // during the last look
+                          info.st_ctim.tv_sec * second + info.st_ctim.tv_nsec + second < lookedAtNs;
+    if (wasThere && sinceLook.elapsedNs() < share * lookNs)
+        return true;
+    const auto now = int64_t(getTimeStampNowValue()) * 1000;
+    sinceLook.restart();
+    const bool areThere = findReplaced().empty();
+    lookNs = sinceLook.elapsedNs();
+    lookedAtNs = areThere ? now : 0;
+    return areThere;
 }
 
 HeldFiles::Names HeldFiles::serve(int reader)
@@ -183,8 +203,7 @@ void HeldFiles::answer(int reader, const std::string &name)
 {
     const bool isNew = !files.count(name);
     const File *file = hold(name);
-    // A new name is of the same moment as the others if they all are still there.
-    if (isNew && file && (!isAtRest(file->descriptor.query()) || !findReplaced().empty())) {
+    if (isNew && file && !(isAtRest(file->descriptor.query()) && isOfSameMoment(*file))) {
         sendMessage(reader, Letter::refused, {});
         files.erase(name);
         hasRefused = true;
@@ -262,6 +281,8 @@ private:
             throwErrorf(MSGAUD_user, ECONNRESET, "The program that has opened %s has ended", name.c_str());
         if (letter == Letter::refused)
             throwErrorf(MSGAUD_user, EAGAIN, "%s was replaced after other files had been opened", name.c_str());
+        if (letter == Letter::held && file < 0) // it was sent, but this process has no room for it
+            throwSystemError(EMFILE, "Could not open file", name.c_str());
         return file;
     }
 

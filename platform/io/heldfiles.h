@@ -4,6 +4,7 @@
 // keeper, opens all files together, and the readers ask it for them by their names. A file that is written in place
 // changes for its readers, too, but the keeper can tell afterwards.
 #pragma once
+#include "platform/core/clock.h"
 #include "platform/io/descriptor.h"
 #include "platform/io/file.h"
 
@@ -46,10 +47,15 @@ private:
 
     File *hold(const std::string &name); // null: there is no such file
     std::string findReplaced() const;    // returns a name that leads to another file now
+    bool isOfSameMoment(const File &newest);
     void answer(int reader, const std::string &name);
 
     std::map<std::string, File> files; // all are open
     bool hasRefused = false;
+    // The last look at all files, which has found them in place.
+    int64_t lookedAtNs = 0; // since 1970; 0: there was none
+    ElapsedTimer sinceLook;
+    uint64_t lookNs = 0; // how long it took
 };
 
 /// Returns a path without parts that mean nothing, such as "./". Files are held under these names.
