@@ -59,12 +59,14 @@ public:
     }
     /// `answer` is that of "state" or "reload". Null is allowed.
     static bool isLeaving(const IPropertyTree *answer) { return answer && answer->readBool("Endpoint/State/@leaving"); }
-    bool hasThisEngine() const
+    /// Returns whether the node runs another build than this program. If it does not answer, it may start again with
+    /// this build.
+    bool hasOtherEngine() const
     {
         constexpr unsigned patienceMs = 10000;
         Owned<IPropertyTree> answer = ask("getBuildVersion", patienceMs);
         const char *build = answer ? answer->queryText("Endpoint/version/@build") : nullptr;
-        return build && build == getBuildHash();
+        return answer && !(build && build == getBuildHash());
     }
     /// Returns the answer to a command, or null if no node has answered. A node that was started with an older
     /// configuration accepts commands on the port of its clients.

@@ -206,13 +206,14 @@ public:
     /// present version.
     bool renew(Mistakes &mistakes)
     {
-        const bool isRunning = node.isRunning();
+        bool isRunning = node.isRunning();
         if (isRunning) // a new node reports this itself
             for (const std::string &name : findUnknownOptions(options))
                 fprintf(stderr, "There is no option %s\n", name.c_str());
         connect();
         makeData(mistakes);
-        if (isRunning && !node.hasThisEngine()) {
+        isRunning = isRunning || node.isRunning(); // a supervisor may have started it in the meantime
+        if (isRunning && node.hasOtherEngine()) {
             mistakes.push_back(
                 "The node on port " + std::to_string(node.queryPort()) +
                 " still runs the previous build. To use the new one, stop the node (Ctrl-C where it runs, or " +
