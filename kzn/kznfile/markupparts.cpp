@@ -2,6 +2,8 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kznfile/directreader.h"
+#include "platform/core/error.h"
+#include "platform/tree/reader.h"
 
 #include <string>
 
@@ -40,7 +42,7 @@ public:
                 return false;
             if (!parse)
                 openPart();
-            if (parse->next())
+            if (findNext())
                 return true;
             parse.clear();
         }
@@ -48,6 +50,18 @@ public:
     void reset() override { throwInternalError(); }
 
 private:
+    /// A failure names the file.
+    bool findNext()
+    {
+        try {
+            return parse->next();
+        } catch (IPTreeReadException *e) {
+            const Owned<IPTreeReadException> failure(e);
+            StringBuffer text;
+            failure->errorMessage(text).append(" (file ").append(stream.queryLogicalFilename(start)).append(')');
+            throw makeError(failure->errorAudience(), failure->errorCode(), text.text());
+        }
+    }
     void openPart()
     {
         start = stream.tell();

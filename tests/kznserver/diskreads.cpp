@@ -369,7 +369,8 @@ TEST_F(DiskReads, FailWhereAValueDoesNotFit)
                   isObject + " (line 2 of a"},
                  {VAKjsonread, make<JsonRows>, "{\"Row\": [{\"key\": 1},\n {\"amount\": {\"net\": 5}}]}",
                   isObject + " (line 2 of a"},
-                 {VAKjsonread, make<JsonRows>, "{\"Row\": {\"amount\": [[5]]}}", isObject}};
+                 {VAKjsonread, make<JsonRows>, "{\"Row\": {\"amount\": [[5]]}}", isObject},
+                 {VAKjsonread, make<JsonRows>, "{\"Row\": [{\"key\": 1}", "(file a"}};
     for (const auto &c : cases) {
         package->files["a::file"].take(writeDataFile(directory, {c.text}).detach());
         for (bool onAgent : {false, true})
