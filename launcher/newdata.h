@@ -49,16 +49,12 @@ public:
     {
         holdBack();
         mistakes.insert(mistakes.end(), reasons.begin(), reasons.end());
-        std::vector<std::string> names;
-        Names kept;
+        Names ready, kept;
         for (const Step &step : steps) {
             const Names &written = step.program.queryWritten();
-            if (step.isHeldBack)
-                kept.insert(written.begin(), written.end());
-            else
-                names.insert(names.end(), written.begin(), written.end());
+            (step.isHeldBack ? kept : ready).insert(written.begin(), written.end());
         }
-        publishNewFiles(names);
+        publishNewFiles({ready.begin(), ready.end()});
         std::vector<std::string> others = listNewFiles(); // files of programs that no longer exist
         std::erase_if(others, [&](const std::string &name) { return kept.count(name); });
         removeNewFiles(others);
@@ -214,7 +210,9 @@ private:
                 fail(step, "reads files of " + source->program.getName() + ", which are still old");
                 return false;
             }
-        const std::string label = "written for process " + std::to_string(getpid());
+        // Other programs, and earlier calls with the same process id, may have left new files when they were killed.
+        const std::string label = "written by " + program.getName() + " for process " + std::to_string(getpid()) +
+                                  " at " + std::to_string(getTimeStampNowValue());
         Names asked;
         std::string reason = run(program, label, sources, asked);
         if (reason.empty())
