@@ -47,7 +47,8 @@ private:
     {
         while (gather()) {
             const size_t before = groups.numPassed();
-            const void *row = wanted.last ? groups.nextRowBefore(wanted.last, *wanted.order) : groups.nextRow();
+            const void *row = this->wrapped(
+                [&] { return wanted.last ? groups.nextRowBefore(wanted.last, *wanted.order) : groups.nextRow(); });
             this->processed += groups.numPassed() - before; // includes the rows that were passed over
             anyReturned |= row != nullptr;
             if (row || !endGroups() || anyReturned)

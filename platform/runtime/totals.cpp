@@ -6,8 +6,11 @@
 #include "platform/runtime/decimal.h"
 #include "platform/runtime/rowwriter.h"
 #include "platform/runtime/scalar.h"
+#include "platform/runtime/totalbuilder.h"
 
 #include <cmath>
+#include <span>
+#include <typeinfo>
 
 namespace {
 
@@ -448,8 +451,12 @@ size32_t RtlTotals::add(ARowBuilder &total, const void *row) const
                           from + (one.from != NotFound ? one.from : rows.offsetOf(from, *one.source))))
             failTotal(*one.total, one.way < Way::lowest);
     }
-    if (!quotients.empty())
-        divide(to);
+    if (!quotients.empty()) {
+        if (typeid(total) == typeid(AggregateRowBuilder))
+            static_cast<AggregateRowBuilder &>(total).divideLater(*this);
+        else
+            divide(to);
+    }
     return totals.getRecordSize(to);
 }
 
@@ -466,7 +473,7 @@ size32_t RtlTotals::merge(ARowBuilder &total, const void *partial) const
 {
     byte *to = total.row();
     const byte *from = static_cast<const byte *>(partial);
-    for (const Gathered &one : gathered)
+    for (const Gathered &one : std::span(gathered).first(partial ? gathered.size() : 0))
         gather({one.total, one.total, one.way, true, nullptr, 0, 0}, to + totals.offsetOf(to, *one.total),
                one.total->type, from + totals.offsetOf(from, *one.total));
     divide(to);

@@ -18,7 +18,7 @@ public:
     RtlTotals(const RtlRecord &rows, const char *key, const RtlRecord &totals, const char *made = "");
 
     size32_t addFirst(ARowBuilder &out, const void *row) const; // makes the row of the totals
-    size32_t add(ARowBuilder &total, const void *row) const;
+    size32_t add(ARowBuilder &total, const void *row) const; // the engine computes quotients when all rows were added
     size32_t merge(ARowBuilder &total, const void *partial) const; // adds totals of other rows with the same key
 
     // Hash and compare a row with a total, or two totals.

@@ -9,48 +9,6 @@
 #include <cstring>
 #include <typeinfo>
 
-// ---- Totals --------------------------------------------------------------------------------------------------------
-
-void TotalPlaces::addBlock()
-{
-    const size_t bytes = placesOfBlock * step;
-    blocks.push_back(nullptr);
-    blocks.back() = allocator.allocateRowset(size32_t(bytes / sizeof(byte *)));
-    next = reinterpret_cast<byte *>(blocks.back());
-    end = next + bytes;
-}
-
-void TotalPlaces::free(size_t number)
-{
-    for (; numFreed < number / placesOfBlock; ++numFreed)
-        quirnmem::releaseRow(blocks[numFreed]);
-}
-
-AggregateRowBuilder::~AggregateRowBuilder()
-{
-    if (places)
-        self = nullptr;
-    else if (exists() && rowSize) // a finished row: releasing it also releases its children
-        queryAllocator()->queryOutputMeta()->destruct(self);
-}
-
-byte *AggregateRowBuilder::ensureCapacity(size32_t required, const char *fieldName)
-{
-    if (places && required > places->size)
-        rtlThrowFieldOverflow(required, places->size, fieldName);
-    return RtlDynamicRowBuilder::ensureCapacity(required, fieldName);
-}
-
-const void *AggregateRowBuilder::finishRow()
-{
-    const size32_t size = std::exchange(rowSize, 0);
-    if (!places)
-        return finish(size);
-    RtlDynamicRowBuilder row(queryAllocator());
-    memcpy(row.ensureCapacity(size, "row"), std::exchange(self, nullptr), size);
-    return row.finish(size);
-}
-
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
 RowAggregator::RowAggregator(IHVundHashAggregateExtra &keys, IHVundRowAggregator &helper) : keys(keys), helper(helper)
@@ -92,7 +50,7 @@ void RowAggregator::reset()
 /// Drops the open group and its contents.
 void RowAggregator::dropOpen()
 {
-    builder.emplace(builder->queryAllocator(), places ? &*places : nullptr);
+    builder->drop();
     open = none;
 }
 
@@ -232,14 +190,17 @@ const void *RowAggregator::nextRow()
         return nullptr;
     if (places)
         places->free(next);
-    AggregateRowBuilder &group = openGroup(next++);
+    const void *row = openGroup(next).finishRow(); // if this fails, the group stays open
+    ++next;
     open = none;
-    return group.finishRow();
+    return row;
 }
 
 const void *RowAggregator::nextRowBefore(const void *last, const ICompare &order)
 {
     for (; next < groups.size(); checkStep()) {
+        if (builder->isCompletedLater())
+            openGroup(next).complete();
         if (order.docompare(rowOf(next), last) < 0)
             return nextRow();
         if (!places) {

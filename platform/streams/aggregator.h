@@ -3,7 +3,7 @@
 #include "platform/core/refcount.h"
 #include "platform/core/sort.h"
 #include "platform/runtime/meta.h"
-#include "platform/runtime/rowbuilder.h"
+#include "platform/runtime/totalbuilder.h"
 #include "platform/streams/countedmemory.h"
 
 #include <algorithm>
@@ -14,81 +14,6 @@
 
 struct IHVundHashAggregateExtra;
 struct IHVundRowAggregator;
-
-/// Keeps the totals of groups while they grow. All have one size and no child rows. A total becomes a row only when it
-/// is returned, because most are only looked at.
-class TotalPlaces
-{
-public:
-    TotalPlaces(IEngineRowAllocator &allocator, size32_t size)
-        : size(size), allocator(allocator), step((size_t(size) + 7) & ~size_t(7)),
-          placesOfBlock(std::clamp<size_t>(4096 / step, 1, 64))
-    {
-    }
-    ~TotalPlaces() { free(blocks.size() * placesOfBlock); }
-    TotalPlaces(const TotalPlaces &) = delete;
-    TotalPlaces &operator=(const TotalPlaces &) = delete;
-
-    byte *add()
-    {
-        if (next == end)
-            addBlock();
-        return std::exchange(next, next + step);
-    }
-    void free(size_t number); // releases the first `number` places, in whole blocks
-
-    const size32_t size;
-
-private:
-    void addBlock();
-
-    IEngineRowAllocator &allocator;
-    const size_t step; // places are aligned like rows, to 8 bytes
-    const size_t placesOfBlock;
-    std::vector<const byte **> blocks; // each is in row memory
-    byte *next = nullptr, *end = nullptr;
-    size_t numFreed = 0;
-};
-
-/// Builds the row of one group while the group grows.
-class AggregateRowBuilder final : public RtlDynamicRowBuilder
-{
-public:
-    /// Without `places` it makes rows.
-    explicit AggregateRowBuilder(IEngineRowAllocator *allocator, TotalPlaces *places = nullptr)
-        : RtlDynamicRowBuilder(allocator), places(places)
-    {
-    }
-    ~AggregateRowBuilder();
-
-    byte *ensureCapacity(size32_t required, const char *fieldName) override;
-    unsigned size() const { return rowSize; }
-    void setSize(unsigned size) { rowSize = size; }
-    const void *queryRow() const { return self; }
-    void begin() // the builder has to be empty
-    {
-        if (places)
-            resume({places->add(), 0, places->size});
-    }
-    const void *finishRow(); // the caller gets the reference, and the builder is empty afterwards
-
-    struct Parked // a row that is kept without its builder
-    {
-        byte *row = nullptr;
-        size32_t size = 0, room = 0;
-    };
-    Parked park() { return {std::exchange(self, nullptr), std::exchange(rowSize, 0), known}; }
-    void resume(const Parked &parked) // the builder has to be empty
-    {
-        self = parked.row;
-        rowSize = parked.size;
-        known = parked.room;
-    }
-
-private:
-    TotalPlaces *places;
-    unsigned rowSize = 0; // 0: the row is still empty
-};
 
 /// Aggregates rows by key. Groups are returned in the order of their first rows.
 class RowAggregator

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <map>
+#include <memory>
 #include <random>
 
 using quirnmem::OwnedRow;
@@ -623,25 +624,70 @@ TEST_F(SortingTest, RandomTotalsAreThoseOfPlainSums)
     }
 }
 
+struct SumsByKey : IHVundHashAggregateExtra, IHVundRowAggregator
+{
+    SumsByKey(IOutputMetaData &rows, IOutputMetaData &sums, const char *made = "")
+        : totals(*rows.queryTypeInfo(), "key", *sums.queryTypeInfo(), made)
+    {
+    }
+    IHash *queryHash() override { return &totals.queryRowOrder(); }
+    IHash *queryGroupHash() override { return &totals.queryTotalOrder(); }
+    ICompare *queryRowGroupCompare() override { return &totals.queryRowOrder(); }
+    ICompare *queryGroupCompare() override { return &totals.queryTotalOrder(); }
+    size32_t processFirst(ARowBuilder &out, const void *row) override { return totals.addFirst(out, row); }
+    size32_t processNext(ARowBuilder &out, const void *row) override { return totals.add(out, row); }
+    size32_t mergeAggregate(ARowBuilder &out, const void *row) override { return totals.merge(out, row); }
+    RtlTotals totals;
+};
+
+/// The aggregator computes means at the end. Other builders of totals have them after each row.
+TEST_F(SortingTest, MeansAreThoseOfTotalsThatAreAlwaysComplete)
+{
+    Owned<IOutputMetaData> rows(createRecordMeta("unsigned4 key; unsigned4 value")),
+        sums(createRecordMeta("unsigned4 key; unsigned4 value; unsigned4 rows; real8 mean; decimal13_4 exact"));
+    SumsByKey helper(*rows, *sums, "mean = value / rows, exact = value / rows");
+    RtlFieldOrder byMean(*sums->queryTypeInfo(), "mean", *sums->queryTypeInfo(), "mean");
+    IEngineRowAllocator &allocator = allocatorOf(sums.get());
+    std::mt19937 random(1);
+    RowAggregator aggregator(helper, helper), merged(helper, helper);
+    for (unsigned round = 0; round < 200; ++round) {
+        const bool mostAreDropped = round % 2, areMerged = round % 3 == 0, areChosen = round % 5 < 3;
+        std::vector<std::unique_ptr<RtlDynamicRowBuilder>> expected;
+        std::map<uint32_t, RtlDynamicRowBuilder *> places;
+        aggregator.start(&allocator, nullptr, 1, mostAreDropped);
+        merged.start(&allocator, nullptr, 1, mostAreDropped);
+        for (unsigned i = random() % 300 + 1; i; --i) {
+            const uint32_t row[] = {uint32_t(random() % 40), uint32_t(random() % 1000)};
+            aggregator.addRow(row);
+            RtlDynamicRowBuilder *&total = places[row[0]];
+            if (total) {
+                helper.processNext(*total, row);
+                continue;
+            }
+            total = expected.emplace_back(std::make_unique<RtlDynamicRowBuilder>(&allocator)).get();
+            helper.processFirst(*total, row);
+        }
+        RowAggregator &read = areMerged ? merged : aggregator;
+        while (const OwnedRow row{areMerged ? aggregator.nextRow() : nullptr})
+            merged.mergeElement(row.get());
+        const void *last = expected[random() % expected.size()]->row();
+        for (const auto &total : expected) {
+            if (areChosen && byMean.docompare(total->row(), last) >= 0)
+                continue;
+            const OwnedRow row(areChosen ? read.nextRowBefore(last, byMean) : read.nextRow());
+            ASSERT_TRUE(row);
+            ASSERT_EQ(memcmp(row.get(), total->row(), sums->getFixedSize()), 0) << round;
+        }
+        ASSERT_EQ(areChosen ? read.nextRowBefore(last, byMean) : read.nextRow(), nullptr);
+    }
+}
+
 /// Many groups need no table while they are sorted.
 TEST_F(SortingTest, SortedTotalsMayEndOutOfOrder)
 {
     Owned<IOutputMetaData> rows(createRecordMeta("unsigned4 key; unsigned4 value")),
         sums(createRecordMeta("unsigned4 key; unsigned4 value; unsigned4 rows"));
-    struct Sums : IHVundHashAggregateExtra, IHVundRowAggregator
-    {
-        Sums(IOutputMetaData &rows, IOutputMetaData &sums) : totals(*rows.queryTypeInfo(), "key", *sums.queryTypeInfo())
-        {
-        }
-        IHash *queryHash() override { return &totals.queryRowOrder(); }
-        IHash *queryGroupHash() override { return &totals.queryTotalOrder(); }
-        ICompare *queryRowGroupCompare() override { return &totals.queryRowOrder(); }
-        ICompare *queryGroupCompare() override { return &totals.queryTotalOrder(); }
-        size32_t processFirst(ARowBuilder &out, const void *row) override { return totals.addFirst(out, row); }
-        size32_t processNext(ARowBuilder &out, const void *row) override { return totals.add(out, row); }
-        size32_t mergeAggregate(ARowBuilder &out, const void *row) override { return totals.merge(out, row); }
-        RtlTotals totals;
-    } helper(*rows, *sums);
+    SumsByKey helper(*rows, *sums);
     std::mt19937 random(1);
     RowAggregator aggregator(helper, helper), merged(helper, helper);
     for (const unsigned numSorted : {1000u, 3000u, 9000u, 20000u}) {

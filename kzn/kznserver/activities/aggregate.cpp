@@ -71,17 +71,17 @@ private:
         eof = evenWithoutRows || !row;
         if (!row && !evenWithoutRows)
             return nullptr;
-        RtlDynamicRowBuilder builder(rowAllocator.get());
-        size32_t size = helper.clearAggregate(builder);
+        AggregateRowBuilder total(rowAllocator.get());
+        total.setSize(helper.clearAggregate(total));
         if (row)
-            size = wrapped([&] { return helper.processFirst(builder, row); });
+            total.setSize(wrapped([&] { return helper.processFirst(total, row); }));
         while (row && !abortEarly && !isAborting()) {
             row = nextRowOf(rows);
             if (row)
-                size = wrapped([&] { return helper.processNext(builder, row); });
+                total.setSize(wrapped([&] { return helper.processNext(total, row); }));
         }
         ++processed;
-        return builder.finish(size);
+        return wrapped([&] { return total.finishRow(); });
     }
     /// Returns null at the end of a group or, if the input has no groups, at the end of all rows.
     const void *nextRowOf(BatchReader &rows)
