@@ -2,8 +2,8 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/agentcontext.h"
 
-static constexpr unsigned mostAhead = 450; // rows
-static constexpr unsigned few = 8;         // who takes single rows does not say how many
+static constexpr unsigned mostAhead = 1000; // rows
+static constexpr unsigned few = 8;          // who takes single rows does not say how many
 
 CQuirnServerReadAheadInput::CQuirnServerReadAheadInput(IQuirnAgentContext *ctx, unsigned preload)
     : disabled(ctx->queryDebugContext() != nullptr), ctx(ctx), preload(preload),
@@ -35,13 +35,13 @@ IStrandJunction *CQuirnServerReadAheadInput::getOutputStreams(IQuirnAgentContext
 void CQuirnServerReadAheadInput::start(unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
     CycleScope timer(totalCycles, timeActivities);
-    eof = false;
+    eof = isLastBatch = false;
     taken = 0;
     if (disabled) {
         puller.startInput(parentExtractSize, parentExtract, paused);
         return;
     }
-    failure.clear();
+    ready.reinitialise(0);
     constexpr bool noThread = false;
     puller.start(parentExtractSize, parentExtract, paused, preload, noThread, ctx);
     puller.expectFor(0, few, mostAhead);
@@ -71,14 +71,13 @@ bool CQuirnServerReadAheadInput::hasItems(unsigned expected)
 {
     if (puller.needsExpect(taken))
         puller.expectFor(taken, expected, mostAhead);
-    if (batch.ordinality())
-        return true;
-    LockScope block(lock);
-    waitInRun(rowsCame, lock, [this]() NEEDS_LOCK(lock) { return buffer.ordinality() || eof || failure; });
-    if (failure)
-        throw failure.getLink();
-    while (buffer.ordinality())
-        batch.enqueue(buffer.dequeue());
+    while (!batch.ordinality() && !isLastBatch) {
+        ready.takeMany();
+        LockScope block(lock);
+        isLastBatch = eof;
+        while (buffer.ordinality())
+            batch.enqueue(buffer.dequeue());
+    }
     return batch.ordinality();
 }
 
@@ -113,24 +112,26 @@ void CQuirnServerReadAheadInput::processRow(const void *) { throwInternalError()
 
 void CQuirnServerReadAheadInput::processGroup(const ConstPointerArray &takenRows, bool isLastPart)
 {
-    LockScope block(lock);
-    buffer.enqueue(takenRows);
-    if (isLastPart)
-        buffer.enqueue(nullptr);
-    rowsCame.notify_one();
+    {
+        LockScope block(lock);
+        buffer.enqueue(takenRows);
+        if (isLastPart)
+            buffer.enqueue(nullptr);
+    }
+    ready.signalOneOfMany();
 }
 
 void CQuirnServerReadAheadInput::processDone()
 {
-    LockScope block(lock);
-    eof = true;
-    rowsCame.notify_one();
+    {
+        LockScope block(lock);
+        eof = true;
+    }
+    ready.signal();
 }
 
 bool CQuirnServerReadAheadInput::fireException(IException *e)
 {
-    LockScope block(lock);
-    failure.set(e);
-    rowsCame.notify_one();
+    ready.interrupt(linked(e));
     return true;
 }

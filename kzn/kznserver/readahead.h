@@ -3,9 +3,10 @@
 #include "kzn/kznserver/recordpuller.h"
 #include "platform/observe/timers.h"
 #include "platform/rowmem/rowqueue.h"
+#include "platform/threads/semaphore.h"
 
-/// Reads an input on another thread, a few hundred rows ahead of the consumer at most. Under the debugger it only
-/// passes calls on.
+/// Reads an input on another thread, at most 1000 rows ahead of the consumer. Under the debugger it only passes calls
+/// on.
 class CQuirnServerReadAheadInput : public CInterface,
                                    public IEngineRowStream,
                                    public IFinalQuirnInput,
@@ -43,6 +44,7 @@ public:
     void processEOG() override {}
     void processGroup(const ConstPointerArray &takenRows, bool isLastPart) override;
     void processDone() override;
+    void processPause() override { ready.signal(0); }
     bool fireException(IException *e) override;
 
 protected:
@@ -56,11 +58,11 @@ private:
     // These are used by the consumer only
     quirnmem::RowQueue batch; // null entries end groups
     uint64_t taken = 0;       // rows of this run
+    bool isLastBatch = false;
 
+    InterruptableSemaphore ready; // signalled for each part of a group, and at the end of the input
     Mutex lock;
-    Condition rowsCame;
     quirnmem::RowQueue buffer GUARDED_BY(lock);
-    Linked<IException> failure GUARDED_BY(lock); // of the input
     bool eof GUARDED_BY(lock) = false;
 
     const bool disabled;

@@ -98,10 +98,11 @@ public:
         std::condition_variable::wait(block);
     }
     /// Returns false if the time is up.
-    bool wait(Mutex &held, unsigned ms) NEEDS_LOCK(held)
+    bool wait(Mutex &held, unsigned ms) NEEDS_LOCK(held) { return wait(held, std::chrono::milliseconds(ms)); }
+    bool wait(Mutex &held, std::chrono::microseconds time) NEEDS_LOCK(held)
     {
         Held block(held);
-        return wait_for(block, std::chrono::milliseconds(ms)) == std::cv_status::no_timeout;
+        return wait_for(block, time) == std::cv_status::no_timeout;
     }
     /// Waits until `isReady` returns true. Returns false if it does not within `ms`. A lambda has to name the lock that
     /// it needs: `[this]() NEEDS_LOCK(lock) { return ended; }`.

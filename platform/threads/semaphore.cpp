@@ -71,6 +71,31 @@ void InterruptableSemaphore::signal(unsigned n)
     wake(changed, waiting, n);
 }
 
+void InterruptableSemaphore::signalOneOfMany()
+{
+    constexpr unsigned many = 32;
+    LockScope block(lock);
+    if (++count >= many || !isPatient)
+        wake(changed, waiting, 1);
+}
+
+unsigned InterruptableSemaphore::takeMany()
+{
+    {
+        LockScope block(lock);
+        if (!count && !interruption) {
+            isPatient = true;
+            ++waiting;
+            changed.wait(lock, std::chrono::microseconds(100));
+            --waiting;
+            isPatient = false;
+        }
+    }
+    wait();
+    LockScope block(lock);
+    return 1 + std::exchange(count, 0u);
+}
+
 bool InterruptableSemaphore::wait(unsigned ms)
 {
     if (ms == WAIT_FOREVER && currentRun) {

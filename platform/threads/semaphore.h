@@ -49,9 +49,15 @@ public:
     InterruptableSemaphore(const InterruptableSemaphore &) = delete;
     InterruptableSemaphore &operator=(const InterruptableSemaphore &) = delete;
 
-    void signal(unsigned n = 1);
+    void signal(unsigned n = 1);        // 0 only wakes a thread that waits for many
     void wait() { wait(WAIT_FOREVER); } // also ends with the run of the calling thread
     bool wait(unsigned ms);             // returns false if it timed out
+
+    /// These two are for threads that hand many small items to one consumer. Waking it takes longer than making an
+    /// item, so it sleeps until there are several, or until `signal` is called. If there is none after 0.1 ms, the next
+    /// one wakes it. Call `signal` when no item will follow soon.
+    void signalOneOfMany();
+    unsigned takeMany(); // returns the whole count, after waiting until it is at least 1
 
     /// Takes over one reference. Null stands for an InterruptedSemaphoreException. If an exception is stored already,
     /// that one stays.
@@ -67,5 +73,6 @@ private:
     Owned<IException> interruption GUARDED_BY(lock);
     unsigned count GUARDED_BY(lock);
     unsigned waiting GUARDED_BY(lock) = 0;
+    bool isPatient GUARDED_BY(lock) = false; // the consumer waits for many
     const OnInterrupt mode;
 };

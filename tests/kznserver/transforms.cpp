@@ -1,10 +1,12 @@
 #include "kzn/kznserver/activity.h"
 #include "platform/runtime/activities/flags.h"
-#include "platform/runtime/activities/project.h"
 #include "platform/runtime/activities/framework.h"
+#include "platform/runtime/activities/project.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/record.h"
 #include "tests/kznserver/ids.h"
+
+#include <sys/resource.h>
 
 // Transforms with a memory, those that make several rows of one, and choices by sets.
 
@@ -227,6 +229,21 @@ TEST(PrefetchProject, GivesTheSameHoweverFarItLooksAhead)
             EXPECT_EQ(project("6666; 3"), "ERROR 77: cannot") << flags << " " << lookahead;
             EXPECT_EQ(project("3; 4; 6666"), "ERROR 77: cannot") << flags << " " << lookahead;
         }
+}
+
+/// Waking a thread takes longer than most rows do, so a thread that works ahead must not do it for each of them.
+TEST(PrefetchProject, HandsSeveralRowsToItsConsumerAtOnce)
+{
+    const auto countSwitches = [] {
+        rusage used{};
+        getrusage(RUSAGE_SELF, &used);
+        return used.ru_nvcsw;
+    };
+    constexpr unsigned rows = 5000, lookahead = 20, runs = 2;
+    const std::string ids = listIds(1, rows);
+    const auto before = countSwitches();
+    runOnIds<Prefetch>(VAKprefetchproject, ids.c_str(), PPFnulltransform, lookahead);
+    EXPECT_LE(countSwitches() - before, rows * runs / 2);
 }
 
 TEST(PrefetchProject, EndsWhenItsConsumerHasEnough)

@@ -89,6 +89,33 @@ TEST(InterruptableSemaphore, WithoutAReasonThrowsItsOwnKind)
     }
 }
 
+TEST(InterruptableSemaphore, WakesTheConsumerOfManyItemsRarely)
+{
+    InterruptableSemaphore ready, taken;
+    std::thread producer([&] {
+        for (int i = 0; i < 20000; ++i)
+            ready.signalOneOfMany();
+        ready.signal(0);
+        for (int i = 0; i < 20; ++i) { // these wait for each other
+            taken.wait();
+            ready.signalOneOfMany();
+        }
+        taken.wait();
+        ready.interrupt(makeError(5, "stop"));
+    });
+    unsigned numWaits = 0;
+    for (unsigned left = 20000; left; ++numWaits)
+        left -= ready.takeMany();
+    EXPECT_LE(numWaits, 20000 / 8);
+    for (int i = 0; i < 20; ++i) {
+        taken.signal();
+        EXPECT_EQ(ready.takeMany(), 1u);
+    }
+    taken.signal();
+    EXPECT_EQ(codeOf([&] { ready.takeMany(); }), 5);
+    producer.join();
+}
+
 TEST(InterruptableSemaphore, HandsRowsFromProducerToConsumerUntilStopped)
 {
     for (int round = 0; round < 50; round++) {

@@ -146,14 +146,19 @@ public:
     void processRow(const void *takenRow) override
     {
         buffer.enqueue(takenRow);
-        ready.signal();
+        ready.signalOneOfMany();
     }
     void processEOG() override
     {
         if (grouped)
             processRow(nullptr);
     }
-    void processDone() override { processRow(nullptr); }
+    void processDone() override
+    {
+        processRow(nullptr);
+        processPause();
+    }
+    void processPause() override { ready.signal(0); }
     void processGroup(const ConstPointerArray &, bool) override { throwInternalError(); }
     bool fireException(IException *e) override
     {
@@ -219,7 +224,9 @@ public:
     {
         ActivityTimer timer(activityStats, timeActivities);
         while (!eof) {
-            ready.wait();
+            if (!numReady)
+                numReady = ready.takeMany();
+            --numReady;
             if (inGroup) {
                 const void *item;
                 if (takeFrom(*pullers.item(nextPuller), item))
@@ -269,7 +276,7 @@ protected:
     {
         inGroup = false;
         expected = fewRows;
-        nextPuller = readyPending = 0;
+        nextPuller = numReady = readyPending = 0;
         eof = !pullers.length();
         ready.reinitialise(0);
         CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
@@ -315,7 +322,7 @@ private:
             reader.atEog = !item;
             inGroup = item != nullptr;
             if (!inGroup)
-                ready.signal(std::exchange(readyPending, 0));
+                numReady += std::exchange(readyPending, 0);
         }
         return true;
     }
@@ -324,6 +331,7 @@ private:
     IArrayOf<CQuirnThreadedConcatReader> pullers;
     unsigned nextPuller = 0;     // index of the reader to look at first
     unsigned expected = fewRows; // rows that the consumer probably wants from now on
+    unsigned numReady = 0;       // permits that were taken for the next items
     unsigned readyPending = 0;   // permits of other readers, taken while a group was open
     bool eof = false;
     bool inGroup = false; // reader `nextPuller` is within a group

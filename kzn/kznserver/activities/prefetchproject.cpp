@@ -94,7 +94,7 @@ protected:
         unsigned preload = helper.getLookahead();
         if (!preload)
             preload = unsigned(ctx->queryOptions().prefetchProjectPreload);
-        taken = 0;
+        taken = numReady = 0;
         mostAhead = preload;
         ready.reinitialise(0);
         puller.start(parentExtractSize, parentExtract, paused, preload, !isThreaded, ctx);
@@ -125,6 +125,7 @@ private:
         if (isThreaded)
             ready.signal();
     }
+    void processPause() override { ready.signal(0); }
     void processGroup(const ConstPointerArray &, bool) override { throwInternalError(); }
     bool fireException(IException *e) override
     {
@@ -141,16 +142,18 @@ private:
             pulled.push_back(std::move(item));
         }
         if (isThreaded)
-            ready.signal();
+            ready.signalOneOfMany();
     }
 
     // ---- For the consumer
     /// Returns false if the input has ended. A null item ends a group.
     bool takeItem(std::unique_ptr<PrefetchInfo> &item)
     {
-        if (isThreaded)
-            ready.wait();
-        else {
+        if (isThreaded) {
+            if (!numReady)
+                numReady = ready.takeMany();
+            --numReady;
+        } else {
             if (startFailure)
                 throw startFailure.getLink();
             puller.pullRecords(1);
@@ -184,6 +187,7 @@ private:
     bool returnRowsUnchanged = false;
 
     InterruptableSemaphore ready;
+    unsigned numReady = 0;  // what the consumer has taken from `ready` for the next items
     unsigned mostAhead = 0; // number of rows that the puller may queue
     uint64_t taken = 0;     // number of these rows that the consumer has taken in this run
     Mutex pulledCrit;
