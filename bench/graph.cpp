@@ -1,6 +1,8 @@
 #include "tests/kit/graph.h"
 #include "bench/report.h"
 #include "bench/yardstick.h"
+#include "platform/runtime/activities/flags.h"
+#include "platform/runtime/activities/framework.h"
 #include "platform/runtime/activities/project.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/rowwriter.h"
@@ -9,12 +11,13 @@
 #include <cstdlib>
 #include <ctime>
 #include <memory>
+#include <sys/resource.h>
 #include <thread>
 #include <vector>
 
 // What a small query costs beside its rows: the graph of ten activities is created, started, run for one row, reset and
 // released. Then what each round of a loop adds, and each child query. Counted in pairs of malloc and free, which cost
-// the same share on every machine.
+// the same share on every machine. Then how often threads change for the rows that one hands to another.
 
 static Owned<IOutputMetaData> format(createRecordMeta("unsigned4 id; string name"));
 
@@ -136,6 +139,55 @@ static std::unique_ptr<TestGraph> repeated(const char *kind, const char *source,
     return made;
 }
 
+// ---- Rows that another thread reads ---------------------------------------------------------------------------------
+
+constexpr unsigned rowsOfInput = 500;
+
+struct ManyRows : OneRow
+{
+    uint64_t getRowCount() override { return rowsOfInput; }
+};
+
+struct None : All
+{
+    bool accepts(const void *) override { return false; }
+};
+
+struct AnyOrder : CVundArgOf<IHVundFunnelArg>
+{
+    AnyOrder() : CVundArgOf(format.get()) {}
+    bool isOrdered() override { return false; }
+};
+
+struct Ahead : CVundArgOf<IHVundPrefetchProjectArg>
+{
+    Ahead() : CVundArgOf(format.get()) {}
+    unsigned getFlags() override { return PPFnulltransform; }
+    bool preTransform(rtlRowBuilder &, const void *, uint64_t) override { return true; }
+};
+
+static double switchesForRow(const char *kind, unsigned numInputs, const HelperMaker &helper)
+{
+    TestGraph graph((std::string("<Activity id='1' kind='inlinetable'/><Activity id='5' kind='inlinetable'/>"
+                                 "<Activity id='2' kind='") +
+                     kind + (numInputs == 2 ? "' in='1,5'/>" : "' in='1'/>") +
+                     "<Activity id='3' kind='filter' in='2'/><Activity id='4' kind='workunitwrite' in='3'/>")
+                        .c_str());
+    for (unsigned id : {1, 5})
+        graph.helper(id, [] { return new ManyRows; });
+    graph.helper(2, helper).helper(3, [] { return new None; });
+    const auto count = [] {
+        rusage used{};
+        getrusage(RUSAGE_SELF, &used);
+        return used.ru_nvcsw;
+    };
+    constexpr unsigned graphs = 200;
+    graph.repeat(1);
+    const auto before = count();
+    graph.repeat(graphs);
+    return double(count() - before) / (rowsOfInput * numInputs * graphs);
+}
+
 // The CPU time of a graph while `numThreads` make graphs of their own. They share what helpers of one query share.
 static double secondsForGraphs(unsigned numThreads)
 {
@@ -170,5 +222,7 @@ int main()
     report("round_of_loop", ofLoop, atMost, 250);
     report("child_query", ofChild, atMost, 200);
     report("graph_beside_three_threads", beside / alone, atMost, 1.3);
+    report("switches_for_row_of_funnel", switchesForRow("funnel", 2, [] { return new AnyOrder; }), atMost, 0.2);
+    report("switches_for_row_of_prefetch", switchesForRow("prefetchproject", 1, [] { return new Ahead; }), atMost, 0.2);
     return exitStatus();
 }

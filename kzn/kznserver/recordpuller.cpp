@@ -63,11 +63,7 @@ void RecordPullerThread::start(unsigned parentExtractSize, const byte *parentExt
     startInput(parentExtractSize, parentExtract, paused);
     try {
         if (!noThread) {
-            StringBuffer prefix("[");
-            if (ctx)
-                ctx->getLogPrefix(prefix);
-            isThreaded = true;
-            RestartableThread::start(prefix.append("] ").text(), true);
+            startThread(ctx);
         } else if (preload && !paused) {
             if (groupAtOnce)
                 pullGroups(preload);
@@ -79,6 +75,16 @@ void RecordPullerThread::start(unsigned parentExtractSize, const byte *parentExt
     } catch (...) {
         fail();
     }
+}
+
+void RecordPullerThread::startThread(const IQuirnAgentContext *ctx)
+{
+    StringBuffer prefix("[");
+    if (ctx)
+        ctx->getLogPrefix(prefix);
+    allowed.store(numPulled, std::memory_order_relaxed); // no thread is running
+    isThreaded = true;
+    RestartableThread::start(prefix.append("] ").text(), true);
 }
 
 int RecordPullerThread::run()

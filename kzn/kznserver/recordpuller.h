@@ -86,6 +86,8 @@ public:
     void start(unsigned parentExtractSize, const byte *parentExtract, bool paused, unsigned preload, bool noThread,
                const IQuirnAgentContext *ctx);
     void begin(); // does the part of `start` that comes before starting the input
+    /// Has a thread read the next rows, as far as `expect` allows, after the calling thread has read some.
+    void startThread(const IQuirnAgentContext *ctx);
     /// Allows the puller to read `more` rows after the first `taken` rows of the run, which the consumer has taken. The
     /// consumer has to call this before it waits for a row, unless there is no need yet.
     void expect(uint64_t taken, uint64_t more);

@@ -6,7 +6,7 @@
 #include "platform/runtime/record.h"
 #include "tests/kznserver/ids.h"
 
-#include <sys/resource.h>
+#include <thread>
 
 // Transforms with a memory, those that make several rows of one, and choices by sets.
 
@@ -191,6 +191,8 @@ TEST(ChildSources, WalkAnewAtEachStart)
 
 // ---- In two steps ------------------------------------------------------------------------------------------------
 
+bool isFirstStepSlow; // then a thread does it
+
 /// The first step drops what ends with 1, the second what ends with 2. The counter goes into the thousands.
 struct Prefetch : CVundArgOf<IHVundPrefetchProjectArg>
 {
@@ -202,6 +204,8 @@ struct Prefetch : CVundArgOf<IHVundPrefetchProjectArg>
     unsigned getLookahead() override { return lookahead; }
     bool preTransform(rtlRowBuilder &extract, const void *row, uint64_t) override
     {
+        if (isFirstStepSlow)
+            std::this_thread::sleep_for(std::chrono::microseconds(50));
         if (idOf(row) == failing)
             throwError(77, "cannot");
         extract.appendValue(idOf(row));
@@ -216,8 +220,10 @@ struct Prefetch : CVundArgOf<IHVundPrefetchProjectArg>
 
 TEST(PrefetchProject, GivesTheSameHoweverFarItLooksAhead)
 {
-    for (unsigned flags : {0u, unsigned(PPFsequential)})
+    for (unsigned way = 0; way < 3; ++way)
         for (unsigned lookahead : {0, 1, 2, 50}) {
+            const unsigned flags = way == 2 ? PPFsequential : 0u;
+            isFirstStepSlow = way == 1;
             auto project = [&](const char *rows, unsigned more = 0) {
                 return runOnIds<Prefetch>(VAKprefetchproject, rows, flags | more, lookahead);
             };
@@ -231,36 +237,22 @@ TEST(PrefetchProject, GivesTheSameHoweverFarItLooksAhead)
         }
 }
 
-/// Waking a thread takes longer than most rows do, so a thread that works ahead must not do it for each of them.
-TEST(PrefetchProject, HandsSeveralRowsToItsConsumerAtOnce)
-{
-    const auto countSwitches = [] {
-        rusage used{};
-        getrusage(RUSAGE_SELF, &used);
-        return used.ru_nvcsw;
-    };
-    constexpr unsigned rows = 5000, lookahead = 20, runs = 2;
-    const std::string ids = listIds(1, rows);
-    const auto before = countSwitches();
-    runOnIds<Prefetch>(VAKprefetchproject, ids.c_str(), PPFnulltransform, lookahead);
-    EXPECT_LE(countSwitches() - before, rows * runs / 2);
-}
-
 TEST(PrefetchProject, EndsWhenItsConsumerHasEnough)
 {
-    struct One : CVundArgOf<IHVundFirstNArg>
+    struct Four : CVundArgOf<IHVundFirstNArg>
     {
-        One() : CVundArgOf(idMeta()) {}
-        uint64_t getLimit() override { return 1; }
+        Four() : CVundArgOf(idMeta()) {}
+        uint64_t getLimit() override { return 4; }
     };
+    isFirstStepSlow = true;
     for (unsigned flags : {0u, unsigned(PPFsequential)}) {
         TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='prefetchproject' in='1'/>"
                         "<Activity id='3' kind='firstn' in='2'/><Activity id='4' kind='workunitwrite' in='3'/>");
         std::string many = listIds(3, 400);
         graph.rows(1, idLayout, many.c_str());
         graph.helper(2, [=] { return new Prefetch(idMeta(), flags, 2); });
-        graph.helper(3, [] { return new One; });
-        EXPECT_EQ(graph.run(), "1003");
+        graph.helper(3, [] { return new Four; });
+        EXPECT_EQ(graph.run(), "1003; 2004; 3005; 4006");
     }
 }
 
@@ -304,6 +296,7 @@ TEST(PrefetchProject, EvaluatesItsChildQueryForEachRow)
         </ChildQuery>
         <Activity id="3" kind="workunitwrite" in="2"/>)");
     graph.rows(1, idLayout, "2; 3; 1; 4");
+    isFirstStepSlow = true;
     graph.helper(2, [] { return new AskChild(idMeta(), 0, 3); });
     graph.helper(21, [] { return new Tenfold; });
     graph.helper(22, [] { return new FirstResult; });

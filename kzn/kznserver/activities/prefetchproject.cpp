@@ -2,6 +2,7 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/multiinput.h"
 #include "kzn/kznserver/recordpuller.h"
+#include "platform/core/clock.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/flags.h"
 #include "platform/runtime/activities/project.h"
@@ -9,12 +10,13 @@
 
 #include <deque>
 
-// A project in two steps. The first step prepares the extract for a child query, and runs some rows ahead of the
-// consumer. The second step evaluates the query and makes the row, when the consumer asks for it.
+// A project in two steps. The first step prepares the extract for a child query. The second step evaluates the query
+// and makes the row, when the consumer asks for it.
 //
-// The puller does the first step, on its own thread or, if the helper wants it, on the consumer's. It signals `ready`
-// for each item that it queues, including ends of groups, and again at the end of the input. So if the queue is
-// empty after a signal, the input has ended.
+// The puller does the first step. Most rows take less time than a thread needs to hand them over, so it works on the
+// consumer's thread at first. If rows prove to be slow, it gets its own thread, unless the helper forbids it, and runs
+// some rows ahead of the consumer. Then it signals `ready` for each item that it queues, including ends of groups, and
+// again at the end of the input. So if the queue is empty after a signal, the input has ended.
 
 namespace {
 
@@ -89,15 +91,16 @@ protected:
         eof = anyThisGroup = false;
         recordCount = 0;
         const unsigned flags = helper.getFlags();
-        isThreaded = !(flags & PPFsequential);
+        mayUseThread = !(flags & PPFsequential);
+        isThreaded = mayUseThread && hasAny(puller.queryInput()->getSourceCharacteristics(), worthStartingEarly);
         returnRowsUnchanged = flags & PPFnulltransform;
         unsigned preload = helper.getLookahead();
         if (!preload)
             preload = unsigned(ctx->queryOptions().prefetchProjectPreload);
-        taken = numReady = 0;
+        taken = numReady = numSlow = 0;
         mostAhead = preload;
         ready.reinitialise(0);
-        puller.start(parentExtractSize, parentExtract, paused, preload, !isThreaded, ctx);
+        puller.start(parentExtractSize, parentExtract, paused, mayUseThread ? 0 : preload, !isThreaded, ctx);
         if (isThreaded)
             puller.expect(0, mostAhead);
     }
@@ -156,7 +159,7 @@ private:
         } else {
             if (startFailure)
                 throw startFailure.getLink();
-            puller.pullRecords(1);
+            pullNext();
         }
         LockScope block(pulledCrit);
         if (pulled.empty())
@@ -167,6 +170,19 @@ private:
         if (isThreaded && puller.needsExpect(taken))
             puller.expect(taken, mostAhead);
         return true;
+    }
+    /// Reads the next item. If many items take long, a thread reads the others.
+    void pullNext()
+    {
+        if (!mayUseThread)
+            return puller.pullRecords(1);
+        constexpr uint64_t longNs = 20000;
+        const uint64_t begun = cycleCount();
+        puller.pullRecords(1);
+        if (cyclesToNs(cycleCount() - begun) < longNs || ++numSlow <= 1 + taken / 16 || puller.atEOF())
+            return;
+        isThreaded = true;
+        puller.startThread(ctx);
     }
     /// Returns null if the transform drops the row.
     const void *project(PrefetchInfo &item)
@@ -183,6 +199,7 @@ private:
     }
 
     IHVundPrefetchProjectArg &helper = helperOf<IHVundPrefetchProjectArg>();
+    bool mayUseThread = false;
     bool isThreaded = false; // whether the puller has its own thread
     bool returnRowsUnchanged = false;
 
@@ -190,6 +207,7 @@ private:
     unsigned numReady = 0;  // what the consumer has taken from `ready` for the next items
     unsigned mostAhead = 0; // number of rows that the puller may queue
     uint64_t taken = 0;     // number of these rows that the consumer has taken in this run
+    uint64_t numSlow = 0;   // number of items that took long, before there was a thread
     Mutex pulledCrit;
     std::deque<std::unique_ptr<PrefetchInfo>> pulled GUARDED_BY(pulledCrit); // null entries end groups
     uint64_t recordCount = 0;        // number of input rows in the group; used by the puller only
