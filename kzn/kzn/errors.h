@@ -13,14 +13,14 @@
     ERROR(errorNone, -1, badRequest, lasts, "This error has no code of its own. The message says what failed.") \
     ERROR(errorFileExists, 99, failed, lasts, "The file to write already exists, or a row is too long for an index.") \
     ERROR(errorSettings, 1401, failed, lasts, "The configuration is not valid: options contradict each other, or the list of nodes is wrong. The message names the mistake.") \
-    ERROR(errorSuspended, 1402, unavailable, lasts, "The query is suspended: the node knows the query but cannot run it. The message gives the reason. If data is missing, publish the data and call `control/reload`. If the query was built for another version of Quirn, build and publish it again.") \
+    ERROR(errorSuspended, 1402, unavailable, passes, "The query is suspended: the node knows the query but cannot run it. The message gives the reason. If data is missing, publish the data and call `control/reload`. If the query was built for another version of Quirn, build and publish it again.") \
     ERROR(errorUnknownQuery, 1403, notFound.but(MSGAUD_operator, unavailable), passes, "The query does not exist, or the request names no query. Check the URL. `control/queries` lists the queries that are served. If the status is 503, the query is about to be loaded: send the request again later.") \
     ERROR(errorJoinFlags, 1405, failed, lasts, "A join has flags that cannot be combined.") \
     ERROR(errorNoReply, 1406, unavailable, passes, "No node that has the data answered, or the socket between the nodes failed. Check that all nodes are running and can reach each other.") \
     ERROR(errorTimeLimit, 1407, failed, passes, "The query reached its time limit, or a control command waited too long for another one. If a query is often too slow, look at `control/queryStats`, or raise its `timeLimit`.") \
     ERROR(errorMatchLimit, 1408, failed, lasts, "A join found more matches for one row than its limit allows.") \
     ERROR(errorDataValue, 1409, badRequest, lasts, "The request has a value that does not fit, or a value, result or file position cannot be read.") \
-    ERROR(errorFile, 1410, failed, lasts, "A file, folder or workunit was not found or cannot be opened. Check that the name in the message is published. To read a file by its path on this machine, use `--resolveLocally=true`.") \
+    ERROR(errorFile, 1410, failed, lasts, "A file, folder or workunit was not found or cannot be opened. Check that the name in the message is published. To read a file by its path on this machine, use `--resolveLocally=true`. If a disk failed, the status is 503.") \
     ERROR(errorVersion, 1411, failed, lasts, "Two parts have different versions, such as a query and the engine, or a file and its copy. Build and publish the query again, or publish the data again.") \
     LIBRARY(1412, unavailable, passes, "There is not enough memory. Send the request again later, or to another node. If this happens often, raise `totalMemoryLimit`.") \
     LIBRARY(1413, failed, lasts, "The code of a query threw a C++ exception, or the engine itself has a fault.") \

@@ -1,5 +1,6 @@
 #include "kzn/kznactivities/fetchactivity.h"
 
+#include "kzn/kzn/passing.h"
 #include "platform/runtime/kinds.h"
 #include "platform/runtime/translate.h"
 
@@ -77,7 +78,9 @@ const byte *FetchActivity::readRecord(uint64_t position)
     try {
         prefetcher->readAhead(record);
     } catch (IException *e) {
-        const Owned<IException> failure(e);
+        Owned<IException> failure(e);
+        if (mayPass(*e)) // for example, the disk failed
+            throw failure.detach();
         failRecord(*failure, position);
     }
     const IDynamicTransform *translator = file.translators->queryTranslator(0);

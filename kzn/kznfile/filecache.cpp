@@ -256,9 +256,16 @@ void logLocations(const char *what, const StringArray &locations)
         DBGLOG("%u: %s", i + 1, locations.item(i));
 }
 
+/// Throws that this machine has another version of a part. Other machines may have the right one.
+[[noreturn]] void throwOtherCopy(int code, const StringBuffer &text)
+{
+    throw static_cast<IPassingFailure *>(new ErrorOf<IPassingFailure>(MSGAUD_operator, code, text.text()));
+}
+
 [[noreturn]] void throwOutdated(const char *localName)
 {
-    throwErrorf(MSGAUD_operator, errorFile, "Local file %s does not match DFS information", localName);
+    StringBuffer text("Local file ");
+    throwOtherCopy(errorFile, text.append(localName).append(" does not match DFS information"));
 }
 
 // ---- Life -----------------------------------------------------------------------------------------------------------
@@ -390,11 +397,11 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::replaceFile(const Wanted &wanted, Owned
 void CQuirnFileCache::throwOtherVersion(const Wanted &wanted, const PartVersion &present)
 {
     noteFileError(wanted.lfn, wanted.fileType);
-    StringBuffer wantedTime, presentTime;
-    throwErrorf(MSGAUD_operator, errorVersion,
-                "Different version of %s already loaded: sizes = %lld %lld  Date = %s  %s", wanted.lfn,
-                (long long)wanted.version.size, (long long)present.size,
-                wanted.version.modified.getText(wantedTime).text(), present.modified.getText(presentTime).text());
+    StringBuffer text, wantedTime, presentTime;
+    text.appendFormat("Different version of %s already loaded: sizes = %lld %lld  Date = %s  %s", wanted.lfn,
+                      (long long)wanted.version.size, (long long)present.size,
+                      wanted.version.modified.getText(wantedTime).text(), present.modified.getText(presentTime).text());
+    throwOtherCopy(errorVersion, text);
 }
 
 /// Returns false if the copy on this machine is not the version of the original. Appends the original to `sources`, and
