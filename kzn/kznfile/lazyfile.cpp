@@ -163,8 +163,10 @@ void CQuirnLazyFileIO::noteFault(Fault found)
         hasFault = true;
         ++faultyCopiesFound; // comes last: runs that see it leave the copy alone
     }
-    if (cached)
+    if (cached) {
         cached->noteFaulty(this);
+        noteFaultyCopy();
+    }
     const FileStamp before = getStamp(), now = getFileStamp(queryFilename());
     const bool isReplaced = before.exists() && now.exists() && !now.isOf(before);
     if (!isReplaced)

@@ -306,4 +306,6 @@ void noteResolvedFileChanged()
     queryReloadQueue().request(false, false, false);
 }
 
+void noteFaultyCopy() { queryReloadQueue().noteFailedLoad(); }
+
 unsigned countResolvedFileChanges() { return resolvedFileChanges; }

@@ -1,12 +1,14 @@
 // Finding the parts of files, opening and closing them, and copying them here.
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/lazyfile.h"
+#include "kzn/kznstate/reloadqueue.h"
 #include "platform/index/keyindex.h"
 #include "platform/io/compress.h"
 #include "platform/store/filemark.h"
 #include "tests/kznfile/support.h"
 
 #include <atomic>
+#include <sys/resource.h>
 
 using testing::HasSubstr;
 
@@ -468,6 +470,32 @@ TEST_F(FileCacheTest, LeavesAFaultyCopyAloneUntilItIsRestored)
             EXPECT_FALSE(find(*file)->isLeftAlone());
             EXPECT_FALSE(queryFileCache()->testFaultyCopies());
         }
+    }
+}
+
+/// A reload that has just tested the copy does not stand for the next one.
+TEST_F(FileCacheTest, TestsACopyAgainEachTimeThatItFails)
+{
+    write("f.1", "text");
+    const Owned<IFileDescriptor> file = describe("f", "text");
+    const Owned<ILazyFileIO> part = find(*file);
+    ReloadQueue &reloads = queryReloadQueue();
+    rlimit usual;
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit noFiles{0, usual.rlim_max};
+    for (unsigned i = 0; i < 2; ++i) {
+        setrlimit(RLIMIT_NOFILE, &noFiles);
+        const std::string error = errorOf([&] { readAll(*part); });
+        setrlimit(RLIMIT_NOFILE, &usual);
+        EXPECT_THAT(error, HasSubstr("Failed to open file"));
+        EXPECT_NE(part->getFault(), "");
+        ASSERT_TRUE(reloads.awaitWork(5000));
+        ReloadQueue::Batch batch;
+        reloads.take(batch);
+        EXPECT_FALSE(queryFileCache()->testFaultyCopies());
+        EXPECT_EQ(part->getFault(), "");
+        reloads.planRetry();
+        part->close();
     }
 }
 
