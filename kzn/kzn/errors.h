@@ -73,6 +73,7 @@
     LIBRARY(3014, failed, lasts, "The configuration file cannot be read.") \
     LIBRARY(3021, failed, lasts, "A secret is missing, or other users can read its file.") \
     LIBRARY(3030, failed, lasts, "The query needs more memory than its `memoryLimit` allows.") \
+    LIBRARY(3041, unavailable, passes, "An agent could not send its reply to the node that runs the query. Check the network between the nodes.") \
     LIBRARY(3102, failed, lasts, "A value is too long for its field.") \
     LIBRARY(3103, failed, lasts, "A row format is not valid, or does not have the named field.") \
     LIBRARY(3104, failed, lasts, "The rows of a file do not have the fields that the query needs.") \
