@@ -454,11 +454,14 @@ void ServedVersions::compareVersions(const NodeRecords &records) const
 {
     static constexpr char text[] = "This node cannot load what others serve: ";
     static HealthReason isLeftBehind(text);
+    auto canReplace = [](const NodeRecord &node) { // a node with another layout may be out of service itself
+        return node.isConnected && (!isShared() || !node.layout || node.layout == getClusterLayout());
+    };
     auto isServedByMost = [&](const NodeRecord::Behind &here) {
         const uint64_t published = findLastPublished(here.querySet.c_str());
         size_t numThere = 0, numServing = 0;
         for (const auto &[address, node] : records) {
-            if (!node.isConnected || !node.querySets.count(here.querySet))
+            if (!canReplace(node) || !node.querySets.count(here.querySet))
                 continue;
             ++numThere;
             numServing += address != ownAddress() && node.servedChange >= published &&
@@ -469,7 +472,7 @@ void ServedVersions::compareVersions(const NodeRecords &records) const
         return numServing && 2 * numServing >= numThere;
     };
     const bool isAnyBetter = std::any_of(records.begin(), records.end(), [&](const auto &node) {
-        return node.second.isConnected && node.first != ownAddress() &&
+        return canReplace(node.second) && node.first != ownAddress() &&
                countFailures(node.second.behind) < countFailures(behind);
     });
     auto missing = std::find_if(behind.begin(), behind.end(), [&](const auto &here) {

@@ -78,7 +78,8 @@ public:
     /// Also removes all that belongs to the session: locks, waiters, ephemeral entries, and its entry among the
     /// servers.
     virtual void closeSession(SessionId session) = 0;
-    // Returns false if the session was dropped, or if its process has ended.
+    /// Returns false if the session was dropped, or if its process has ended. After isThere has returned false, only the
+    /// own session is known to have ended, and this throws for others.
     virtual bool getSession(SessionId session, StringBuffer &info) = 0;
 
     virtual bool read(const char *entry, MemoryBuffer &tree, uint64_t &version) = 0; // false: there is no such entry

@@ -172,6 +172,8 @@ void SqlStore::closeSession(SessionId session)
 
 bool SqlStore::getSession(SessionId session, StringBuffer &info)
 {
+    if (!isThere() && session != ownSession)
+        throwStoreError("the connection was lost, so nobody can tell which sessions have ended");
     return isThere() && read([&](SqlDb &db) {
                SqlQuery query(db, "SELECT info FROM session WHERE id=$1");
                if (!query.bind(session).next() || !isAlive(db, session))

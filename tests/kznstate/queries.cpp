@@ -697,6 +697,9 @@ TEST_F(Served, ANodeThatDiffersFromTheOthersSaysSo)
         node.servedChange = findLastPublished();
     });
     EXPECT_THAT(health(), AllOf(HasSubstr("cannot load what others serve: people: "), HasSubstr("copy them")));
+    changeOther([](NodeRecord &node) { node.layout = getClusterLayout() + 3; });
+    EXPECT_THAT(health(), Not(HasSubstr("cannot load"))) << "those may be out of service themselves";
+    changeOther([](NodeRecord &node) { node.layout = 0; });
     changeOther([](NodeRecord &node) { node.channels = {2}; });
     EXPECT_THAT(health(), HasSubstr("The list of machines has another order here than on 127.0.0.2."));
     changeOther([](NodeRecord &node) { node.behind = {{"sales", "others", "gone", true}}; });

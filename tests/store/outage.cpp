@@ -36,6 +36,9 @@ TEST_F(StoreOutage, SessionAndLocksEndWithTheServerAndTheTreeStays)
     held->queryTree()->writeInt("@n", 2);
     EXPECT_TRUE(isStoreError(errorOf([&] { held->commit(); })));
     EXPECT_FALSE(Owned<IPropertyTree>(querySessionManager().getSession(old))) << "so the engine connects anew";
+    const SessionId other = old + 1;
+    EXPECT_TRUE(isStoreError(errorOf([&] { Owned<IPropertyTree>(querySessionManager().getSession(other)); })))
+        << "its process may still have it";
 
     closedownClientProcess();
     ASSERT_TRUE(connectStore());
