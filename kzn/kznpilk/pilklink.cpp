@@ -15,6 +15,7 @@
 #include "platform/store/backend.h"
 #include "platform/store/nodegroup.h"
 #include "platform/store/planes.h"
+#include "platform/workunit/jobqueue.h"
 #include "platform/workunit/workunit.h"
 
 #include <algorithm>
@@ -64,6 +65,11 @@ bool PilkLink::connect(unsigned timeoutMs)
                        failure->errorMessage(message).text());
             return false;
         }
+    }
+    try {
+        keepJobs();
+    } catch (...) {
+        logCaught("Could not keep the jobs of this process");
     }
     renewPilkPackageWatchers();
     return isConnected();

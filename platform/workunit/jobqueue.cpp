@@ -1,4 +1,5 @@
 #include "platform/workunit/jobqueue.h"
+#include "platform/core/clock.h"
 #include "platform/core/containers.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/store/storepath.h"
@@ -8,6 +9,7 @@
 #include "platform/workunit/stored.h"
 #include "platform/workunit/workunit.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <functional>
@@ -17,7 +19,8 @@
 
 // JobQueues/Queue[@name='...'] has "Item" elements (@id @wuid @priority @session @taken), with the oldest first. A
 // process that takes an item sets its session there, and removes the item when the state of the workunit says that it
-// has ended. If the workunit has not ended, or if the process dies, the job is free again.
+// has ended. If the workunit has not ended, or if the process dies, the job is free again. An outage of the store ends
+// all sessions, but not the processes.
 //
 // Queues are changed without locks: read the queue, change it, and write it if no other process was faster.
 
@@ -79,6 +82,25 @@ bool isHeldHere(const char *id)
 {
     LockScope block(heldJobs.lock);
     return heldJobs.ids.contains(std::string_view(id));
+}
+
+/// Returns false for some seconds after this process has come back to the store. Others may need as long, and then seem
+/// to have ended.
+bool areOthersBack()
+{
+    constexpr unsigned patienceMs = 10000;
+    static std::atomic<SessionId> last{0};
+    static std::atomic<unsigned> returnedAt{0}; // msTick; 0: this is the first session
+    const SessionId present = querySessionManager().queryOwnSession();
+    if (const SessionId before = present ? last.exchange(present) : 0; before && before != present)
+        returnedAt = std::max(msTick(), 1u);
+    return !returnedAt || msTick() - returnedAt >= patienceMs;
+}
+
+bool hasEnded(SessionId session)
+{
+    return session != querySessionManager().queryOwnSession() &&
+           !Owned<IPropertyTree>(querySessionManager().getSession(session));
 }
 
 class HeldJob
@@ -219,9 +241,9 @@ private:
     static bool isFree(const IPropertyTree &item)
     {
         const SessionId session = item.readInt64("@session");
-        return !session || (!isHeldHere(item.queryAttribute("@id")) &&
-                            (session == querySessionManager().queryOwnSession() ||
-                             !Owned<IPropertyTree>(querySessionManager().getSession(session))));
+        if (!session || isHeldHere(item.queryAttribute("@id")))
+            return !session;
+        return session == querySessionManager().queryOwnSession() || (areOthersBack() && hasEnded(session));
     }
     static IJobQueueItem *take(const QueueEntry &queue)
     {
@@ -262,6 +284,33 @@ bool isInJobQueue(const char *wuid, int64_t after)
                 return true;
     }
     return false;
+}
+
+void keepJobs()
+{
+    areOthersBack(); // notes the session
+    {
+        LockScope block(heldJobs.lock);
+        if (heldJobs.ids.empty())
+            return;
+    }
+    std::vector<StoreEntry> queues;
+    getStoreBackend()->readAll({"JobQueues"}, queues);
+    for (StoreEntry &queue : queues) {
+        if (!queue.tree.length())
+            continue;
+        const Owned<IPropertyTree> known(deserializePTree(queue.tree));
+        QueueEntry(known->queryAttribute("@name")).change([](IPropertyTree &all) {
+            bool any = false;
+            for (IPropertyTree &item : eachMatch(all, "Item"))
+                if (const SessionId session = item.readInt64("@session");
+                    session && isHeldHere(item.queryAttribute("@id")) && hasEnded(session)) {
+                    item.writeInt64("@session", querySessionManager().queryOwnSession());
+                    any = true;
+                }
+            return any;
+        });
+    }
 }
 
 IJobQueue *createJobQueue(const char *names) { return new JobQueue(names); }

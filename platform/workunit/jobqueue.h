@@ -29,5 +29,9 @@ public:
 /// Returns true if the workunit is in a queue, even if its item is taken. `after`: only newer items than this one
 /// count.
 bool isInJobQueue(const char *wuid, int64_t after = -1);
+/// Call it whenever the process has a new session with the store. Marks the jobs that the process still has with this
+/// session, because others would take them. After the store was away, this process gives others the time to do the
+/// same.
+void keepJobs();
 /// Takes names separated by commas. Earlier names are served first, then higher priorities, then older items.
 IJobQueue *createJobQueue(const char *names);

@@ -287,6 +287,35 @@ TEST_F(Stored, AJobThatCouldNotLeaveItsQueueIsTakenAgain)
     EXPECT_TRUE(Owned<IJobQueueItem>(queue->dequeue(0)));
 }
 
+TEST_F(Stored, JobsStayWithTheirProcessesWhenTheStoreComesBack)
+{
+    ASSERT_TRUE(connectStore());
+    keepJobs();
+    const char *entry = "JobQueues/Queue[@name='main']";
+    Owned<IJobQueue> queue(createJobQueue("main"));
+    queue->enqueue("own", 0);
+    queue->enqueue("others", 0);
+    const Owned<IJobQueueItem> job(queue->dequeue(0));
+    const auto change = [&](const std::function<void(IPropertyTree & own, IPropertyTree & others)> &edit) {
+        MemoryBuffer bytes;
+        uint64_t version;
+        ASSERT_TRUE(getStoreBackend()->read(entry, bytes, version));
+        const Owned<IPropertyTree> all(deserializePTree(bytes));
+        edit(*all->findChild("Item", "@wuid", "own"), *all->findChild("Item", "@wuid", "others"));
+        StoreWrites changed;
+        changed.add(entry, *all);
+        changed.run();
+    };
+    change([](IPropertyTree &, IPropertyTree &others) { others.writeInt64("@session", 7); }); // has not come back yet
+    closedownClientProcess();
+    ASSERT_TRUE(connectStore());
+    keepJobs();
+    change([](IPropertyTree &own, IPropertyTree &) {
+        EXPECT_EQ(own.readInt64("@session"), querySessionManager().queryOwnSession());
+    });
+    EXPECT_FALSE(Owned<IJobQueueItem>(queue->dequeue(0)));
+}
+
 TEST_F(Stored, EventsWaitForTheirWorkunit)
 {
     ASSERT_TRUE(connectStore());
