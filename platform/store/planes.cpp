@@ -63,6 +63,8 @@ private:
         try {
             load();
         } catch (...) { // the known planes stay in use, and the next caller tries again
+            if (!areKnown)
+                throw;
             logCaught("Could not read the storage planes of the cluster store");
         }
     }
@@ -72,13 +74,14 @@ private:
         Owned<IPropertyTree> read(connection ? linked(connection->queryTree()) : nullptr);
         LockScope block(lock);
         planes = std::move(read);
-        isRead = true;
+        isRead = areKnown = true;
     }
 
     Mutex lock;
     Owned<IPropertyTree> planes GUARDED_BY(lock); // null: there are none
     // True if the planes were read in this session. The first caller that needs a plane reads them.
     std::atomic<bool> isRead{false};
+    std::atomic<bool> areKnown{false}; // from any session
     std::atomic<SessionId> followed{0};
     std::atomic<SubscriptionId> subscription{0};
 };
