@@ -6,6 +6,7 @@
 #include "kzn/kznpilk/cataloguechanges.h"
 #include "kzn/kznpilk/pilkhelper.h"
 #include "kzn/kznpilk/pilklink.h"
+#include "kzn/kznpilk/storefiles.h"
 #include "kzn/kznstate/reloadqueue.h"
 #include "kzn/kznstate/resolvedfilecache.h"
 #include "platform/core/hash.h"
@@ -203,7 +204,10 @@ private:
             return Owned<IDistributedFile>(last->getLink());
         if (isPath()) // the catalogue has no such names
             return {};
-        return Owned<IDistributedFile>(pilk.resolveCachedLFN(name, how.isPrivilegedUser));
+        Owned<IDistributedFile> kept(pilk.resolveCachedLFN(name, how.isPrivilegedUser));
+        if (!kept && !how.useCache) // some query lacked the file when it was loaded, perhaps long ago
+            throwCannotLookUp(name);
+        return kept;
     }
 
     bool isPath() const { return resolveLocal && !strstr(name, "::"); }

@@ -129,6 +129,7 @@ TEST_F(Files, NamedAtRunTimeAreWhatTheStoreSaidLast)
          <SuperFile id="t::partly"><SubFile value="t::one"/><SubFile value="t::new"/></SuperFile>
         </Package></PackageMap>)"))
                        .get());
+    EXPECT_EQ(contents("base", "t::new"), "none"); // for a query that was loaded before
     for (const char *name : {"t::one", "t::new"})
         publishFile(name);
     for (bool isAway : {false, true}) {
