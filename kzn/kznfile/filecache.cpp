@@ -17,6 +17,7 @@
 #include "platform/tree/config.h"
 #include "platform/udp/topology.h"
 
+#include <cerrno>
 #include <cstring>
 #include <filesystem>
 #include <map>
@@ -222,7 +223,8 @@ public:
         const bool wasSeen = part.queryAttribute("@size") || part.queryAttribute("@modified");
         if (!failure && !wasSeen)
             throw static_cast<IPartNotFound *>(new ErrorOf<IPartNotFound>(MSGAUD_operator, errorFileOpen, text.text()));
-        if (failure && failure->errorCode() != errorFileOpen && mayPass(*failure))
+        const int code = failure ? failure->errorCode() : errorFileOpen;
+        if (code != errorFileOpen && code != EIO && mayPass(*failure)) // it says nothing about the file
             throw failure.getLink();
         if (failure)
             failure->errorMessage(text.append(": "));
