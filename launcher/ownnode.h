@@ -42,12 +42,14 @@ public:
     bool isRunning() const
     {
         constexpr unsigned answerMs = 10000, stopMs = 600000, pauseMs = 100;
-        bool isStopping = false;
+        bool isStopping = false, wasSilent = false;
         for (const ElapsedTimer timer; timer.elapsedMs() < stopMs; sleepMs(pauseMs)) {
             const bool areClientsServed = bool(connect(clients));
             if (!areClientsServed && !connect(operators))
                 return false;
             Owned<IPropertyTree> answer = ask("state", answerMs);
+            if (!answer && !std::exchange(wasSilent, true))
+                continue; // it may have crashed, and start again
             if (!isStopping && !isLeaving(answer.get())) {
                 checkIsOwn(answer.get(), areClientsServed ? clients.port : operators.port);
                 return true;
