@@ -225,15 +225,21 @@ bool IdleClients::hasTooMany() const
 bool IdleClients::endSome()
 {
     constexpr size_t part = 64; // so that few searches end many
+    // Each session has the number of those that its client would miss more.
+    std::vector<std::pair<unsigned, ClientSession *>> found;
+    {
+        LockScope block(crit);
+        for (unsigned wait = ClientSession::numWaits; wait--;)
+            for (auto at = lists[wait].rbegin(); at != lists[wait].rend(); ++at)
+                found.emplace_back(0, at->get());
+    }
+    // Only this thread takes sessions out, so these stay. Others can be added meanwhile.
     std::unordered_map<uint64_t, unsigned> numOfClient;
-    std::vector<std::pair<unsigned, ClientSession *>>
-        found;      // each with the number of those that its client misses more
+    for (auto &[others, session] : found)
+        others = numOfClient[keyOfClient(*session->socket)]++;
+    std::stable_sort(found.begin(), found.end(), [](auto &left, auto &right) { return left.first < right.first; });
     Sessions ended; // destroyed without the lock
     LockScope block(crit);
-    for (unsigned wait = ClientSession::numWaits; wait--;)
-        for (auto at = lists[wait].rbegin(); at != lists[wait].rend(); ++at)
-            found.emplace_back(numOfClient[keyOfClient(*(*at)->socket)]++, at->get());
-    std::stable_sort(found.begin(), found.end(), [](auto &left, auto &right) { return left.first < right.first; });
     for (size_t count = (found.size() + part - 1) / part; count; --count) {
         ended.push_back(takeOut(*found.back().second));
         found.pop_back();

@@ -166,8 +166,8 @@ bool UnsentReply::makeRoom(uint64_t size)
     struct Candidate
     {
         UnsentReply *reply;
-        uint64_t silentNs, ageNs,
-            held = 0; // by its client, together with the replies that the client would keep longer
+        uint64_t silentNs, ageNs;
+        uint64_t held = 0; // by its client, in this reply and in those that the client keeps longer
 
         double weight() const { return double(held) * double(silentNs); }
     };
