@@ -276,6 +276,14 @@ void SanitizedText::set(const IPropertyTree *newTree, bool hideValues)
     beginning.clear();
 }
 
+void SanitizedText::dropLong() const
+{
+    constexpr size_t isLong = 0x10000;
+    for (StringBuffer *text : {&writtenWhole, &plain})
+        if (text->length() > isLong)
+            *text = StringBuffer();
+}
+
 const char *SanitizedText::text() const
 {
     write(beginning, logFlags(), longestExcerpt);

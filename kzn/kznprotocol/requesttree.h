@@ -47,6 +47,7 @@ public:
     const char *fullText() const { return write(written, logFlags()); } ///< the same, but not cut
     const char *whole() const override { return hidden ? write(writtenWhole, ptw_oneLine) : fullText(); }
     const char *withPlainValues() const override { return write(plain, ptw_oneLine | ptw_plainValues); }
+    void dropLong() const; ///< frees long texts that only the access rules needed
     void set(const IPropertyTree *tree, bool hideValues); // linked
 
 private:
