@@ -38,7 +38,8 @@ void KeyedLookup::useIndex(const ReadIndex &searched, const IIndexReadActivityIn
 
 void KeyedLookup::openIndex(const ReadIndex &searched)
 {
-    next.reset();
+    ahead.clear();
+    numTaken = numStarted = 0;
     now->leaveKey();
     for (const auto *searches : {&ofKeys, &ofParts})
         for (const std::unique_ptr<Search> &search : *searches)
@@ -53,17 +54,15 @@ void KeyedLookup::openIndex(const ReadIndex &searched)
 
 void KeyedLookup::reset()
 {
-    if (next)
-        next->madeFor = nullptr;
+    numTaken = numStarted = 0;
     matches.clear();
 }
 
 void KeyedLookup::noteCounts() const
 {
-    for (const Search *search : {now.get(), next.get()})
-        if (search)
-            search->keys->noteCounts();
-    for (const auto *searches : {&ofKeys, &ofParts})
+    if (now)
+        now->keys->noteCounts();
+    for (const auto *searches : {&ahead, &ofKeys, &ofParts})
         for (const std::unique_ptr<Search> &search : *searches)
             search->keys->noteCounts();
 }
@@ -76,25 +75,53 @@ inline void KeyedLookup::checkAbort()
         activity.queryContext()->checkAbort();
 }
 
-void KeyedLookup::find(const void *left, uint64_t token, const void *following)
+size_t KeyedLookup::startSome(const LookedUpRow *rows, size_t count)
+{
+    numTaken = numStarted = 0;
+    // The more lookups wait together, the better, but a search takes as long to make as it saves in a few lookups.
+    const size_t worthMaking = !onlyKey || onlyKey->isTopLevelKey() || count < 4 ? 0 : count < 16 ? 2 : 8;
+    while (ahead.size() < worthMaking)
+        ahead.push_back(std::make_unique<Search>(*this));
+    if (ahead.empty())
+        return count;
+    count = std::min(count, ahead.size());
+    try {
+        for (size_t i = 0; i < count; ++i)
+            if (rows[i].left)
+                startAhead(rows[i].left);
+        findFirst(ahead, numStarted);
+    } catch (...) {
+        dropCaught(); // the failure occurs again when it is this row's turn
+        numStarted = 0;
+    }
+    return count;
+}
+
+void KeyedLookup::startAhead(const void *left)
+{
+    Search &search = *ahead[numStarted];
+    if (!makeInput(search, left))
+        return;
+    startIn(search, *onlyKey, 0);
+    search.madeFor = left;
+    ++numStarted;
+}
+
+void KeyedLookup::find(const void *left, uint64_t token)
 {
     checkAbort();
     parts.clear();
     matches.clear();
     found = {};
-    isReadHere = isNextPrepared = false;
-    if (next && next->madeFor == left)
-        std::swap(now, next);
-    else if (!makeInput(*now, left))
+    isReadHere = false;
+    if (numTaken < numStarted && ahead[numTaken]->madeFor == left)
+        return read(*ahead[numTaken++], *onlyKey, 0, 0, token);
+    if (!makeInput(*now, left))
         return;
-    if (following)
-        prepare(following);
     if (!onlyKey)
         return findInKeys(token);
-    if (!std::exchange(now->madeFor, nullptr)) {
-        startIn(*now, *onlyKey, 0);
-        now->keys->aim();
-    }
+    startIn(*now, *onlyKey, 0);
+    now->keys->aim();
     read(*now, *onlyKey, 0, 0, token);
 }
 
@@ -115,30 +142,29 @@ void KeyedLookup::noteKeys(bool asksAgents)
         ofKeys.push_back(std::make_unique<Search>(*this));
 }
 
-/// Finds matches in an index with several keys. Fetching memory for one key overlaps with the search in the next ones,
-/// unless the first key may have all matches that are wanted.
+/// Finds matches in an index with several keys. They are searched together, unless the first key may have all matches
+/// that are wanted.
 void KeyedLookup::findInKeys(uint64_t token)
 {
     const bool mayEndEarly = limits.matches;
     conditions.clear();
     choose(conditions, now->wanted);
-    for (size_t i = 0; !mayEndEarly && i < several.size(); ++i)
-        aimAt(i);
+    if (!mayEndEarly) {
+        for (size_t i = 0; i < several.size(); ++i)
+            startWithConditions(*ofKeys[i], *several[i].key, several[i].subFile);
+        findFirst(ofKeys, several.size());
+    }
     for (size_t i = 0; i < several.size(); ++i) {
         const auto &[key, partNo, subFile] = several[i];
         if (mayEndEarly && !limits.wantsKey(found) && !key->isTopLevelKey())
             continue;
-        if (mayEndEarly)
-            aimAt(i);
+        if (mayEndEarly) {
+            startWithConditions(*ofKeys[i], *key, subFile);
+            ofKeys[i]->keys->aim();
+        }
         read(*ofKeys[i], *key, partNo, subFile, token);
     }
     parts.insert(parts.end(), leftAlone.begin(), leftAlone.end());
-}
-
-void KeyedLookup::aimAt(size_t number)
-{
-    startWithConditions(*ofKeys[number], *several[number].key, several[number].subFile);
-    ofKeys[number]->keys->aim();
 }
 
 /// Returns false if the row has no matches.
@@ -155,37 +181,15 @@ inline bool KeyedLookup::makeInput(Search &search, const void *left)
     return true;
 }
 
-/// Starts the search for the following row.
-void KeyedLookup::prepare(const void *left)
+/// Finds the first match of each search that was started. Each step of a search needs memory that the step before has
+/// begun to fetch, so all searches take one step before any takes the next one.
+void KeyedLookup::findFirst(const std::vector<std::unique_ptr<Search>> &searches, size_t count)
 {
-    if (!onlyKey || onlyKey->isTopLevelKey())
-        return;
-    if (!next)
-        next = std::make_unique<Search>(*this);
-    next->madeFor = nullptr;
-    try {
-        if (!makeInput(*next, left))
-            return;
-        startIn(*next, *onlyKey, 0);
-        next->madeFor = left;
-        isNextPrepared = true;
-    } catch (...) {
-        dropCaught(); // the failure occurs again when it is this row's turn
-    }
-}
-
-/// Lets the next search fetch memory. This happens between finding and reading the match of the current row, because
-/// both wait for memory.
-inline void KeyedLookup::aimNext()
-{
-    if (!std::exchange(isNextPrepared, false))
-        return;
-    try {
-        next->keys->aim();
-    } catch (...) {
-        dropCaught(); // the failure occurs again when it is this row's turn
-        next->madeFor = nullptr;
-    }
+    for (size_t i = 0; i < count; ++i)
+        searches[i]->keys->aim();
+    for (size_t i = 0; i < count; ++i)
+        if (!searches[i]->openKey->isTopLevelKey())
+            searches[i]->isFound = searches[i]->keys->nextMatch();
 }
 
 inline void KeyedLookup::useKey(Search &search, IKeyIndex &key, unsigned subFile)
@@ -193,6 +197,7 @@ inline void KeyedLookup::useKey(Search &search, IKeyIndex &key, unsigned subFile
     if (search.openKey != &key)
         openKey(search, key, subFile);
     search.keys->clearFilter();
+    search.isFound.reset();
 }
 
 void KeyedLookup::openKey(Search &search, IKeyIndex &key, unsigned subFile)
@@ -290,8 +295,7 @@ inline void KeyedLookup::readKey(Search &search, unsigned partNo, uint64_t token
     IKeyManager &keys = *search.keys;
     isReadHere = true;
     const unsigned most = limits.mostRows(found);
-    const bool isFound = most && keys.nextMatch();
-    aimNext(); // while the memory of the first row is being fetched
+    const bool isFound = most && (search.isFound ? *search.isFound : keys.nextMatch());
     if (isFound && kept && needsNoRows) {
         ++accepted;
         ++found.candidates;

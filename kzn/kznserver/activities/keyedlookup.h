@@ -3,12 +3,14 @@
 #include "kzn/kznkey/indexread.h"
 #include "kzn/kznkey/keptconditions.h"
 #include "kzn/kznplan/keyedjoin.h"
+#include "kzn/kznserver/activities/joingroups.h"
 #include "kzn/kznserver/activities/matchrows.h"
 #include "kzn/kznserver/activities/sentrow.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/runtime/activities/fetch.h"
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 class IIndexReadActivityInfo;
@@ -51,9 +53,10 @@ public:
 
     /// From now on, matches are added to `rows` instead of `matches`. Borrows it.
     void keepMatchesIn(MatchRows &rows) { kept = &rows; }
-    /// Looks up a left row. `following` is the row that comes next, or null: memory that its lookup needs is fetched
-    /// during this one.
-    void find(const void *left, uint64_t token, const void *following = nullptr);
+    /// Starts the lookups of the first of these rows, so that they wait for memory at the same time. Returns the number
+    /// of these rows. Call `find` for them next, in this order.
+    size_t startSome(const LookedUpRow *rows, size_t count);
+    void find(const void *left, uint64_t token); // looks up a left row
     // These are the results of `find`
     std::vector<Part> parts;
     void joinFiles();                                        // puts the same part of several files together in `parts`
@@ -79,7 +82,8 @@ private:
         const void *wanted = nullptr; // `input`, or the left row itself if `input` would only be a copy of it
         const Owned<IKeyManager> keys;
         const IKeyIndex *openKey = nullptr; // the key that `keys` reads
-        const void *madeFor = nullptr;      // the left row for which the search was started ahead
+        const void *madeFor = nullptr;      // the left row, if the search was started ahead
+        std::optional<bool> isFound;        // whether there is a match, if `findFirst` has looked for it
     };
 
     void checkAbort();
@@ -88,12 +92,11 @@ private:
     void openKey(Search &search, IKeyIndex &key, unsigned subFile);
     void startIn(Search &search, IKeyIndex &key, unsigned subFile);
     void choose(IIndexReadContext &out, const void *wanted);
-    void prepare(const void *left);
-    void aimNext();
+    void startAhead(const void *left);
     void openIndex(const ReadIndex &searched);
     void noteKeys(bool asksAgents);
     void findInKeys(uint64_t token);
-    void aimAt(size_t number);
+    static void findFirst(const std::vector<std::unique_ptr<Search>> &searches, size_t count);
     void startWithConditions(Search &search, IKeyIndex &key, unsigned subFile);
     void read(Search &search, const IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token);
     void addParts(IKeyManager &keys, const IKeyIndex &key, unsigned subFile, uint64_t token);
@@ -113,8 +116,9 @@ private:
     const size32_t sizeOfPlace; // size of the file position that follows the fields in rows of keys
     IEngineRowAllocator *matchAllocator = nullptr;
     MatchRows *kept = nullptr;
-    std::unique_ptr<Search> now, next; // `now` exists from the first start on, `next` from the first `following` row on
-    bool isNextPrepared = false;       // `next` was prepared, but its keys were not aimed yet
+    std::unique_ptr<Search> now;                // exists from the first start on
+    std::vector<std::unique_ptr<Search>> ahead; // those from `numTaken` to `numStarted` are for the next rows
+    size_t numTaken = 0, numStarted = 0;
     struct OneOfSeveral
     {
         IKeyIndex *key;

@@ -180,15 +180,15 @@ size_t ParallelLookup::lookUpPiece(KeyedLookup &lookup)
     Piece &piece = *pieces[first / pieceSize];
     lookup.keepMatchesIn(piece.matches);
     const size_t end = std::min(first + pieceSize, rows.size());
-    constexpr size_t tooFew = 4; // these gain less by overlapping than the second search takes to be made
-    const size_t endOfOverlap = end - first < tooFew ? first : end;
-    size_t i = first;
+    size_t i = first, started = first;
     try {
         for (; i < end; ++i) {
+            if (i == started)
+                started += lookup.startSome(&rows[i], end - i);
             if (!rows[i].left)
                 continue;
             constexpr uint64_t token = 0; // no agent is asked
-            lookup.find(rows[i].left, token, i + 1 < endOfOverlap ? rows[i + 1].left : nullptr);
+            lookup.find(rows[i].left, token);
             rows[i].numMatches = lookup.found.matches;
             rows[i].candidates = lookup.found.candidates;
         }
