@@ -87,6 +87,7 @@ public:
         return isFixed ? (row - first) * payload : row == first ? 0 : endOfRow(row - 1);
     }
     const byte *packed(unsigned block, size32_t &size) const;
+    bool hasOneSize() const { return isFixed; } // of all payloads
 
     uint64_t firstRow = 0;
     Table keys, positions;

@@ -162,7 +162,7 @@ KeyRows KeyManager::readMatches(KeyReader &reader, const KeyFile &file, unsigned
 bool KeyManager::findPayload(KeyReader &reader, const KeyFile &file, Match &match, unsigned most, unsigned &passed)
 {
     PayloadFilter::Answer answer;
-    passed = reader.passFailing(most, [&](const byte *stored, size32_t size) {
+    passed = reader.passFailing(most, payload, [&](const byte *stored, size32_t size) {
         checkStep();
         answer = payload.test(stored, size);
         return answer == PayloadFilter::rejected;
@@ -189,7 +189,7 @@ unsigned KeyManager::countAccepted(KeyReader &reader, const KeyFile &file, Match
         return findPayload(reader, file, match, most, passed);
     unsigned accepted = 0;
     PayloadFilter::Answer answer;
-    passed = reader.passFailing(most, [&](const byte *stored, size32_t size) {
+    passed = reader.passFailing(most, payload, [&](const byte *stored, size32_t size) {
         checkStep();
         answer = payload.test(stored, size);
         accepted += answer == PayloadFilter::accepted;

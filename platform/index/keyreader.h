@@ -18,6 +18,7 @@
 #pragma once
 
 #include "platform/index/keyfile.h"
+#include "platform/index/payloadfilter.h"
 
 namespace keyfile {
 
@@ -144,8 +145,8 @@ public:
     const byte *readKey() { return startRow(file->tail.keyedSize + positionSize); }
     // Moves to the first row, from the current one on, whose payload does not fail. Looks at `most` rows, which the
     // leaf has to have; if all fail, it stays at the last of them. Returns by how many rows it moved. `fails` may read
-    // 8 bytes after a payload.
-    template <class Fails> unsigned passFailing(unsigned most, const Fails &fails)
+    // 8 bytes after a payload. It is not asked about payloads that `filter` rejects together.
+    template <class Fails> unsigned passFailing(unsigned most, const PayloadFilter &filter, const Fails &fails)
     {
         const unsigned first = row, last = row + most - 1;
         for (;; row++) {
@@ -153,6 +154,11 @@ public:
             const byte *stored = readPayload(size);
             const unsigned lastUnpacked = unpackedFirst + unpackedRows - 1;
             for (;;) {
+                if (leaf.hasOneSize()) {
+                    const unsigned passed = filter.countRejected(stored, size, std::min(last, lastUnpacked) - row);
+                    row += passed;
+                    stored += size_t(passed) * size;
+                }
                 if (!fails(stored, size) || row == last)
                     return row - first;
                 if (row == lastUnpacked)

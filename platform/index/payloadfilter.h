@@ -44,6 +44,26 @@ public:
                 return rejected;
         return accepted;
     }
+    // Returns how many of these payloads, which have one size and are next to each other, `test` rejects before the
+    // first one that it may accept. Only knows conditions on common numbers and texts, and returns 0 for others. May
+    // read 8 bytes after the payloads.
+    unsigned countRejected(const byte *payload, size32_t size, unsigned most) const
+    {
+        if (!numInPlace || !lengthsAt.empty() || tail != size)
+            return 0;
+        const Condition &c = conditions.front();
+        const auto count = [&](auto numberAt) {
+            unsigned i = 0;
+            for (const byte *value = payload + c.delta; i < most && numberAt(value) - c.least > c.span; value += size)
+                i++;
+            return i;
+        };
+        if (c.form == Form::little)
+            return count([&](const byte *value) { return numberOfLittle(c, value); });
+        if (c.form == Form::big)
+            return count([&](const byte *value) { return numberOfBig(c, value); });
+        return 0;
+    }
     // True if there are other conditions. `acceptsRow` tests these on a row that was made.
     bool needsRow() const { return numInPlace < conditions.size(); }
     bool acceptsRow(const byte *row);
@@ -114,15 +134,23 @@ private:
             return 0;
         return bits >> 63 ? ~bits : bits | uint64_t(1) << 63;
     }
+    static uint64_t numberOfLittle(const Condition &c, const byte *bytes)
+    {
+        return (load<uint64_t>(bytes) << c.unused) ^ c.sign;
+    }
+    static uint64_t numberOfBig(const Condition &c, const byte *bytes)
+    {
+        return __builtin_bswap64(load<uint64_t>(bytes)) >> c.unused << c.unused;
+    }
     static uint64_t numberOf(const Condition &c, const byte *bytes, size32_t length)
     {
         const uint64_t first = load<uint64_t>(bytes);
         if (c.form == Form::little)
-            return (first << c.unused) ^ c.sign;
+            return numberOfLittle(c, bytes);
         if (c.form == Form::real)
             return numberOfReal(length == sizeof(float) ? double(load<float>(bytes)) : std::bit_cast<double>(first));
         if (c.form != Form::variable || length >= sizeof(first)) {
-            const uint64_t number = __builtin_bswap64(first) >> c.unused << c.unused;
+            const uint64_t number = numberOfBig(c, bytes);
             return c.form == Form::decimal ? withSign(number, isNegative(bytes, length)) : number;
         }
         const uint64_t absent = ~uint64_t(0) >> 8 * length;

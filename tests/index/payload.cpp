@@ -24,7 +24,7 @@ protected:
             std::string(oneOf({"string3", "string8", "string12", "string"})) + " t;",
             std::string(oneOf({"decimal5_2", "decimal9_1", "decimal20_2", "udecimal8_2", "real4"})) + " d;",
             std::string(oneOf({"data2", "data10", "data"})) + " x;",
-            "string s;",
+            std::string(oneOf({"string6", "string"})) + " s;",
             std::string(oneOf({"bool", "unsigned1"})) + " b;"};
         std::shuffle(fields.begin(), fields.end(), random);
         fields.resize(fields.size() - below(3));
