@@ -5,6 +5,7 @@
 #include "kzn/kznkey/keptconditions.h"
 #include "kzn/kznplan/indexreadinfo.h"
 #include "kzn/kznplan/sentextract.h"
+#include "platform/core/caught.h"
 #include "platform/observe/timing.h"
 
 #include <algorithm>
@@ -168,20 +169,19 @@ private:
         if (rootIndex)
             rootIndex->mergeSegmentMonitors(&out);
     }
-    void setFilter(const Entry &entry)
+    void setFilter(IKeyManager &manager, const Entry &entry)
     {
-        createSegmentMonitors();
-        keys->clearFilter();
+        manager.clearFilter();
         if (entry.numFiles == 1) {
-            choose(*keys, entry.input);
+            choose(manager, entry.input);
         } else {
             if (std::exchange(chosenFor, &entry) != &entry) {
                 conditions.clear();
                 choose(conditions, entry.input);
             }
-            conditions.handTo(*keys);
+            conditions.handTo(manager);
         }
-        keys->sealFilter();
+        manager.sealFilter();
     }
     /// Starts a lookup. Returns whether its keys have to be read. They do not if there are more candidates than the
     /// limit.
@@ -202,11 +202,39 @@ private:
         return true;
     }
 
+    /// Starts the lookup of the next entry if it is in the same part, so that its memory is fetched during this one.
+    void startNext()
+    {
+        const Entry *next = inputDone + 1 < entries.size() ? &entries[inputDone + 1] : nullptr;
+        if (!next || next->part != lastPartNo || !lastPartNo.partNo || next->numFiles > 1 || isCountedFirst)
+            return;
+        try {
+            if (!nextKeys || nextKeysPart != lastPartNo) {
+                IKeyIndex *key = queryKey(lastPartNo.partNo, lastPartNo.fileNo);
+                nextKeys.take(createLocalKeyManager(factory.format.record, key, &logctx, true, !logctx.isBlind()));
+                nextKeys->useTranslator(index.queryTranslator(lastPartNo.fileNo));
+                nextKeysPart = lastPartNo;
+            }
+            setFilter(*nextKeys, *next);
+            nextKeys->rewind(false);
+            nextKeys->aim();
+            startedFor = next;
+        } catch (...) {
+            dropCaught(); // the failure occurs again when it is this entry's turn
+        }
+    }
+
     Next findMatches(const Entry &entry, JoinFieldsWriter &writer, IMessagePacker &output)
     {
-        setFilter(entry);
-        if (!startLookup())
-            return Next::entry;
+        if (std::exchange(startedFor, nullptr) == &entry) {
+            std::swap(keys, nextKeys);
+        } else {
+            createSegmentMonitors();
+            setFilter(*keys, entry);
+            if (!startLookup())
+                return Next::entry;
+        }
+        startNext();
         TransformCallbackAssociation association(callback, keys.get(), &logctx);
         while (limits.wantsKey(found) && !isAborted() && keys->nextMatch()) {
             ++found.candidates;
@@ -277,6 +305,9 @@ private:
         logctx.noteStatistic(StNumIndexAccepted, accepted);
         logctx.noteStatistic(StNumIndexRejected, rejected);
         logctx.noteStatistic(StNumIndexRowsRead, accepted + rejected);
+        for (IKeyManager *used : {keys.get(), nextKeys.get()})
+            if (used)
+                used->noteCounts();
     }
 
     IHVundKeyedJoinArg &helper = static_cast<IHVundKeyedJoinArg &>(*basehelper);
@@ -290,12 +321,15 @@ private:
     bool needsRecords = false;     // the other half of the join provides the fields
 
     std::vector<Entry> entries;
-    std::vector<FileKeys> files;      // the current file has its manager in `keys` instead
-    KeptConditions conditions;        // for an entry with several files
-    const Entry *chosenFor = nullptr; // this entry
-    unsigned inputDone = 0;           // number of entries before the current one
-    unsigned filesDone = 0;           // number of files of the current entry before the one that is being read
-    unsigned processed = 0;           // number of matches sent, including earlier replies
+    std::vector<FileKeys> files;       // the current file has its manager in `keys` instead
+    Owned<IKeyManager> nextKeys;       // look ahead for the next entry
+    PartNoType nextKeysPart{0, 0};     // the part that they read
+    const Entry *startedFor = nullptr; // this entry
+    KeptConditions conditions;         // for an entry with several files
+    const Entry *chosenFor = nullptr;  // this entry
+    unsigned inputDone = 0;            // number of entries before the current one
+    unsigned filesDone = 0;            // number of files of the current entry before the one that is being read
+    unsigned processed = 0;            // number of matches sent, including earlier replies
     unsigned processedBefore = 0;
     KeyedJoinCount found; // for the current entry
     unsigned rejected = 0;
