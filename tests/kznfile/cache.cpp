@@ -473,6 +473,7 @@ TEST_F(FileCacheTest, LeavesAFaultyCopyAloneUntilItIsRestored)
     }
 }
 
+#ifndef __SANITIZE_ADDRESS__ // which has to open files itself
 /// A reload that has just tested the copy does not stand for the next one.
 TEST_F(FileCacheTest, TestsACopyAgainEachTimeThatItFails)
 {
@@ -498,6 +499,7 @@ TEST_F(FileCacheTest, TestsACopyAgainEachTimeThatItFails)
         part->close();
     }
 }
+#endif
 
 TEST_F(FileCacheTest, RemovesEmptyDirectories)
 {
