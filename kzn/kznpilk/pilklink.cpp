@@ -48,8 +48,8 @@ bool PilkLink::connect(unsigned timeoutMs)
             if (!servers)
                 throwError(errorPilk, "Could not instantiate pilk IGroup");
             // If a node has used a store before, the absence of the store is a failure, and not a cluster without
-            // queries.
-            bool mustExist = hasSavedStateCache() || (runOnce && wasConnected);
+            // queries. The saved state may be lost with the store, because both may be in the folder of the node.
+            bool mustExist = wasConnected || hasSavedStateCache();
             if (!initClientProcess(servers.get(), StoreRoleQuirn, 0, nullptr, nullptr, timeoutMs, mustExist))
                 throwError(errorPilk, "Could not initialize pilk client");
             status = std::make_unique<CSDSServerStatus>("QuirnServer", quirnName.text());

@@ -119,6 +119,7 @@ std::string_view MarkupInput::next(size_t atMost)
 size_t EventQueue::keep(std::string_view text)
 {
     size_t at = texts.size();
+    texts.reserve(at + text.size() + 1); // a long text is not moved for its zero byte
     texts.append(text).push_back('\0');
     return at;
 }

@@ -139,10 +139,12 @@ void RequestRoom::hold(uint64_t bytes, std::function<void()> end)
         holder.reset(made.release());
     }
     holder->end = std::move(end);
-    if (holder->isRefused)
-        return;
-    all.set(*holder, bytes);
-    all.keepLimit();
+    if (!holder->isRefused) {
+        all.set(*holder, bytes);
+        all.keepLimit();
+    } else if (holder->end) { // it was refused while a thread still read it
+        holder->end();
+    }
 }
 
 void RequestRoom::count()

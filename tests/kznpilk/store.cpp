@@ -120,8 +120,12 @@ TEST_F(Pilk, NoticesThatTheStoreHasGone)
     EXPECT_TRUE(soon([&] { return subscriber->notified > 0; }));
     EXPECT_EQ(subscriber->reread, 0u);
 
+    for (const char *end : {"", ".bak"})
+        fs::remove(stateFile() + end); // it was on the same disk
     fs::rename(storeDirectory(), directory + "/away");
     EXPECT_TRUE(soon([&] { return !pilk->connected(); }));
+    Owned<IQuirnPilkHelper>(connectToPilk(1000)).clear();
+    EXPECT_FALSE(fs::exists(storeDirectory())) << "an empty store would withdraw all queries";
     EXPECT_THAT(xmlOf(Owned<IPropertyTree>(pilk->getQuerySet("sales"))), HasSubstr("libq.so"));
     fs::rename(directory + "/away", storeDirectory());
     EXPECT_TRUE(soon([&] { return subscriber->reread > 0; })) << "changes may have been missed";

@@ -475,9 +475,9 @@ TEST_F(ListenerTest, WhoHoldsLittleLosesNothing)
         return post("/any", jsonType, R"({"foo": {"x": 1, "y": ")" + std::string(length, 'x') + '"' + wish + "}}");
     };
     // A request that runs holds its text three times, because the rules and the log get it, too.
-    const std::string small = makeRequest("", 10), slow = makeRequest("", 1600000), other = makeRequest("", 200000),
-                      running = makeRequest(R"(, "waitForEnd": 1)", 560000);
-    RequestRoom::setLimit(1800000);
+    const std::string small = makeRequest("", 10), slow = makeRequest("", 8000000), other = makeRequest("", 1000000),
+                      running = makeRequest(R"(, "waitForEnd": 1)", 2800000);
+    RequestRoom::setLimit(9000000);
     for (const auto &[request, length] : {std::pair(slow, slow.size() - 10), std::pair(running, running.size())}) {
         const Owned<ISocket> greedy = begin(request, length), little = begin(small, small.size() - 10);
         do { // at first, the node may not have read all of the greedy request
