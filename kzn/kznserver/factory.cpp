@@ -21,7 +21,7 @@ void addRuns(CRuntimeStatisticCollection &edge, unsigned starts, unsigned rows)
 } // namespace
 
 CQuirnServerActivityFactory::CQuirnServerActivityFactory(const ActivityNode &node, const StatisticsMapping &stats)
-    : ActivityFactoryOf(node, stats)
+    : ActivityFactoryOf(node, stats), isRoot(node.isRoot())
 {
     const IPropertyTree &tree = node.tree;
     const QueryOptions &options = node.queryFactory.queryOptions();

@@ -87,6 +87,7 @@ protected:
     }
     virtual void gatherEdgeStats(IStatisticGatherer &builder) const;
 
+    bool isRoot; // false: only other activities run it
     static constexpr unsigned anyNumber = 0x10000;
     unsigned mostInputs = 1; // constructors set it to 2 or anyNumber
     unsigned dependentCount = 0;
@@ -182,9 +183,9 @@ protected:
 class CQuirnServerInternalSinkFactory : public CQuirnServerActivityFactory
 {
 public:
-    CQuirnServerInternalSinkFactory(const ActivityNode &node, unsigned usageCount, bool isInternal, bool isRoot,
-                                    const StatisticsMapping &stats = actStatistics)
-        : CQuirnServerActivityFactory(node, stats), isInternal(isInternal), isRoot(isRoot), usageCount(usageCount)
+    explicit CQuirnServerInternalSinkFactory(const ActivityNode &node, bool isInternal = false,
+                                             const StatisticsMapping &stats = actStatistics)
+        : CQuirnServerActivityFactory(node, stats), isInternal(isInternal), usageCount(node.usageCount())
     {
     }
     bool isSink() const override
@@ -198,6 +199,16 @@ protected:
     void gatherEdgeStats(IStatisticGatherer &) const override {}
 
     const bool isInternal;
-    const bool isRoot;
     const unsigned usageCount;
+};
+
+/// The complete factory of such a sink, if its activity needs only the number of its users.
+template <class Activity> class SimpleSinkFactory : public CQuirnServerInternalSinkFactory
+{
+public:
+    using CQuirnServerInternalSinkFactory::CQuirnServerInternalSinkFactory;
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        return new Activity(ctx, this, probeManager, usageCount);
+    }
 };

@@ -63,11 +63,7 @@ namespace {
 class CQuirnServerNullSinkActivity : public CQuirnServerInternalSinkActivity
 {
 public:
-    CQuirnServerNullSinkActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
-                                 IProbeManager *probeManager)
-        : CQuirnServerInternalSinkActivity(ctx, factory, probeManager, 0)
-    {
-    }
+    using CQuirnServerInternalSinkActivity::CQuirnServerInternalSinkActivity;
     void execute(unsigned, const byte *) override
     {
         LockScope block(ecrit);

@@ -11,9 +11,9 @@ class RtlLinkedDictionaryBuilder;
 class CQuirnServerInternalSinkActivity : public CQuirnServerActivity, public SinkUsers
 {
 public:
-    /// numOutputs: number of users that the query names; some may be in other graphs.
+    /// numOutputs: number of users that the query names. Some may be in other graphs.
     CQuirnServerInternalSinkActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
-                                     IProbeManager *probeManager, unsigned numOutputs)
+                                     IProbeManager *probeManager, unsigned numOutputs = 0)
         : CQuirnServerActivity(ctx, factory, probeManager), SinkUsers(numOutputs)
     {
     }

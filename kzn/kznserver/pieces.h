@@ -46,11 +46,8 @@ protected:
 template <class Activity> class RootSinkFactory : public SimpleServerFactory<Activity>
 {
 public:
-    explicit RootSinkFactory(const ActivityNode &node) : SimpleServerFactory<Activity>(node), isRoot(node.isRoot()) {}
-    bool isSink() const override { return isRoot; }
-
-protected:
-    const bool isRoot;
+    using SimpleServerFactory<Activity>::SimpleServerFactory;
+    bool isSink() const override { return this->isRoot; }
 };
 
 /// Base of activities that can seek if their input can, by the same fields.

@@ -18,29 +18,12 @@ public:
     void onExecute() override { helperOf<IHVundActionArg>().action(); }
 };
 
-class CQuirnServerActionActivityFactory : public CQuirnServerInternalSinkFactory
-{
-public:
-    explicit CQuirnServerActionActivityFactory(const ActivityNode &node)
-        : CQuirnServerInternalSinkFactory(node, node.usageCount(), false, node.isRoot())
-    {
-    }
-    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
-    {
-        return new CQuirnServerActionActivity(ctx, this, probeManager, usageCount);
-    }
-};
-
 // ---- APPLY -------------------------------------------------------------------------------------------------------
 
 class CQuirnServerApplyActivity : public CQuirnServerInternalSinkActivity
 {
 public:
-    CQuirnServerApplyActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
-                              IProbeManager *probeManager)
-        : CQuirnServerInternalSinkActivity(ctx, factory, probeManager, 0)
-    {
-    }
+    using CQuirnServerInternalSinkActivity::CQuirnServerInternalSinkActivity;
     void onExecute() override
     {
         auto &helper = helperOf<IHVundApplyArg>();
@@ -88,7 +71,7 @@ public:
 
 IQuirnServerActivityFactory *createQuirnServerActionActivityFactory(const ActivityNode &node)
 {
-    return new CQuirnServerActionActivityFactory(node);
+    return new SimpleSinkFactory<CQuirnServerActionActivity>(node);
 }
 
 IQuirnServerActivityFactory *createQuirnServerApplyActivityFactory(const ActivityNode &node)

@@ -308,8 +308,7 @@ private:
 class CQuirnServerDiskWriteActivityFactory : public CQuirnServerMultiOutputFactory
 {
 public:
-    explicit CQuirnServerDiskWriteActivityFactory(const ActivityNode &node)
-        : CQuirnServerMultiOutputFactory(node), isRoot(node.isRoot())
+    explicit CQuirnServerDiskWriteActivityFactory(const ActivityNode &node) : CQuirnServerMultiOutputFactory(node)
     {
         Owned<IHVundArg> taken(&getHelper());
         auto &helper = helperAs<IHVundDiskWriteArg>(*taken, id, kind);
@@ -341,7 +340,6 @@ public:
 
 private:
     bool isTemp = false;
-    const bool isRoot; // false: an action runs it
 };
 
 } // namespace

@@ -28,11 +28,7 @@ private:
 class CQuirnServerDistributionActivity : public CQuirnServerInternalSinkActivity
 {
 public:
-    CQuirnServerDistributionActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
-                                     IProbeManager *probeManager)
-        : CQuirnServerInternalSinkActivity(ctx, factory, probeManager, 0)
-    {
-    }
+    using CQuirnServerInternalSinkActivity::CQuirnServerInternalSinkActivity;
 
     void onExecute() override
     {

@@ -118,18 +118,12 @@ private:
 class CQuirnServerExternalActivityFactory : public CQuirnServerMultiInputFactory
 {
 public:
-    explicit CQuirnServerExternalActivityFactory(const ActivityNode &node)
-        : CQuirnServerMultiInputFactory(node), isRoot(node.isRoot())
-    {
-    }
+    using CQuirnServerMultiInputFactory::CQuirnServerMultiInputFactory;
     bool isSink() const override { return kind == VAKexternalsink && isRoot; }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {
         return new CQuirnServerExternalActivity(ctx, this, probeManager, numInputs(), dependentCount);
     }
-
-private:
-    const bool isRoot;
 };
 
 } // namespace

@@ -20,10 +20,7 @@
 template <class Helper> class FileWriterActivity : public CQuirnServerInternalSinkActivity, public IQuirnPublishCallback
 {
 public:
-    FileWriterActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory, IProbeManager *probeManager)
-        : CQuirnServerInternalSinkActivity(ctx, factory, probeManager, 0)
-    {
-    }
+    using CQuirnServerInternalSinkActivity::CQuirnServerInternalSinkActivity;
 
     void onExecute() final
     {

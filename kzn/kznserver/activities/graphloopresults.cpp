@@ -252,5 +252,5 @@ IQuirnServerActivityFactory *createQuirnServerNWayGraphLoopResultReadActivityFac
 
 IQuirnServerActivityFactory *createQuirnServerGraphLoopResultWriteActivityFactory(const ActivityNode &node)
 {
-    return new GraphResultWriterFactory<CQuirnServerGraphLoopResultWriteActivity>(node, true);
+    return new GraphResultWriterFactory<CQuirnServerGraphLoopResultWriteActivity>(node);
 }

@@ -107,9 +107,10 @@ private:
 template <class Activity> class GraphResultWriterFactory : public CQuirnServerInternalSinkFactory
 {
 public:
-    GraphResultWriterFactory(const ActivityNode &node, bool isRoot)
-        : CQuirnServerInternalSinkFactory(node, node.usageCount(), true, isRoot), graphId(node.graphId())
+    explicit GraphResultWriterFactory(const ActivityNode &node)
+        : CQuirnServerInternalSinkFactory(node, true), graphId(node.graphId())
     {
+        isRoot |= kind == VAKgraphloopresultwrite;
     }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {

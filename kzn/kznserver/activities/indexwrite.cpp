@@ -251,7 +251,7 @@ class CQuirnServerIndexWriteActivityFactory : public CQuirnServerMultiOutputFact
 {
 public:
     explicit CQuirnServerIndexWriteActivityFactory(const ActivityNode &node)
-        : CQuirnServerMultiOutputFactory(node, indexWriteStatistics), isRoot(node.isRoot())
+        : CQuirnServerMultiOutputFactory(node, indexWriteStatistics)
     {
         setNumOutputs(0);
     }
@@ -260,9 +260,6 @@ public:
     {
         return new CQuirnServerIndexWriteActivity(ctx, this, probeManager);
     }
-
-private:
-    const bool isRoot; // false: an action runs it
 };
 
 } // namespace

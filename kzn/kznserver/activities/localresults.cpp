@@ -135,10 +135,10 @@ IQuirnServerActivityFactory *createQuirnServerLocalResultStreamReadActivityFacto
 
 IQuirnServerActivityFactory *createQuirnServerLocalResultWriteActivityFactory(const ActivityNode &node)
 {
-    return new GraphResultWriterFactory<LocalResultWriter<IHVundLocalResultWriteArg>>(node, node.isRoot());
+    return new GraphResultWriterFactory<LocalResultWriter<IHVundLocalResultWriteArg>>(node);
 }
 
 IQuirnServerActivityFactory *createQuirnServerDictionaryResultWriteActivityFactory(const ActivityNode &node)
 {
-    return new GraphResultWriterFactory<CQuirnServerDictionaryResultWriteActivity>(node, node.isRoot());
+    return new GraphResultWriterFactory<CQuirnServerDictionaryResultWriteActivity>(node);
 }

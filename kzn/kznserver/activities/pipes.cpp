@@ -489,17 +489,12 @@ private:
     bool isWritten = false;
 };
 
-class CQuirnServerPipeWriteActivityFactory : public CQuirnServerInternalSinkFactory
+class CQuirnServerPipeWriteActivityFactory : public SimpleSinkFactory<CQuirnServerPipeWriteActivity>
 {
 public:
-    explicit CQuirnServerPipeWriteActivityFactory(const ActivityNode &node)
-        : CQuirnServerInternalSinkFactory(node, node.usageCount(), false, node.isRoot())
+    explicit CQuirnServerPipeWriteActivityFactory(const ActivityNode &node) : SimpleSinkFactory(node)
     {
         checkPipeFormat<IHVundPipeWriteArg>(*this);
-    }
-    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
-    {
-        return new CQuirnServerPipeWriteActivity(ctx, this, probeManager, usageCount);
     }
 };
 

@@ -66,7 +66,7 @@ class CQuirnServerRemoteActivityFactory final : public SourceFactory<>
 {
 public:
     explicit CQuirnServerRemoteActivityFactory(const ActivityNode &node)
-        : SourceFactory(node, allStatistics), remoteId(node.remoteId), isRoot(node.isRoot())
+        : SourceFactory(node, allStatistics), remoteId(node.remoteId)
     {
     }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
@@ -77,7 +77,6 @@ public:
 
 private:
     const RemoteActivityId remoteId;
-    const bool isRoot;
 };
 
 // ---- The result within the graph ---------------------------------------------------------------------------------
@@ -98,7 +97,7 @@ class CQuirnServerRemoteResultActivityFactory final : public CQuirnServerInterna
 {
 public:
     explicit CQuirnServerRemoteResultActivityFactory(const ActivityNode &node)
-        : CQuirnServerInternalSinkFactory(node, node.usageCount(), takesInternalResult(node), node.isRoot())
+        : CQuirnServerInternalSinkFactory(node, takesInternalResult(node))
     {
     }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override

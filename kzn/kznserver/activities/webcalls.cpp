@@ -199,7 +199,7 @@ class CQuirnServerSoapActionActivityFactory : public WebCallFactory<CQuirnServer
 {
 public:
     explicit CQuirnServerSoapActionActivityFactory(const ActivityNode &node)
-        : WebCallFactory(node, node.usageCount(), false, node.isRoot())
+        : WebCallFactory(node, false)
     {
     }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override

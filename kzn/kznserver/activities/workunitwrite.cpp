@@ -328,8 +328,8 @@ class CQuirnServerWorkUnitWriteActivityFactory : public CQuirnServerInternalSink
 {
 public:
     CQuirnServerWorkUnitWriteActivityFactory(const ActivityNode &node, int sequence)
-        : CQuirnServerInternalSinkFactory(node, node.usageCount(), sequence == ResultSequenceInternal, node.isRoot()),
-          sequence(sequence), isUnused(isInternal && !usageCount)
+        : CQuirnServerInternalSinkFactory(node, sequence == ResultSequenceInternal), sequence(sequence),
+          isUnused(isInternal && !usageCount)
     {
         const IConstWorkUnit *wu = sequence >= 0 ? node.queryFactory.queryWorkUnit() : nullptr;
         if (Owned<IWorkUnitResult> result{wu ? getWorkUnitResult(wu, nullptr, sequence) : nullptr})
@@ -386,19 +386,6 @@ private:
     IQuirnServerContext *serverContext = nullptr;
 };
 
-class CQuirnServerWorkUnitWriteDictActivityFactory : public CQuirnServerInternalSinkFactory
-{
-public:
-    CQuirnServerWorkUnitWriteDictActivityFactory(const ActivityNode &node, bool isInternal)
-        : CQuirnServerInternalSinkFactory(node, node.usageCount(), isInternal, node.isRoot())
-    {
-    }
-    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
-    {
-        return new CQuirnServerWorkUnitWriteDictActivity(ctx, this, probeManager, usageCount);
-    }
-};
-
 template <class Helper> int sequenceOf(const ActivityNode &node)
 {
     Owned<IHVundArg> helper(node.helperFactory());
@@ -415,5 +402,5 @@ IQuirnServerActivityFactory *createQuirnServerWorkUnitWriteActivityFactory(const
 IQuirnServerActivityFactory *createQuirnServerWorkUnitWriteDictActivityFactory(const ActivityNode &node)
 {
     const bool isInternal = sequenceOf<IHVundDictionaryWorkUnitWriteArg>(node) == ResultSequenceInternal;
-    return new CQuirnServerWorkUnitWriteDictActivityFactory(node, isInternal);
+    return new SimpleSinkFactory<CQuirnServerWorkUnitWriteDictActivity>(node, isInternal);
 }
