@@ -490,9 +490,7 @@ void CQuirnFileCache::lookAtOriginals()
 
 bool CQuirnFileCache::testFaultyCopies()
 {
-    live.releaseFaulty([](CQuirnLazyFileIO &file) { return file.isOutdated() || file.testAgain(); });
-    LockScope block(live.faultyLock);
-    return !live.faulty.empty();
+    return live.releaseFaulty([](CQuirnLazyFileIO &file) { return file.isOutdated() || file.testAgain(); });
 }
 
 void CQuirnFileCache::removeOldCopies()

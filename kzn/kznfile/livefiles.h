@@ -18,9 +18,11 @@ struct LiveFiles
     /// in each run.
     mutable Mutex faultyLock;
     std::vector<Owned<CQuirnLazyFileIO>> faulty GUARDED_BY(faultyLock);
-    /// Releases those for which `isOver` returns true, and those that nobody else uses.
-    template <class IsOver> void releaseFaulty(IsOver isOver)
+    /// Releases those for which `isOver` returns true, and those that nobody else uses. Returns true if there are
+    /// others.
+    template <class IsOver> bool releaseFaulty(IsOver isOver)
     {
+        LockScope turn(releasing);
         std::vector<Owned<CQuirnLazyFileIO>> all;
         {
             LockScope block(faultyLock);
@@ -30,5 +32,9 @@ struct LiveFiles
         LockScope block(faultyLock);
         for (Owned<CQuirnLazyFileIO> &file : all)
             faulty.push_back(std::move(file));
+        return !faulty.empty();
     }
+
+private:
+    Mutex releasing; // held while `faulty` lacks those that are being examined
 };

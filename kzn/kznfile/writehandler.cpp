@@ -4,6 +4,7 @@
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kznpilk/pilkhelper.h"
 #include "kzn/kznpilk/pilklink.h"
+#include "platform/core/onfailure.h"
 #include "platform/fileservice/fileservice.h"
 #include "platform/io/heldfiles.h"
 #include "platform/observe/log.h"
@@ -354,25 +355,20 @@ void CQuirnWriteHandler::publishAll(const Handlers &handlers)
         handler->mark->offer();
         files.push_back({handler->newFile.get(), handler->overwrite});
     }
-    {
-        struct Offered // unless the store refuses the files, it may have them, whatever has failed
-        {
-            ~Offered()
-            {
-                if (!areRefused)
-                    for (const auto &handler : handlers)
-                        handler->keep();
-            }
-            const Handlers &handlers;
-            bool areRefused = false;
-        } offered{handlers};
-        try {
-            publishWhenPossible(files);
-        } catch (IException *e) {
-            offered.areRefused = e->errorCode() == errorFileInCatalogue;
-            throw;
-        }
+    bool areRefused = false; // otherwise the store may have the files, whatever has failed
+    const OnFailure keepAll([&] {
+        for (const auto &handler : handlers)
+            if (!areRefused)
+                handler->keep();
+    });
+    try {
+        publishWhenPossible(files);
+    } catch (IException *e) {
+        areRefused = e->errorCode() == errorFileInCatalogue;
+        throw;
     }
+    for (const auto &handler : handlers)
+        handler->keep();
     for (const auto &handler : handlers) {
         forgetResolvedFile(handler->dFile->queryName());
         tellWhoWaits(handler->dFile->queryName(), *handler->localFile, handler->rows);

@@ -443,7 +443,7 @@ Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch
         if (isBehind)
             awaitCommonMoment();
         // the waiting threads compare it with the store
-        const SeenChange change = queryLastChange(batch.waiters);
+        const SeenChange change = queryLastChange(!batch.waiters.empty());
         if (batch.incremental && !isBehind)
             reloadIncremental(change);
         else
@@ -452,7 +452,7 @@ Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch
         return Owned<IException>(takeCaught());
     }
     if (isTraced)
-        DBGLOG("AutoReload: took %ums (signal %u threads)", timer.elapsedMs(), batch.countWaiters());
+        DBGLOG("AutoReload: took %ums (signal %u threads)", timer.elapsedMs(), unsigned(batch.waiters.size()));
     else if (traceLevel && versions.queryLatest()->countFailedQueries() < failedBefore)
         DBGLOG("AutoReload: queries that had failed to load are served now");
     return {};

@@ -3,7 +3,6 @@
 #include "platform/observe/traceflags.h"
 
 #include <algorithm>
-#include <utility>
 
 static IException *makeClosedError()
 {
@@ -26,12 +25,12 @@ void ReloadQueue::request(bool waitUntilComplete, bool forceRetry, bool incremen
             throw makeClosedError();
         return;
     }
+    if (waitUntilComplete)
+        pending.waiters.push_back(&waiter);
     pending.changes++;
     pending.incremental &= incremental;
     if (forceRetry)
         pending.retry = Retry::outdated;
-    if (waitUntilComplete)
-        waiter.next = std::exchange(pending.waiters, &waiter);
     requested.notify_all();
     if (!waitUntilComplete)
         return;
@@ -56,12 +55,11 @@ void ReloadQueue::open()
 bool ReloadQueue::awaitWork(unsigned ms)
 {
     LockScope block(lock);
-    if (hasFailed && !retryAt)
-        planAfterFailure();
+    const std::optional<unsigned> planned = retryAt;
     const unsigned untilRetryMs = retryAt ? unsigned(std::max(int(*retryAt - msTick()), 0)) : WAIT_FOREVER;
     auto hasWork = [this]() NEEDS_LOCK(lock) { return closed || pending.changes; };
     const bool isWoken = requested.wait(lock, std::min(ms, untilRetryMs),
-                                        [&]() NEEDS_LOCK(lock) { return hasWork() || (hasFailed && !retryAt); });
+                                        [&]() NEEDS_LOCK(lock) { return hasWork() || retryAt != planned; });
     return isWoken ? hasWork() : untilRetryMs <= ms;
 }
 
@@ -74,10 +72,12 @@ bool ReloadQueue::take(Batch &batch)
         pending.changes++;
         pending.incremental = false;
         pending.retry = std::max(pending.retry, Retry::failed);
+        retryPauseMs = std::min(2 * retryPauseMs, longestPauseMs);
     }
     awaitChange(WAIT_FOREVER);
     mergeBurst(batch);
-    hasFailed = false;
+    if (batch.retry != Retry::none)
+        retryAt.reset();
     isOnlyRetry = isRetry && batch.changes == 1;
     return !closed;
 }
@@ -85,7 +85,9 @@ bool ReloadQueue::take(Batch &batch)
 void ReloadQueue::noteFailedLoad()
 {
     LockScope block(lock);
-    hasFailed = true;
+    if (retryAt)
+        return;
+    retryAt = msTick() + retryPauseMs;
     requested.notify_all();
 }
 
@@ -95,18 +97,10 @@ void ReloadQueue::planRetry(bool mayFail)
 {
     isOnlyRetry = false;
     LockScope block(lock);
-    retryAt.reset();
-    if (hasFailed)
-        planAfterFailure();
+    if (retryAt)
+        retryAt = msTick() + retryPauseMs;
     else if (!mayFail)
         retryPauseMs = shortestPauseMs;
-}
-
-void ReloadQueue::planAfterFailure()
-{
-    hasFailed = false;
-    retryAt = msTick() + retryPauseMs;
-    retryPauseMs = std::min(2 * retryPauseMs, longestPauseMs);
 }
 
 /// Waits half a second for more requests, unless a thread waits for the reload. Then continues to wait as long as a
@@ -115,7 +109,7 @@ void ReloadQueue::mergeBurst(Batch &batch)
 {
     constexpr unsigned windowMs = 500, settledMs = 50;
     ElapsedTimer timer;
-    requested.wait(lock, windowMs, [this]() NEEDS_LOCK(lock) { return closed || pending.waiters; });
+    requested.wait(lock, windowMs, [this]() NEEDS_LOCK(lock) { return closed || !pending.waiters.empty(); });
     unsigned seen, waits = 0;
     do {
         seen = pending.changes;
@@ -133,11 +127,11 @@ void ReloadQueue::mergeBurst(Batch &batch)
 void ReloadQueue::finish(Batch &batch, IException *failure)
 {
     LockScope block(lock);
-    while (Waiter *waiter = batch.waiters) {
-        batch.waiters = waiter->next;
+    for (Waiter *waiter : batch.waiters) {
         waiter->failure.link(failure);
         waiter->done = true;
     }
+    batch.waiters.clear();
     finished.notify_all();
 }
 
@@ -146,10 +140,7 @@ bool ReloadQueue::postpone(Batch &batch)
     LockScope block(lock);
     if (closed || !pending.changes)
         return false;
-    while (Waiter *waiter = batch.waiters) {
-        batch.waiters = waiter->next;
-        waiter->next = std::exchange(pending.waiters, waiter);
-    }
+    pending.waiters.splice(pending.waiters.end(), batch.waiters);
     return true;
 }
 

@@ -5,6 +5,7 @@
 #include "platform/threads/lock.h"
 
 #include <atomic>
+#include <list>
 #include <optional>
 
 /// What to load again although it has not changed. Each value includes the ones before it.
@@ -23,7 +24,6 @@ public:
     {
         bool done = false;
         Owned<IException> failure;
-        Waiter *next = nullptr; // in the same batch
     };
     /// What one reload has to serve.
     struct Batch
@@ -31,17 +31,9 @@ public:
         unsigned changes = 0;
         bool incremental = true; // each request concerns only a query set
         Retry retry = Retry::none;
-        Waiter *waiters = nullptr; // the first one
-        unsigned waits = 0;        // how often it waited for more requests
-        unsigned delayedMs = 0;    // time since the first request was seen
-
-        unsigned countWaiters() const
-        {
-            unsigned count = 0;
-            for (const Waiter *each = waiters; each; each = each->next)
-                ++count;
-            return count;
-        }
+        std::list<Waiter *> waiters;
+        unsigned waits = 0;     // how often it waited for more requests
+        unsigned delayedMs = 0; // time since the first request was seen
     };
 
     /// Any thread. With `waitUntilComplete`, returns after a reload that began later than this call, or throws the
@@ -65,7 +57,7 @@ public:
     bool postpone(Batch &batch);
     /// Returns true if there is something to do or the queue is closed, and false after that time.
     bool awaitRequest(unsigned ms);
-    /// Plans to load again what failed. `mayFail` means that something may still fail later.
+    /// Ends a reload. The pause before a retry begins now. `mayFail` means that something may still fail later.
     void planRetry(bool mayFail = false);
     void close(); // any thread. Threads that wait get the error that there will be no reload
 
@@ -74,15 +66,15 @@ private:
 
     bool awaitChange(unsigned ms) NEEDS_LOCK(lock);
     void mergeBurst(Batch &batch) NEEDS_LOCK(lock);
-    void planAfterFailure() NEEDS_LOCK(lock);
 
     mutable Mutex lock;
     Condition requested, finished;
     Batch pending GUARDED_BY(lock);
-    bool hasFailed GUARDED_BY(lock) = false; // something has failed for which no retry is planned
     std::atomic<bool> isOnlyRetry{false};
-    unsigned retryPauseMs GUARDED_BY(lock) = shortestPauseMs;
-    std::optional<unsigned> retryAt GUARDED_BY(lock); // msTick; it happens then, or with an earlier request
+    unsigned retryPauseMs GUARDED_BY(lock) = shortestPauseMs; // before the next retry
+    /// Set as long as something has failed and was not tried again: when that is due, as msTick. An earlier request
+    /// includes it.
+    std::optional<unsigned> retryAt GUARDED_BY(lock);
     bool closed GUARDED_BY(lock) = false;
 };
 

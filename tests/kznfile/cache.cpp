@@ -1,6 +1,6 @@
 // Finding the parts of files, opening and closing them, and copying them here.
 #include "kzn/kzn/settings.h"
-#include "kzn/kznfile/lazyfile.h"
+#include "kzn/kznfile/livefiles.h"
 #include "kzn/kznstate/reloadqueue.h"
 #include "platform/index/keyindex.h"
 #include "platform/io/compress.h"
@@ -500,6 +500,28 @@ TEST_F(FileCacheTest, TestsACopyAgainEachTimeThatItFails)
     }
 }
 #endif
+
+/// Otherwise nobody would test them again.
+TEST_F(FileCacheTest, FaultyCopiesStayKnownWhileUnusedOnesAreReleased)
+{
+    write("f.1", "text");
+    const Owned<IFile> target(createFileObject(pathOf("f.1").c_str()));
+    const Owned<CQuirnLazyFileIO> part(new CQuirnLazyFileIO(target.get(), {}));
+    LiveFiles live;
+    live.faulty.emplace_back(part.getLink());
+    auto areOthers = [&] { return live.releaseFaulty([](auto &) { return false; }); };
+    std::atomic<bool> done{false};
+    std::thread closer([&] {
+        while (!done)
+            areOthers();
+    });
+    unsigned missed = 0;
+    for (unsigned i = 0; i < 20000; ++i)
+        missed += !areOthers();
+    done = true;
+    closer.join();
+    EXPECT_EQ(missed, 0u);
+}
 
 TEST_F(FileCacheTest, RemovesEmptyDirectories)
 {

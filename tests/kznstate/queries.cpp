@@ -871,6 +871,24 @@ TEST(Reloads, OnlyARetryWithoutChangesIsNotLogged)
     }
 }
 
+TEST(Reloads, AFailureWhileRequestsAreGatheredIsTriedAgain)
+{
+    ReloadQueue queue;
+    queue.request(false, false, true);
+    std::thread other([&] {
+        sleepMs(100);
+        queue.noteFailedLoad();
+    });
+    ReloadQueue::Batch batch;
+    ASSERT_TRUE(queue.take(batch));
+    other.join();
+    EXPECT_EQ(batch.retry, Retry::none);
+    queue.planRetry();
+    ASSERT_TRUE(queue.awaitWork(5000));
+    ASSERT_TRUE(queue.take(batch));
+    EXPECT_EQ(batch.retry, Retry::failed);
+}
+
 TEST(Reloads, ABurstIsOneReloadAndWaitersGetItsFailure)
 {
     ReloadQueue queue;
