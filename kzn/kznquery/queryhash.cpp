@@ -11,6 +11,8 @@
 #include "platform/tree/xml.h"
 #include "platform/workunit/workunit.h"
 
+#include <algorithm>
+
 namespace {
 
 /// The hash so far. Each step seeds the next one, so the order matters.
@@ -41,7 +43,24 @@ struct Node
     std::string graph;
     const IPropertyTree &tree; // belongs to the workunit
     VundActivityKind kind;
+    bool isOnAgents; // it is in a child query of an activity that agents run
 };
+
+VundActivityKind kindOf(const IPropertyTree &node)
+{
+    return VundActivityKind(node.readInt("att[@name='_kind']/@value"));
+}
+
+void addNodes(const char *name, const IPropertyTree &graph, bool isOnAgents, std::vector<Node> &out)
+{
+    for (const IPropertyTree &node : eachMatch(graph, "node")) {
+        out.push_back({name, node, kindOf(node), isOnAgents});
+        const char *parentId = node.queryText("att[@name='_parentActivity']/@value");
+        const IPropertyTree *parent = parentId ? graph.findChild("node", "@id", parentId) : nullptr;
+        for (const IPropertyTree &inner : eachMatch(node, "att/graph"))
+            addNodes(name, inner, isOnAgents || (parent && findAgentActivity(kindOf(*parent))), out);
+    }
+}
 
 std::vector<Node> listNodes(const IConstWorkUnit &workunit)
 {
@@ -49,8 +68,7 @@ std::vector<Node> listNodes(const IConstWorkUnit &workunit)
     for (unsigned i = 0; i < workunit.numGraphs(GraphTypeActivities); ++i) {
         Owned<IWorkUnitGraph> graph(workunit.getGraph(i, GraphTypeActivities));
         Owned<IPropertyTree> tree(graph->getTree(false));
-        for (const IPropertyTree &node : eachMatch(*tree, "//node"))
-            nodes.push_back({graph->queryName(), node, VundActivityKind(node.readInt("att[@name='_kind']/@value"))});
+        addNodes(graph->queryName(), *tree, false, nodes);
     }
     return nodes;
 }
@@ -81,34 +99,12 @@ hash64_t findLibraries(const std::vector<Node> &nodes, const LibraryFinder &find
     return hash;
 }
 
-/// Returns whether agents run a library call: it is in a child query of an activity that they run.
-bool callsOnAgents(const IPropertyTree &graph, bool isOnAgents = false)
-{
-    const auto kindOf = [](const IPropertyTree &node) {
-        return VundActivityKind(node.readInt("att[@name='_kind']/@value"));
-    };
-    for (const IPropertyTree &node : eachMatch(graph, "node")) {
-        if (isOnAgents && kindOf(node) == VAKlibrarycall)
-            return true;
-        const char *parentId = node.queryText("att[@name='_parentActivity']/@value");
-        const IPropertyTree *parent = parentId ? graph.findChild("node", "@id", parentId) : nullptr;
-        const bool isInnerOnAgents = isOnAgents || (parent && findAgentActivity(kindOf(*parent)));
-        for (const IPropertyTree &inner : eachMatch(node, "att/graph"))
-            if (callsOnAgents(inner, isInnerOnAgents))
-                return true;
-    }
-    return false;
-}
-
 /// Agents also use the values that are computed once, and libraries may have been called for these.
-bool doAgentsDependOnLibraries(const IQueryDll &dll)
+bool doAgentsDependOnLibraries(const IQueryDll &dll, const std::vector<Node> &nodes)
 {
-    bool any = hasOnceSection(dll);
-    const IConstWorkUnit &workunit = *dll.queryWorkUnit();
-    for (unsigned i = 0; i < workunit.numGraphs(GraphTypeActivities); ++i)
-        any |= callsOnAgents(
-            *Owned<IPropertyTree>(Owned<IWorkUnitGraph>(workunit.getGraph(i, GraphTypeActivities))->getTree(false)));
-    return any;
+    return hasOnceSection(dll) || std::any_of(nodes.begin(), nodes.end(), [](const Node &node) {
+               return node.isOnAgents && node.kind == VAKlibrarycall;
+           });
 }
 
 class FileHasher
@@ -121,7 +117,7 @@ public:
 
     void addFilesOf(const Node &one)
     {
-        const auto &[graph, node, kind] = one;
+        const auto &[graph, node, kind, _] = one;
         if (changesAnything(kind) || kind == VAKworkunitread || node.exists("att[@name='_file_dynamic']") ||
             node.exists("att[@name='_indexFile_dynamic']"))
             files.all.push_back({graph, {}});
@@ -171,7 +167,7 @@ hash64_t CQueryFactory::getQueryHash(const char *id, const IQueryDll *dll, const
             // These come first, because they may not be loaded yet.
             const hash64_t libraries = findLibrary ? findLibraries(nodes, findLibrary, files) : 0;
             if (libraries && !isDynamic) {
-                if (doAgentsDependOnLibraries(*dll))
+                if (doAgentsDependOnLibraries(*dll, nodes))
                     hash.add(libraries);
                 else
                     files.serversLibraries = libraries;
