@@ -171,7 +171,7 @@ void CQuirnPackageSetManager::loadSaved()
     };
     try {
         const Scope scope(*pilkHelper);
-        versions.startFrom(loadSavedVersions(*pilkHelper, numChannels).get());
+        versions.startFrom(loadSavedVersions(*pilkHelper).get());
     } catch (IException *e) {
         Owned<IException> failure(e);
         logException(MCoperatorError, e, "Could not load what the node served before it stopped");
@@ -190,8 +190,8 @@ void CQuirnPackageSetManager::beforeDispose()
 void CQuirnPackageSetManager::reload(Retry retry, SeenChange change)
 {
     refreshResolvedFiles();
-    addLoaded(standAloneDll ? loadStandAlone(standAloneDll->queryDll()->queryName(), numChannels, retry != Retry::none)
-                            : settleFiles(loadPackageSets(*pilkHelper, numChannels, versions.queryLatest(), retry)),
+    addLoaded(standAloneDll ? loadStandAlone(standAloneDll->queryDll()->queryName(), retry != Retry::none)
+                            : settleFiles(loadPackageSets(*pilkHelper, versions.queryLatest(), retry)),
               change);
     serveLoaded();
     if (allQueryPackages.isSet()) // otherwise there is something newer to load first
@@ -210,7 +210,7 @@ CQuirnPackageSetWatcher *CQuirnPackageSetManager::settleFiles(CQuirnPackageSetWa
         const bool mayHaveMissed = !tries && next->countFailedQueries() > failedBefore;
         if (!dropReplacedFiles() && !mayHaveMissed)
             break;
-        next.take(loadPackageSets(*pilkHelper, numChannels, next.get(), Retry::failed));
+        next.take(loadPackageSets(*pilkHelper, next.get(), Retry::failed));
     }
     return next.detach();
 }
@@ -287,7 +287,7 @@ void CQuirnPackageSetManager::loadMissed()
     if (!versions.isMissed())
         missedPauseMs = shortestMissedPauseMs;
     else if (sinceMissed.elapsedMs() >= missedPauseMs && pilkHelper->connected()) {
-        loadMissedVersions(*versions.queryLatest(), numChannels);
+        loadMissedVersions(*versions.queryLatest());
         sinceMissed = ElapsedTimer();
         missedPauseMs = std::min(2 * missedPauseMs, longestPauseMs);
     }

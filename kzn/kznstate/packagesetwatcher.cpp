@@ -203,10 +203,8 @@ const char *shown(bool active) { return active ? "true" : "false"; }
 class PackageSetLoader
 {
 public:
-    PackageSetLoader(IQuirnPilkHelper &pilkHelper, unsigned numChannels, const CQuirnPackageSetWatcher *old,
-                     Retry retry)
-        : pilkHelper(pilkHelper), numChannels(numChannels), old(old), retry(retry),
-          packageSets(pilkHelper.getPackageSets())
+    PackageSetLoader(IQuirnPilkHelper &pilkHelper, const CQuirnPackageSetWatcher *old, Retry retry)
+        : pilkHelper(pilkHelper), old(old), retry(retry), packageSets(pilkHelper.getPackageSets())
     {
     }
 
@@ -239,7 +237,6 @@ private:
                      const CQuirnQueryPackageManager::MapSource &source);
 
     IQuirnPilkHelper &pilkHelper;
-    const unsigned numChannels;
     const CQuirnPackageSetWatcher *const old;
     const Retry retry;
     const Owned<IPropertyTree> packageSets;
@@ -389,8 +386,7 @@ void PackageSetLoader::carryOver(CQuirnQueryPackageManager &manager)
 void PackageSetLoader::loadBinding(const char *querySet, CQuirnPackageMap *packages,
                                    const CQuirnQueryPackageManager::MapSource &source)
 {
-    Owned<CQuirnPilkQueryPackageManager> manager(
-        new CQuirnPilkQueryPackageManager(numChannels, querySet, packages, source));
+    Owned<CQuirnPilkQueryPackageManager> manager(new CQuirnPilkQueryPackageManager(querySet, packages, source));
     manager->load(retry != Retry::none);
     isComplete &= manager->isComplete();
     made->append(manager.get());
@@ -398,10 +394,9 @@ void PackageSetLoader::loadBinding(const char *querySet, CQuirnPackageMap *packa
 
 } // namespace
 
-CQuirnPackageSetWatcher *loadPackageSets(IQuirnPilkHelper &pilkHelper, unsigned numChannels,
-                                         const CQuirnPackageSetWatcher *old, Retry retry)
+CQuirnPackageSetWatcher *loadPackageSets(IQuirnPilkHelper &pilkHelper, const CQuirnPackageSetWatcher *old, Retry retry)
 {
-    return PackageSetLoader(pilkHelper, numChannels, old, retry).load();
+    return PackageSetLoader(pilkHelper, old, retry).load();
 }
 
 CQuirnPackageSetWatcher *loadChangedQuerySets(const CQuirnPackageSetWatcher &old)
@@ -421,7 +416,7 @@ CQuirnPackageSetWatcher *loadChangedQuerySets(const CQuirnPackageSetWatcher &old
     return made.detach();
 }
 
-CQuirnPackageSetWatcher *loadStandAlone(const char *library, unsigned numChannels, bool forceReload)
+CQuirnPackageSetWatcher *loadStandAlone(const char *library, bool forceReload)
 {
     Owned<CQuirnPackageSetWatcher> made(new CQuirnPackageSetWatcher);
     Owned<IPropertyTree> tree(createPTree("QuerySet"));
@@ -430,7 +425,7 @@ CQuirnPackageSetWatcher *loadStandAlone(const char *library, unsigned numChannel
     query->setAttribute("@id", "quirn");
     query->setAttribute("@dll", library);
     Owned<CFixedQueryPackageManager> manager(
-        new CFixedQueryPackageManager(numChannels, &queryEmptyQuirnPackageMap(), {}, standAloneQuerySet, tree.get()));
+        new CFixedQueryPackageManager(&queryEmptyQuirnPackageMap(), {}, standAloneQuerySet, tree.get()));
     manager->load(forceReload);
     made->append(manager.get());
     made->loadCallers(forceReload);

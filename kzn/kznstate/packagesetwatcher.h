@@ -82,9 +82,8 @@ private:
 
 /// Loads `allQuerySetNames` with the package maps that the cluster store binds to them. `old` may be null. If it is
 /// not, a store that gives no answer is an error, and `old` has to stay in use.
-CQuirnPackageSetWatcher *loadPackageSets(IQuirnPilkHelper &pilkHelper, unsigned numChannels,
-                                         const CQuirnPackageSetWatcher *old, Retry retry);
+CQuirnPackageSetWatcher *loadPackageSets(IQuirnPilkHelper &pilkHelper, const CQuirnPackageSetWatcher *old, Retry retry);
 /// Makes the same bindings, and loads the query sets that have changed again.
 CQuirnPackageSetWatcher *loadChangedQuerySets(const CQuirnPackageSetWatcher &old);
 constexpr char standAloneQuerySet[] = "quirn"; // the query set of a node that has only one query
-CQuirnPackageSetWatcher *loadStandAlone(const char *library, unsigned numChannels, bool forceReload);
+CQuirnPackageSetWatcher *loadStandAlone(const char *library, bool forceReload);

@@ -8,11 +8,11 @@
 #include "kzn/kznstate/replacedagents.h"
 #include "platform/runtime/conversions.h"
 #include "platform/store/storeplace.h"
+#include "platform/udp/topology.h"
 
-CLoadedQueries::CLoadedQueries(const char *querySetName, unsigned numChannels, IPropertyTree *origin)
+CLoadedQueries::CLoadedQueries(const char *querySetName, IPropertyTree *origin)
     : server(new CQuirnServerQuerySetManager(querySetName)),
-      agents(Owned<CQuirnAgentQuerySetManagerSet>(new CQuirnAgentQuerySetManagerSet(numChannels, querySetName, origin))
-                 .get())
+      agents(Owned<CQuirnAgentQuerySetManagerSet>(new CQuirnAgentQuerySetManagerSet(querySetName, origin)).get())
 {
 }
 
@@ -52,7 +52,7 @@ Owned<const CLoadedQueries> CQuirnQueryPackageManager::loadFrom(IPropertyTree &t
     origin->addChild(nullptr, linked(&tree));
     if (mapTree)
         origin->addChild(nullptr, mapTree.getLink());
-    Owned<CLoadedQueries> next(new CLoadedQueries(querySet.get(), numChannels, origin.get()));
+    Owned<CLoadedQueries> next(new CLoadedQueries(querySet.get(), origin.get()));
     const CLoadedQueries *previous = reuse ? loaded.get() : nullptr;
     QuerySetSource source{*packages, forceRetry, withheld.get()};
     source.findLibrary = [](const char *name, unsigned) -> IQueryFactory * { throwNotLoaded(name); };

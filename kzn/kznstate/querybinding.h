@@ -12,7 +12,7 @@
 class CLoadedQueries final : public CInterface
 {
 public:
-    CLoadedQueries(const char *querySetName, unsigned numChannels, IPropertyTree *origin);
+    CLoadedQueries(const char *querySetName, IPropertyTree *origin);
     /// Takes the server's queries as `pick` returns them, and the latest queries of the agents.
     CLoadedQueries(const CLoadedQueries &latest, const CQuirnQuerySetManager::Pick &pick);
     /// Takes over what `before` has loaded, and loads queries that call libraries, too, as far as these are loaded.
@@ -34,10 +34,9 @@ public:
         hash64_t xmlHash = 0;           // of the package map's text
         const char *withheld = nullptr; // why the queries may not run without a package map
     };
-    CQuirnQueryPackageManager(unsigned numChannels, const char *querySet, CQuirnPackageMap *packages,
-                              const MapSource &source)
-        : packages(packages), querySet(querySet), numChannels(numChannels), mapTree(source.tree),
-          xmlHash(source.xmlHash), withheld(source.withheld)
+    CQuirnQueryPackageManager(const char *querySet, CQuirnPackageMap *packages, const MapSource &source)
+        : packages(packages), querySet(querySet), mapTree(source.tree), xmlHash(source.xmlHash),
+          withheld(source.withheld)
     {
     }
 
@@ -66,7 +65,6 @@ protected:
 private:
     const Linked<CQuirnPackageMap> packages;
     const StringAttr querySet;
-    const unsigned numChannels;
     const Linked<IPropertyTree> mapTree;
     const hash64_t xmlHash;
     const StringAttr withheld;
@@ -103,9 +101,9 @@ private:
 class CFixedQueryPackageManager final : public CQuirnQueryPackageManager
 {
 public:
-    CFixedQueryPackageManager(unsigned numChannels, CQuirnPackageMap *packages, const MapSource &source,
-                              const char *querySet, IPropertyTree *tree)
-        : CQuirnQueryPackageManager(numChannels, querySet, packages, source), tree(linked(tree))
+    CFixedQueryPackageManager(CQuirnPackageMap *packages, const MapSource &source, const char *querySet,
+                              IPropertyTree *tree)
+        : CQuirnQueryPackageManager(querySet, packages, source), tree(linked(tree))
     {
     }
     void load(bool forceRetry) override { loaded = loadFrom(*tree, forceRetry, false); }

@@ -258,8 +258,7 @@ bool CQuirnQuerySetManager::hasFailedQueries() const
 
 // ---- The agents' side -----------------------------------------------------------------------------------------------
 
-CQuirnAgentQuerySetManagerSet::CQuirnAgentQuerySetManagerSet(unsigned numChannels, const char *querySetName,
-                                                             IPropertyTree *origin)
+CQuirnAgentQuerySetManagerSet::CQuirnAgentQuerySetManagerSet(const char *querySetName, IPropertyTree *origin)
     : origin(origin), managers(numChannels)
 {
     for (unsigned channel : Owned<const ITopologyServer>(getTopology())->queryChannels()) {

@@ -139,7 +139,7 @@ class CQuirnAgentQuerySetManagerSet final : public CInterfaceOf<IInterface>
 {
 public:
     /// `origin` is what the queries are loaded from. savedversions saves it.
-    CQuirnAgentQuerySetManagerSet(unsigned numChannels, const char *querySetName, IPropertyTree *origin);
+    CQuirnAgentQuerySetManagerSet(const char *querySetName, IPropertyTree *origin);
 
     /// Takes over what `before` has loaded, and loads queries that call libraries, too.
     CQuirnAgentQuerySetManagerSet(const CQuirnAgentQuerySetManagerSet &before, const QuerySetSource &source,

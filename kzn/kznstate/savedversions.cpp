@@ -25,7 +25,7 @@ void addVersion(IPropertyTree &out, const char *what, const char *querySet, cons
 
 hash64_t readVersion(const IPropertyTree &element) { return strtoull(element.queryAttribute("@version"), nullptr, 16); }
 
-void loadQueries(CQuirnPackageSetWatcher &into, IPropertyTree &origin, unsigned numChannels, bool retryFailed = false)
+void loadQueries(CQuirnPackageSetWatcher &into, IPropertyTree &origin, bool retryFailed = false)
 {
     IPropertyTree *querySet = origin.queryChildNamed("QuerySet"), *map = origin.queryChildNamed("PackageMap");
     const char *name = origin.queryAttribute("@querySet");
@@ -35,8 +35,8 @@ void loadQueries(CQuirnPackageSetWatcher &into, IPropertyTree &origin, unsigned 
         new CQuirnPackageMap(origin.queryAttribute("@packageMap"), name, origin.readBool("@active", true)));
     if (map)
         packages->load(map);
-    Owned<CFixedQueryPackageManager> manager(new CFixedQueryPackageManager(
-        numChannels, map ? packages.get() : &queryEmptyQuirnPackageMap(), {map}, name, querySet));
+    Owned<CFixedQueryPackageManager> manager(
+        new CFixedQueryPackageManager(map ? packages.get() : &queryEmptyQuirnPackageMap(), {map}, name, querySet));
     manager->load(retryFailed);
     into.append(manager.get());
 }
@@ -49,13 +49,12 @@ void complete(CQuirnPackageSetWatcher &old, const CQuirnPackageSetWatcher &lates
     old.loadCallers(retryFailed);
 }
 
-Owned<const CQuirnPackageSetWatcher> loadOld(const IPropertyTree &saved, const CQuirnPackageSetWatcher &latest,
-                                             unsigned numChannels)
+Owned<const CQuirnPackageSetWatcher> loadOld(const IPropertyTree &saved, const CQuirnPackageSetWatcher &latest)
 {
     Owned<CQuirnPackageSetWatcher> old(new CQuirnPackageSetWatcher);
     for (IPropertyTree &origin : eachMatch(saved, "Queries")) {
         try {
-            loadQueries(*old, origin, numChannels);
+            loadQueries(*old, origin);
         } catch (IException *e) {
             Owned<IException> failure(e);
             logException(e, "Old versions of queries cannot be loaded");
@@ -116,7 +115,7 @@ IPropertyTree *describeVersions(const CQuirnPackageSetWatcher &latest, const CQu
     return out.detach();
 }
 
-void loadMissedVersions(const CQuirnPackageSetWatcher &latest, unsigned numChannels)
+void loadMissedVersions(const CQuirnPackageSetWatcher &latest)
 {
     constexpr bool retryFailed = true;
     std::set<const CQuirnAgentQuerySetManagerSet *> seen;
@@ -127,7 +126,7 @@ void loadMissedVersions(const CQuirnPackageSetWatcher &latest, unsigned numChann
         queryReplacedAgents().remove({agents});
         try {
             Owned<CQuirnPackageSetWatcher> made(new CQuirnPackageSetWatcher); // its agents stay among the replaced ones
-            loadQueries(*made, *agents->queryOrigin(), numChannels, retryFailed);
+            loadQueries(*made, *agents->queryOrigin(), retryFailed);
             complete(*made, latest, retryFailed);
         } catch (IException *e) {
             Owned<IException> failure(e);
@@ -136,13 +135,13 @@ void loadMissedVersions(const CQuirnPackageSetWatcher &latest, unsigned numChann
     }
 }
 
-Owned<const CQuirnPackageSetWatcher> loadSavedVersions(IQuirnPilkHelper &pilk, unsigned numChannels)
+Owned<const CQuirnPackageSetWatcher> loadSavedVersions(IQuirnPilkHelper &pilk)
 {
-    Owned<const CQuirnPackageSetWatcher> latest(loadPackageSets(pilk, numChannels, nullptr, Retry::none));
+    Owned<const CQuirnPackageSetWatcher> latest(loadPackageSets(pilk, nullptr, Retry::none));
     Owned<IPropertyTree> saved(getStateCacheEntry(StateSection::Versions, nullptr));
     if (!saved)
         return latest;
-    const Owned<const CQuirnPackageSetWatcher> old = loadOld(*saved, *latest, numChannels);
+    const Owned<const CQuirnPackageSetWatcher> old = loadOld(*saved, *latest);
     std::map<std::pair<std::string, std::string>, hash64_t> served;
     for (const IPropertyTree &serves : eachMatch(*saved, "Serves"))
         served[{serves.queryAttribute("@querySet"), serves.queryAttribute("@query")}] = readVersion(serves);

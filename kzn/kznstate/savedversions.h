@@ -13,6 +13,6 @@ class IQuirnPilkHelper;
                                               const CQuirnPackageSetWatcher *served, const QueryVersions *needed);
 /// Loads versions that could not be loaded while they were the latest. Other nodes serve them all the same, and ask
 /// this node's agents, too.
-void loadMissedVersions(const CQuirnPackageSetWatcher &latest, unsigned numChannels);
+void loadMissedVersions(const CQuirnPackageSetWatcher &latest);
 /// Loads what the node served when it stopped. The agents of other versions are added to the replaced ones.
-Owned<const CQuirnPackageSetWatcher> loadSavedVersions(IQuirnPilkHelper &pilk, unsigned numChannels);
+Owned<const CQuirnPackageSetWatcher> loadSavedVersions(IQuirnPilkHelper &pilk);
