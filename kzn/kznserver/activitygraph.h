@@ -76,10 +76,8 @@ public:
     void gatherStatistics(IStatisticGatherer *statsBuilder) const override;
     void setLibrary(const char *name, unsigned onceSequence) override
     {
-        if (!ownContext)
-            return;
-        ownContext->forActivities.setLibrary(name, onceSequence);
-        ownContext->forCode.setOnceSequence(onceSequence);
+        if (ownContext)
+            ownContext->forActivities.setLibrary(name, onceSequence);
     }
     unsigned queryWorkflowId() const override { return graphDefinition.queryWorkflowId(); }
 

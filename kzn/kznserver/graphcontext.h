@@ -101,6 +101,8 @@ public:
         prefix.set(name);
         onceSequence = sequence;
     }
+    /// Returns the sequence of a value in the run. A library has other ones for the values that all of its runs share.
+    unsigned findSequence(unsigned sequence) const { return sequence == sharedByRuns ? onceSequence : sequence; }
 
     StringBuffer &getLogPrefix(StringBuffer &out) const override;
     ICodeContext *queryCodeContext() override { return &codeContext; }
@@ -113,8 +115,7 @@ public:
                                              IXmlToRowTransformer *xmlTransformer, IEngineRowAllocator *rowAllocator,
                                              bool isGrouped) override
     {
-        return ctx.getWorkunitRowReader(wuid, name, sequence == sharedByRuns ? onceSequence : sequence, xmlTransformer,
-                                        rowAllocator, isGrouped);
+        return ctx.getWorkunitRowReader(wuid, name, findSequence(sequence), xmlTransformer, rowAllocator, isGrouped);
     }
     void serializeValues(MemoryBuffer &out, bool stored) override;
 
@@ -124,7 +125,7 @@ private:
     Linked<IException> exception GUARDED_BY(abortLock);
     unsigned loopCounter = 0; // 0 is not shown in the log, nor is an empty prefix
     StringAttr prefix;
-    unsigned onceSequence = sharedByRuns; // another one for a library
+    unsigned onceSequence = sharedByRuns;
     ICodeContext &codeContext;
     ChildGraphs childGraphs; // filled before the instance runs
 };
@@ -133,7 +134,7 @@ private:
 class ActivityGraphCodeContext : public IndirectCodeContextEx
 {
 public:
-    ActivityGraphCodeContext(IQuirnAgentContext &agentContext, CActivityGraph &container)
+    ActivityGraphCodeContext(ActivityGraphAgentContext &agentContext, CActivityGraph &container)
         : agentContext(agentContext), container(container)
     {
     }
@@ -141,12 +142,10 @@ public:
     IVundChildGraph *resolveChildQuery(int64_t activityId, IHVundArg *colocal) override;
     unsigned getGraphLoopCounter() const override;
 
-    void setOnceSequence(unsigned sequence) { onceSequence = sequence; }
 #define VALUE_GETTER(result, name, parameters, arguments)                                                              \
     result name parameters override                                                                                    \
     {                                                                                                                  \
-        if (sequence == sharedByRuns)                                                                                  \
-            sequence = onceSequence;                                                                                   \
+        sequence = agentContext.findSequence(sequence);                                                                \
         return inner->name arguments;                                                                                  \
     }
     // clang-format off
@@ -168,7 +167,6 @@ public:
 #undef VALUE_GETTER
 
 private:
-    IQuirnAgentContext &agentContext;
+    ActivityGraphAgentContext &agentContext;
     CActivityGraph &container;
-    unsigned onceSequence = sharedByRuns; // another one for a library
 };

@@ -274,8 +274,8 @@ TEST(GraphContext, AbortsAloneWithTheFirstReason)
     Fixture f;
     Owned<ActivityArray> none(new ActivityArray);
     CActivityGraph graph(f.context, nullptr, 7, nullptr, *none, nullptr);
-    ActivityGraphCodeContext code(f.context, graph);
-    ActivityGraphAgentContext context(f.context, code);
+    ActivityGraphAgentContext context(f.context, *f.context.queryCodeContext());
+    ActivityGraphCodeContext code(context, graph);
 
     Owned<IException> interrupted(createInterruptedSemaphoreException()), late(makeError(9, "late"));
     context.notifyAbort(interrupted.get());
