@@ -509,18 +509,20 @@ static std::string_view firstStepOf(const char *name)
     return plain.substr(0, plain.find('/'));
 }
 
-/// Visits the names that may appear directly in the element: single values, lists and sections.
-template <class F> static void forEachNameIn(OptionStep step, F visit)
+/// Compares a name with those that may appear directly in the element: single values, lists and sections.
+static void compareOptions(MeantName &name, OptionStep step)
 {
     if (step == OptionStep::Main)
         for (std::string_view layout : {"QuirnServerProcess", "QuirnFarmProcess", "ACL"})
-            visit(layout);
+            name.compare(layout);
     forEachOptionOf(step, [&](const Option &option) {
-        visit(firstStepOf(option.name));
+        name.compare(firstStepOf(option.name));
         if (option.legacy)
-            visit(firstStepOf(option.legacy));
+            name.compare(firstStepOf(option.legacy));
     });
 }
+
+void compareOptions(MeantName &name) { compareOptions(name, OptionStep::Main); }
 
 static bool isOptionOf(const char *attribute, OptionStep step)
 {
@@ -531,24 +533,11 @@ static bool isOptionOf(const char *attribute, OptionStep step)
     return is;
 }
 
-void compareOptions(MeantName &name)
-{
-    forEachNameIn(OptionStep::Main, [&](std::string_view known) { name.compare(known); });
-}
-
-/// Returns the name, followed by the one that was probably meant.
-static std::string describeUnknown(std::string_view written, OptionStep step)
+static MeantName findMeant(std::string_view written, OptionStep step)
 {
     MeantName name(written);
-    forEachNameIn(step, [&](std::string_view known) { name.compare(known); });
-    return name.describe();
-}
-
-static bool isElementOf(std::string_view element, OptionStep step)
-{
-    MeantName name(element);
-    forEachNameIn(step, [&](std::string_view known) { name.compare(known); });
-    return name.exists();
+    compareOptions(name, step);
+    return name;
 }
 
 /// Adds the unknown names in a section whose options are in the table. For other sections, the table does not list the
@@ -569,10 +558,10 @@ static void addUnknownOptions(const IPropertyTree &element, bool isFarm, std::ve
 {
     const OptionStep step = isFarm ? OptionStep::Farm : OptionStep::Main;
     auto add = [&](const char *name) {
-        unknown.push_back((isFarm ? "QuirnFarmProcess/" : "") + describeUnknown(name, step));
+        unknown.push_back((isFarm ? "QuirnFarmProcess/" : "") + findMeant(name, step).describe());
     };
     for (const IPropertyTree &child : eachMatch(element, "*"))
-        if (!isElementOf(child.queryName(), step))
+        if (!findMeant(child.queryName(), step).exists())
             add(child.queryName());
         else if (!isFarm)
             addUnknownInSection(child, unknown);
@@ -692,7 +681,7 @@ static void checkStatement(const IPropertyTree &access)
     for (bool ok = attribute->first(); ok; ok = attribute->next())
         if (!isOptionOf(attribute->queryName(), OptionStep::Access))
             throwErrorf(MSGAUD_operator, errorInvalidRule, "there is no option %s",
-                        describeUnknown(attribute->queryName() + 1, OptionStep::Access).c_str());
+                        findMeant(attribute->queryName() + 1, OptionStep::Access).describe().c_str());
     if (const IPropertyTree *child = access.queryChild("*"))
         throwErrorf(MSGAUD_operator, errorInvalidRule, "%s has to be a single value", child->queryName());
 }
