@@ -11,7 +11,6 @@
 #include "platform/udp/datagram.h"
 
 #include <algorithm>
-#include <atomic>
 #include <bit>
 #include <iterator>
 #include <map>
@@ -59,7 +58,8 @@ static bool isInCluster(ServerIdentifier node)
 
 // ---- Nodes with another key ----------------------------------------------------------------------------------------
 
-static std::atomic<bool> allStrange{false}; // whether the other nodes seem to have another key
+// If each node has a key of its own, all say so. Requests that need other machines then fail on all of them.
+static HealthReason otherKey("The other nodes have another packet key");
 
 /// Finds out whether this node and the others understand each other. A node whose packet key differs from theirs would
 /// keep its clients waiting for answers that never come.
@@ -79,20 +79,10 @@ public:
     bool mayTell(ServerIdentifier node);
 
 private:
-    void set(bool areStrange);
-
     std::set<uint32_t> strange;             // addresses not understood since another node was understood
     std::map<uint32_t, unsigned> told;      // by address: when the node was told, as msTick
     std::optional<unsigned> lastUnderstood; // msTick
 };
-
-void PacketGate::OtherNodes::set(bool areStrange)
-{
-    // If each node has a key of its own, all say so. Requests that need other machines then fail on all of them.
-    static HealthReason otherKey("The other nodes have another packet key");
-    otherKey.set(areStrange);
-    allStrange = areStrange;
-}
 
 void PacketGate::OtherNodes::noteUnderstood(ServerIdentifier node)
 {
@@ -102,7 +92,7 @@ void PacketGate::OtherNodes::noteUnderstood(ServerIdentifier node)
     if (strange.empty())
         return;
     strange.clear();
-    set(false);
+    otherKey.set(false);
 }
 
 void PacketGate::OtherNodes::noteReplies()
@@ -119,7 +109,7 @@ void PacketGate::OtherNodes::noteStrange(ServerIdentifier node)
         return;
     strange.insert(node.netAddress);
     if (strange.size() > 1 && (!lastUnderstood || msTick() - *lastUnderstood >= silence))
-        set(true);
+        otherKey.set(true);
 }
 
 bool PacketGate::OtherNodes::mayTell(ServerIdentifier node)
@@ -139,7 +129,7 @@ PacketGate::PacketGate(const MemoryBuffer *key) : key(key), others(new OtherNode
 
 PacketGate::~PacketGate() = default;
 
-bool PacketGate::areAllStrange() { return allStrange.load(std::memory_order_relaxed); }
+bool PacketGate::areAllStrange() { return otherKey.applies(); }
 
 void PacketGate::noteReplies() { others->noteReplies(); }
 

@@ -28,6 +28,7 @@ public:
 
     // Any thread may call these.
     void set(bool isTrue) { holds.store(isTrue, std::memory_order_relaxed); }
+    bool applies() const { return holds.load(std::memory_order_relaxed); }
     /// Sets the details, which follow the text. If `detail` is empty, the reason does not apply. Returns true if the
     /// details have changed.
     bool tell(std::string detail)
@@ -41,7 +42,7 @@ public:
     static StringBuffer &getAll(StringBuffer &out)
     {
         for (const HealthReason *reason = first; reason; reason = reason->next)
-            if (reason->holds.load(std::memory_order_relaxed)) {
+            if (reason->applies()) {
                 LockScope block(reason->lock);
                 out.append(reason->text).append(reason->details.c_str()).append('\n');
             }
