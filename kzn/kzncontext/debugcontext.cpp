@@ -7,6 +7,7 @@
 #include "kzn/kznqueue/agentlogger.h"
 #include "kzn/kznqueue/callback.h"
 #include "kzn/kznqueue/packet.h"
+#include "platform/core/atend.h"
 #include "platform/udp/messagepacker.h"
 #include "platform/udp/transport.h"
 
@@ -34,21 +35,14 @@ void CQuirnServerDebugContext::debugTerminate()
 
 void CQuirnServerDebugContext::waitForDebugger(DebugState state, IActivityDebugContext *probe)
 {
-    struct Holding
-    {
-        explicit Holding(const std::function<void(bool)> &watcher) : watcher(watcher) { tell(true); }
-        ~Holding() { tell(false); }
-        void tell(bool isHeld) const
-        {
-            if (watcher)
-                watcher(isHeld);
-        }
-        const std::function<void(bool)> &watcher;
+    const auto tell = [this](bool isHeld) {
+        if (watchesHolding)
+            watchesHolding(isHeld);
     };
-
     ctx.setWUState(WUStateDebugPaused);
     {
-        const Holding holding(watchesHolding);
+        tell(true);
+        const AtEnd end([&tell] { tell(false); });
         CBaseServerDebugContext::waitForDebugger(state, probe);
     }
     if (runMode != runAborted) // otherwise its state shows how it ends
@@ -205,27 +199,16 @@ void CAgentDebugContext::waitForDebugger(DebugState state, IActivityDebugContext
 
 void CAgentDebugContext::ask(const MemoryBuffer &question)
 {
-    /// Lets other requests use this worker's place during the wait, above all those of the debugger itself.
-    struct Wait
-    {
-        explicit Wait(const AgentContextLogger &borrowed) : logctx(borrowed) { logctx.beginWait(); }
-        ~Wait() { logctx.endWait(); }
-        const AgentContextLogger &logctx;
-    };
-    struct Callback
-    {
-        Callback(const QuirnPacketHeader &header, const char *id) : pending(QOQ->notePendingCallback(header, id)) {}
-        ~Callback() { QOQ->removePendingCallback(pending); }
-        IPendingCallback *const pending;
-    };
     constexpr unsigned stepMs = 500, stepsToRepeat = 10;
     constexpr bool outOfBand = true, variable = true;
 
     StringBuffer id;
-    const Callback callback(header, getDebugCallbackId(debugSequence, id).text());
+    IPendingCallback *const answer = QOQ->notePendingCallback(header, getDebugCallbackId(debugSequence, id).text());
+    const AtEnd forget([answer] { QOQ->removePendingCallback(answer); });
     const QuirnPacketHeader callbackHeader(header, QUIRN_DEBUGCALLBACK, 0);
-    const Wait waiting(logctx);
-    for (unsigned step = 0; step == 0 || !callback.pending->wait(stepMs); ++step) {
+    logctx.beginWait(); // other requests can use this worker's place, above all those of the debugger itself
+    const AtEnd endWait([this] { logctx.endWait(); });
+    for (unsigned step = 0; step == 0 || !answer->wait(stepMs); ++step) {
         if (logctx.isAborted() || shuttingDown || QOQ->isServerLost(header))
             throwError(errorServerAborted, "The debugged request was aborted");
         if (step % stepsToRepeat)
@@ -236,5 +219,5 @@ void CAgentDebugContext::ask(const MemoryBuffer &question)
         output->putBuffer(row, question.length(), variable);
         output->flush();
     }
-    deserialize(callback.pending->queryData());
+    deserialize(answer->queryData());
 }

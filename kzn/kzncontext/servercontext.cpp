@@ -10,6 +10,7 @@
 #include "kzn/kznplan/statistics.h"
 #include "kzn/kznprotocol/protocol.h"
 #include "kzn/kznprotocol/response.h"
+#include "platform/core/atend.h"
 #include "platform/core/caught.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/timing.h"
@@ -168,19 +169,6 @@ IQuirnServerContext *createOnceServerContext(const IQueryFactory *factory, const
 
 // ---- The run -------------------------------------------------------------------------------------------------------
 
-namespace {
-/// The hooks of embedded languages may be in the query's library, so they have to run before the library can be
-/// unloaded.
-class ThreadHooksScope
-{
-public:
-    ThreadHooksScope() = default;
-    ~ThreadHooksScope() { callThreadTerminationHooks(true); }
-    ThreadHooksScope(const ThreadHooksScope &) = delete;
-    ThreadHooksScope &operator=(const ThreadHooksScope &) = delete;
-};
-} // namespace
-
 void CQuirnServerContext::watchHolding(std::function<void(bool isHeld)> watcher)
 {
     if (debugSession)
@@ -200,7 +188,8 @@ bool CQuirnServerContext::endForOtherVersion()
 void CQuirnServerContext::process()
 {
     TimeSection whole(myTimer.get(), "Process");
-    ThreadHooksScope hooks;
+    // The hooks of embedded languages may be in the query's library, so they have to run before it can be unloaded.
+    const AtEnd callHooks([] { callThreadTerminationHooks(true); });
     RunScope run(this);
     Owned<IOxtProcess> query(factory->createProcess());
     if (isOnce) {

@@ -2,6 +2,7 @@
 #include "kzn/kzncontext/workflowmachine.h"
 #include "platform/observe/contextlogger.h"
 #include "platform/workunit/workunit.h"
+#include <mutex>
 
 QuirnWorkflowMachine::QuirnWorkflowMachine(const CWorkflowItems *items, IConstWorkUnit *wu, bool doOnce,
                                            bool parallelWorkflow, unsigned numWorkflowThreads,
@@ -101,20 +102,6 @@ void QuirnWorkflowMachine::checkForAbort(unsigned wfid, IException *e)
 
 // ---- Scheduling --------------------------------------------------------------------------------------------------
 
-namespace {
-class ScheduleLock
-{
-public:
-    explicit ScheduleLock(IWorkflowSchedule &schedule) : schedule(schedule) { schedule.lock(); }
-    ~ScheduleLock() { schedule.unlock(); }
-    ScheduleLock(const ScheduleLock &) = delete;
-    ScheduleLock &operator=(const ScheduleLock &) = delete;
-
-private:
-    IWorkflowSchedule &schedule;
-};
-} // namespace
-
 IWorkflowSchedule &QuirnWorkflowMachine::useSchedule()
 {
     if (!workunit)
@@ -127,7 +114,7 @@ IWorkflowSchedule &QuirnWorkflowMachine::useSchedule()
 void QuirnWorkflowMachine::schedulingStart()
 {
     IWorkflowSchedule &schedule = useSchedule();
-    ScheduleLock block(schedule);
+    const std::lock_guard block(schedule);
     schedule.start();
     schedule.pull(*workflow);
 }
@@ -135,14 +122,14 @@ void QuirnWorkflowMachine::schedulingStart()
 bool QuirnWorkflowMachine::schedulingPull()
 {
     IWorkflowSchedule &schedule = useSchedule();
-    ScheduleLock block(schedule);
+    const std::lock_guard block(schedule);
     return schedule.pull(*workflow);
 }
 
 bool QuirnWorkflowMachine::schedulingPullStop()
 {
     IWorkflowSchedule &schedule = useSchedule();
-    ScheduleLock block(schedule);
+    const std::lock_guard block(schedule);
     bool any = schedule.pull(*workflow);
     if (!any)
         schedule.stop();

@@ -6,6 +6,7 @@
 #include "kzn/kzncontrol/command.h"
 #include "kzn/kznmain/farms.h"
 #include "kzn/kznprotocol/protocol.h"
+#include "platform/core/atend.h"
 #include "platform/observe/contextlogger.h"
 #include "platform/threads/semaphore.h"
 #include "platform/tree/tree.h"
@@ -41,10 +42,7 @@ static void changeNode(const ControlCommand &command, const ControlCall &call)
     constexpr unsigned longestWait = 20000;
     if (!controlSem.wait(longestWait))
         throwError(errorTimeLimit, "Timed out waiting for current control query to complete");
-    struct Leaver
-    {
-        ~Leaver() { controlSem.signal(); }
-    } leaver;
+    const AtEnd leave([] { controlSem.signal(); });
     if (command.handler)
         command.handler(call);
     else
@@ -122,11 +120,7 @@ void answerControlRequest(CascadeManager &cascade, IZorvProtocolMsgSink &sink, c
     }
     if (equalNoCase(command, "childlock"))
         return cascade.doLockChild(request, reply);
-    struct LetGo // releases the lock, whatever the result of the command
-    {
-        ~LetGo() { cascade.letGo(); }
-        CascadeManager &cascade;
-    } end{cascade};
+    const AtEnd letGo([&cascade] { cascade.letGo(); });
     bool wantsLock = request.readBool("@lock") || request.readBool("@lockAll");
     if (wantsLock && !cascade.isEntered() && !cascade.doLockGlobal(reply))
         return; // the command had to run on all servers or on none

@@ -1,5 +1,6 @@
 #include "kzn/kznfile/filecopier.h"
 #include "kzn/kzn/settings.h"
+#include "platform/core/atend.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/observe/timing.h"
@@ -140,23 +141,17 @@ bool FileCopier::copyData(IFile &source, CQuirnLazyFileIO &file, const char *wha
 /// Copies to the same name wait for each other, because otherwise an older version could be copied last.
 void FileCopier::copy(CQuirnLazyFileIO &file, const char *what)
 {
-    struct Turn
+    const std::string target = file.queryFilename();
     {
-        Turn(FileCopier &owner, const char *target) : owner(owner), target(target)
-        {
-            LockScope block(owner.targetLock);
-            while (!owner.targets.insert(this->target).second)
-                owner.targetFree.wait(owner.targetLock);
-        }
-        ~Turn()
-        {
-            LockScope block(owner.targetLock);
-            owner.targets.erase(target);
-            owner.targetFree.notify_all();
-        }
-        FileCopier &owner;
-        const std::string target;
-    } turn(*this, file.queryFilename());
+        LockScope block(targetLock);
+        while (!targets.insert(target).second)
+            targetFree.wait(targetLock);
+    }
+    const AtEnd letNextCopy([&] {
+        LockScope block(targetLock);
+        targets.erase(target);
+        targetFree.notify_all();
+    });
     if (!file.isOutdated())
         copyToTarget(file, what);
 }
@@ -171,11 +166,7 @@ void FileCopier::copyToTarget(CQuirnLazyFileIO &file, const char *what)
     if (!makeDirectoryPath(directory.text()))
         return logOperatorError("Dest directory %s does not exist", directory.text());
 
-    struct CopyingMark // if the copy is complete, copyComplete has removed the mark already
-    {
-        ~CopyingMark() { file.stopCopying(); }
-        CQuirnLazyFileIO &file;
-    } mark{file};
+    const AtEnd stop([&file] { file.stopCopying(); }); // if the copy is complete, copyComplete has done it already
     Owned<IFile> source;
     try {
         file.startCopying();

@@ -22,6 +22,7 @@
 #include "kzn/kznstate/packagesetwatcher.h"
 #include "kzn/kznstate/plugins.h"
 #include "kzn/kznstate/replacedagents.h"
+#include "platform/core/atend.h"
 #include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/core/process.h"
@@ -393,14 +394,10 @@ void Node::serve()
 
 void Node::waitForAbort()
 {
-    struct Registered
-    {
-        Registered() { addAbortHandler(&waiter); }
-        ~Registered() { removeAbortHandler(&waiter); }
-    };
     DBGLOG("Waiting for queries");
     daemonStarted();
-    Registered whileWaiting;
+    addAbortHandler(&waiter);
+    const AtEnd end([] { removeAbortHandler(&waiter); });
     waiter.wait();
 }
 

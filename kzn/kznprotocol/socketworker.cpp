@@ -2,6 +2,7 @@
 #include "kzn/kzn/errorkinds.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznprotocol/socketlistener.h"
+#include "platform/core/atend.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/repeated.h"
 #include "platform/observe/statistics.h"
@@ -46,19 +47,13 @@ void QuirnSocketWorker::serveClient()
     served->keepUnsent([this] { return listener.areRunsNeeded(); });
     if (!session->unfinished.bytes.empty())
         served->goOnWith(std::exchange(session->unfinished, {}));
-    struct Serving
-    {
-        Serving(QuirnSocketWorker &worker, SafeSocket *client) : worker(worker) { set(client); }
-        ~Serving() { set(nullptr); }
-        void set(SafeSocket *client)
-        {
-            LockScope block(worker.clientCrit);
-            worker.client = client;
-        }
-        QuirnSocketWorker &worker;
+    const auto setClient = [this](SafeSocket *newClient) {
+        LockScope block(clientCrit);
+        client = newClient;
     };
     {
-        Serving serving(*this, served.get());
+        setClient(served.get());
+        const AtEnd end([&] { setClient(nullptr); });
         if (!serveRequests(*served))
             session->isLast = true;
         session->unsent = served->takeUnsent(session->unfinished);

@@ -12,6 +12,7 @@
 #include "kzn/kznqueue/localcollator.h"
 #include "kzn/kznqueue/ondemand.h"
 #include "kzn/kznqueue/workqueue.h"
+#include "platform/core/atend.h"
 #include "platform/core/clock.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/repeated.h"
@@ -179,16 +180,6 @@ private:
     std::unordered_map<hash64_t, unsigned> askedSince GUARDED_BY(lock); // msTick
 };
 
-/// Lends the worker's place to others.
-struct WaitScope
-{
-    explicit WaitScope(const AgentContextLogger &borrowed) : logctx(borrowed) { logctx.beginWait(); }
-    ~WaitScope() { logctx.endWait(); }
-    WaitScope(const WaitScope &) = delete;
-    WaitScope &operator=(const WaitScope &) = delete;
-    const AgentContextLogger &logctx;
-};
-
 /// Nodes load new queries and data at different times, so a server may ask for a query that this node is about to load.
 /// Other requests continue meanwhile. Returns null if the query does not come, or the request was ended.
 Owned<IQueryFactory> CQuirnWorker::waitForQuery(const QuirnPacketHeader &header)
@@ -196,19 +187,16 @@ Owned<IQueryFactory> CQuirnWorker::waitForQuery(const QuirnPacketHeader &header)
     constexpr unsigned stepMs = 10, mostWaiting = 200;
     static std::atomic<unsigned> waiting{0};
     static MissingQueries missing;
-    struct Waiting : WaitScope
-    {
-        using WaitScope::WaitScope;
-        ~Waiting() { --waiting; }
-    };
     if (header.staysInProcess()) // the agents have the same queries as this server
         return {};
-    if (++waiting > mostWaiting) {
-        --waiting;
+    ++waiting;
+    const AtEnd end([] { --waiting; });
+    if (waiting > mostWaiting) {
         abortLaunch = true; // the server asks again
         return {};
     }
-    const Waiting scope(logctx);
+    logctx.beginWait(); // lends the worker's place to others
+    const AtEnd endWait([this] { logctx.endWait(); });
     const unsigned patienceMs = missing.patienceFor(header.queryHash);
     const ElapsedTimer timer;
     while (!abortLaunch && !stopped && !shuttingDown && timer.elapsedMs() < patienceMs) {
@@ -250,7 +238,8 @@ void CQuirnWorker::waitForValues(const IQueryFactory &query)
     const bool isAlone = packet->queryHeader().subChannels[1].isNull();
     if (isAlone || query.findMissingValues().reason.empty() || hasSharedValues(*packet))
         return;
-    const WaitScope waiting(logctx);
+    logctx.beginWait();
+    const AtEnd endWait([this] { logctx.endWait(); });
     for (const ElapsedTimer timer; !abortLaunch && timer.elapsedMs() < patienceMs; sleepMs(stepMs))
         if (query.findMissingValues().reason.empty())
             return;

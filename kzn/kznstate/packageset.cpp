@@ -12,6 +12,7 @@
 #include "kzn/kznstate/reloadqueue.h"
 #include "kzn/kznstate/savedversions.h"
 #include "kzn/kznstate/servedversions.h"
+#include "platform/core/atend.h"
 #include "platform/core/clock.h"
 #include "platform/index/keycache.h"
 #include "platform/loader/dllserver.h"
@@ -163,14 +164,9 @@ void CQuirnPackageSetManager::load()
 /// published versions can be.
 void CQuirnPackageSetManager::loadSaved()
 {
-    struct Scope
-    {
-        explicit Scope(IQuirnPilkHelper &pilk) : pilk(pilk) { pilk.useSavedState(true); }
-        ~Scope() { pilk.useSavedState(false); }
-        IQuirnPilkHelper &pilk;
-    };
     try {
-        const Scope scope(*pilkHelper);
+        pilkHelper->useSavedState(true);
+        const AtEnd end([this] { pilkHelper->useSavedState(false); });
         versions.startFrom(loadSavedVersions(*pilkHelper).get());
     } catch (IException *e) {
         Owned<IException> failure(e);

@@ -1,4 +1,5 @@
 #include "platform/rowmem/heap.h"
+#include "platform/core/atend.h"
 #include "platform/core/clock.h"
 #include "platform/core/keptfailure.h"
 #include "platform/core/text.h"
@@ -948,19 +949,13 @@ bool RunHeap::makeRoom(unsigned roundsSeen)
     }
     Relief relief = Relief::nothing;
     {
-        struct End // runs after a failure, too
-        {
-            ~End()
-            {
-                LockScope block(heap.reliefGuard);
-                heap.relieving = false;
-                if (relief == Relief::given)
-                    heap.reliefRounds.fetch_add(1, std::memory_order_release);
-                heap.reliefEnded.notify_all();
-            }
-            RunHeap &heap;
-            const Relief &relief;
-        } end{*this, relief};
+        const AtEnd end([&] {
+            LockScope block(reliefGuard);
+            relieving = false;
+            if (relief == Relief::given)
+                reliefRounds.fetch_add(1, std::memory_order_release);
+            reliefEnded.notify_all();
+        });
         relief = trim() ? Relief::given : askRelievers();
     }
     if (relief == Relief::later)

@@ -1,4 +1,5 @@
 #include "platform/threads/carry.h"
+#include "platform/core/atend.h"
 #include "platform/core/caught.h"
 #include "platform/core/error.h"
 #include "platform/core/process.h"
@@ -68,11 +69,7 @@ CarriedContext::~CarriedContext()
 
 void CarriedContext::run(const std::function<void()> &body)
 {
-    struct Name // sets the name without copying it, because a copy would need memory
-    {
-        const char *const previous = ownJobName;
-        ~Name() { ownJobName = previous; }
-    } name;
+    const AtEnd restoreName([previous = ownJobName] { ownJobName = previous; }); // a copy would need memory
     if (jobName.get())
         ownJobName = jobName.get();
     RunScope served(servedRun);
@@ -81,15 +78,9 @@ void CarriedContext::run(const std::function<void()> &body)
         body();
         return;
     }
-    struct Entered
-    {
-        IThreadContextCarrier *carrier;
-        void *context;
-        ~Entered() { carrier->leave(context); }
-    };
     auto *carrier = contextCarrier.load(std::memory_order_acquire);
     carrier->enter(entered);
-    Entered scope{carrier, entered};
+    const AtEnd leave([&] { carrier->leave(entered); });
     body();
 }
 

@@ -1,4 +1,5 @@
 #include "platform/threads/semaphore.h"
+#include "platform/core/atend.h"
 #include "platform/core/text.h"
 #include "platform/threads/readingrun.h"
 
@@ -17,12 +18,8 @@ static bool waitUntil(Condition &changed, Mutex &held, unsigned &waiting, unsign
         return true;
     if (!ms)
         return false;
-    struct Waiting
-    {
-        explicit Waiting(unsigned &count) : count(count) { count++; }
-        ~Waiting() { count--; }
-        unsigned &count;
-    } counted(waiting);
+    waiting++;
+    const AtEnd end([&waiting] { waiting--; });
     return changed.wait(held, ms, ready);
 }
 

@@ -1,4 +1,5 @@
 #include "platform/udp/sendlink.h"
+#include "platform/core/atend.h"
 #include "platform/core/clock.h"
 #include "platform/observe/log.h"
 #include <algorithm>
@@ -126,7 +127,7 @@ void SendLink::waitForRoom(unsigned queue)
     constexpr unsigned silenceMs = 1000, lookMs = 250, mostForSilent = 4;
     ElapsedTimer timer;
     ++waiters;
-    const std::unique_ptr<unsigned, void (*)(unsigned *)> end(&waiters, [](unsigned *count) { --*count; });
+    const AtEnd end([count = &waiters] { --*count; });
     while (!room.wait(lock, std::min(lookMs, udpDataSendTimeout), hasRoom))
         if (const bool isSilent = msTick() - heard >= silenceMs && waiters > mostForSilent;
             isSilent || timer.elapsedMs() >= udpDataSendTimeout)
@@ -212,7 +213,7 @@ void SendLink::sendAllowed()
         return;
     if (maySend() && (lost || waiting)) {
         sending = true;
-        const std::unique_ptr<bool, void (*)(bool *)> end(&sending, [](bool *flag) { *flag = false; });
+        const AtEnd end([flag = &sending] { *flag = false; });
         // Several datagrams that are sent together may be treated as a long one.
         Batch batch(*context, to, lock, losesLong ? 1 : DatagramSocket::maxBatch);
         uint32_t seq;

@@ -1,4 +1,5 @@
 #include "platform/web/safesocket.h"
+#include "platform/core/atend.h"
 #include "platform/core/clock.h"
 #include "platform/observe/log.h"
 #include "platform/observe/statistics.h"
@@ -28,13 +29,6 @@ public:
 
 private:
     StringBuffer text;
-};
-
-/// Releases a lock that `tryEnter` has taken.
-struct Leaving
-{
-    ~Leaving() { crit.leave(); }
-    CriticalSection &crit;
 };
 
 /// Whoever continues an unfinished request reads the head again, so this must not use SocketInput::read.
@@ -355,7 +349,7 @@ bool CSafeSocket::sendRest(unsigned ms)
         return true;
     if (!crit.tryEnter())
         return false; // another thread is sending
-    const Leaving leaving{crit};
+    const AtEnd leave([this] { crit.leave(); });
     if (!unsent)
         return true;
     try {
@@ -481,7 +475,7 @@ void CSafeSocket::sendHeartBeat(const IContextLogger &logger)
 {
     if (!crit.tryEnter())
         return; // another thread is sending
-    const Leaving leaving{crit};
+    const AtEnd leave([this] { crit.leave(); });
     if (reply->isActive() || broken || unsent)
         return;
     pollfd entry{socket->queryHandle(), POLLOUT, 0};

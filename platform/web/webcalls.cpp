@@ -1,4 +1,5 @@
 #include "platform/web/webcalls.h"
+#include "platform/core/atend.h"
 #include "platform/core/clock.h"
 #include "platform/core/containers.h"
 #include "platform/core/keptfailure.h"
@@ -289,12 +290,7 @@ void WebCalls::makeCalls(HttpClient &client)
             callForRow(client, nullptr);
         } else {
             while (const void *row = nextInput()) {
-                struct Release
-                {
-                    ~Release() { provider.releaseRow(row); }
-                    IWSCRowProvider &provider;
-                    const void *row;
-                } release{provider, row};
+                const AtEnd release([&] { provider.releaseRow(row); });
                 callForRow(client, row);
             }
         }
@@ -311,15 +307,10 @@ const void *WebCalls::nextInput()
 {
     if (stopping)
         return nullptr;
-    struct Expecting
-    {
-        explicit Expecting(std::atomic<unsigned> &count) : count(count) { ++count; }
-        ~Expecting() { --count; }
-        std::atomic<unsigned> &count;
-    };
     const void *row;
     {
-        Expecting scope(numExpecting);
+        ++numExpecting;
+        const AtEnd end([this] { --numExpecting; });
         row = provider.getNextRow();
     }
     if (!row || numExpecting)
@@ -353,12 +344,7 @@ void WebCalls::callForRow(HttpClient &client, const void *row)
 void WebCalls::callHosts(HttpClient &client, const void *row)
 {
     uint64_t begun = nsTick();
-    struct Timer
-    {
-        ~Timer() { logger.noteStatistic(StTimeSoapcall, nsTick() - begun); }
-        const IContextLogger &logger;
-        uint64_t begun;
-    } timer{logger, begun};
+    const AtEnd noteTime([&] { logger.noteStatistic(StTimeSoapcall, nsTick() - begun); });
     WebRequest request;
     writeRequest(row, request);
     unsigned limit = helper.getTimeLimit(); // in seconds

@@ -1,4 +1,5 @@
 #include "platform/workunit/workflow.h"
+#include "platform/core/atend.h"
 #include "platform/core/clock.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
@@ -573,22 +574,15 @@ void WorkflowMachine::executeInParallel(const UnsignedArray &wfids)
     if (!current->inParallel || wanted <= 0 || SingleTurn::isMine(*current))
         return executeAll(wfids);
 
-    struct Helpers // takes threads of the run for one loop at a time
-    {
-        Helpers(std::atomic<int> &spare, int wanted) : spare(spare)
-        {
-            int now = spare;
-            do
-                count = std::min(now, wanted);
-            while (!spare.compare_exchange_weak(now, now - count));
-        }
-        ~Helpers() { spare += count; }
-        std::atomic<int> &spare;
-        int count;
-    } helpers(current->spareThreads, wanted);
+    std::atomic<int> &spare = current->spareThreads; // each loop takes some of them
+    int helpers, now = spare;
+    do
+        helpers = std::min(now, wanted);
+    while (!spare.compare_exchange_weak(now, now - helpers));
+    const AtEnd giveBack([&] { spare += helpers; });
     constexpr bool stopAfterFailure = true;
     inParallel(
-        wfids.length(), unsigned(helpers.count) + 1, [&](unsigned i) { execute(workflow->item(wfids.item(i))); },
+        wfids.length(), unsigned(helpers) + 1, [&](unsigned i) { execute(workflow->item(wfids.item(i))); },
         stopAfterFailure);
 }
 

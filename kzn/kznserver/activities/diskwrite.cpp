@@ -3,6 +3,7 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/filewriter.h"
 #include "kzn/kznserver/simpleactivities.h"
+#include "platform/core/atend.h"
 #include "platform/core/hash.h"
 #include "platform/formats/csv.h"
 #include "platform/io/compress.h"
@@ -108,17 +109,11 @@ private:
         size32_t length = 0;
         void *key = nullptr;
         this->helper.getEncryptKey(length, key);
-        struct Wiper
-        {
-            ~Wiper()
-            {
-                if (key)
-                    explicit_bzero(key, length);
-                rtlFree(key);
-            }
-            void *const key;
-            const size32_t length;
-        } wiper{key, length};
+        const AtEnd wipe([&] {
+            if (key)
+                explicit_bzero(key, length);
+            rtlFree(key);
+        });
         return Owned<ICompressor>(key && length ? createAESCompressor256(length, key) : nullptr);
     }
     void openFile()
