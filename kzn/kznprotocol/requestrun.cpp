@@ -530,7 +530,7 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
 bool RequestRun::runMember(IPropertyTree &member, unsigned index, PTreeReaderOptions readFlags, MemberTurns *turns)
 {
     const MemberTurns::Run turn(turns, index);
-    if (socketCheckInterval && client->isAbandoned()) { // nobody will read the other answers
+    if (requestArraySize > 1 && socketCheckInterval && client->isAbandoned()) { // nobody will read the other answers
         failed = true;
         return true;
     }

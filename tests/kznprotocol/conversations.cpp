@@ -493,6 +493,20 @@ TEST_F(ListenerTest, WhoHoldsLittleLosesNothing)
     RequestRoom::setLimit(1 << 30);
 }
 
+TEST_F(ListenerTest, ARequestThatIsRefusedJustBeforeItsRunIsToldSo)
+{
+    serve();
+    FakeContext::beforeRun = [] {
+        RequestRoom::setLimit(100000);
+        RequestRoom().add(100000); // the request holds more
+        RequestRoom::setLimit(1 << 30);
+    };
+    const std::string large(1000000, 'x');
+    const std::string answer = ask(post("/any", jsonType, R"({"foo": {"waitForEnd": 1, "y": ")" + large + "\"}}"));
+    FakeContext::beforeRun = nullptr;
+    EXPECT_TRUE(answer.starts_with("HTTP/1.1 503 ")) << answer;
+}
+
 TEST_F(ListenerTest, TooManyClientsAreToldSo)
 {
     serve({}, 1);

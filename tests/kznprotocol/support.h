@@ -16,6 +16,7 @@
 #include "tests/streams/support.h"
 
 #include <atomic>
+#include <functional>
 #include <map>
 
 class FakeContext final : public CInterfaceOf<IZorvProtocolMsgContext>
@@ -28,7 +29,11 @@ public:
         if (target.isEmpty())
             target.append("examples");
     }
-    void noteQueryActive() override {}
+    void noteQueryActive() override
+    {
+        if (beforeRun)
+            beforeRun();
+    }
     void noteReading(uint64_t) override {}
     void mergeMemberStats() override {}
     int getQueryPriority() override { return 0; }
@@ -49,6 +54,8 @@ public:
     }
     void writeLogXML(IXmlWriter &) override {}
     void startSpan(const char *, const char *, const char *, const NameValueSet *, const SpanTimeStamp &) override {}
+
+    static inline std::function<void()> beforeRun; // set while no request runs
 
     QuietLogger logger;
     bool intercept = false;
@@ -99,8 +106,11 @@ public:
         mayHaveStats = !(flags & ProtocolFlag_NoStats);
         if (msg->readBool("wait"))
             mayGoOn.wait();
-        while (msg->readBool("waitForEnd") && !response->isAbandoned())
+        while (msg->readBool("waitForEnd")) {
+            if (response->isAbandoned()) // real runs fail then, too
+                throwError(1461, "Client socket closed");
             sleepMs(1);
+        }
         int x = msg->readInt("x");
         if (x < 0)
             throwErrorf(1999, "x too small%s", msg->readBool("tellsX") ? std::to_string(x).c_str() : "");
