@@ -486,7 +486,7 @@ const std::vector<OptionGroup> optionTable = {
      {
          {"@logFullQueries", none, Bool, false, any, to(logFullQueries),
           "Log the text of every request. Otherwise only GET requests (with a `traceLevel` above 0) and requests "
-          "that the node refuses are logged with their text"},
+          "that fail or are refused are logged with their text"},
          {"@blindLogging", none, Bool, false, any, to(blindLogging),
           "Replace the values in logged requests, also in those that fail"},
          {"@trapTooManyActiveQueries", none, Bool, true, any, to(trapTooManyActiveQueries),

@@ -397,13 +397,15 @@ void RequestRun::identify()
     isBlind = hidesValues;
 }
 
-void RequestRun::logRequest() const
+void RequestRun::logRequest()
 {
+    const bool isAddress = source.http.requestMarkup() == MarkupFmt_URL;
+    isLogged = msgctx.logFullQueries() || (isAddress && logctx.queryTraceLevel() && isLogWanted());
     if (msgctx.logFullQueries())
         logOpenly(logctx, "%s %s:%u %s %s %s", isBlind ? "BLIND:" : "QUERY:", source.peerName,
                   connection.listener.queryPort(), uid.get() ? uid.get() : "-",
                   request.isRequest || request.isRequestArray ? "SoapRequest" : "", sanitizedText.fullText());
-    else if (source.http.requestMarkup() == MarkupFmt_URL && logctx.queryTraceLevel() && isLogWanted())
+    else if (isLogged)
         DBGLOG("%s", sanitizedText.text());
 }
 
@@ -553,6 +555,11 @@ bool RequestRun::runMember(IPropertyTree &member, unsigned index, PTreeReaderOpt
         return true;
     if (msgctx.beginAnew())
         return false;
+    if (!isLogged) {
+        SanitizedText text;
+        text.set(&member, isBlind);
+        logOpenly(logctx, "FAILED: %s", text.text());
+    }
     StringBuffer message;
     failure->errorMessage(message);
     logctx.logOperatorException(nullptr, nullptr, 0, "EXCEPTION: %s", message.text());

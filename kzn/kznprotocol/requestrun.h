@@ -91,7 +91,7 @@ private:
     void checkNamesAccess(const char *kind) const;
     bool mayCommand() const;
     void identify();
-    void logRequest() const;
+    void logRequest();
     void runDebugCommand();
     bool admit(Owned<IActiveQueryLimiter> &limiter);
     void sendHttpServerTooBusy();
@@ -128,6 +128,7 @@ private:
     StringAttr uid; // null if the request gives no id
     bool isBlind = false;
     bool hasOptions = false;
+    bool isLogged = false; // its text, before it ran
     unsigned protocolFlags;
     std::unique_ptr<PerfTracer> perf; // null unless the request asks for it
 

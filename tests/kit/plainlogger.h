@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/observe/log.h"
+#include "platform/observe/span.h"
 #include "platform/observe/statistics.h"
 
 /// The default answers of loggers in tests: no ids, no span, trace level 0.
@@ -11,7 +12,7 @@ public:
     const char *queryGlobalId() const override { return nullptr; }
     const char *queryLocalId() const override { return nullptr; }
     const char *queryCallerId() const override { return nullptr; }
-    ISpan *queryActiveSpan() const override { return nullptr; }
+    ISpan *queryActiveSpan() const override { return observe::queryNullSpan(); }
     void setActiveSpan(ISpan *) const override {}
     NameValueSet *getSpanContext() const override { return nullptr; }
     NameValueSet *getClientHeaders() const override { return nullptr; }

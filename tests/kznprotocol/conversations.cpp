@@ -732,6 +732,27 @@ TEST_F(ListenerTest, BlindRequestsHideTheirValuesInTheLog)
     }
 }
 
+TEST_F(ListenerTest, TheLogHasTheTextOfFailedRequests)
+{
+    serve();
+    FakeContext::logsAll = false;
+    const auto logOf = [&](const std::string &type, const char *text) {
+        ask(post("/any", type, text));
+        return sink->takeLines();
+    };
+    EXPECT_EQ(logOf(jsonType, R"({"foo": {"x": 3141592}})").find("3141592"), std::string::npos);
+    const std::string one = logOf(jsonType, R"({"foo": {"x": -3141592}})");
+    EXPECT_NE(one.find("FAILED: <foo><x>-3141592</x></foo>"), std::string::npos) << one;
+    const std::string member =
+        logOf("text/xml", "<fooRequestArray><fooRequest><x>1</x></fooRequest><fooRequest><x>-2</x>"
+                          "</fooRequest></fooRequestArray>");
+    EXPECT_NE(member.find("FAILED: <foo><x>-2</x></foo>"), std::string::npos) << member;
+    const std::string blind = logOf(jsonType, R"({"foo": {"@blind": 1, "x": -3141592, "tellsX": 1}})");
+    EXPECT_NE(blind.find("FAILED: <foo"), std::string::npos) << blind;
+    EXPECT_EQ(blind.find("3141592"), std::string::npos) << blind;
+    FakeContext::logsAll = true;
+}
+
 TEST_F(ListenerTest, RefusedRequestsAreNotRead)
 {
     serve();

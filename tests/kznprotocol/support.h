@@ -40,7 +40,7 @@ public:
     const IQuirnContextLogger &queryLogContext() override { return logger; }
     bool checkSetBlind(bool blind) override { return logger.blind = blind; }
     void verifyAllowDebug() override { throwError(1418, "Debug queries are not permitted on this system"); }
-    bool logFullQueries() override { return true; }
+    bool logFullQueries() override { return logsAll; }
     bool trapTooManyActiveQueries() override { return false; }
     bool getStripWhitespace() override { return true; }
     int getBindCores() override { return 0; }
@@ -59,6 +59,7 @@ public:
 
     QuietLogger logger;
     bool intercept = false;
+    static inline std::atomic<bool> logsAll{true};
 };
 
 class FakeSink final : public CInterfaceOf<IZorvNativeProtocolMsgSink>
