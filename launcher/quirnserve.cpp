@@ -1,7 +1,7 @@
 // Makes a node serve finished query libraries. Runs the libraries that write data (their names end in _data) if their
 // data is missing or out of date, and publishes the others. Then the node on the configured port loads everything. If
-// no node is running there, this process becomes the node. A mistake in one library does not prevent the others from
-// being served.
+// no node is running there, this process becomes the node, unless a service runs it. A mistake in one library does not
+// prevent the others from being served.
 #include "kzn/kzn/errors.h"
 #include "kzn/kznmain/entry.h"
 #include "launcher/newdata.h"
@@ -28,7 +28,8 @@ constexpr char usage[] =
     "Usage: quirnserve [--config=FILE] [--port=N] [--OPTION=VALUE]... [--try=PATH,...] LIBRARY...\n"
     "Publishes the query libraries to the node of the configuration. If the node is not running, starts it.\n"
     "Libraries whose names end in _data write the data of the others. All options of a node are allowed.\n"
-    "  --try=PATH,...   example requests to print when a new node has started, such as hello?name=Ada\n";
+    "  --try=PATH,...   example requests to print when a new node has started, such as hello?name=Ada\n"
+    "  --service=NAME   the systemd service that runs the node. The node is then not started here\n";
 
 constexpr char makeOption[] = "--make=";
 
@@ -42,6 +43,8 @@ struct Arguments
                 asksForHelp = true;
             else if (argument.starts_with("--try="))
                 examples = argument.substr(6);
+            else if (argument.starts_with("--service="))
+                service = argument.substr(10);
             else if (argument.starts_with("--greet="))
                 greeted = atoi(argument.c_str() + 8);
             else if (argument.starts_with("--mistakes="))
@@ -53,6 +56,7 @@ struct Arguments
 
     std::vector<std::string> options, libraries;
     std::string examples;
+    std::string service;  // empty: there is none
     int greeted = 0;      // for a call that only greets: the process of the node that is starting; otherwise 0
     std::string mistakes; // for the greeting, one on each line
     bool asksForHelp = false;
@@ -202,8 +206,8 @@ public:
         : options(options), arguments(arguments), node(options)
     {
     }
-    /// Returns false if the node is not running yet. `mistakes` gets what the node does not serve in the libraries'
-    /// present version.
+    /// Returns false if this process has to become the node. `mistakes` gets what the node does not serve in the
+    /// libraries' present version.
     bool renew(Mistakes &mistakes)
     {
         bool isRunning = node.isRunning();
@@ -221,11 +225,16 @@ public:
             return true;
         }
         publish(mistakes);
+        const std::string &unit = arguments.service;
         if (isRunning)
             reload(mistakes);
+        else if (!unit.empty())
+            mistakes.push_back("The node is not running. It will serve the new version when its service has started: "
+                               "systemctl start " +
+                               unit);
         reloadOthers(mistakes);
         removeUnusedLibraries();
-        return isRunning;
+        return isRunning || !unit.empty();
     }
     /// Waits for the node that this process has become, and prints which requests are possible.
     void greet() const;
@@ -394,6 +403,10 @@ int main(int argc, const char **argv)
                 service.greet();
             else if (options.countMatches("QuirnServerProcess") < 2) // a cluster's queries are published by hand
                 isServed = service.renew(mistakes);
+            else if (!arguments.service.empty()) {
+                fprintf(stderr, "To start the new build: systemctl restart %s\n", arguments.service.c_str());
+                isServed = true;
+            }
             if (isServed)
                 print(mistakes);
             return !isServed || mistakes.empty();

@@ -150,6 +150,12 @@ TEST_F(ServingTest, BecomesTheNodeWhenThereIsNone)
     EXPECT_NE(ask(other).find("\"edition\": 2}"), std::string::npos);
     kill(second, SIGTERM);
     waitForEnd(second);
+
+    writeEdition(3);
+    const Outcome down = serve({"--port=" + std::to_string(other), "--service=unit"}); // would run for ever as the node
+    EXPECT_EQ(down.status, 1);
+    EXPECT_NE(down.says.find("systemctl start unit"), std::string::npos) << down.says;
+    EXPECT_NE(ask(port).find("\"edition\": 3}"), std::string::npos) << down.says;
 }
 
 /// A new version comes into service when it has the values that its runs share. This may take longer than a request
