@@ -182,6 +182,9 @@ void syncDirectoryOf(const char *path);
 // Returns how much space this user can still use in the file system of the directory.
 uint64_t freeBytesAt(const char *directory);
 
+// While these functions write a file, it has a temporary name. Removes those of the files that have such a name, and
+// that nobody has changed for so long: their processes were killed.
+void removeLeftTemporaries(const StringArray &files, unsigned seconds = 3600);
 // Replaces a file so that readers see either the old content or the new one, even after a crash. Creates the directory
 // if it does not exist.
 void atomicWriteFile(const char *path, const char *text);

@@ -413,12 +413,33 @@ void dropCachedPages(IFileIO *file)
         local->dropPages();
 }
 
+static constexpr std::string_view temporaryPrefix = ".tmp-";
+static constexpr size_t numUniqueBytes = 12;
+
 StringBuffer &getTemporaryName(const char *path, StringBuffer &out)
 {
-    byte unique[12];
+    byte unique[numUniqueBytes];
     secureRandom(sizeof(unique), unique);
     const char *name = strrchr(path, '/');
-    return out.append(name ? size_t(name + 1 - path) : 0, path).append(".tmp-").appendHex(sizeof(unique), unique);
+    out.append(name ? size_t(name + 1 - path) : 0, path).append(temporaryPrefix.size(), temporaryPrefix.data());
+    return out.appendHex(sizeof(unique), unique);
+}
+
+static bool isTemporaryName(std::string_view name)
+{
+    return name.starts_with(temporaryPrefix) && name.size() == temporaryPrefix.size() + 2 * numUniqueBytes &&
+           name.find_first_not_of("0123456789abcdef", temporaryPrefix.size()) == name.npos;
+}
+
+void removeLeftTemporaries(const StringArray &files, unsigned seconds)
+{
+    for (unsigned i = 0; i < files.length(); ++i) {
+        const std::string_view path = files.item(i);
+        struct stat info; // a copy gets the modification time of its source, but not the time of the change
+        if (isTemporaryName(path.substr(path.rfind('/') + 1)) && lstat(files.item(i), &info) == 0 &&
+            time(nullptr) - info.st_ctime >= seconds)
+            unlink(files.item(i));
+    }
 }
 
 void RemoteFilename::set(const char *name)

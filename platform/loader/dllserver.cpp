@@ -231,6 +231,7 @@ void DllServer::removeFetched(bool (*isInUse)(const char *name))
         return;
     StringArray files; // not a standard container, because it would end the process if there is no memory for an entry
     Owned<IFile>(createFileObject(localDirectory.text()))->getEntries(files);
+    removeLeftTemporaries(files);
     for (unsigned i = 0; i < files.length(); i++) {
         const std::string file = files.item(i), name = file.substr(file.rfind('/') + 1);
         if (isInUse(name.c_str()) || findOriginalName(file).empty())

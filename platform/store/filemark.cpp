@@ -225,6 +225,7 @@ void clearOldCopies(const char *directory)
 {
     StringArray names;
     Owned<IFile>(createFileObject(directory))->getEntries(names);
+    removeLeftTemporaries(names);
     std::vector<std::string> marks;
     for (unsigned i = 0; i < names.length(); ++i)
         if (std::string_view(names.item(i)).ends_with(copied))

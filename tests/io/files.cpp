@@ -194,6 +194,15 @@ TEST(Files, ReplacingKeepsTheModeAndLeavesNothingBehind)
     EXPECT_EQ(info.st_mode & 0777, 0604u);
     EXPECT_EQ(contentOf(path), std::string("t\0o", 3));
     EXPECT_EQ(entriesIn(dir / "new"), "file ");
+    for (const char *name :
+         {"new/.tmp-12", "new/.tmp-0123456789abcdef01234567"}) // a killed process has left the latter
+        atomicWriteFile((dir / name).c_str(), "x");
+    StringArray files;
+    Owned<IFile>(createFileObject((dir / "new").c_str()))->getEntries(files);
+    removeLeftTemporaries(files);
+    EXPECT_EQ(entriesIn(dir / "new"), ".tmp-0123456789abcdef01234567 .tmp-12 file ");
+    removeLeftTemporaries(files, 0);
+    EXPECT_EQ(entriesIn(dir / "new"), ".tmp-12 file ");
     EXPECT_NE(codeOf([&] { atomicWriteFile((path + "/below").c_str(), "x"); }), 0);
 
     Owned<IPropertyTree> tree(createPTreeFromXMLString("<Settings a='1'><Item/></Settings>"));
