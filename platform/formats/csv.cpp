@@ -2,6 +2,7 @@
 #include "platform/core/error.h"
 #include "platform/core/runscope.h"
 #include "platform/io/stream.h"
+#include "platform/runtime/record.h"
 
 #include <algorithm>
 #include <utility>
@@ -304,6 +305,26 @@ void CSVSplitter::checkFirstRow()
         throwErrorf(MSGAUD_user, errorBadText,
                     "The columns of the file are separated by \"%s\", but the query names another separator",
                     otherSeparator == '\t' ? "\\t" : std::string(1, otherSeparator).c_str());
+}
+
+bool CSVSplitter::haveOtherOrder(const RtlRecord &fields) const
+{
+    CSVSplitter headings(*this); // with those that are not read, because there may be a new column before the others
+    headings.lengths.resize(allColumns);
+    headings.data.resize(allColumns);
+    headings.split(line.data(), size32_t(line.size()));
+    unsigned found = 0;
+    bool isOther = false;
+    for (unsigned column = 0; column < allColumns; ++column) {
+        std::string name(headings.data[column], headings.lengths[column]);
+        name.erase(name.find_last_not_of(' ') + 1);
+        name.erase(0, name.find_first_not_of(' '));
+        std::replace(name.begin(), name.end(), ' ', '_'); // which names of fields have instead
+        const unsigned field = fields.findField(name);
+        found += field != NotFound;
+        isOther = isOther || (field != NotFound && field != column);
+    }
+    return isOther && found == fields.countFields();
 }
 
 // ---- Writing ---------------------------------------------------------------------------------------------------

@@ -8,6 +8,7 @@
 #include <vector>
 
 class ISerialInputStream;
+class RtlRecord;
 
 /// Splits lines of CSV into columns. It copies a field only if necessary.
 ///
@@ -25,13 +26,16 @@ public:
     size32_t splitLine(ISerialInputStream *in, size32_t maxRowSize);
     /// Returns the length of the line with its terminator, or `available` if there is no terminator.
     size32_t splitLine(size32_t available, const byte *line);
-    size32_t lineSize() const { return lineLength; } // returns the result of the last split
+    size32_t lineSize() const { return lineLength; }  // returns the result of the last split
     bool isUnended() const { return isUnterminated; } // returns whether the last split has found a line without an end
     /// The same for a line that also has fewer columns than the line before it.
     bool isCutOff() const { return isUnterminated && allColumns < columnsBefore; }
     /// Call this after the split of the headings. If the file seems to have another separator, the split of the next
     /// line throws. Otherwise the first field of each row would get the whole line.
     void checkHeadings();
+    /// Call this after the split of the headings, too. Returns true if the headings have the names of all fields, but
+    /// not in the order of the fields. Headings in other words tell nothing.
+    bool haveOtherOrder(const RtlRecord &fields) const;
 
     // These return arrays with maxColumns entries, which are valid until the next split. Columns that the line does not
     // have are empty.

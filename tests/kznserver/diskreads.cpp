@@ -93,6 +93,15 @@ struct CsvRows : ReadsRows<IHVundCsvReadArg>
     }
     void createSegmentMonitors(IIndexReadContext *) override {}
 };
+struct OwnCsvRows : CsvRows // which knows the order of the columns
+{
+    size32_t transform(ARowBuilder &out, const unsigned *lengths, const char *const *data) override
+    {
+        const unsigned newLengths[] = {lengths[1], lengths[0]};
+        const char *const newData[] = {data[1], data[0]};
+        return CsvRows::transform(out, newLengths, newData);
+    }
+};
 struct XmlRows : ReadsRows<IHVundXmlReadArg>
 {
     char *getIteratorPath() override { return rtlCopyText("/Dataset/Row"); }
@@ -395,6 +404,10 @@ TEST_F(DiskReads, RefuseBrokenFilesForDataPrograms)
                  {VAKcsvread, make<CsvRows>, 1, "key,amount\n1,2\n3\n", "1,2; 3,0", nullptr},
                  {VAKcsvread, make<CsvRows>, 1, "key,amount\n1,2\n3,4", "1,2; 3,4", nullptr},
                  {VAKcsvread, make<CsvRows>, 1, "key\n1\n3", "1,0; 3,0", nullptr},
+                 {VAKcsvread, make<CsvRows>, 1, "Amount,KEY\n1,2\n", "1,2", "another order"},
+                 {VAKcsvread, make<CsvRows>, 1, "id, key ,amount\n1,2,3\n", "1,2", "another order"},
+                 {VAKcsvread, make<CsvRows>, 1, "Betrag,key\n1,2\n", "1,2", nullptr},
+                 {VAKcsvread, make<OwnCsvRows>, 1, "amount,key\n1,2\n", "2,1", nullptr},
                  {VAKxmlread, make<XmlRows>, 0, "", "", "is empty"},
                  {VAKxmlread, make<XmlRows>, 0, "<Dataset/>", "", nullptr},
                  {VAKjsonread, make<JsonRows>, 0, "", "", "is empty"},

@@ -337,6 +337,8 @@ protected:
                 size = namingLine(*streamReader, streamReader->tell(), [&] {
                     return readHelper.transform(builder, csvSplitter.queryLengths(), csvSplitter.queryData());
                 });
+            if (size && std::exchange(haveOtherOrder, false))
+                checkOrder(builder.queryMade(), size);
             streamReader->skip(length);
             if (size)
                 return builder.finish(size);
@@ -352,10 +354,25 @@ private:
             const size32_t length = csvSplitter.splitLine(streamReader, factory.maxCsvRowSize);
             if (refusesBroken)
                 checkWhole(length);
-            if (headerLines == 1) // this is the last one
+            if (headerLines == 1) { // this is the last one
                 csvSplitter.checkHeadings();
+                haveOtherOrder = refusesBroken && queryCsvTransformer(readHelper.queryOutputMeta()) &&
+                                 csvSplitter.haveOtherOrder(readHelper.queryOutputMeta()->queryRecordAccessor(true));
+            }
             return length;
         });
+    }
+    /// Column i becomes field i, unless the query has own code for this, which may know the order of the columns.
+    void checkOrder(const byte *row, size32_t size) const
+    {
+        RtlDynamicRowBuilder byPlace(rowAllocator.get());
+        const size32_t sizeByPlace = queryCsvTransformer(readHelper.queryOutputMeta())
+                                         ->transform(byPlace, csvSplitter.queryLengths(), csvSplitter.queryData());
+        if (sizeByPlace == size && !memcmp(byPlace.queryMade(), row, size))
+            throwErrorf(MSGAUD_user, errorBadText,
+                        "The headings of %s have the names of the fields in another order. Columns become fields in "
+                        "their order, so change the order of the fields or of the columns",
+                        RtlText(readHelper.getFileName()).get());
     }
     void checkWhole(size32_t length) const
     {
@@ -377,6 +394,7 @@ private:
     IDirectStreamReader *streamReader = nullptr;
     unsigned headerLines = 0; // header lines that are still to be skipped
     bool refusesBroken = false;
+    bool haveOtherOrder = false; // the headings; until the first row was made
 };
 
 /// Reads XML and JSON.
