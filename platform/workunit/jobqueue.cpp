@@ -20,7 +20,8 @@
 // JobQueues/Queue[@name='...'] has "Item" elements (@id @wuid @priority @session @taken), with the oldest first. A
 // process that takes an item sets its session there, and removes the item when the state of the workunit says that it
 // has ended. If the workunit has not ended, or if the process dies, the job is free again. An outage of the store ends
-// all sessions, but not the processes.
+// all sessions, but not the processes. If one of them comes back late, another may have taken its job. "@taken" counts
+// how often the job was taken, so it shows this.
 //
 // Queues are changed without locks: read the queue, change it, and write it if no other process was faster.
 
@@ -55,33 +56,77 @@ public:
                 return true;
         }
     }
-    bool changeItem(const std::string &id, const std::function<void(IPropertyTree &, IPropertyTree &)> &changeIt) const
-    {
-        return change([&](IPropertyTree &queue) {
-            IPropertyTree *item = queue.findChild("Item", "@id", id.c_str());
-            if (item)
-                changeIt(queue, *item);
-            return item != nullptr;
-        });
-    }
 
 private:
     StringAttr name;
     const std::string path;
 };
 
-/// Jobs that this process has, or is about to take, by the ids of their items. The process may have lost its session
-/// since then.
+/// A job that this process has, or is about to take. Another process may have taken it since `session` has ended.
+class HeldJob
+{
+public:
+    HeldJob(const QueueEntry &queue, const IPropertyTree &item);
+    ~HeldJob();
+    HeldJob(const HeldJob &) = delete;
+    HeldJob &operator=(const HeldJob &) = delete;
+
+    bool isOf(const IPropertyTree &item) const { return id == item.queryAttribute("@id"); }
+    bool isSame(const IPropertyTree &item) const { return isOf(item) && timesTaken == item.readInt("@taken"); }
+    /// Does nothing if another process has taken the job.
+    bool changeItem(const std::function<void(IPropertyTree &, IPropertyTree &)> &changeIt) const
+    {
+        return queue.change([&](IPropertyTree &all) {
+            IPropertyTree *item = all.findChild("Item", "@id", id.c_str());
+            if (!item || !isSame(*item))
+                return false;
+            changeIt(all, *item);
+            return true;
+        });
+    }
+
+    /// Returns whether another process has taken the job.
+    bool isLost() const
+    {
+        bool isLost = false;
+        if (session != querySessionManager().queryOwnSession())
+            queue.change([&](const IPropertyTree &all) {
+                const IPropertyTree *item = all.findChild("Item", "@id", id.c_str());
+                isLost = !item || !isSame(*item);
+                return false; // nothing to write
+            });
+        return isLost;
+    }
+
+    const QueueEntry queue;
+    const std::string id, wuid;
+    const int priority, timesTaken; // including this time
+    const SessionId session;
+};
+
 struct
 {
     Mutex lock;
-    std::multiset<std::string, std::less<>> ids GUARDED_BY(lock);
-} heldJobs;
+    std::set<const HeldJob *> jobs GUARDED_BY(lock);
+} held;
 
-bool isHeldHere(const char *id)
+HeldJob::HeldJob(const QueueEntry &queue, const IPropertyTree &item)
+    : queue(queue), id(item.queryAttribute("@id")), wuid(item.queryAttribute("@wuid")),
+      priority(item.readInt("@priority")), timesTaken(item.readInt("@taken")), session(item.readInt64("@session"))
 {
-    LockScope block(heldJobs.lock);
-    return heldJobs.ids.contains(std::string_view(id));
+    LockScope block(held.lock);
+    held.jobs.insert(this);
+}
+HeldJob::~HeldJob()
+{
+    LockScope block(held.lock);
+    held.jobs.erase(this);
+}
+
+template <class Test> bool isAnyHeld(const Test &test)
+{
+    LockScope block(held.lock);
+    return std::any_of(held.jobs.begin(), held.jobs.end(), [&](const HeldJob *job) { return test(*job); });
 }
 
 /// Returns false for some seconds after this process has come back to the store. Others may need as long, and then seem
@@ -103,34 +148,10 @@ bool hasEnded(SessionId session)
            !Owned<IPropertyTree>(querySessionManager().getSession(session));
 }
 
-class HeldJob
-{
-public:
-    explicit HeldJob(const char *id) : id(id)
-    {
-        LockScope block(heldJobs.lock);
-        heldJobs.ids.insert(this->id);
-    }
-    ~HeldJob()
-    {
-        LockScope block(heldJobs.lock);
-        // Erases one entry only, because another thread may be about to take the same item.
-        heldJobs.ids.erase(heldJobs.ids.find(id));
-    }
-    HeldJob(const HeldJob &) = delete;
-    HeldJob &operator=(const HeldJob &) = delete;
-
-    const std::string id;
-};
-
 class JobItem final : public CInterfaceOf<IJobQueueItem>
 {
 public:
-    JobItem(const QueueEntry &queue, const IPropertyTree &item, std::unique_ptr<const HeldJob> held)
-        : held(std::move(held)), queue(queue), id(this->held->id), wuid(item.queryAttribute("@wuid")),
-          priority(item.readInt("@priority")), timesTaken(unsigned(item.readInt("@taken")))
-    {
-    }
+    explicit JobItem(std::unique_ptr<const HeldJob> job) : job(std::move(job)) {}
     ~JobItem() override { leaveQueue(); }
     void leaveQueue()
     {
@@ -139,8 +160,9 @@ public:
         try {
             // If an event comes while a run ends by waiting, the workunit is put into a queue again before its state
             // says that it waits.
-            const bool isDone = StoredWorkUnit::hasEnded(wuid.get()) || isInJobQueue(wuid.get(), std::stoll(id));
-            queue.changeItem(id, [isDone](IPropertyTree &all, IPropertyTree &item) {
+            const bool isDone =
+                StoredWorkUnit::hasEnded(queryWorkunitId()) || isInJobQueue(queryWorkunitId(), std::stoll(job->id));
+            job->changeItem([isDone](IPropertyTree &all, IPropertyTree &item) {
                 if (isDone)
                     all.removeChild(&item);
                 else // its run could not begin, or the end of the run could not be written
@@ -150,15 +172,15 @@ public:
             logCaught("Could not update a job in its queue");
         }
     }
-    const char *queryWorkunitId() const override { return wuid.get(); }
-    int getPriority() const override { return priority; }
-    unsigned getTimesTaken() const override { return timesTaken; }
+    const char *queryWorkunitId() const override { return job->wuid.c_str(); }
+    int getPriority() const override { return job->priority; }
+    unsigned getTimesTaken() const override { return unsigned(job->timesTaken); }
 
     void giveBack()
     {
-        queue.changeItem(id, [this](IPropertyTree &all, IPropertyTree &item) {
+        job->changeItem([this](IPropertyTree &all, IPropertyTree &item) {
             item.setAttribute("@session", nullptr);
-            item.writeInt("@taken", int(timesTaken) - 1);
+            item.writeInt("@taken", job->timesTaken - 1);
             IArrayOf<IPropertyTree> order;
             order.append(linked(&item));
             for (IPropertyTree &other : eachMatch(all, "Item"))
@@ -173,12 +195,7 @@ public:
     }
 
 private:
-    const std::unique_ptr<const HeldJob> held; // released after all other members
-    const QueueEntry queue;
-    const std::string &id;
-    const StringAttr wuid;
-    const int priority;
-    const unsigned timesTaken;
+    const std::unique_ptr<const HeldJob> job;
     bool isGivenBack = false;
 };
 
@@ -241,28 +258,27 @@ private:
     static bool isFree(const IPropertyTree &item)
     {
         const SessionId session = item.readInt64("@session");
-        if (!session || isHeldHere(item.queryAttribute("@id")))
+        if (!session || isAnyHeld([&](const HeldJob &job) { return job.isOf(item); }))
             return !session;
         return session == querySessionManager().queryOwnSession() || (areOthersBack() && hasEnded(session));
     }
     static IJobQueueItem *take(const QueueEntry &queue)
     {
-        Linked<IPropertyTree> best;
-        std::unique_ptr<const HeldJob> held;
+        std::unique_ptr<const HeldJob> job;
         bool isTaken = queue.change([&](IPropertyTree &all) {
-            best.clear();
-            held.reset();
+            IPropertyTree *best = nullptr;
+            job.reset();
             for (IPropertyTree &item : eachMatch(all, "Item"))
                 if ((!best || item.readInt("@priority") > best->readInt("@priority")) && isFree(item))
-                    best.set(&item);
+                    best = &item;
             if (best) {
-                held = std::make_unique<const HeldJob>(best->queryAttribute("@id"));
                 best->writeInt64("@session", querySessionManager().queryOwnSession());
                 best->writeInt("@taken", best->readInt("@taken") + 1);
+                job = std::make_unique<const HeldJob>(queue, *best);
             }
-            return bool(best);
+            return best != nullptr;
         });
-        return isTaken ? new JobItem(queue, *best, std::move(held)) : nullptr;
+        return isTaken ? new JobItem(std::move(job)) : nullptr;
     }
 
     std::vector<QueueEntry> queues; // in the order in which they are served
@@ -289,11 +305,8 @@ bool isInJobQueue(const char *wuid, int64_t after)
 void keepJobs()
 {
     areOthersBack(); // notes the session
-    {
-        LockScope block(heldJobs.lock);
-        if (heldJobs.ids.empty())
-            return;
-    }
+    if (!isAnyHeld([](const HeldJob &) { return true; }))
+        return;
     std::vector<StoreEntry> queues;
     getStoreBackend()->readAll({"JobQueues"}, queues);
     for (StoreEntry &queue : queues) {
@@ -304,13 +317,18 @@ void keepJobs()
             bool any = false;
             for (IPropertyTree &item : eachMatch(all, "Item"))
                 if (const SessionId session = item.readInt64("@session");
-                    session && isHeldHere(item.queryAttribute("@id")) && hasEnded(session)) {
+                    session && isAnyHeld([&](const HeldJob &job) { return job.isSame(item); }) && hasEnded(session)) {
                     item.writeInt64("@session", querySessionManager().queryOwnSession());
                     any = true;
                 }
             return any;
         });
     }
+}
+
+bool isJobLost(const char *wuid)
+{
+    return isAnyHeld([wuid](const HeldJob &job) { return job.wuid == wuid && job.isLost(); });
 }
 
 IJobQueue *createJobQueue(const char *names) { return new JobQueue(names); }

@@ -33,5 +33,8 @@ bool isInJobQueue(const char *wuid, int64_t after = -1);
 /// session, because others would take them. After the store was away, this process gives others the time to do the
 /// same.
 void keepJobs();
+/// Returns whether this process runs the workunit for a job that another process has taken since. This happens if this
+/// process was away from the store for longer than others.
+bool isJobLost(const char *wuid);
 /// Takes names separated by commas. Earlier names are served first, then higher priorities, then older items.
 IJobQueue *createJobQueue(const char *names);

@@ -280,6 +280,12 @@ void StoredWorkUnit::lockInStore()
     std::string bytes;
     if (!storeLock || !readEntry(entry, bytes))
         throwErrorf(MSGAUD_user, WUErrInvalidId, "Workunit %s does not exist any more", id.c_str());
+    // The other process has taken the job before it changes the workunit, for which it needs this lock, too.
+    if (isJobLost(id.c_str()))
+        throwErrorf(
+            MSGAUD_operator, WUErrTakenOver,
+            "Workunit %s was taken over by another node, because this one was too long without the cluster store",
+            id.c_str());
     WriteLockScope block(content);
     isUpdating = true;
     install(std::move(bytes));

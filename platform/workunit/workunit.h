@@ -78,7 +78,8 @@ enum WorkUnitError : int
     WUErrNoBatchEngine = 4143,
     WUErrItemLoop = 4144,
     WUErrResultSequence = 4145,
-    WUErrResultTooLarge = 4146
+    WUErrResultTooLarge = 4146,
+    WUErrTakenOver = 4147
 };
 
 class IWorkUnitGraph : public IInterface

@@ -316,6 +316,39 @@ TEST_F(Stored, JobsStayWithTheirProcessesWhenTheStoreComesBack)
     EXPECT_FALSE(Owned<IJobQueueItem>(queue->dequeue(0)));
 }
 
+/// The process was away from the store for so long that another one has begun to run the workunit.
+TEST_F(Stored, AProcessThatHasLostAJobLeavesItToTheNextOne)
+{
+    ASSERT_TRUE(connectStore());
+    const char *entry = "JobQueues/Queue[@name='main']";
+    const std::string id = createWorkUnit();
+    Owned<IJobQueue> queue(createJobQueue("main"));
+    queue->enqueue(id.c_str(), 0);
+    Owned<IJobQueueItem> job(queue->dequeue(0));
+    closedownClientProcess();
+    ASSERT_TRUE(connectStore());
+    Owned<IConstWorkUnit> wu = openWorkUnit(id);
+    Owned<IWorkUnit>(wu->lock())->setState(WUStateRunning); // nobody has taken it yet
+    const auto read = [&] {
+        MemoryBuffer bytes;
+        uint64_t version;
+        getStoreBackend()->read(entry, bytes, version);
+        return Owned<IPropertyTree>(deserializePTree(bytes));
+    };
+    const Owned<IPropertyTree> taken = read();
+    IPropertyTree &item = *taken->queryChildNamed("Item");
+    item.writeInt("@taken", 2);
+    item.writeInt64("@session", 7);
+    StoreWrites next;
+    next.add(entry, *taken);
+    next.run();
+    keepJobs();
+    EXPECT_THAT(errorOf([&] { Owned<IWorkUnit> refused(wu->lock()); }), StartsWith("4147:"));
+    job.clear();
+    EXPECT_EQ(read()->readInt64("Item/@session"), 7);
+    EXPECT_NO_THROW(Owned<IWorkUnit>(wu->lock()));
+}
+
 TEST_F(Stored, EventsWaitForTheirWorkunit)
 {
     ASSERT_TRUE(connectStore());
