@@ -266,8 +266,9 @@ private:
     }
     static bool exists(const std::string &name)
     {
-        std::error_code unknown; // its folder may be closed to this user
-        return std::filesystem::exists(name, unknown) || Owned<IDistributedFile>(find(name));
+        std::error_code failure;
+        return std::filesystem::exists(name, failure) || Owned<IDistributedFile>(find(name)) ||
+               (failure && !isMissingFile(failure.value())); // it may be there, and other data may have to match it
     }
 
     // ---- What has been written

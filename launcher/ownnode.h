@@ -143,6 +143,7 @@ private:
             answer.clear();
         return answer;
     }
+    /// Returns null if nobody listens. Throws if this cannot be found out, as with a node that is too busy to accept.
     static Owned<ISocket> connect(const FarmOptions &farm)
     {
         constexpr unsigned connectMs = 5000;
@@ -150,7 +151,9 @@ private:
         try {
             return Owned<ISocket>(connectSocket(SocketEndpoint(host, uint16_t(farm.port)), connectMs));
         } catch (ISocketException *e) {
-            Owned<ISocketException> nobody(e);
+            Owned<ISocketException> failure(e);
+            if (e->errorCode() != SocketConnectFailed)
+                throw failure.detach();
             return {};
         }
     }
