@@ -47,11 +47,8 @@ bool LeafView::open(const byte *node, const FileTail &tail, const byte *end)
     keys = Table();
     const NodeHeader header = load<NodeHeader>(node);
     const unsigned entries = header.entries;
-    if (entries > tail.head.nodeSize || !entries || !header.blockRows)
-        return false;
-    // The first bytes of a table can be read if everything before them ends before `end`: the file's tail follows.
-    const Table ofKeys(bodyOf(node), tail.keyedSize, entries);
-    if (ofKeys.end() > end)
+    const Table ofKeys = keysOf(node, tail, end);
+    if (!ofKeys.count() || !header.blockRows)
         return false;
     positions = Table(ofKeys.end(), positionSize, entries);
     blockEnds = positions.end();

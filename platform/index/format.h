@@ -76,6 +76,16 @@ public:
     // was checked.
     bool open(const byte *node, const FileTail &tail, const byte *end);
     static bool isValid(const byte *node, const FileTail &tail);
+    // Returns the keys alone, or an empty table in the same case.
+    static Table keysOf(const byte *node, const FileTail &tail, const byte *end)
+    {
+        const unsigned entries = load<NodeHeader>(node).entries;
+        if (entries > tail.head.nodeSize || !entries)
+            return {};
+        // The first bytes of a table can be read if everything before them ends before `end`: the file's tail follows.
+        const Table keys(bodyOf(node), tail.keyedSize, entries);
+        return keys.end() <= end ? keys : Table();
+    }
 
     unsigned count() const { return keys.count(); }
     unsigned blockOf(unsigned row) const { return row / blockRows; }

@@ -200,7 +200,7 @@ void KeyFile::check(const byte *node, uint32_t number, unsigned span) const
 inline const byte *KeyFile::openMapped(uint32_t node, IndexStats::Cache &stats)
 {
     checkWhole();
-    if (checked[node / 64].load(std::memory_order_relaxed) >> node % 64 & 1)
+    if (isChecked(node))
         stats.hits++;
     else
         checkMapped(node, stats);
@@ -326,6 +326,8 @@ void KeyFile::noteLoad(uint32_t node, uint64_t start, uint64_t fetched, IndexSta
 
 // ---- Branches ------------------------------------------------------------------------------------------------------
 
+ByCore<BriefMutex, 16> branchLooks;
+
 BranchUse *KeyFile::getBranches(IndexStats &stats)
 {
     const uint64_t refused = refusedBranches.load(std::memory_order_relaxed);
@@ -368,6 +370,7 @@ void KeyFile::loadBranches(IndexStats &stats)
     block->leaves.build(block->get(), tail);
     noteLoad(first, start, fetched, stats.caches[BranchCache]);
     branches = std::move(block);
+    shownBranches.store(branches.get(), std::memory_order_release);
 }
 
 // Makes sure that the children of each branch are branches of the next lower level. Readers rely on it.
@@ -401,6 +404,9 @@ bool KeyFile::dropBranches()
     if (!branchLock.tryEnter())
         return false;
     const Owned<BranchBlock> dropped(branches.detach());
+    shownBranches.store(nullptr, std::memory_order_relaxed);
+    for (BriefMutex &lock : branchLooks)
+        LockScope waitForLook(lock);
     for (CoreBranches &core : coreBranches) {
         Owned<BranchUse> use; // declared before the lock, so that it is released after it
         LockScope hold(core.lock);
@@ -493,7 +499,7 @@ void KeyFile::reportWarm(ICacheInfoRecorder &recorder)
     for (offset_t at = tail.firstBranch; block && at <= tail.root; at += nodeSize())
         recorder.noteWarm(fileIdx, at, nodeSize(), NodeBranch);
     for (uint32_t node = 0; mapped && node < numNodes; node++)
-        if (checked[node / 64].load(std::memory_order_relaxed) >> node % 64 & 1)
+        if (isChecked(node))
             recorder.noteWarm(fileIdx, offsetOf(node), nodeSize(), NodeNone);
 }
 

@@ -58,6 +58,9 @@ private:
     const uint64_t size;
 };
 using BranchUse = CoreUse<BranchBlock>;
+// Hold one of these locks to look at branches without a reference. Whoever drops branches, because there is no memory,
+// waits for it. So do not allocate memory meanwhile.
+extern ByCore<BriefMutex, 16> branchLooks;
 
 class BloomFilters;
 class KeyFilter;
@@ -85,6 +88,13 @@ public:
     // Returns null if they do not fit into the cache. Then they are opened one by one.
     BranchUse *getBranches(IndexStats &stats);
     bool dropBranches(); // returns true if there were any
+    // Returns null unless they are in memory. For callers who hold one of `branchLooks`, until they leave it.
+    const BranchBlock *queryBranches() const { return shownBranches.load(std::memory_order_acquire); }
+    // Returns null unless the file is mapped and this node was checked.
+    const byte *queryChecked(uint32_t node) const
+    {
+        return mapped && isChecked(node) ? mapped + offsetOf(node) : nullptr;
+    }
     // Has the system read nodes of a mapped file before they are needed.
     void bringNear(uint32_t node, unsigned count);
     bool isMapped() const { return mapped != nullptr; }
@@ -92,9 +102,13 @@ public:
     // this after reading them and before using the result.
     void checkWhole() const
     {
-        std::atomic_thread_fence(std::memory_order_acquire);
-        if (__atomic_load_n(presentBuild, __ATOMIC_RELAXED) != tail.head.build)
+        if (!isWhole())
             throwDamaged(numNodes - 1);
+    }
+    bool isWhole() const
+    {
+        std::atomic_thread_fence(std::memory_order_acquire);
+        return __atomic_load_n(presentBuild, __ATOMIC_RELAXED) == tail.head.build;
     }
     // Nodes of a mapped file may not be read beyond this address, whatever they say. A copied node was checked and
     // cannot change, so there is no such limit for it.
@@ -136,6 +150,7 @@ private:
     unsigned spanOf(const byte *node, uint32_t number) const;
     const byte *openMapped(uint32_t node, IndexStats::Cache &stats);
     void checkMapped(uint32_t node, IndexStats::Cache &stats);
+    bool isChecked(uint32_t node) const { return checked[node / 64].load(std::memory_order_relaxed) >> node % 64 & 1; }
     void openCached(NodeRef &ref, NodeCacheKind kind, uint32_t node, IndexStats::Cache &stats);
     void noteLoad(uint32_t node, uint64_t start, uint64_t fetched, IndexStats::Cache &stats) const;
     // Leaves `branches` null if they do not fit into the cache.
@@ -161,6 +176,7 @@ private:
     std::atomic<uint64_t> refusedBranches{0}; // their size, if they did not fit into the cache
     Mutex branchLock;                         // held while branches are loaded; taken before the lock of a core
     Owned<BranchBlock> branches GUARDED_BY(branchLock);
+    std::atomic<const BranchBlock *> shownBranches{nullptr}; // the same, for `queryBranches`
     struct CoreBranches
     {
         BriefMutex lock;

@@ -130,6 +130,10 @@ class IKeyManager : public IInterface, public IIndexReadContext
 public:
     // The key is linked; null detaches. The filter stays, so all keys have to have the same layout.
     virtual void useKey(IKeyIndex *key) = 0;
+    // To read the keys of a set one after another, call this before the next `useKey`. It returns the number of the
+    // first key, from `from` on, that may have matches, or the number of all keys. They must not be top-level keys.
+    // Until useKey(nullptr) or clearFilter, all calls have to name the same set.
+    virtual unsigned findNextKey(IKeyIndexSet &keys, unsigned from) = 0;
     // The translator is linked; null: rows are not translated. The keyed fields have to be the same in both layouts.
     virtual void useTranslator(const IDynamicTransform *translator) = 0;
 

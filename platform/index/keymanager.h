@@ -22,6 +22,7 @@ public:
     void sealFilter() override { sealed = true; }
     void clearFilter() override;
     StringBuffer &describeFilter(StringBuffer &out) const override;
+    unsigned findNextKey(IKeyIndexSet &, unsigned from) override { return from; }
     void aim() override {} // derived classes have one if it pays
     KeyRows readRows(unsigned) override { return {queryRow(), 1, queryRowSize()}; }
     uint64_t skipMatches(uint64_t count) override;

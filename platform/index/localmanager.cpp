@@ -1,6 +1,7 @@
 #include "platform/core/runscope.h"
 #include "platform/index/keybuilder.h"
 #include "platform/index/keymanager.h"
+#include "platform/index/keysieve.h"
 #include "platform/index/storedcursor.h"
 
 namespace keyfile {
@@ -22,9 +23,24 @@ public:
 
     void useKey(IKeyIndex *newKey) override
     {
-        if (key)
+        if (key && (!newKey || !notesTogether()))
             flush(fileName());
+        if (!newKey)
+            sieve.clear();
         takeKey(newKey);
+    }
+
+    unsigned findNextKey(IKeyIndexSet &keys, unsigned from) override
+    {
+        const bool isOneLookup = compiled && keyFilter.isOneStretch() && !keyFilter.isWildAtFirst();
+        // If this key has matches, the next one probably has some, too, and has to be read anyway.
+        const bool isWorthALook = matches == matchesBefore || sieve.knows(from);
+        return isOneLookup && isWorthALook && notesTogether() ? sieve.findNext(keys, from, keyFilter, stats) : from;
+    }
+    void clearFilter() override
+    {
+        KeyManager::clearFilter();
+        sieve.clear();
     }
 
     void rewind(bool resumed) override
@@ -214,6 +230,7 @@ private:
         file = nullptr;
         ranges = nullptr;
         key.set(openKeyOf(newKey));
+        matchesBefore = matches;
     }
     void openFile()
     {
@@ -285,7 +302,7 @@ private:
     {
         file->checkWhole(); // if there is a row, those who read it check this
         where = Where::end;
-        if (!(isOneOfMany && notesTogether()))
+        if (!notesTogether())
             flush(fileName());
         return false;
     }
@@ -318,6 +335,8 @@ private:
     KeyFile *file = nullptr;                // null until the key is opened
     const TopLevelRanges *ranges = nullptr; // null unless this is a top-level key
     KeyWalker rows;                         // unused for a top-level key
+    KeySieve sieve;
+    uint64_t matchesBefore = 0; // `matches` when this key was first used
     Where where = Where::nowhere;
     bool isOneOfMany = false; // `aim` was called, as for one of many lookups
     unsigned part = 0;

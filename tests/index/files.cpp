@@ -414,4 +414,61 @@ TEST(IndexFiles, AreReadByManyThreadsFromATightCache)
     setLeafCacheMem(50 << 20);
 }
 
+// Lookups in many files pass over those without a match. Some keys fill several leaves, and some files are empty.
+TEST(IndexFiles, ArePassedOverOnlyIfTheyHaveNoMatch)
+{
+    constexpr unsigned numFiles = 40, numKeys = 3000, lookups = 1500, numThreads = 3;
+    TestDirectory directory;
+    std::vector<TestRows> files;
+    Owned<IKeyIndexSet> keys(createKeyIndexSet());
+    std::mt19937 numbers(5);
+    useMemoryMappedIndexes = true;
+    for (unsigned file = 0; file < numFiles; file++) {
+        TestRows &data = files.emplace_back("data5 k; payload: bigunsigned8 p @fileposition");
+        const unsigned numRows = file % 8 ? numbers() % 3000 : 0, first = numbers() % numKeys;
+        for (unsigned i = 0; i < numRows; i++)
+            data.rows.push_back(stored(i % 4 ? first + numbers() % 500 : first + 250, 5) + stored(i, 8));
+        data.sort();
+        const std::string path = directory / "index" + std::to_string(file);
+        data.build(path);
+        keys->append(Owned<IKeyIndex>(openKey(path)).get());
+    }
+    std::atomic<unsigned> wrong{0}, numRead{0};
+    const auto lookUp = [&](unsigned thread) {
+        std::mt19937 random(thread);
+        Owned<IKeyManager> manager(createLocalKeyManager(files[0].record, nullptr, nullptr, true, true));
+        for (unsigned i = 0; i < lookups; i++) {
+            const unsigned low = random() % (numKeys + 500), high = low + (i % 3 ? 0 : random() % 30);
+            const std::string least = stored(low, 5), behind = stored(high + 1, 5), most = stored(high, 5);
+            manager->useKey(keys->queryKey(0));
+            manager->clearFilter();
+            manager->append(FFnone, createRangeFilter(files[0].record, 0, {least.begin(), least.end()},
+                                                      {most.begin(), most.end()}));
+            manager->sealFilter();
+            std::vector<std::string> found, expected;
+            for (unsigned file = 0; file < numFiles; file = manager->findNextKey(*keys, file + 1)) {
+                manager->useKey(keys->queryKey(file));
+                manager->rewind(false);
+                while (manager->nextMatch())
+                    found.push_back(asRow(*manager));
+                numRead++;
+            }
+            for (const TestRows &data : files)
+                expected.insert(expected.end(), std::lower_bound(data.rows.begin(), data.rows.end(), least),
+                                std::lower_bound(data.rows.begin(), data.rows.end(), behind));
+            wrong += found != expected;
+            if (i % 100 == 0)
+                releaseNodeCaches();
+        }
+    };
+    std::vector<std::thread> threads;
+    for (unsigned thread = 0; thread < numThreads; thread++)
+        threads.emplace_back(lookUp, thread);
+    for (std::thread &thread : threads)
+        thread.join();
+    useMemoryMappedIndexes = false;
+    EXPECT_EQ(wrong, 0u);
+    EXPECT_LT(numRead, numThreads * lookups * numFiles / 2);
+}
+
 } // namespace

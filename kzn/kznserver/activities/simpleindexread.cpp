@@ -288,9 +288,13 @@ private:
     /// Returns false if there is none, or if a merger reads all files at once.
     bool openNextFile()
     {
-        if (isMerged || file + 1 >= index.allKeys->count())
+        const unsigned count = index.allKeys->count();
+        if (isMerged || file + 1 >= count)
             return false;
-        keys->useKey(index.allKeys->queryKey(++file));
+        file = keys->findNextKey(*index.allKeys, file + 1);
+        if (file == count)
+            return false;
+        keys->useKey(index.allKeys->queryKey(file));
         keys->rewind(false);
         return true;
     }
