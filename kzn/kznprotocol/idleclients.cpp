@@ -8,6 +8,7 @@
 #include <sys/eventfd.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <tuple>
 #include <unistd.h>
 #include <unordered_map>
 
@@ -222,28 +223,49 @@ bool IdleClients::hasTooMany() const
     return count > most / numListeners;
 }
 
+/// Returns whether the client has sent something, so that its session is about to leave.
+static bool hasSent(const ClientSession &session)
+{
+    char next;
+    return !session.unsent && session.wait != ClientSession::ending &&
+           recv(session.socket->queryHandle(), &next, 1, MSG_PEEK | MSG_DONTWAIT) > 0;
+}
+
 bool IdleClients::endSome()
 {
-    constexpr size_t part = 64; // so that few searches end many
-    // Each session has the number of those that its client would miss more.
-    std::vector<std::pair<unsigned, ClientSession *>> found;
+    constexpr size_t part = 64;              // so that few searches end many
+    constexpr double patienceInRequest = 50; // how many times longer a client may be silent within a request
+    struct Candidate
+    {
+        ClientSession *session;
+        bool isInRequest;
+        double weight = 0;
+    };
+    std::vector<Candidate> found;
     {
         LockScope block(crit);
-        for (unsigned wait = ClientSession::numWaits; wait--;)
-            for (auto at = lists[wait].rbegin(); at != lists[wait].rend(); ++at)
-                found.emplace_back(0, at->get());
+        for (const List &list : lists)
+            for (const std::unique_ptr<ClientSession> &session : list)
+                found.push_back({session.get(), session->queryWait() >= ClientSession::restOfRequest});
     }
     // Only this thread takes sessions out, so these stay. Others can be added meanwhile.
-    std::unordered_map<uint64_t, unsigned> numOfClient;
-    for (auto &[others, session] : found)
-        others = numOfClient[keyOfClient(*session->socket)]++;
-    std::stable_sort(found.begin(), found.end(), [](auto &left, auto &right) { return left.first < right.first; });
+    std::sort(found.begin(), found.end(), [](const Candidate &left, const Candidate &right) {
+        return std::tie(left.isInRequest, left.session->since) > std::tie(right.isInRequest, right.session->since);
+    });
+    const uint64_t now = nsTick();
+    std::unordered_map<uint64_t, unsigned> numOfClient; // so far: those that it would miss more come first
+    for (Candidate &one : found)
+        one.weight = double(now - one.session->since) * ++numOfClient[keyOfClient(*one.session->socket)] /
+                     (one.isInRequest ? patienceInRequest : 1);
+    std::sort(found.begin(), found.end(),
+              [](const Candidate &left, const Candidate &right) { return left.weight < right.weight; });
     Sessions ended; // destroyed without the lock
     LockScope block(crit);
-    for (size_t count = (found.size() + part - 1) / part; count; --count) {
-        ended.push_back(takeOut(*found.back().second));
-        found.pop_back();
-    }
+    for (size_t count = (found.size() + part - 1) / part; count && !found.empty(); found.pop_back())
+        if (ClientSession &session = *found.back().session; !hasSent(session)) {
+            ended.push_back(takeOut(session));
+            --count;
+        }
     return !ended.empty();
 }
 

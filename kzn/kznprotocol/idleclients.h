@@ -13,7 +13,8 @@ class ITlsSocket;
 /// A connection on which a client is waited for, with everything that its next request needs.
 struct ClientSession
 {
-    /// What the client is waited for, and for how long. What it would miss least if its connection ended comes first.
+    /// What the client is waited for, and for how long. From restOfRequest on, it would miss a request or a reply if
+    /// its connection ended.
     enum Wait : unsigned
     {
         nextRequest,  // the next request on a kept HTTP connection
@@ -74,9 +75,9 @@ public:
     /// Waits for at most `ms`, and takes out the sessions whose clients have sent something, can take more, or have
     /// left. Ends sessions whose time is over. Returns true if a new client wants to connect.
     bool wait(unsigned ms, Sessions &ready);
-    /// Ends some sessions to make room for others: those of the clients that have most, and of each client the one that
-    /// it would miss least. So a client with many connections cannot take those of others, and a proxy with many
-    /// clients loses none that has a request while it has others. Returns false if there is no session.
+    /// Ends some sessions to make room for others: those whose clients have been silent longest, and have most
+    /// sessions. So a client with many connections cannot take those of others. Silence within a request counts little,
+    /// and a client that has sent something stays. Returns false if there is no session to end.
     bool endSome();
     void clear();
 

@@ -46,21 +46,28 @@ TEST(IdleClients, WhoHoldsLittleMemoryNeedNotLeaveForIt)
     RequestRoom::setLimit(1 << 30);
 }
 
-TEST(IdleClients, WhoHasMostLeavesFirstAndWhoIsInARequestLast)
+TEST(IdleClients, WhoHasMostAndIsSilentLongestLeavesFirstAndWhoIsInARequestLast)
 {
     const Owned<IListenSocket> listening(createListenSocket(0, 10));
-    IdleClients idle(*listening, 1000);
+    IdleClients idle(*listening, 10000);
     std::vector<int> sockets;
+    std::vector<Owned<ISocket>> peers;
     for (const auto &[client, wait] : {std::pair("127.0.0.1", ClientSession::restOfRequest),
                                        {"127.0.0.1", ClientSession::restOfRequest},
                                        {"127.0.0.1", ClientSession::nextRequest},
-                                       {"127.0.0.2", ClientSession::nextRequest}}) {
+                                       {"127.0.0.2", ClientSession::firstRequest},
+                                       {"127.0.0.3", ClientSession::nextRequest},
+                                       {"127.0.0.4", ClientSession::firstRequest}}) {
         std::unique_ptr<ClientSession> session = makeSession(*listening, 0, client);
+        peers.emplace_back(listening->accept());
         session->wait = wait;
         sockets.push_back(session->socket->queryHandle());
         idle.add(std::move(session));
+        sleepMs(20);
     }
-    for (const int next : {2, 0, 3, 1}) {
+    sleepMs(50);
+    peers[3]->write(1, "x"); // this client is about to be served
+    for (const int next : {2, 4, 5, 0, 1}) {
         EXPECT_NE(fcntl(sockets[size_t(next)], F_GETFD), -1);
         EXPECT_TRUE(idle.endSome());
         EXPECT_EQ(fcntl(sockets[size_t(next)], F_GETFD), -1);
