@@ -51,6 +51,7 @@ public:
     /// the rest. Returns the length of the body.
     uint64_t end(StringBuffer &out);
     std::vector<MemoryBuffer> takeParts();
+    std::atomic<uint64_t> &heldBytes() { return held; } // any thread may use it
     template <class F> void forEachPart(F visit) const
     {
         for (const MemoryBuffer &part : full)
@@ -72,7 +73,8 @@ private:
     void writeFault(IException *e, StringBuffer &out) const;
     void writeJsonError(IException *e, int member, StringBuffer &out) const;
 
-    ReplyRoom room; // the first member, so that it is destroyed last
+    std::atomic<uint64_t> held{0}; // by the reply, and by results that are not part of it yet
+    ReplyRoom room{&held};         // the first of the members that hold memory, so that it is destroyed last
     bool headAlone = false;
     bool active = false, modeSet = false, isArray = false, keepAlive = false, adaptiveRoot = false;
     bool envelope = false, isSoap12 = false;

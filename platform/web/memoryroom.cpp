@@ -25,7 +25,10 @@ ReplyMemory replyMemory;
 
 void ReplyRoom::count()
 {
-    replyMemory.inUse += size - counted;
+    const uint64_t added = size - counted;
+    replyMemory.inUse += added;
+    if (reply)
+        *reply += added;
     counted = size;
 }
 
@@ -33,9 +36,13 @@ void ReplyRoom::countWithinLimit()
 {
     constexpr int errorReplyMemory = 3212;
     count();
-    if (replyMemory.isExceeded() && !UnsentReply::makeRoom(size))
-        throwError(size > replyMemory.limit ? MSGAUD_user : MSGAUD_operator, errorReplyMemory,
-                   "The reply is too large, or other replies take too much memory");
+    if (!replyMemory.isExceeded() || UnsentReply::makeRoom(size))
+        return;
+    // Nobody knows how long the reply would get. But if it has more than all others together, it hardly helps to wait
+    // for them.
+    const bool isTooLarge = (reply ? reply->load() : size) > replyMemory.limit / 2;
+    throwError(isTooLarge ? MSGAUD_user : MSGAUD_operator, errorReplyMemory,
+               "The reply is too large, or other replies take too much memory");
 }
 
 // ---- Requests --------------------------------------------------------------------------------------------------

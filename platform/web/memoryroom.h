@@ -30,13 +30,15 @@ extern ReplyMemory replyMemory;
 class ReplyRoom
 {
 public:
-    ReplyRoom() = default;
+    /// `reply` is what all parts of the same reply hold together. It has to exist as long as this object.
+    explicit ReplyRoom(std::atomic<uint64_t> *reply = nullptr) : reply(reply) {}
     ReplyRoom(const ReplyRoom &) = delete;
     ReplyRoom &operator=(const ReplyRoom &) = delete;
     ~ReplyRoom()
     {
+        size = 0;
         if (counted)
-            replyMemory.inUse -= counted;
+            count();
     }
 
     void add(uint64_t bytes)
@@ -52,8 +54,8 @@ public:
         if (size >= counted + step || size + step <= counted)
             count();
     }
-    /// Sets the total. Throws error 3212 if all replies together exceed the limit. It is an error for operators if this
-    /// reply alone would have had enough memory.
+    /// Sets the total. Throws error 3212 if all replies together exceed the limit. It is an error for operators if the
+    /// others hold most of it.
     void holdWithinLimit(uint64_t bytes)
     {
         size = bytes;
@@ -67,6 +69,7 @@ private:
     void count();
     void countWithinLimit();
 
+    std::atomic<uint64_t> *const reply;
     uint64_t size = 0, counted = 0;
 };
 

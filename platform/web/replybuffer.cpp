@@ -13,7 +13,8 @@ static constexpr unsigned firstRoom = 4000; // enough for most results
 
 FlushingStringBuffer::FlushingStringBuffer(SafeSocket *client, bool isBlocked, TextMarkupFormat mlFmt, bool isRaw,
                                            bool isHttp, const IContextLogger &logger)
-    : client(client), logger(logger), markup(mlFmt), isBlocked(isBlocked), isRaw(isRaw), isHttp(isHttp)
+    : room(client ? client->queryReplyBytes() : nullptr), client(client), logger(logger), markup(mlFmt),
+      isBlocked(isBlocked), isRaw(isRaw), isHttp(isHttp)
 {
 }
 

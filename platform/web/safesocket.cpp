@@ -48,6 +48,8 @@ CSafeSocket::CSafeSocket(ISocket *taken, KnownFields *known)
 
 CSafeSocket::~CSafeSocket() = default;
 
+std::atomic<uint64_t> *CSafeSocket::queryReplyBytes() { return &reply->heldBytes(); }
+
 uint64_t CSafeSocket::getStatistic(StatisticKind kind) const
 {
     switch (kind) {

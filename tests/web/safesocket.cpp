@@ -503,13 +503,35 @@ TEST_F(HttpTest, RepliesHaveALimit)
     ASSERT_TRUE(read(&http));
     mode("foo");
     replyMemory.set(1000000);
-    EXPECT_EQ(errorOf([&] {
-                  QuietLogger logger;
-                  FlushingStringBuffer result(server.get(), false, MarkupFmt_XML, false, true, logger);
-                  for (const std::string text(1000, 'x');;)
-                      result.append(text.c_str());
-              }),
-              "3212: The reply is too large, or other replies take too much memory");
+    const struct
+    {
+        unsigned numResults, length, ofOthers;
+        MessageAudience audience; // an operator's error has status 503
+    } cases[] = {{1, 2000000, 0, MSGAUD_user},
+                 {1, 2000000, 100000, MSGAUD_user},
+                 {4, 300000, 0, MSGAUD_user},
+                 {1, 2000000, 700000, MSGAUD_operator}};
+    for (auto &c : cases) {
+        ReplyRoom others;
+        others.hold(c.ofOthers);
+        QuietLogger logger;
+        std::vector<Owned<FlushingStringBuffer>> results;
+        EXPECT_EQ(errorOf([&] {
+                      try {
+                          for (const std::string text(1000, 'x'); results.size() < c.numResults;) {
+                              results.emplace_back(
+                                  new FlushingStringBuffer(server.get(), false, MarkupFmt_XML, false, true, logger));
+                              results.back()->isSoap = true;
+                              for (unsigned i = 0; i < c.length; i += 1000)
+                                  results.back()->append(text.c_str());
+                          }
+                      } catch (IException *e) {
+                          EXPECT_EQ(e->errorAudience(), c.audience) << &c - cases;
+                          throw;
+                      }
+                  }),
+                  "3212: The reply is too large, or other replies take too much memory");
+    }
     Owned<IException> error(makeError(3212, "too large"));
     server->sendHttpException(http, error.get(), "foo", "500 Internal Server Error");
     replyMemory.set(1 << 30);
