@@ -5,6 +5,7 @@
 #include "platform/runtime/record.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 // ---- Reading ---------------------------------------------------------------------------------------------------
@@ -313,18 +314,19 @@ bool CSVSplitter::haveOtherOrder(const RtlRecord &fields) const
     headings.lengths.resize(allColumns);
     headings.data.resize(allColumns);
     headings.split(line.data(), size32_t(line.size()));
-    unsigned found = 0;
-    bool isOther = false;
+    std::set<unsigned> named, inPlace; // fields; a name may come twice
     for (unsigned column = 0; column < allColumns; ++column) {
         std::string name(headings.data[column], headings.lengths[column]);
         name.erase(name.find_last_not_of(' ') + 1);
         name.erase(0, name.find_first_not_of(' '));
         std::replace(name.begin(), name.end(), ' ', '_'); // which names of fields have instead
         const unsigned field = fields.findField(name);
-        found += field != NotFound;
-        isOther = isOther || (field != NotFound && field != column);
+        if (field != NotFound)
+            named.insert(field);
+        if (field == column)
+            inPlace.insert(field);
     }
-    return isOther && found == fields.countFields();
+    return named.size() == fields.countFields() && inPlace.size() < named.size();
 }
 
 // ---- Writing ---------------------------------------------------------------------------------------------------

@@ -407,6 +407,7 @@ TEST_F(DiskReads, RefuseBrokenFilesForDataPrograms)
                  {VAKcsvread, make<CsvRows>, 1, "Amount,KEY\n1,2\n", "1,2", "another order"},
                  {VAKcsvread, make<CsvRows>, 1, "id, key ,amount\n1,2,3\n", "1,2", "another order"},
                  {VAKcsvread, make<CsvRows>, 1, "Betrag,key\n1,2\n", "1,2", nullptr},
+                 {VAKcsvread, make<CsvRows>, 1, "key,amount,key\n1,2,3\n", "1,2", nullptr},
                  {VAKcsvread, make<OwnCsvRows>, 1, "amount,key\n1,2\n", "2,1", nullptr},
                  {VAKxmlread, make<XmlRows>, 0, "", "", "is empty"},
                  {VAKxmlread, make<XmlRows>, 0, "<Dataset/>", "", nullptr},
