@@ -216,7 +216,7 @@ public:
                 fprintf(stderr, "There is no option %s\n", name.c_str());
         connect();
         makeData(mistakes);
-        isRunning = isRunning || node.isRunning(); // a supervisor may have started it in the meantime
+        isRunning = isRunning || node.isRunning() || waitForService(); // it may have been started in the meantime
         if (isRunning && node.hasOtherEngine()) {
             mistakes.push_back(
                 "The node on port " + std::to_string(node.queryPort()) +
@@ -245,6 +245,20 @@ private:
         Owned<IPropertyTree> creating(copyPTree(&options));
         creating->writeBool("@createStore", true);
         connectToStore(*creating, true);
+    }
+    /// If the service has just been started, its node is still loading the queries. Returns whether the node is
+    /// running.
+    bool waitForService() const
+    {
+        constexpr unsigned patienceMs = 60000, pauseMs = 200;
+        const auto isActive = [this] {
+            return !arguments.service.empty() &&
+                   run("/usr/bin/systemctl", {"is-active", "--quiet", arguments.service}) == 0;
+        };
+        for (const ElapsedTimer timer; isActive() && timer.elapsedMs() < patienceMs; sleepMs(pauseMs))
+            if (node.isRunning())
+                return true;
+        return false;
     }
     void makeData(Mistakes &mistakes) const
     {
