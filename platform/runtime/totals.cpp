@@ -442,20 +442,25 @@ void RtlTotals::gather(const Gathered &one, byte *total, const RtlFieldType &typ
 
 size32_t RtlTotals::add(ARowBuilder &total, const void *row) const
 {
-    byte *to = total.row();
     const byte *from = static_cast<const byte *>(row);
+    if (!quotients.empty()) {
+        // To ask this before the loop, and without a call, saves the loop a register for `total`.
+        if (&typeid(total) != &typeid(AggregateRowBuilder)) {
+            byte *to = total.row();
+            for (const Gathered &one : gathered)
+                gatherOther(one, to, from);
+            divide(to);
+            return totals.getRecordSize(to);
+        }
+        static_cast<AggregateRowBuilder &>(total).divideLater(*this);
+    }
+    byte *to = total.row();
     for (const Gathered &one : gathered) {
         if (!one.add)
             gatherOther(one, to, from);
         else if (!one.add(to + (one.to != NotFound ? one.to : totals.offsetOf(to, *one.total)),
                           from + (one.from != NotFound ? one.from : rows.offsetOf(from, *one.source))))
             failTotal(*one.total, one.way < Way::lowest);
-    }
-    if (!quotients.empty()) {
-        if (typeid(total) == typeid(AggregateRowBuilder))
-            static_cast<AggregateRowBuilder &>(total).divideLater(*this);
-        else
-            divide(to);
     }
     return totals.getRecordSize(to);
 }
