@@ -3,6 +3,9 @@
 #include "kzn/kznprotocol/protocol.h"
 #include "platform/core/pattern.h"
 
+#include <algorithm>
+#include <vector>
+
 static constexpr int noCode = -1;
 
 struct AccessTable::Rule
@@ -16,26 +19,38 @@ struct AccessTable::Rule
     /// False for names like `^control:`, so most requests need not be written out for the rules.
     const bool seeksText = queries.mayFindBehind('<');
     const bool seeksEntities = strchr(queries.source(), '&'); // it may be written for XML, such as AT&amp;T
+    const size_t longestMatch = queries.longestMatch();
 
     bool allows(bool isBlind) const { return isBlind ? allowBlind : allow; }
-    bool fits(const char *queryName, const IRequestText &queryText, bool isBlind) const
-    {
-        // A client can put any word into the text. This may lock the client out, but must never let it in.
-        return finds(queryName) || (seeksText && !allows(isBlind) && finds(queryText));
-    }
+    bool fits(std::string_view text) const { return queries.found(text.size(), text.data()); }
+    /// Sets `found` to the last of the rules that fits the request, and leaves only the rules after it.
+    static void findLast(std::vector<const Rule *> &rules, const IRequestText &request, IRequestText::Values values,
+                         const Rule *&found);
     /// Clients on this machine may come from 127.0.0.1 or from ::1.
     bool holdsFor(const IpAddress &peer) const
     {
         return subnet.contains(peer) || (peer.isLoopback() && !peer.isIPv4() && subnet.contains(IpAddress(0x7F000001)));
     }
-
-private:
-    bool finds(const IRequestText &request) const
-    {
-        return finds(request.withPlainValues()) || (seeksEntities && finds(request.whole()));
-    }
-    bool finds(const char *text) const { return queries.found(strlen(text), text); }
 };
+
+void AccessTable::Rule::findLast(std::vector<const Rule *> &rules, const IRequestText &request,
+                                 IRequestText::Values values, const Rule *&found)
+{
+    if (rules.empty())
+        return;
+    size_t overlap = 0; // so that each match is whole in one of the pieces
+    for (const Rule *rule : rules)
+        overlap = std::max(overlap, rule->longestMatch);
+    request.forEachPiece(values, overlap, [&](std::string_view piece) {
+        const auto last =
+            std::find_if(rules.rbegin(), rules.rend(), [piece](const Rule *rule) { return rule->fits(piece); });
+        if (last != rules.rend()) {
+            found = *last;
+            rules.erase(rules.begin(), last.base());
+        }
+        return !rules.empty();
+    });
+}
 
 AccessTable::~AccessTable()
 {
@@ -82,10 +97,23 @@ void AccessTable::check(const IpAddress &peer, const char *queryName, const IReq
                         bool quotesText) const
 {
     const Rule *decisive = nullptr;
+    // The rules after it that also read the text. A client can put any word there. This may lock the client out, but
+    // must never let it in.
+    std::vector<const Rule *> readers;
     for (const Rule *rule = first.load(std::memory_order_acquire); rule;
-         rule = rule->next.load(std::memory_order_acquire))
-        if (rule->holdsFor(peer) && rule->fits(queryName, queryText, isBlind))
+         rule = rule->next.load(std::memory_order_acquire)) {
+        if (!rule->holdsFor(peer))
+            continue;
+        if (rule->fits(queryName)) {
             decisive = rule;
+            readers.clear();
+        } else if (rule->seeksText && !rule->allows(isBlind)) {
+            readers.push_back(rule);
+        }
+    }
+    Rule::findLast(readers, queryText, IRequestText::Values::plain, decisive);
+    std::erase_if(readers, [](const Rule *rule) { return !rule->seeksEntities; });
+    Rule::findLast(readers, queryText, IRequestText::Values::encoded, decisive);
     if (decisive && !decisive->allows(isBlind))
         refuse(peer, queryName, quotesText ? queryText.text() : "", decisive->errorMsg.get(), decisive->errorCode);
 }

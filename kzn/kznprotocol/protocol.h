@@ -6,7 +6,10 @@
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
 #include "platform/io/socket.h"
+
 #include <ctime>
+#include <functional>
+#include <string_view>
 
 class CriticalSection;
 class ISyncedPropertyTree;
@@ -34,16 +37,24 @@ struct QueryRunFigures
     StringBuffer agentsText() const; ///< in the form for summaries and log lines
 };
 
-/// A request as XML, or nothing. The text is only written when it is first asked for, because most requests are neither
+/// A request as XML, or nothing. The text is only written when it is asked for, because most requests are neither
 /// logged nor searched. Its memory counts like that of the request.
 class IRequestText
 {
 public:
-    // These are borrowed and never null.
-    virtual const char *text() const = 0;                ///< for logs and replies: cut, and values may be hidden
-    virtual const char *whole() const { return text(); } ///< for the access rules
-    /// Returns the same text with the values as the query gets them. In XML, AT&T is AT&amp;T.
-    virtual const char *withPlainValues() const { return whole(); }
+    /// Returns the text for logs and replies: it is cut, and values may be hidden. It is borrowed and never null.
+    virtual const char *text() const = 0;
+    enum class Values
+    {
+        plain,  ///< as the query gets them: AT&T
+        encoded ///< as XML has them: AT&amp;T
+    };
+    /// Passes the whole text to access rules, at least one piece of it. Each piece begins with the last `overlap` bytes
+    /// of the one before, and SIZE_MAX asks for a single piece. It ends when `take` returns false.
+    virtual void forEachPiece(Values, size_t /*overlap*/, const std::function<bool(std::string_view)> &take) const
+    {
+        take(text());
+    }
 
 protected:
     ~IRequestText() = default;

@@ -342,7 +342,6 @@ void RequestRun::checkAccess(const char *kind) const
     StringBuffer name(kind);
     if (client)
         connection.sink.checkAccess(source.peer, name.append(request.name).text(), sanitizedText, isBlind);
-    sanitizedText.dropLong();
 }
 
 /// Refuses clients that may not run this, whatever the request says, before the request is read into a tree.

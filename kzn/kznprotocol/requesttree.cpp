@@ -271,17 +271,16 @@ void SanitizedText::set(const IPropertyTree *newTree, bool hideValues)
     tree.set(newTree);
     hidden = hideValues;
     written.clear();
-    writtenWhole.clear();
-    plain.clear();
     beginning.clear();
 }
 
-void SanitizedText::dropLong() const
+void SanitizedText::forEachPiece(Values values, size_t overlap, const std::function<bool(std::string_view)> &take) const
 {
-    constexpr size_t isLong = 0x10000;
-    for (StringBuffer *text : {&writtenWhole, &plain})
-        if (text->length() > isLong)
-            *text = StringBuffer();
+    if (tree)
+        writeXMLPieces(tree.get(), values == Values::plain ? ptw_oneLine | ptw_plainValues : ptw_oneLine, overlap,
+                       take);
+    else
+        take("");
 }
 
 const char *SanitizedText::text() const

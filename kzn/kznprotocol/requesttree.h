@@ -45,9 +45,7 @@ class SanitizedText final : public IRequestText
 public:
     const char *text() const override;
     const char *fullText() const { return write(written, logFlags()); } ///< the same, but not cut
-    const char *whole() const override { return hidden ? write(writtenWhole, ptw_oneLine) : fullText(); }
-    const char *withPlainValues() const override { return write(plain, ptw_oneLine | ptw_plainValues); }
-    void dropLong() const; ///< frees long texts that only the access rules needed
+    void forEachPiece(Values values, size_t overlap, const std::function<bool(std::string_view)> &take) const override;
     void set(const IPropertyTree *tree, bool hideValues); // linked
 
 private:
@@ -57,5 +55,5 @@ private:
     Linked<const IPropertyTree> tree; // null: no text
     bool hidden = false;
     // These are written when they are first asked for.
-    mutable StringBuffer beginning, written, writtenWhole, plain;
+    mutable StringBuffer beginning, written;
 };

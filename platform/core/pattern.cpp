@@ -70,6 +70,25 @@ void TextPattern::findFirstBytes()
     highestFirst = byte(highest[0]);
 }
 
+/// Returns whether the expression has no loop, and no condition on the text around a match. Returns false if this is
+/// not easy to see.
+static bool isLoose(const char *expression)
+{
+    for (const char *c = expression; *c; c++) {
+        if (*c == '[' && c[1] == '^')
+            c++; // in a class, it is no condition
+        else if (*c == '\\' ? !ispunct(byte(*++c)) : strchr("*+{^$", *c) != nullptr)
+            return false;
+    }
+    return true;
+}
+
+size_t TextPattern::longestMatch() const
+{
+    // Without a loop, each byte of a match takes an instruction of its own.
+    return isLoose(source()) ? size_t(engine->ProgramSize()) : SIZE_MAX;
+}
+
 int TextPattern::groupNumber(const char *name) const
 {
     const auto &groups = engine->NamedCapturingGroups();

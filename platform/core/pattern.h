@@ -31,6 +31,9 @@ public:
     bool find(size_t length, const char *text, unsigned from, TextSpan *groups, unsigned maxGroups) const;
     /// Returns false only if the expression matches no text that begins with this character.
     bool mayFindBehind(char first) const { return byte(first) >= lowestFirst && byte(first) <= highestFirst; }
+    /// Returns the most bytes that a match can have, or more, if each match is found without the text around it, too.
+    /// Returns SIZE_MAX if this is not easy to see.
+    size_t longestMatch() const;
     /// Returns -1 if there is no such group.
     int groupNumber(const char *name) const;
     const char *source() const { return expression.get(); }

@@ -3,6 +3,8 @@
 #include "platform/tree/reader.h"
 #include "platform/tree/tree.h"
 
+#include <functional>
+
 /// Reading XML. Undeclared prefixes are accepted. Entity declarations and external references are not accepted. Binary
 /// content is base64 text in an element with the attribute __binary__="base64". This attribute never appears in a tree.
 ///
@@ -26,3 +28,7 @@ IPTreePullReader *createXMLPullReader(ISimpleReadStream *source, IPTreeNotifyEve
 /// longer than `enough`, the rest of it may be missing.
 StringBuffer &toXML(const IPropertyTree *tree, StringBuffer &out, unsigned indent = 0, unsigned flags = ptw_format,
                     size_t enough = SIZE_MAX);
+/// Passes the same text on in pieces, so that it needs little memory. Each piece begins with the last `overlap` bytes
+/// of the one before, and SIZE_MAX asks for a single piece. It ends when `take` returns false.
+void writeXMLPieces(const IPropertyTree *tree, unsigned flags, size_t overlap,
+                    const std::function<bool(std::string_view)> &take);

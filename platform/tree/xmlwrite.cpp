@@ -32,8 +32,18 @@ class XMLWriter
 public:
     XMLWriter(StringBuffer &out, unsigned flags, size_t enough)
         : out(out), format((flags & ptw_format) && !(flags & ptw_oneLine)), hide(flags & ptw_hideValues),
-          plain(flags & ptw_plainValues), enough(enough), noted(out.length())
+          plain(flags & ptw_plainValues), enough(enough), noted(out.length()), due(noted + longPiece)
     {
+    }
+
+    using Taker = std::function<bool(std::string_view)>;
+    void writePieces(const PTree &root, size_t keptOfPiece, const Taker &taker)
+    {
+        overlap = keptOfPiece;
+        take = &taker;
+        writeRoot(root, 0);
+        if (wantsMore())
+            taker({out.text(), out.length()});
     }
 
     void writeRoot(const PTree &root, unsigned indent)
@@ -45,18 +55,34 @@ public:
         forEachChild(root, [this, indent](const PTree &child) { write(child, indent, false); });
     }
 
-    /// Returns false if the text is long enough. The text may be many times longer than what the tree was read from, so
-    /// its memory is noted as it grows.
+    /// Returns false if the text is long enough.
     bool wantsMore()
     {
-        if (out.length() - noted >= longPiece) {
-            TreeMemoryWatch::note(out.length() - noted);
-            noted = out.length();
-        }
+        if (out.length() >= due)
+            endPiece();
         return out.length() <= enough;
     }
 
 private:
+    /// The text may be many times longer than what the tree was read from, so its memory is noted as it grows. The
+    /// watch is also asked if it does not grow, because the request may have ended meanwhile.
+    void endPiece()
+    {
+        const size_t most = std::max<size_t>(noted, out.length());
+        TreeMemoryWatch::note(most - std::exchange(noted, most));
+        if (take && out.length() / 2 >= overlap) {
+            if ((*take)({out.text(), out.length()})) {
+                const StringBuffer kept(overlap, out.text() + out.length() - overlap);
+                out.clear();
+                out.append(kept);
+            } else {
+                take = nullptr;
+                enough = 0;
+            }
+        }
+        due = out.length() + longPiece;
+    }
+
     /// Writes a short element that needs no escaping, as most elements of requests are. Returns false if the element is
     /// different.
     bool writePlain(const PTree &element)
@@ -92,9 +118,7 @@ private:
         if (format)
             startLine(indent);
         out.append('<');
-        const unsigned nameAt = out.length();
         name(element.nameView());
-        const unsigned nameLength = out.length() - nameAt;
         if (asBase64)
             out.append(" __binary__=\"base64\"");
         element.forEachAttribute([this, isRoot](const Attribute &attribute) {
@@ -109,7 +133,7 @@ private:
         } else {
             out.append('>');
             if (asBase64)
-                appendBase64(content, out);
+                base64(content);
             else if (!content.empty())
                 value(content, hide);
             const bool hasLines = format && hasChildren(element);
@@ -118,7 +142,9 @@ private:
             forEachChild(element, [this, indent](const PTree &child) { write(child, indent + 2, false); });
             if (hasLines)
                 startLine(indent);
-            out.append(2, "</").append(nameLength, out.text() + nameAt).append('>');
+            out.append(2, "</");
+            name(element.nameView());
+            out.append('>');
         }
         if (format)
             out.append('\n');
@@ -193,22 +219,34 @@ private:
         out.append(legal.size(), legal.data());
     }
 
+    void base64(std::string_view bytes)
+    {
+        constexpr size_t mostAtOnce = longPiece / 4 * 3;
+        for (; bytes.size() > mostAtOnce && wantsMore(); bytes.remove_prefix(mostAtOnce))
+            appendBase64(bytes.substr(0, mostAtOnce), out);
+        if (wantsMore())
+            appendBase64(bytes, out);
+    }
+
     void value(std::string_view text, bool hidden)
     {
-        if (hidden || plain) {
-            const std::string_view shown = hidden ? "***" : text;
-            out.append(shown.size(), shown.data());
-            return;
-        }
+        if (hidden)
+            text = "***";
+        auto add = [this](size_t length, const char *from) {
+            if (plain)
+                out.append(length, from);
+            else
+                encodeXML(length, from, out);
+        };
         while (text.size() > longPiece && wantsMore()) {
             size_t length = longPiece;
             while (length > longPiece - 4 && (text[length] & 0xC0) == 0x80) // within a character
                 --length;
-            encodeXML(length, text.data(), out);
+            add(length, text.data());
             text.remove_prefix(length);
         }
         if (wantsMore())
-            encodeXML(text.size(), text.data(), out);
+            add(text.size(), text.data());
     }
 
     static constexpr size_t longPiece = 0x10000;
@@ -217,8 +255,12 @@ private:
     const bool format;
     const bool hide;
     const bool plain;
-    const size_t enough;
-    unsigned noted; // the length that the watch of the thread knows
+    size_t enough;
+    size_t noted; // the length that the watch of the thread knows
+    size_t due;   // the length at which the present piece ends
+    // These are only for a text that is passed on in pieces.
+    size_t overlap = 0;
+    const Taker *take = nullptr;
 };
 
 } // namespace
@@ -229,4 +271,14 @@ StringBuffer &toXML(const IPropertyTree *tree, StringBuffer &out, unsigned inden
     writer.writeRoot(*PTree::of(tree), indent);
     writer.wantsMore(); // notes the last piece
     return out;
+}
+
+void writeXMLPieces(const IPropertyTree *tree, unsigned flags, size_t overlap,
+                    const std::function<bool(std::string_view)> &take)
+{
+    StringBuffer piece;
+    constexpr unsigned roomForMost = 250;
+    piece.ensureCapacity(roomForMost);
+    XMLWriter writer(piece, flags, SIZE_MAX);
+    writer.writePieces(*PTree::of(tree), overlap, take);
 }

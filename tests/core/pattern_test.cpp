@@ -50,7 +50,7 @@ TEST(TextPattern, KnowsWhereNothingIsFound)
     const char *pieces[] = {"^", "a",   "b",    "<",   "(",   ")", "|", "*",   "?",
                             "+", "{2}", "[^a]", "\\b", "\\|", ".", "$", "(?m)"};
     std::mt19937 random(1);
-    unsigned numExcluded = 0;
+    unsigned numExcluded = 0, numLimited = 0;
     for (int i = 0; i < 20000; i++) {
         std::string expression = i % 4 ? "^" : "";
         for (size_t n = 1 + random() % 7; n; n--)
@@ -63,11 +63,25 @@ TEST(TextPattern, KnowsWhereNothingIsFound)
             continue;
         }
         numExcluded += !pattern->mayFindBehind('<');
-        for (const std::string &text : texts)
-            ASSERT_EQ(pattern->found(text.size(), text.data()), pattern->find(text.size(), text.data(), 0, nullptr, 0))
-                << expression << " in " << text;
+        const size_t longest = pattern->longestMatch();
+        numLimited += longest != SIZE_MAX;
+        for (const std::string &text : texts) {
+            TextSpan match;
+            const bool isFound = pattern->find(text.size(), text.data(), 0, &match, 1);
+            ASSERT_EQ(pattern->found(text.size(), text.data()), isFound) << expression << " in " << text;
+            if (longest == SIZE_MAX)
+                continue;
+            if (isFound) {
+                ASSERT_LE(match.length, longest) << expression << " in " << text;
+                ASSERT_TRUE(pattern->found(match.length, text.data() + match.start)) << expression << " in " << text;
+            } else if (!text.empty()) {
+                ASSERT_FALSE(pattern->found(text.size() - 1, text.data())) << expression << " in " << text;
+                ASSERT_FALSE(pattern->found(text.size() - 1, text.data() + 1)) << expression << " in " << text;
+            }
+        }
     }
     EXPECT_GT(numExcluded, 500u);
+    EXPECT_GT(numLimited, 500u);
 }
 
 } // namespace

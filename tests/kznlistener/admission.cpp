@@ -1,11 +1,15 @@
 // Who may run what on a listener, and how many at a time.
 
 #include "kzn/kznprotocol/listener.h"
+#include "kzn/kznprotocol/requesttree.h"
+#include "platform/core/pattern.h"
 #include "platform/threads/carry.h"
 #include "platform/threads/cpu.h"
 #include "platform/threads/lock.h"
+#include "platform/tree/xml.h"
 
 #include <gtest/gtest.h>
+#include <random>
 #include <thread>
 
 namespace {
@@ -19,7 +23,10 @@ struct Text final : IRequestText
 struct BlindText final : IRequestText
 {
     const char *text() const override { return "<q></q>"; }
-    const char *whole() const override { return "<q>a word</q>"; }
+    void forEachPiece(Values, size_t, const std::function<bool(std::string_view)> &take) const override
+    {
+        take("<q>a word</q>");
+    }
 };
 
 /// The error of a refused request as "CODE TEXT"; "" when it is allowed.
@@ -103,7 +110,10 @@ TEST(Access, RulesHoldInEveryForm)
     struct Request final : IRequestText
     {
         const char *text() const override { return "<q>AT&amp;T</q>"; }
-        const char *withPlainValues() const override { return "<q>AT&T</q>"; }
+        void forEachPiece(Values values, size_t, const std::function<bool(std::string_view)> &take) const override
+        {
+            take(values == Values::plain ? "<q>AT&T</q>" : text());
+        }
     } request;
     struct
     {
@@ -126,6 +136,72 @@ TEST(Access, RulesHoldInEveryForm)
         sink->addAccess(false, false, c.ip, c.mask, c.query, nullptr, -1);
         EXPECT_EQ(!verdict(*sink, c.peer, "q", request, false).empty(), c.isRefused) << c.peer;
     }
+}
+
+/// A long request is searched piece by piece, with the same result as if it was searched as a whole.
+TEST(Access, RulesFindTheirWordsAnywhereInLongRequests)
+{
+    const struct
+    {
+        const char *pattern;
+        std::string match;
+    } parts[] = {{"s", "S"},
+                 {"s", "\u017F"},
+                 {"k", "\u212A"},
+                 {"[^a]", "b"},
+                 {"(x|yy)", "yy"},
+                 {".", "\u00E9"},
+                 {"q?", ""},
+                 {"\\.", "."},
+                 {"&", "&"},
+                 {"a&amp;", "a&"},
+                 {"<", "<"},
+                 {"[[:digit:]]", "7"},
+                 {"c+", std::string(200, 'c')},
+                 {"$", ""},
+                 {"\\b", ""}};
+    constexpr size_t pieceSize = 0x10000;
+    std::mt19937 random(1);
+    unsigned numRefused = 0, numLimited = 0;
+    for (int i = 0; i < 500; i++) {
+        std::string pattern, match;
+        for (size_t n = 2 + random() % 4; n; n--) {
+            const auto &part = parts[random() % std::size(parts)];
+            pattern += part.pattern;
+            match += part.match;
+        }
+        if (random() % 4 == 0 && !match.empty())
+            match.pop_back();
+        std::string value(pieceSize * (1 + random() % 2) - random() % 40, 'z');
+        value.append(match).append(random() % 2 * pieceSize, 'z');
+        Owned<IPropertyTree> tree(createPTree("q"));
+        tree->writeText(random() % 2 ? "@a" : "a", value.c_str());
+        tree->writeText("b", "z");
+        SanitizedText request;
+        request.set(tree.get(), random() % 2);
+
+        const Owned<TextPattern> judge(new TextPattern(pattern.c_str(), true));
+        auto isFound = [&](unsigned flags) {
+            StringBuffer whole;
+            toXML(tree.get(), whole, 0, ptw_oneLine | flags);
+            return judge->found(whole.length(), whole.text());
+        };
+        const bool isRefused = judge->found(1, "0") || isFound(ptw_plainValues) ||
+                               (pattern.find('&') != pattern.npos && isFound(ptw_oneLine));
+        Owned<IZorvProtocolMsgSink> sink = createSink();
+        sink->addAccess(false, false, nullptr, nullptr, pattern.c_str(), nullptr, -1);
+        ASSERT_EQ(!verdict(*sink, "192.0.2.1", "0", request, false).empty(), isRefused) << pattern << " in " << match;
+        numRefused += isRefused;
+        if (judge->longestMatch() == SIZE_MAX)
+            continue;
+        numLimited++;
+        request.forEachPiece(IRequestText::Values::plain, judge->longestMatch(), [](std::string_view piece) {
+            EXPECT_LT(piece.size(), 3 * pieceSize);
+            return true;
+        });
+    }
+    EXPECT_GT(std::min(numRefused, 500 - numRefused), 100u);
+    EXPECT_GT(numLimited, 200u);
 }
 
 TEST(Access, BrokenRulesAddNothing)

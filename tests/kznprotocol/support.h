@@ -80,7 +80,10 @@ public:
     void addAccess(bool, bool, const char *, const char *, const char *, const char *, int) override {}
     void checkAccess(const IpAddress &, const char *queryName, const IRequestText &text, bool) override
     {
-        if (strstr(queryName, refused) || strstr(text.withPlainValues(), refused))
+        bool isRefused = strstr(queryName, refused);
+        text.forEachPiece(IRequestText::Values::plain, SIZE_MAX,
+                          [&](std::string_view whole) { return isRefused |= whole.find(refused) != whole.npos; });
+        if (isRefused)
             throwError(1418, "refused");
     }
     void queryAccessInfo(StringBuffer &) override {}
