@@ -71,14 +71,33 @@ void QueryNameExtractor::beginNode(const char *tag, offset_t)
         out.prefix.append(size_t(name - tag - 1), tag);
 }
 
-void scanName(const StringBuffer &text, TextMarkupFormat markup, RequestName &out)
+/// Returns false if the text ends before it is clear what the request is for.
+bool scanBeginning(size32_t length, const char *text, TextMarkupFormat markup, RequestName &out)
 {
     QueryNameExtractor extractor(markup, out);
-    Owned<IPTreePullReader> reader(
-        markup == MarkupFmt_JSON ? createJSONPullReader(text.length(), text.text(), extractor, ptr_ignoreWhiteSpace)
-                                 : createXMLPullReader(text.length(), text.text(), extractor, ptr_ignoreWhiteSpace));
+    Owned<IPTreePullReader> reader(markup == MarkupFmt_JSON
+                                       ? createJSONPullReader(length, text, extractor, ptr_ignoreWhiteSpace)
+                                       : createXMLPullReader(length, text, extractor, ptr_ignoreWhiteSpace));
     while (extractor.wantsMore() && reader->next()) {
     }
+    return !extractor.wantsMore();
+}
+
+void scanName(const StringBuffer &text, TextMarkupFormat markup, RequestName &out)
+{
+    constexpr size32_t usuallyEnough = 0x10000; // the reader copies the first value, which may be very long
+    if (text.length() > usuallyEnough) {
+        RequestName found;
+        try {
+            if (scanBeginning(usuallyEnough, text.text(), markup, found)) {
+                out = std::move(found);
+                return;
+            }
+        } catch (IException *e) { // the text was cut, or it is malformed
+            e->Release();
+        }
+    }
+    scanBeginning(text.length(), text.text(), markup, out);
 }
 
 bool cutEnding(StringBuffer &name, const char *ending)

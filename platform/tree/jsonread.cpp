@@ -164,13 +164,16 @@ public:
             Take();
     }
     // Takes a string with its quotes if it has no escapes, because then it needs no decoding. Otherwise takes nothing.
-    bool takePlainString(std::string &out)
+    // `room` gets a copy unless the text stays where it is.
+    bool takePlainString(std::string &room, std::string_view &out)
     {
         const char *from = at + 1;
         const char *to = from + plainJSONLength(size_t(end - from), from);
         if (to == end || *to != '"')
             return false;
-        out.assign(from, to);
+        out = {from, size_t(to - from)};
+        if (!input.isInMemory())
+            out = room.assign(out);
         at = to;
         Take();
         return true;
@@ -398,10 +401,10 @@ private:
 
     // Returns whether the value is blank and the only item of an array. Such a value is stored in a child of the
     // element that has the array's name. Otherwise the element would look like an empty array (see isObject).
-    bool isLoneBlank()
+    bool isLoneBlank(std::string_view content)
     {
-        return isFirstItem && isParameter(open.back().name) && text.find_first_not_of(" \t\r\n") == std::string::npos &&
-               isArrayOver();
+        return isFirstItem && isParameter(open.back().name) &&
+               content.find_first_not_of(" \t\r\n") == std::string_view::npos && isArrayOver();
     }
     bool isLoneEmptyRow()
     {
@@ -413,7 +416,7 @@ private:
         stream.skipBlanks();
         return stream.Peek() == ']';
     }
-    void addWithin(const char *name, std::string content)
+    void addWithin(const char *name, std::string_view content)
     {
         target.begin(name);
         target.beginContent();
@@ -447,16 +450,17 @@ private:
             if (c == '[')
                 beginContent();
         } else {
-            const bool isNull = scalar(allowsZeros);
+            std::string_view content;
+            const bool isNull = scalar(content, allowsZeros);
             if (isItem && isNull)
                 open.back().hasNulls = true;
             if (depth == maxPTreeDepth)
                 throwTooDeep(stream.position());
             target.begin(named ? std::string_view(name) : "__item__");
             target.beginContent();
-            if (!isNull && isLoneBlank())
-                addWithin("Item", std::exchange(text, {}));
-            target.end(text, false);
+            if (!isNull && isLoneBlank(content))
+                addWithin("Item", std::exchange(content, {}));
+            target.end(content, false);
         }
     }
 
@@ -506,10 +510,24 @@ private:
         return false;
     }
 
-    bool scalar(bool mayHoldZeros = false) // reads into `text`; returns true for null
+    bool scalar() // reads into `text`; returns true for null
     {
-        if (stream.Peek() == '"' ? stream.takePlainString(text) : stream.takePlainInteger(text))
+        std::string_view content;
+        const bool isNull = scalar(content, false);
+        if (content.data() != text.data())
+            text = content;
+        return isNull;
+    }
+    bool scalar(std::string_view &content, bool mayHoldZeros) // the result is valid until the next value is read
+    {
+        if (stream.Peek() == '"' && stream.takePlainString(text, content))
             return false;
+        const bool isNull = (stream.Peek() == '"' || !stream.takePlainInteger(text)) && decode(mayHoldZeros);
+        content = text;
+        return isNull;
+    }
+    bool decode(bool mayHoldZeros)
+    {
         bool isNumber = stream.Peek() == '-' || (stream.Peek() >= '0' && stream.Peek() <= '9');
         ScalarHandler handler(text);
         constexpr unsigned flags = rapidjson::kParseStopWhenDoneFlag | rapidjson::kParseNumbersAsStringsFlag |

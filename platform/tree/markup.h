@@ -46,6 +46,7 @@ public:
     // Returns at most `atMost` of the next bytes, or an empty text at the end. A text in memory is returned as a whole
     // if `atMost` is large enough. The result is valid until the next call.
     std::string_view next(size_t atMost);
+    bool isInMemory() const { return !source; } // all results stay valid
 
 private:
     std::string_view left;

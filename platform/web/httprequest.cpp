@@ -274,6 +274,8 @@ static void readPieces(SocketInput &input, RequestRoom &room, UnfinishedRequest:
 {
     input.readPieces(body.left, [&](size_t piece, const byte *bytes) {
         room.add(piece);
+        if (body.text.length() >= body.left / 8) // a client that only announces a long body gets no memory for it
+            body.text.ensureCapacity(body.left);
         body.text.append(piece, reinterpret_cast<const char *>(bytes));
         body.left -= piece;
     });
