@@ -183,6 +183,8 @@ public:
         bool isFound = false;
         for (unsigned i = 0; i < locations.length(); ++i) {
             const char *location = locations.item(i);
+            if (isHere(location, file.queryFilename()))
+                continue;
             if (doTrace(traceQuirnFiles))
                 DBGLOG("checking remote location %s", location);
             Owned<IFile> source;
@@ -207,8 +209,12 @@ public:
     /// Returns nothing if the place cannot be asked, and notes why.
     std::optional<QuirnFileStatus> test(IFile &candidate)
     {
+        return ask([&] { return fileUpToDate(candidate, file.queryVersion()); });
+    }
+    template <class Question> std::optional<QuirnFileStatus> ask(const Question &question)
+    {
         try {
-            return fileUpToDate(candidate, file.queryVersion());
+            return question();
         } catch (IException *e) {
             logException(MCoperatorError, e, "While looking for a file part");
             failure.take(e);
@@ -376,7 +382,7 @@ ILazyFileIO *CQuirnFileCache::lookupFile(const char *lfn, QuirnFileType fileType
 }
 
 /// Returns a part for the file that has the name now. If that fails, but `loaded` is the version that is wanted, it
-/// returns `loaded`: its file is still open.
+/// returns `loaded`: its file is still open. If nothing tells the version, nobody knows whether it is.
 Owned<CQuirnLazyFileIO> CQuirnFileCache::replaceFile(const Wanted &wanted, Owned<CQuirnLazyFileIO> loaded)
 {
     try {
@@ -387,7 +393,8 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::replaceFile(const Wanted &wanted, Owned
         return file;
     } catch (IException *e) {
         Owned<IException> failure(e);
-        if (loaded->isDamaged())
+        const bool isVersionKnown = !wanted.version.modified.isNull() || findUniqueSuffix(wanted.localName.text());
+        if (loaded->isDamaged() || !isVersionKnown)
             throw failure.detach();
         if (!wanted.version.isMetBy(loaded->queryVersion()))
             throwOtherVersion(wanted, loaded->queryVersion());
@@ -444,11 +451,17 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
     Owned<CQuirnLazyFileIO> file(new CQuirnLazyFileIO(local.get(), wanted.version));
     file->setReplaceable(isReplaceable(wanted.part, wanted.fileType));
     SourceFinder finder(*file);
-    FileStamp stamp = getFileStamp(name);
+    FileStamp stamp;
+    bool isOriginal = false;
     StringArray originals;
-    QuirnFileStatus status = finder.test(*local).value_or(FileNotFound);
+    const auto lookHere = [&] {
+        stamp = getFileStamp(name);
+        const QuirnFileStatus found = fileUpToDate(*local, wanted.version);
+        isOriginal = !wanted.places.empty() && !isCopy(name, stamp) && stamp.exists();
+        return found;
+    };
+    QuirnFileStatus status = finder.ask(lookHere).value_or(FileNotFound);
     if (!wanted.places.empty()) {
-        const bool isOriginal = !isCopy(name, stamp) && stamp.exists();
         file->setPlaces(wanted.places, isOriginal);
         if (!isOriginal && !isLatest(stamp, wanted.places, originals))
             status = FileNotFound;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kzn/kznfile/lazyfile.h"
 #include "platform/io/file.h"
 #include "platform/runtime/conversions.h"
 #include "platform/store/filedesc.h"
@@ -18,23 +19,24 @@ public:
         for (unsigned i = 0; i < file.countParts(); ++i)
             for (unsigned copy = 0; copy < file.queryPartAt(i)->countCopies(); ++copy) {
                 StringBuffer path;
-                const FileStamp stamp = getFileStamp(file.queryPartAt(i)->getLocalPath(path, copy).text());
-                if (stamp.exists())
-                    found.emplace(path.text(), stamp);
+                const auto stamp = lookAtFile(file.queryPartAt(i)->getLocalPath(path, copy).text());
+                if (!stamp || stamp->exists())
+                    found.emplace(path.text(), stamp.value_or(FileStamp()));
             }
     }
     bool any() const { return !found.empty(); }
     /// Returns whether other files have these paths now. A missing file does not count, because it may come back and is
-    /// open until then. A copy that the node has made does not count, either.
+    /// open until then. A copy that the node has made does not count, either. But a file that cannot be examined any
+    /// more does: whoever looks it up again gets an error, or the file that is there now.
     bool areReplaced() const
     {
         return std::any_of(found.begin(), found.end(), [](const auto &file) {
-            FileStamp now = getFileStamp(file.first.c_str());
             try {
+                FileStamp now = getFileStamp(file.first.c_str());
                 return now.exists() && !(now == file.second) && !isCopy(file.first.c_str(), now);
-            } catch (IException *e) { // the next look may tell
+            } catch (IException *e) {
                 e->Release();
-                return false;
+                return file.second.exists();
             }
         });
     }
@@ -43,7 +45,7 @@ public:
     bool lookUnchanged() const
     {
         return std::all_of(found.begin(), found.end(), [](const auto &file) {
-            const FileStamp now = getFileStamp(file.first.c_str());
+            const FileStamp now = lookAtFile(file.first.c_str()).value_or(FileStamp());
             return now.modifiedNs == file.second.modifiedNs && now.size == file.second.size;
         });
     }
@@ -57,5 +59,5 @@ public:
     }
 
 private:
-    std::map<std::string, FileStamp> found; // by path
+    std::map<std::string, FileStamp> found; // by path; the stamp is empty if the file could not be examined
 };

@@ -62,6 +62,16 @@ QuirnFileStatus fileUpToDate(IFile &file, const PartVersion &version)
     return file.exists() ? FileDateMismatch : FileNotFound; // it may have been deleted in the meantime
 }
 
+std::optional<FileStamp> lookAtFile(const char *path)
+{
+    try {
+        return getFileStamp(path);
+    } catch (IException *e) {
+        e->Release();
+        return {};
+    }
+}
+
 // ---- Life -----------------------------------------------------------------------------------------------------------
 
 static std::atomic<uint64_t> lastPartId{0};
@@ -99,8 +109,9 @@ bool CQuirnLazyFileIO::isReplaced() const
     if (isLeftBehind || remote)
         return isLeftBehind;
     LockScope block(crit);
-    const FileStamp found = getStamp(), now = getFileStamp(queryFilename());
-    return (isAtTarget() && found.exists() && now.exists() && !(now == found)) || isRestored();
+    const FileStamp found = getStamp();
+    const std::optional<FileStamp> now = lookAtFile(queryFilename());
+    return (isAtTarget() && found.exists() && (!now || now->exists()) && now != found) || isRestored();
 }
 
 bool CQuirnLazyFileIO::hasLostName() const
@@ -109,7 +120,7 @@ bool CQuirnLazyFileIO::hasLostName() const
         return isLeftBehind;
     LockScope block(crit);
     const FileStamp found = getStamp();
-    return isAtTarget() && found.exists() && !(getFileStamp(queryFilename()) == found);
+    return isAtTarget() && found.exists() && lookAtFile(queryFilename()) != found;
 }
 
 bool CQuirnLazyFileIO::isOutdated() const
@@ -120,7 +131,7 @@ bool CQuirnLazyFileIO::isOutdated() const
 bool CQuirnLazyFileIO::isRestored() const
 {
     LockScope block(crit);
-    const FileStamp known = getStamp(), now = getFileStamp(queryFilename());
+    const FileStamp known = getStamp(), now = lookAtFile(queryFilename()).value_or(FileStamp());
     LockScope faultBlock(faultLock);
     return hasFault ? now.exists() && now.isVersionOf(known) && getLastChangeNs(queryFilename()) != fault.changedNs
                     : now == known && isDamaged();
@@ -167,7 +178,7 @@ void CQuirnLazyFileIO::noteFault(Fault found)
         cached->noteFaulty(this);
         noteFaultyCopy();
     }
-    const FileStamp before = getStamp(), now = getFileStamp(queryFilename());
+    const FileStamp before = getStamp(), now = lookAtFile(queryFilename()).value_or(FileStamp());
     const bool isReplaced = before.exists() && now.exists() && !now.isOf(before);
     if (!isReplaced)
         logOperatorError(errorFile, "%s. %s", found.reason.c_str(),

@@ -8,6 +8,8 @@
 #include "platform/observe/statistics.h"
 #include "platform/threads/lock.h"
 
+#include <optional>
+
 /// What is published about a part. Each copy is compared with it before it is read.
 struct PartVersion
 {
@@ -34,6 +36,8 @@ enum QuirnFileStatus
     FileNotFound = 4
 };
 QuirnFileStatus fileUpToDate(IFile &file, const PartVersion &version);
+/// Returns nothing if nobody can tell at the moment whether there is such a file, and which.
+std::optional<FileStamp> lookAtFile(const char *path);
 
 // These are for the whole process; numFilesOpen has one number for local and one for remote parts
 extern std::atomic<unsigned> numFilesOpen[NumLocalities];
@@ -99,7 +103,7 @@ public:
     /// Returns false if it is still faulty.
     bool testAgain();
 
-    /// Whether another file has its name on the local disk now, or the file was changed.
+    /// Whether another file has its name on the local disk now, or the file was changed. Also true if nobody can tell.
     bool isReplaced() const;
     bool isOutdated() const override;
     /// Whether the file was truncated while it was mapped. What was read at that time is lost, whatever the file

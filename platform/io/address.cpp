@@ -1,3 +1,4 @@
+#include "platform/io/descriptor.h"
 #include "platform/io/ownaddresses.h"
 #include "platform/io/socketaddress.h"
 #include <algorithm>
@@ -33,8 +34,8 @@ bool readAddress(const sockaddr *from, IpAddress &out)
 bool anyOwnAddress(const std::function<bool(const IpAddress &)> &visit)
 {
     ifaddrs *list = nullptr;
-    if (getifaddrs(&list) != 0)
-        return false;
+    if (getifaddrs(&list) != 0) // otherwise this machine's own files would count as missing
+        throwSystemError(errno, "Could not find out", "the addresses of this machine");
     std::unique_ptr<ifaddrs, void (*)(ifaddrs *)> owner(list, freeifaddrs);
     IpAddress address;
     for (ifaddrs *entry = list; entry; entry = entry->ifa_next)

@@ -19,7 +19,7 @@ constexpr offset_t unknownFileSize = ~(offset_t)0;
 bool isMissingFile(int error);
 
 // Identifies the file that a path on this machine leads to. The stamp changes if another file gets this name, or if the
-// file is changed. An empty stamp does not prove that there is no file: it may only be out of reach.
+// file is changed. It is empty if there is no file.
 struct FileStamp
 {
     uint64_t device = 0, inode = 0; // 0: no file could be examined
@@ -34,7 +34,7 @@ struct FileStamp
     bool operator==(const FileStamp &) const = default;
 };
 FileStamp getFileStamp(const char *path);
-// Returns when the file or its properties were last changed, in ns, or 0 if there is no file. Unlike the time in the
+// Returns when the file or its properties were last changed, in ns, or 0 if that is not known. Unlike the time in the
 // stamp, nobody can set this time, so it shows that a file was restored.
 int64_t getLastChangeNs(const char *path);
 
@@ -94,8 +94,7 @@ public:
     virtual bool exists() = 0;
     virtual bool isDirectory() = 0;
     virtual bool isURL() const = 0;
-    // Returns an empty stamp if the file cannot be read. It gets current values even from a network file system, which
-    // may have cached old ones.
+    // Gets current values even from a network file system, which may have cached old ones. For this, it opens the file.
     virtual FileStamp getStamp() = 0;
     // Returns unknownFileSize if the file does not exist, or is a pipe.
     virtual offset_t size() = 0;

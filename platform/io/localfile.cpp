@@ -218,7 +218,11 @@ public:
     {
         const Descriptor file(openLocal(name.get(), O_RDONLY | O_NONBLOCK, 0));
         struct stat info;
-        return file.query() >= 0 && fstat(file.query(), &info) == 0 ? stampOf(info) : FileStamp();
+        if (file.query() >= 0 && fstat(file.query(), &info) == 0)
+            return stampOf(info);
+        if (!isMissingFile(errno))
+            throwSystemError(errno, "Could not examine file", name.get());
+        return {};
     }
     offset_t size() override // does not open the file, because opening a pipe would wait for a writer
     {
@@ -366,7 +370,7 @@ bool FileStamp::isVersionOf(const FileStamp &other) const
 FileStamp getFileStamp(const char *path)
 {
     struct stat info;
-    return stat(path, &info) == 0 ? stampOf(info) : FileStamp();
+    return examine(path, info) ? stampOf(info) : FileStamp();
 }
 
 int64_t getLastChangeNs(const char *path)
@@ -491,9 +495,11 @@ bool findBelow(const char *directory, const char *name, StringBuffer &path)
     name += strspn(name, "/");
     std::error_code failed;
     const std::filesystem::path root = std::filesystem::weakly_canonical(directory, failed);
-    if (failed)
-        return false;
-    const std::filesystem::path found = std::filesystem::weakly_canonical(*name ? root / name : root, failed);
+    std::filesystem::path found;
+    if (!failed)
+        found = std::filesystem::weakly_canonical(*name ? root / name : root, failed);
+    if (failed && !isMissingFile(failed.value()))
+        throwSystemError(failed.value(), "Could not examine file", name);
     if (failed || *found.lexically_relative(root).begin() == "..")
         return false;
     path.append(found.c_str());

@@ -242,9 +242,9 @@ TEST(Files, OnlyThoseThatAreKnownToBeMissingDoNotExist)
     StringBuffer text;
     for (const std::function<void()> &ask : std::initializer_list<std::function<void()>>{
              [&] { loop->exists(); }, [&] { loop->isDirectory(); }, [&] { loop->getModified(time); },
-             [&] { loop->size(); }, [&] { readWholeFile(loop->queryFilename(), text); }})
+             [&] { loop->size(); }, [&] { readWholeFile(loop->queryFilename(), text); }, [&] { loop->getStamp(); },
+             [&] { getFileStamp(loop->queryFilename()); }, [&] { findBelow((dir / "").c_str(), "loop/x", text); }})
         EXPECT_EQ(codeOf(ask), ELOOP);
-    EXPECT_FALSE(loop->getStamp().exists());
 }
 
 TEST(Files, RemoteNamesOfThisMachineAreLocalFiles)

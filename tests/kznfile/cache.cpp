@@ -198,6 +198,21 @@ TEST_F(UntimedFiles, AreReplacedWithTheirOriginals)
         }
 }
 
+TEST_F(UntimedFiles, AreNotReadFromOldOnesWhenTheyCannotBeExamined)
+{
+    write("f.1", "old");
+    Owned<IFileDescriptor> file = describeUntimed("f");
+    const Owned<ILazyFileIO> used = find(*file);
+    EXPECT_EQ(readAll(*used), "old");
+    std::filesystem::remove(pathOf("f.1"));
+    std::filesystem::create_symlink(pathOf("f.1"), pathOf("f.1"));
+    EXPECT_THAT(errorOf([&] { find(*file); }), HasSubstr("Could not examine file"));
+    EXPECT_EQ(readAll(*used), "old");
+    std::filesystem::remove(pathOf("f.1"));
+    write("f.1", "new");
+    EXPECT_EQ(readNow(*file), "new");
+}
+
 TEST_F(UntimedFiles, AreReplacedWhileTheyAreCopied)
 {
     copyResources = true;

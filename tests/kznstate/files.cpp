@@ -236,4 +236,19 @@ TEST_F(Files, ReplacedByOthersThatLookTheSameMakeAnotherVersion)
     put("new");
     refreshResolvedFiles();
     EXPECT_NE(find("here", "s::rows")->addHash64(0), before);
+
+    const auto isReplaced = [&] {
+        const unsigned changes = countResolvedFileChanges();
+        refreshResolvedFiles();
+        return countResolvedFileChanges() != changes;
+    };
+    Owned<const IResolvedFile> present = find("here", "s::rows");
+    EXPECT_FALSE(isReplaced());
+    std::filesystem::remove(path);
+    std::filesystem::create_symlink(path, path); // cannot be examined
+    EXPECT_TRUE(isReplaced()) << "nobody can tell, so it is looked up again";
+    present = find("here", "s::rows");
+    EXPECT_FALSE(isReplaced()) << "but only once";
+    put("new");
+    EXPECT_TRUE(isReplaced());
 }
