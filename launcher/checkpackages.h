@@ -31,8 +31,7 @@ inline bool isKnownFile(const CheckedPackage &package, const char *name)
     CDfsLogicalFileName logical;
     logical.set(name, false, true);
     return logical.isOsPath() || logical.namesOtherStore() || logical.namesRemoteStorage() ||
-           Owned<IDistributedFile>(queryDistributedFileDirectory().lookup(logical, nullptr, AccessMode::readRandom,
-                                                                          false, false, nullptr, true, storeTimeoutMs));
+           Owned<IDistributedFile>(queryDistributedFileDirectory().lookup(logical, AccessMode::readRandom, true));
 }
 
 inline std::string normalizedName(const char *file) // null is allowed
@@ -107,7 +106,7 @@ inline const std::string *findCalled(const IConstWorkUnit &query, const std::vec
 /// Refuses to remove libraries that other queries of the query set call, because these could not be loaded after that.
 inline void checkAreNotCalled(const char *querySet, const std::vector<std::string> &removed)
 {
-    Owned<IPropertyTree> queries(getQueryRegistry(querySet, true));
+    Owned<IPropertyTree> queries(getQueryRegistry(querySet));
     if (!queries)
         return;
     Owned<IWorkUnitFactory> workunits(getWorkUnitFactory());
@@ -167,7 +166,7 @@ inline void checkPackageMap(const IPropertyTree &tree, const char *file, const c
         new CPackageMapOf<CheckedPackage, CheckedPackage>(id, querySet, true));
     map->load(&tree);
     StringArray all, none, warnings, errors, unmatchedQueries, unusedPackages, unmatchedFiles;
-    const bool hasQueries = bool(Owned<IPropertyTree>(getQueryRegistry(querySet, true)));
+    const bool hasQueries = bool(Owned<IPropertyTree>(getQueryRegistry(querySet)));
     for (const IPropertyTree &element : eachMatch(tree, "//Package")) {
         const CheckedPackage *package = map->queryResolvedPackage(element.queryAttribute("@id"));
         if (!package)

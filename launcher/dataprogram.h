@@ -125,7 +125,7 @@ public:
     static Names listMadeFiles()
     {
         Names names;
-        Owned<IPTreeIterator> files(queryDistributedFileDirectory().findEntries("*", nullptr));
+        Owned<IPTreeIterator> files(queryDistributedFileDirectory().findEntries("*"));
         for (bool more = files->first(); more; more = files->next())
             if (files->query().queryAttribute(attribute))
                 names.insert(files->query().queryAttribute("@name"));
@@ -259,10 +259,9 @@ private:
     {
         CDfsLogicalFileName logical;
         logical.set(name.c_str());
-        return Owned<IDistributedFile>(name.find('/') != name.npos ? nullptr
-                                                                   : queryDistributedFileDirectory().lookup(
-                                                                         logical, nullptr, AccessMode::read, false,
-                                                                         false, nullptr, true, patienceMs));
+        return Owned<IDistributedFile>(name.find('/') != name.npos
+                                           ? nullptr
+                                           : queryDistributedFileDirectory().lookup(logical, AccessMode::read, true));
     }
     static bool exists(const std::string &name)
     {

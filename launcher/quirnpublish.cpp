@@ -74,7 +74,7 @@ static void checkIsNoProgram(const std::string &id, const char *library)
 {
     if (!endsWith(id.c_str(), "_data"))
         return;
-    Owned<ILoadedDllEntry> entry(createDllEntry(library, false, nullptr, false));
+    Owned<ILoadedDllEntry> entry(createDllEntry(library));
     Owned<IWorkUnit> query(createLocalWorkUnit(entry.get()));
     for (const IPropertyTree &node : eachMatch(*query->queryTree(), "Graphs//node"))
         if (const int kind = node.readInt("att[@name='_kind']/@value"); kind == VAKdiskwrite || kind == VAKindexwrite)
@@ -110,7 +110,7 @@ static std::string nameChecker()
 
 static bool isServed(const std::string &id, const char *querySet, const ServingNodes &nodes)
 {
-    return Owned<IPropertyTree>(resolveQueryAlias(querySet, id.c_str(), true)) && !nodes.haveSuspended(id);
+    return Owned<IPropertyTree>(resolveQueryAlias(querySet, id.c_str())) && !nodes.haveSuspended(id);
 }
 
 /// Returns the libraries without those that nodes could not run, and reports these.
@@ -166,7 +166,7 @@ static void removeFiles(const std::vector<std::string> &names)
     for (const std::string &name : names)
         checkIsUnused(name.c_str());
     for (const std::string &name : names)
-        if (!queryDistributedFileDirectory().removeFile(name.c_str(), nullptr, patienceMs))
+        if (!queryDistributedFileDirectory().removeFile(name.c_str(), patienceMs))
             throwErrorf(MSGAUD_user, DllErrNotFound, "There is no published file %s", name.c_str());
 }
 

@@ -34,7 +34,7 @@ inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
     Owned<IGroup> group(createIGroup(servers ? servers : ".", storePort));
     // If the store is only away, a new one in its place would remove all other queries from the nodes.
     const bool mustExist = !mayCreate || !options.readBool("@createStore");
-    if (initClientProcess(group.get(), StoreRoleTool, 0, nullptr, nullptr, connectTimeoutMs, mustExist))
+    if (initClientProcess(group.get(), StoreRoleTool, connectTimeoutMs, mustExist))
         return;
     StringBuffer place, reason;
     const bool isMissing = access(getStorePlace(place).append("/store.db").text(), F_OK) != 0 && errno == ENOENT;

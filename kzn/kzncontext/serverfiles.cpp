@@ -98,8 +98,7 @@ uint64_t CQuirnServerContext::getDatasetHash(const char *logicalName, uint64_t c
     expandName(expanded, logicalName, workUnit.get());
     Owned<IDistributedFile> file(findNewFile(expanded.text()));
     if (!file)
-        file.take(lookupDistributedFile(expanded.text(), queryUserDescriptor(), AccessMode::read, false, false, nullptr,
-                                        true, WAIT_FOREVER));
+        file.take(lookupDistributedFile(expanded.text(), AccessMode::read, true));
     if (!file)
         return crc;
     if (Owned<IWorkUnit> wu(updateWorkUnit()); wu)
@@ -153,7 +152,7 @@ IDistributedFileTransaction *CQuirnServerContext::querySuperFileTransaction()
 {
     LockScope block(resolveCrit);
     if (!superfileTransaction)
-        superfileTransaction.take(createDistributedFileTransaction(queryUserDescriptor(), this));
+        superfileTransaction.take(createDistributedFileTransaction());
     return superfileTransaction.get();
 }
 

@@ -57,12 +57,11 @@ StringBuffer &appendLockPath(StringBuffer &path, const char *name, const IConstW
     return path;
 }
 
-Owned<IDistributedFile> findFile(const char *name, IUserDescriptor *user, AccessMode mode)
+Owned<IDistributedFile> findFile(const char *name, AccessMode mode)
 {
     CDfsLogicalFileName logical;
     logical.set(name);
-    return Owned<IDistributedFile>(
-        queryDistributedFileDirectory().lookup(logical, user, mode, false, false, nullptr, false, 0));
+    return Owned<IDistributedFile>(queryDistributedFileDirectory().lookup(logical, mode, false));
 }
 
 } // namespace
@@ -355,7 +354,7 @@ bool QuirnWorkflowMachine::checkPersistUptoDate(CWorkflowItem &item, const char 
     std::optional<int64_t> savedOxtCRC = readPersistValue(expanded, oxtCrcSuffix);
     if (savedOxtCRC == beingBuilt)
         return rebuild("Its last build did not end");
-    if (isFile && !findFile(expanded, workunit->queryUserDescriptor(), AccessMode::read))
+    if (isFile && !findFile(expanded, AccessMode::read))
         return rebuild("Persistent file does not exist");
     if (!item.persistRefresh) {
         text.appendFormat("Not rebuilding PERSIST('%s'): due to REFRESH(false)", name);
@@ -443,8 +442,7 @@ std::vector<Linked<IPropertyTree>> QuirnWorkflowMachine::findOtherCopies(const c
     StringBuffer mask;
     mask.append(tail + 1 - expanded, expanded).append("p*");
     std::vector<Linked<IPropertyTree>> copies;
-    Owned<IPTreeIterator> files(
-        queryDistributedFileDirectory().findEntries(mask.text(), workunit->queryUserDescriptor()));
+    Owned<IPTreeIterator> files(queryDistributedFileDirectory().findEntries(mask.text()));
     for (bool more = files->first(); more; more = files->next()) {
         IPropertyTree &file = files->query();
         const char *name = file.queryAttribute("@name");
@@ -460,7 +458,6 @@ bool QuirnWorkflowMachine::deleteCopies(const char *expanded, unsigned keep)
     std::vector<Linked<IPropertyTree>> copies = findOtherCopies(expanded);
     std::stable_sort(copies.begin(), copies.end(),
                      [](const auto &left, const auto &right) { return comparePersistAccess(*left, *right) < 0; });
-    IUserDescriptor *user = workunit->queryUserDescriptor();
     for (; copies.size() > keep; copies.pop_back()) {
         StringBuffer copy("~");
         copy.append(copies.back()->queryAttribute("@name"));
@@ -468,12 +465,12 @@ bool QuirnWorkflowMachine::deleteCopies(const char *expanded, unsigned keep)
         if (!lock)
             continue;
         const char *accessed = copies.back()->queryAttribute("@accessed");
-        Owned<IDistributedFile> file = findFile(copy.text(), user, AccessMode::writeSequential);
+        Owned<IDistributedFile> file = findFile(copy.text(), AccessMode::writeSequential);
         const char *accessedNow = file ? file->queryProperties().queryAttribute("@accessed") : nullptr;
         if (!file || !accessed != !accessedNow || (accessed && strcmp(accessed, accessedNow) != 0))
             return false;
         DBGLOG("Deleting LRU persist %s (last accessed at %s)", copy.text(), accessed ? accessed : "");
-        file->removeFromCatalogue(0, user);
+        file->removeFromCatalogue(0);
         forgetPersist(copies.back()->queryAttribute("@name"));
     }
     return true;

@@ -200,7 +200,7 @@ public:
 
 private:
     void addFile(const char *name, IFileDescriptor *descriptor, IFileDescriptor *remote);
-    void addStoreFile(const char *name, IDistributedFile &file, bool cacheIt, bool isPrivilegedUser);
+    void addStoreFile(const char *name, IDistributedFile &file, bool cacheIt);
     bool hasOwnParts() const;
     bool isListAsInCatalogue() const; // compares the members of a superfile
     bool areMembersAsInCatalogue(const CatalogueChanges &changes) const;
@@ -246,12 +246,12 @@ CResolvedFile::CResolvedFile(const char *name, IDistributedFile *file, IQuirnPil
     IDistributedSuperFile *super = dFile->queryAsSuperFile();
     if (!super) {
         properties.link(&dFile->queryProperties());
-        addStoreFile(dFile->queryName(), *dFile, cacheIt, true);
+        addStoreFile(dFile->queryName(), *dFile, cacheIt);
         return;
     }
     for (unsigned i = 0; i < super->numSubFiles(true); ++i) {
         Owned<IDistributedFile> sub(super->getSubFile(i, true));
-        addStoreFile(sub->queryName(), *sub, cacheIt, true);
+        addStoreFile(sub->queryName(), *sub, cacheIt);
     }
     properties.take(copyPTree(&dFile->queryProperties()));
 }
@@ -309,10 +309,10 @@ bool CResolvedFile::areMembersAsInCatalogue(const CatalogueChanges &changes) con
     return true;
 }
 
-void CResolvedFile::addStoreFile(const char *name, IDistributedFile &file, bool cacheIt, bool isPrivilegedUser)
+void CResolvedFile::addStoreFile(const char *name, IDistributedFile &file, bool cacheIt)
 {
     Owned<IFileDescriptor> descriptor(file.getDescriptor());
-    Owned<IFileDescriptor> remote(pilkHelper->checkClonedFromRemote(name, descriptor.get(), cacheIt, isPrivilegedUser));
+    Owned<IFileDescriptor> remote(pilkHelper->checkClonedFromRemote(name, descriptor.get(), cacheIt, true));
     addFile(name, descriptor.get(), remote.get());
 }
 
@@ -554,7 +554,7 @@ void CResolvedFile::remove()
         throwUnimplemented("Removing a superfile");
     if (dFile) {
         constexpr unsigned noLimit = 0;
-        dFile->removeFromCatalogue(noLimit, nullptr);
+        dFile->removeFromCatalogue(noLimit);
     } else if (!physicalName.isEmpty()) {
         try {
             Owned<IFile>(createFileObject(physicalName.get()))->remove();

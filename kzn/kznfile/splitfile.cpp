@@ -32,7 +32,7 @@ public:
         StringArray clusters;
         clusters.append(cluster.text());
         Owned<ILocalOrDistributedFile> place(
-            createLocalOrDistributedFile(target, nullptr, false, true, AccessMode::writeSequential, true, &clusters));
+            createLocalOrDistributedFile(target, false, true, AccessMode::writeSequential, true, &clusters));
         if (!place)
             throwErrorf(MSGAUD_user, errorFile, "Cannot write %s", target);
         place->getDirectoryAndMask(directory, mask);
@@ -96,7 +96,7 @@ public:
         mark->offer();
         IArrayOf<IFile> offered = std::move(files); // unless the store refuses them, it may have them, whatever fails
         try {
-            file->publishAs(target, nullptr, true);
+            file->publishAs(target, true);
         } catch (IException *e) {
             if (e->errorCode() == errorFileInCatalogue)
                 files = std::move(offered);
@@ -407,8 +407,7 @@ void splitPublishedFile(const char *name, const char *target, const SplitOptions
     const unsigned numParts = options.numParts;
     if (!numParts || numParts >= maxFileParts)
         throwErrorf(MSGAUD_user, errorFile, "A file can have 1 to %u parts", maxFileParts - 1);
-    Owned<IDistributedFile> file(
-        lookupDistributedFile(name, nullptr, AccessMode::readSequential, false, false, nullptr, true, 0));
+    Owned<IDistributedFile> file(lookupDistributedFile(name, AccessMode::readSequential, true));
     if (!file || file->queryAsSuperFile())
         throwErrorf(MSGAUD_user, errorFile, file ? "%s is a superfile: split its files" : "There is no file %s", name);
     const char *const oldName = file->queryName();
@@ -416,8 +415,7 @@ void splitPublishedFile(const char *name, const char *target, const SplitOptions
     if (!newName.setChecked(target))
         throwErrorf(MSGAUD_user, errorFile, "%s is not a valid logical name", target);
     if (strcmp(newName.get(), oldName) != 0 && !options.overwrite &&
-        Owned<IDistributedFile>(
-            lookupDistributedFile(newName, nullptr, AccessMode::none, false, false, nullptr, true, 0)))
+        Owned<IDistributedFile>(lookupDistributedFile(newName, AccessMode::none, true)))
         throwErrorf(MSGAUD_user, errorFile, "File %s already exists. To replace it, add --overwrite", target);
     Owned<IFileDescriptor> source(file->getDescriptor());
     const char *kind = source->queryKind();

@@ -322,8 +322,7 @@ static bool isPublished(IDistributedFile &file)
 {
     CDfsLogicalFileName name;
     name.set(file.queryName());
-    Owned<IDistributedFile> found(queryDistributedFileDirectory().lookup(name, nullptr, AccessMode::readSequential,
-                                                                         false, false, nullptr, true, 0));
+    Owned<IDistributedFile> found(queryDistributedFileDirectory().lookup(name, AccessMode::readSequential, true));
     const char *mask = found ? found->queryProperties().queryText("@partmask") : nullptr;
     return mask && !strcmp(mask, file.queryProperties().queryText("@partmask"));
 }

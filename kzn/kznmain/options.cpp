@@ -264,7 +264,7 @@ void readStoreOptions()
     settleForms(*topology);
     readOptionStep(OptionStep::Store, *topology);
     allowedPipePrograms.clear();
-    getAllowedPipePrograms(allowedPipePrograms, true);
+    getAllowedPipePrograms(allowedPipePrograms);
 }
 
 static void readPreferredClusters()

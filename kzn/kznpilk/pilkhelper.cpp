@@ -129,7 +129,7 @@ CQuirnPilkHelper::CQuirnPilkHelper()
         userdesc->set(user ? user : "quirn", encrypted.text());
     }
     if (fileNameServicePilk.isEmpty()) {
-        initMyNode(1);
+        initMyNode();
     } else {
         connectWatcher.take(new CQuirnPilkConnectWatcher);
         connectWatcher->start();
@@ -236,8 +236,7 @@ IDistributedFile *CQuirnPilkHelper::resolveLFN(const char *logicalName, bool cac
     const SessionId session = querySessionManager().queryOwnSession();
     ElapsedTimer timer;
     try {
-        Owned<IDistributedFile> file(queryDistributedFileDirectory().lookup(name, userdesc.get(), accessMode, cacheIt,
-                                                                            false, nullptr, isPrivilegedUser, 0));
+        Owned<IDistributedFile> file(queryDistributedFileDirectory().lookup(name, accessMode, isPrivilegedUser));
         IDistributedSuperFile *super = file ? file->queryAsSuperFile() : nullptr;
         if (super && !super->numSubFiles(true))
             file.clear();

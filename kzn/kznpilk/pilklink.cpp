@@ -50,7 +50,7 @@ bool PilkLink::connect(unsigned timeoutMs)
             // If a node has used a store before, the absence of the store is a failure, and not a cluster without
             // queries. The saved state may be lost with the store, because both may be in the folder of the node.
             bool mustExist = wasConnected || hasSavedStateCache();
-            if (!initClientProcess(servers.get(), StoreRoleQuirn, 0, nullptr, nullptr, timeoutMs, mustExist))
+            if (!initClientProcess(servers.get(), StoreRoleQuirn, timeoutMs, mustExist))
                 throwError(errorPilk, "Could not initialize pilk client");
             status = std::make_unique<CSDSServerStatus>("QuirnServer", quirnName.text());
             wasConnected = true;

@@ -63,8 +63,7 @@ IDistributedFile *findKeptAnswer(const char *logicalName, bool isPrivilegedUser)
         throwAccessDenied(logicalName);
     IDistributedFileDirectory &files = queryDistributedFileDirectory();
     if (!kept->queryChildNamed("SubFile"))
-        return files.createFile(
-            Owned<IFileDescriptor>(deserializeFileDescriptorTree(copyPTree(kept.get()), nullptr, 0)).get());
+        return files.createFile(Owned<IFileDescriptor>(createFileDescriptor(copyPTree(kept.get()))).get());
     IArrayOf<IDistributedFile> members;
     for (const IPropertyTree &member : eachMatch(*kept, "SubFile"))
         if (IDistributedFile *file = findKeptAnswer(member.queryAttribute("@name"), true))
@@ -139,7 +138,7 @@ IFileDescriptor *CloneSource::findInOtherStore(const char *store)
 
     Owned<IFileDescriptor> source;
     if (const IPropertyTree *whole = properties.queryChildNamed("cloneFromFDesc")) {
-        source.take(deserializeFileDescriptorTree(copyPTree(whole), nullptr, 0));
+        source.take(createFileDescriptor(copyPTree(whole)));
     } else if (properties.queryChildNamed("cloneFromGroup") && isSet(properties.queryAttribute("@cloneFromDir"))) {
         source.take(rebuild(store));
     } else {

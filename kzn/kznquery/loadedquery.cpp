@@ -382,7 +382,7 @@ char *CQueryFactory::getEnv(const char *name, const char *defaultValue) const
         value = package->queryEnv(name);
     if (value)
         return strdup(value);
-    if (char *ofPlatform = getPlatformEnvironmentValue(name, nullptr))
+    if (char *ofPlatform = getPlatformEnvironmentValue(name))
         return ofPlatform;
     value = getenv(name);
     return strdup(value ? value : defaultValue);

@@ -50,7 +50,7 @@ private:
         if (!file->exists())
             return nullptr;
         try {
-            return createDllEntry(path.text(), false, nullptr, false);
+            return createDllEntry(path.text());
         } catch (ICorruptDllException *e) {
             Owned<ICorruptDllException> damage(e);
             logException(e, "Cannot use the query library %s", path.text());

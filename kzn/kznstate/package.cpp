@@ -86,7 +86,7 @@ const IResolvedFile *CQuirnPackageNode::lookupInBases(const char *fileName, cons
 
 const IResolvedFile *CQuirnPackageNode::createFile(const char *fileName, IPropertyTree &element) const
 {
-    Owned<IFileDescriptor> parts(createFileDescriptorFromQuirnXML(&element, nullptr));
+    Owned<IFileDescriptor> parts(createFileDescriptorFromQuirnXML(&element));
     Owned<IResolvedFileCreator> file(createResolvedFile(fileName, nullptr, false));
     file->addSubFile(parts.get(), nullptr);
     return file.detach();
@@ -199,10 +199,9 @@ IQuirnWriteHandler *CQuirnPackageNode::createWriteHandler(const char *fileName, 
 
     Owned<IQuirnPilkHelper> pilk(connectToPilk(0));
     bool hasStore = !fileNameServicePilk.isEmpty();
-    IUserDescriptor *user = wu ? wu->queryUserDescriptor() : pilk->queryUserDescriptor();
     Owned<ILocalOrDistributedFile> file(
-        createLocalOrDistributedFile(name.text(), user, !hasStore, hasStore && !resolveLocally(),
-                                     AccessMode::writeSequential, isPrivilegedUser, &clusters));
+        createLocalOrDistributedFile(name.text(), !hasStore, hasStore && !resolveLocally(), AccessMode::writeSequential,
+                                     isPrivilegedUser, &clusters));
     if (!file)
         throwErrorf(MSGAUD_operator, errorFile, "Cannot write %s", name.text());
     return createQuirnWriteHandler(pilk.get(), file.detach(), clusters, overwrite);

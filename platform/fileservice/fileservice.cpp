@@ -2,24 +2,19 @@
 #include "platform/io/file.h"
 #include "platform/store/planes.h"
 
-IDistributedFile *lookupDistributedFile(const CDfsLogicalFileName &name, IUserDescriptor *user, AccessMode mode,
-                                        bool hold, bool lockSuperOwner, IDistributedFileTransaction *transaction,
-                                        bool isPrivilegedUser, unsigned timeoutMs)
+IDistributedFile *lookupDistributedFile(const CDfsLogicalFileName &name, AccessMode mode, bool isPrivilegedUser)
 {
     if (!name.isValid() || !usesClusterStore())
         return nullptr;
-    return queryDistributedFileDirectory().lookup(name, user, mode, hold, lockSuperOwner, transaction, isPrivilegedUser,
-                                                  timeoutMs);
+    return queryDistributedFileDirectory().lookup(name, mode, isPrivilegedUser);
 }
 
-IDistributedFile *lookupDistributedFile(const char *name, IUserDescriptor *user, AccessMode mode, bool hold,
-                                        bool lockSuperOwner, IDistributedFileTransaction *transaction,
-                                        bool isPrivilegedUser, unsigned timeoutMs)
+IDistributedFile *lookupDistributedFile(const char *name, AccessMode mode, bool isPrivilegedUser)
 {
     CDfsLogicalFileName logical;
     if (!logical.setChecked(name))
         return nullptr;
-    return lookupDistributedFile(logical, user, mode, hold, lockSuperOwner, transaction, isPrivilegedUser, timeoutMs);
+    return lookupDistributedFile(logical, mode, isPrivilegedUser);
 }
 
 namespace {
@@ -132,8 +127,8 @@ IDistributedFile *createEntry(const char *name, const char *path, const char *ma
 
 } // namespace
 
-ILocalOrDistributedFile *createLocalOrDistributedFile(const char *name, IUserDescriptor *user, bool onlyLocal,
-                                                      bool onlyDistributed, AccessMode mode, bool isPrivilegedUser,
+ILocalOrDistributedFile *createLocalOrDistributedFile(const char *name, bool onlyLocal, bool onlyDistributed,
+                                                      AccessMode mode, bool isPrivilegedUser,
                                                       const StringArray *clusters)
 {
     if (!name || !*name)
@@ -146,7 +141,7 @@ ILocalOrDistributedFile *createLocalOrDistributedFile(const char *name, IUserDes
 
     Owned<IDistributedFile> known;
     if (!onlyLocal)
-        known.take(lookupDistributedFile(logical, user, mode, false, false, nullptr, isPrivilegedUser, 0));
+        known.take(lookupDistributedFile(logical, mode, isPrivilegedUser));
     if (known && !isWriting(mode))
         return new CatalogueFile(known.detach());
 

@@ -6,12 +6,8 @@
 
 /// Does the same as the lookup of the catalogue. But if this process uses no cluster store, or if the name is not
 /// valid, the file does not exist, and this returns null.
-IDistributedFile *lookupDistributedFile(const CDfsLogicalFileName &name, IUserDescriptor *user, AccessMode mode,
-                                        bool hold, bool lockSuperOwner, IDistributedFileTransaction *transaction,
-                                        bool isPrivilegedUser, unsigned timeoutMs);
-IDistributedFile *lookupDistributedFile(const char *name, IUserDescriptor *user, AccessMode mode, bool hold,
-                                        bool lockSuperOwner, IDistributedFileTransaction *transaction,
-                                        bool isPrivilegedUser, unsigned timeoutMs);
+IDistributedFile *lookupDistributedFile(const CDfsLogicalFileName &name, AccessMode mode, bool isPrivilegedUser);
+IDistributedFile *lookupDistributedFile(const char *name, AccessMode mode, bool isPrivilegedUser);
 
 /// An existing file, or the place for one that is about to be written.
 class ILocalOrDistributedFile : public IInterface
@@ -30,6 +26,6 @@ public:
 /// name. With `onlyDistributed`, all names are logical, so that no name can lead to an arbitrary path. Otherwise, other
 /// names are paths, and the caller has to check them. `clusters` may be null. A new file is stored on the plane of the
 /// first cluster.
-ILocalOrDistributedFile *createLocalOrDistributedFile(const char *name, IUserDescriptor *user, bool onlyLocal,
-                                                      bool onlyDistributed, AccessMode mode, bool isPrivilegedUser,
+ILocalOrDistributedFile *createLocalOrDistributedFile(const char *name, bool onlyLocal, bool onlyDistributed,
+                                                      AccessMode mode, bool isPrivilegedUser,
                                                       const StringArray *clusters);

@@ -2,10 +2,8 @@
 #include "platform/core/refcount.h"
 #include "platform/tree/config.h"
 
-StringBuffer &getAllowedPipePrograms(StringBuffer &out, bool fromConfiguration)
+StringBuffer &getAllowedPipePrograms(StringBuffer &out)
 {
-    if (!fromConfiguration)
-        return out;
     Owned<IPropertyTree> config(getComponentConfig());
     return out.append(config->queryText("@allowedPipePrograms"));
 }

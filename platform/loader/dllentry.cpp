@@ -207,12 +207,7 @@ ILoadedDllEntry *openDllEntry(const char *path, const char *name)
     return new LoadedDll(openObject(fullPath.c_str(), name), name, fullPath.c_str());
 }
 
-ILoadedDllEntry *createDllEntry(const char *path, bool isGlobal, const IFileIO *contents, bool resourcesOnly)
-{
-    if (isGlobal || contents || resourcesOnly)
-        throwUnimplemented("createDllEntry for global libraries, contents or resources alone");
-    return openDllEntry(path, sanitizeSourceFile(path));
-}
+ILoadedDllEntry *createDllEntry(const char *path) { return openDllEntry(path, sanitizeSourceFile(path)); }
 
 ILoadedDllEntry *createExeDllEntry(const char *name)
 {

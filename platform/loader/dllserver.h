@@ -58,8 +58,7 @@ public:
     virtual bool getManifestFiles(const char *type, const char *uniqueName, const char *tempDir,
                                   StringArray &out) const = 0;
 };
-/// Opens a file. Only the arguments (path, false, null, false) are used.
-ILoadedDllEntry *createDllEntry(const char *path, bool isGlobal, const IFileIO *contents, bool resourcesOnly);
+ILoadedDllEntry *createDllEntry(const char *path);
 /// Returns the running program if `name` is its path, file name or argv[0]. Otherwise opens a program or library of
 /// this name.
 ILoadedDllEntry *createExeDllEntry(const char *name);

@@ -68,7 +68,7 @@ struct Installed
     /// Opens the library, which is only necessary if it is new.
     Owned<IWorkUnit> createWorkUnit() const
     {
-        Owned<ILoadedDllEntry> entry(createDllEntry(file.c_str(), false, nullptr, false));
+        Owned<ILoadedDllEntry> entry(createDllEntry(file.c_str()));
         Owned<IWorkUnit> query(createLocalWorkUnit(entry.get()));
         if (!query)
             throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s contains no query", order.library.c_str());

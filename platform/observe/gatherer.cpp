@@ -102,9 +102,4 @@ private:
 };
 } // namespace
 
-// This gatherer does not need the creator. It is only stored by gatherers that write to a workunit, and the values of
-// this gatherer can be replayed into them.
-IStatisticGatherer *createStatisticsGatherer(StatisticCreatorType, const char *, const StatisticScopeId &root)
-{
-    return new Gatherer(root);
-}
+IStatisticGatherer *createStatisticsGatherer(const StatisticScopeId &root) { return new Gatherer(root); }

@@ -504,8 +504,7 @@ public:
 };
 
 /// Returns a new reference. If a scope is opened a second time, it continues.
-[[nodiscard]] IStatisticGatherer *createStatisticsGatherer(StatisticCreatorType creatorType, const char *creator,
-                                                           const StatisticScopeId &root);
+[[nodiscard]] IStatisticGatherer *createStatisticsGatherer(const StatisticScopeId &root = {});
 
 /// Receives single statistics together with their scope. Not counted.
 class IStatisticTarget

@@ -32,7 +32,7 @@ public:
              StringArray &unmatchedFiles, bool ignoreOptionalFiles)
         : content(content), warn(warn), err(err), unmatchedQueries(unmatchedQueries), unmatchedFiles(unmatchedFiles),
           ignoreOptionalFiles(ignoreOptionalFiles),
-          registry(content.querySet ? getQueryRegistry(content.querySet, true) : nullptr)
+          registry(content.querySet ? getQueryRegistry(content.querySet) : nullptr)
     {
         if (!registry)
             throwErrorf(errorNoQuerySet, "Target %s not found", orEmpty(content.querySet));
@@ -200,7 +200,7 @@ bool validatePackageMap(const PackageMapContent &content, const StringArray &que
 
 void gatherFileMapping(const PackageMapContent &content, const char *queryname, IPropertyTree *fileInfo)
 {
-    Owned<IPropertyTree> query(content.querySet ? resolveQueryAlias(content.querySet, queryname, true) : nullptr);
+    Owned<IPropertyTree> query(content.querySet ? resolveQueryAlias(content.querySet, queryname) : nullptr);
     Owned<IConstWorkUnit> wu;
     if (query)
         wu.take(Owned<IWorkUnitFactory>(getWorkUnitFactory())->open(orEmpty(query->queryAttribute("@wuid"))));

@@ -184,12 +184,12 @@ public:
     IFileDescriptor *getDescriptor(const char *cluster) override;
     IDistributedSuperFile *queryAsSuperFile() override { return nullptr; }
     void prepare(const char *logicalName, IUserDescriptor *user) override;
-    void publishAs(const char *logicalName, IUserDescriptor *user, bool overwrite) override
+    void publishAs(const char *logicalName, bool overwrite) override
     {
-        prepare(logicalName, user);
+        prepare(logicalName, nullptr);
         publishTogether({{this, overwrite}});
     }
-    void removeFromCatalogue(unsigned timeoutMs, IUserDescriptor *) override
+    void removeFromCatalogue(unsigned timeoutMs) override
     {
         remove(isApart ? newFileEntry(name.c_str()) : fileEntry(name.c_str()), desc.get(), timeoutMs);
     }
@@ -326,11 +326,11 @@ public:
     IFileDescriptor *getDescriptor(const char *cluster) override;
     IDistributedSuperFile *queryAsSuperFile() override { return this; }
     void prepare(const char *, IUserDescriptor *) override { throwUnexpected("naming a superfile"); }
-    void publishAs(const char *logicalName, IUserDescriptor *, bool) override
+    void publishAs(const char *logicalName, bool) override
     {
         throwErrorf(errorFileInCatalogue, "File %s already exists", name.c_str());
     }
-    void removeFromCatalogue(unsigned timeoutMs, IUserDescriptor *) override
+    void removeFromCatalogue(unsigned timeoutMs) override
     {
         remove(superFileEntry(name.c_str()), nullptr, timeoutMs); // its sub files are kept
     }
@@ -499,8 +499,8 @@ void noteAccess(IStoreBackend &store, const char *name, IPropertyTree &propertie
 class FileDirectory final : public IDistributedFileDirectory
 {
 public:
-    IDistributedFile *lookup(const CDfsLogicalFileName &name, IUserDescriptor *, AccessMode mode, bool, bool,
-                             IDistributedFileTransaction *transaction, bool isPrivilegedUser, unsigned) override
+    IDistributedFile *lookup(const CDfsLogicalFileName &name, AccessMode mode, bool isPrivilegedUser,
+                             IDistributedFileTransaction *transaction) override
     {
         if (!name.isValid() || name.isOsPath() || name.namesOtherStore() || name.namesRemoteStorage())
             return nullptr;
@@ -529,7 +529,7 @@ public:
         return file.detach();
     }
 
-    IPTreeIterator *findEntries(const char *mask, IUserDescriptor *) override
+    IPTreeIterator *findEntries(const char *mask) override
     {
         CDfsLogicalFileName pattern;
         pattern.set(mask);
@@ -558,7 +558,7 @@ public:
         return found->getMatches("*");
     }
 
-    bool removeFile(const char *name, IUserDescriptor *user, unsigned timeoutMs) override
+    bool removeFile(const char *name, unsigned timeoutMs) override
     {
         CDfsLogicalFileName logical;
         if (!logical.setChecked(name) || logical.namesOtherStore() || logical.namesRemoteStorage())
@@ -567,7 +567,7 @@ public:
         if (!file)
             return false;
         const Owned<IFileDescriptor> parts(file->queryAsSuperFile() ? nullptr : file->getDescriptor(nullptr));
-        file->removeFromCatalogue(timeoutMs, user);
+        file->removeFromCatalogue(timeoutMs);
         if (parts)
             removeEmptyFolders(logical.get(), *parts);
         return true;
@@ -644,13 +644,10 @@ void removeNewFiles(const std::vector<std::string> &names)
     Owned<IStoreBackend> store = getStoreBackend();
     for (const std::string &name : names)
         if (Owned<IDistributedFile> file{findNewFile(*store, name.c_str(), nullptr)})
-            file->removeFromCatalogue(0, nullptr);
+            file->removeFromCatalogue(0);
 }
 
-IDistributedFileTransaction *createDistributedFileTransaction(IUserDescriptor *, ICodeContext *)
-{
-    return new FileTransaction;
-}
+IDistributedFileTransaction *createDistributedFileTransaction() { return new FileTransaction; }
 
 IDistributedFileDirectory &queryDistributedFileDirectory()
 {

@@ -65,8 +65,8 @@ public:
     virtual void prepare(const char *logicalName, IUserDescriptor *user) = 0;
     /// Throws 4125 if the name is in use. With `overwrite`, the file replaces a plain file, whose parts are then
     /// deleted.
-    virtual void publishAs(const char *logicalName, IUserDescriptor *user, bool overwrite = false) = 0;
-    virtual void removeFromCatalogue(unsigned timeoutMs, IUserDescriptor *user) = 0; // also deletes the parts
+    virtual void publishAs(const char *logicalName, bool overwrite = false) = 0;
+    virtual void removeFromCatalogue(unsigned timeoutMs) = 0; // also deletes the parts
 };
 class IDistributedSuperFile : public IDistributedFile
 {
@@ -121,25 +121,24 @@ public:
     virtual void commit() = 0;
     virtual void cancel() = 0;
 };
-IDistributedFileTransaction *createDistributedFileTransaction(IUserDescriptor *user, ICodeContext *ctx);
+IDistributedFileTransaction *createDistributedFileTransaction();
 
 /// Any thread can use it.
 class IDistributedFileDirectory
 {
 public:
     /// Returns null if the file does not exist, or belongs to another store. Throws if the store cannot be accessed,
-    /// and 4124 if the user may not read a restricted file. timeoutMs 0: no limit.
-    virtual IDistributedFile *lookup(const CDfsLogicalFileName &name, IUserDescriptor *user, AccessMode mode, bool hold,
-                                     bool lockSuperOwner, IDistributedFileTransaction *transaction,
-                                     bool isPrivilegedUser, unsigned timeoutMs) = 0;
+    /// and 4124 if the user may not read a restricted file.
+    virtual IDistributedFile *lookup(const CDfsLogicalFileName &name, AccessMode mode, bool isPrivilegedUser,
+                                     IDistributedFileTransaction *transaction = nullptr) = 0;
     // Takes a reference; the file is not in the catalogue yet.
     virtual IDistributedFile *createFile(IFileDescriptor *desc) = 0;
     /// Makes a superfile of these members, whatever the catalogue says about their names.
     virtual IDistributedFile *createSuperFile(IPropertyTree *taken, const IArrayOf<IDistributedFile> &members) = 0;
     /// `mask` can have "*" and "?". There is one element for each file, with "@name" and the attributes of the file.
-    virtual IPTreeIterator *findEntries(const char *mask, IUserDescriptor *user) = 0;
+    virtual IPTreeIterator *findEntries(const char *mask) = 0;
     // Returns false if there is no such file.
-    virtual bool removeFile(const char *name, IUserDescriptor *user, unsigned timeoutMs) = 0;
+    virtual bool removeFile(const char *name, unsigned timeoutMs) = 0;
 
 protected:
     ~IDistributedFileDirectory() = default;

@@ -272,8 +272,7 @@ static void connectClient(IGroup &servers, StoreClientRole role, bool mustExist)
     lastFailure.clear();
 }
 
-bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short, const char *, const char *,
-                       unsigned timeoutMs, bool mustExist)
+bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned timeoutMs, bool mustExist)
 {
     LockScope connecting(connectingLock);
     if (getStoreClient())

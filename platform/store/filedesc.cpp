@@ -85,7 +85,7 @@ class FileDescriptor final : public CInterfaceOf<IFileDescriptor>
 {
 public:
     // `complete`: the file has all its parts, also those that are not in the tree.
-    FileDescriptor(IPropertyTree *taken, INamedGroups &groups, bool complete);
+    FileDescriptor(IPropertyTree *taken, bool complete);
 
     unsigned countParts() const override { return unsigned(parts.size()); }
     IPartDescriptor *queryPartAt(unsigned idx) override { return idx < parts.size() ? parts[idx].get() : nullptr; }
@@ -138,7 +138,7 @@ private:
         return name ? name : tree->queryAttribute("@id");
     }
     static IPropertyTree *createClusterElement(const Cluster &cluster);
-    void addStoredClusters(INamedGroups &groups, bool complete);
+    void addStoredClusters(bool complete);
 
     Owned<IPropertyTree> tree;
     std::vector<std::unique_ptr<PartDescriptor>> parts; // null: the part was not sent
@@ -189,7 +189,7 @@ StringBuffer &PartDescriptor::getLocalPath(StringBuffer &out, unsigned copy) con
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 
-FileDescriptor::FileDescriptor(IPropertyTree *taken, INamedGroups &groups, bool complete) : tree(taken)
+FileDescriptor::FileDescriptor(IPropertyTree *taken, bool complete) : tree(taken)
 {
     int64_t count = tree->readInt64("@numparts", 1);
     if (count < 0 || count > maxFileParts)
@@ -203,15 +203,15 @@ FileDescriptor::FileDescriptor(IPropertyTree *taken, INamedGroups &groups, bool 
     }
     if (complete)
         setPartCount(unsigned(count));
-    addStoredClusters(groups, complete);
+    addStoredClusters(complete);
 }
 
-void FileDescriptor::addStoredClusters(INamedGroups &groups, bool complete)
+void FileDescriptor::addStoredClusters(bool complete)
 {
     auto resolve = [&](const char *name) -> Owned<IGroup> {
         Owned<IGroup> nodes;
         try {
-            nodes.take(groups.lookup(name));
+            nodes.take(queryNamedGroupStore().lookup(name));
         } catch (IPilkClient_Exception *e) {
             e->Release();
         }
@@ -388,12 +388,7 @@ IFileDescriptor *createFileDescriptor()
     return createFileDescriptor(tree.detach());
 }
 
-IFileDescriptor *createFileDescriptor(IPropertyTree *taken) { return deserializeFileDescriptorTree(taken, nullptr, 0); }
-
-IFileDescriptor *deserializeFileDescriptorTree(IPropertyTree *taken, INamedGroups *groups, unsigned)
-{
-    return new FileDescriptor(taken, groups ? *groups : queryNamedGroupStore(), true);
-}
+IFileDescriptor *createFileDescriptor(IPropertyTree *taken) { return new FileDescriptor(taken, true); }
 
 void deserializePartFileDescriptors(MemoryBuffer &in, IArrayOf<IPartDescriptor> &parts)
 {
@@ -417,18 +412,12 @@ void deserializePartFileDescriptors(MemoryBuffer &in, IArrayOf<IPartDescriptor> 
             throwBadDescription();
         numbers.append(unsigned(part.readInt("@num") - 1));
     }
-    Owned<IFileDescriptor> file(new FileDescriptor(tree.detach(), queryNamedGroupStore(), false));
+    Owned<IFileDescriptor> file(new FileDescriptor(tree.detach(), false));
     for (unsigned number : numbers)
         parts.append(linked(file->queryPartAt(number)));
 }
 
-IFileDescriptor *createFileDescriptorFromQuirnXML(IPropertyTree *file, const char *id)
-{
-    Owned<IPropertyTree> own(copyPTree(file));
-    if (id && *id)
-        own->setAttribute("@id", id);
-    return createFileDescriptor(own.detach());
-}
+IFileDescriptor *createFileDescriptorFromQuirnXML(IPropertyTree *file) { return createFileDescriptor(copyPTree(file)); }
 
 unsigned getPartPlaneAttr(IPartDescriptor &part, unsigned copy, PlaneAttribute attr, unsigned defaultBytes)
 {

@@ -9,7 +9,6 @@
 
 class IFileDescriptor;
 class IGroup;
-class INamedGroups;
 
 /// Tells where the copies of a part are in a group of nodes.
 struct ClusterPartDiskMapSpec
@@ -72,14 +71,11 @@ constexpr unsigned maxFileParts = 65535;
 
 IFileDescriptor *createFileDescriptor();
 IFileDescriptor *createFileDescriptor(IPropertyTree *taken);
-/// Takes ownership of the tree. `groups` finds the nodes of clusters that are stored only by name. Null: the groups of
-/// this process.
-IFileDescriptor *deserializeFileDescriptorTree(IPropertyTree *taken, INamedGroups *groups, unsigned flags);
 /// Appends the parts. They keep their file alive, whose part count and numbering are the sender's. Throws 4122 if the
 /// bytes are not valid.
 void deserializePartFileDescriptors(MemoryBuffer &in, IArrayOf<IPartDescriptor> &parts);
 /// Reads the "File" element of a package, which is borrowed.
-IFileDescriptor *createFileDescriptorFromQuirnXML(IPropertyTree *file, const char *id);
+IFileDescriptor *createFileDescriptorFromQuirnXML(IPropertyTree *file);
 
 enum PlaneAttribute
 {

@@ -154,7 +154,7 @@ IGroup *createIGroup(unsigned count, const SocketEndpoint *endpoints)
 
 SocketEndpoint queryMyNode() { return {myNode.isNull() ? queryHostAddress() : myNode.getIpAddress(), 0}; }
 
-void initMyNode(unsigned short)
+void initMyNode()
 {
     if (myNode.isNull() && queryHostAddress().isIPv4())
         myNode.setIp(queryHostAddress());

@@ -23,7 +23,7 @@ IGroup *createIGroup(unsigned count, const SocketEndpoint *endpoints);
 /// Returns this node, with port 0.
 SocketEndpoint queryMyNode();
 /// Gives this process its identity, unless it has one already. May be called again.
-void initMyNode(unsigned short port);
+void initMyNode();
 
 class INamedGroups
 {

@@ -23,9 +23,8 @@ enum StoreClientRole
 
 /// Opens a session, and returns true if there is one, or if there was one already. If another process keeps the store
 /// locked, the call waits. Returns false if there is no session after `timeoutMs`. If the store does not exist, it is
-/// created, or the call fails with `mustExist`. The unnamed parameters are not used.
-bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short port, const char *, const char *,
-                       unsigned timeoutMs, bool mustExist);
+/// created, or the call fails with `mustExist`.
+bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned timeoutMs, bool mustExist);
 /// Returns whether this process has asked for a session, even if there is none at present. What only a store can know
 /// does not exist without a store. But while the store is away, nobody can tell.
 bool usesClusterStore();

@@ -52,8 +52,8 @@ StringBuffer &getSpillFilePath(StringBuffer &out, const char *component);
 StringBuffer &getTempFilePath(StringBuffer &out, const char *component);
 
 bool getPackageFolder(StringBuffer &out); // ends with a separator; returns false if the folder is not known
-/// Returns "@value" of the element "EnvironmentValue" that has this "@name", or the default value. The result is null,
-/// or a malloc text that the caller owns.
-char *getPlatformEnvironmentValue(const char *name, const char *defaultValue);
+/// Returns "@value" of the element "EnvironmentValue" that has this "@name": null, or a malloc text that the caller
+/// owns.
+char *getPlatformEnvironmentValue(const char *name);
 /// Reads an attribute of the element "expert"; `name` has no "@".
 int getExpertOptionInt(const char *name, int defaultValue);

@@ -151,13 +151,11 @@ bool getPackageFolder(StringBuffer &out)
     return true;
 }
 
-char *getPlatformEnvironmentValue(const char *name, const char *defaultValue)
+char *getPlatformEnvironmentValue(const char *name)
 {
     Owned<IPropertyTree> config(getComponentConfig());
     const IPropertyTree *entry = config->findChild("EnvironmentValue", "@name", name);
     const char *value = entry ? entry->queryAttribute("@value") : nullptr;
-    if (!value)
-        value = defaultValue;
     return value ? strdup(value) : nullptr;
 }
 

@@ -25,16 +25,16 @@ IPropertyTree *findQuery(const IPropertyTree &registry, const char *name)
 }
 } // namespace
 
-IPropertyTree *getQueryRegistry(const char *querySet, bool)
+IPropertyTree *getQueryRegistry(const char *querySet)
 {
     Owned<IRemoteConnection> connection(
         querySDS().connect(registryEntry(querySet).c_str(), 0, StoreModeNone, lockTimeoutMs));
     return connection ? linked(connection->queryTree()) : nullptr;
 }
 
-IPropertyTree *resolveQueryAlias(const char *querySet, const char *name, bool readonly)
+IPropertyTree *resolveQueryAlias(const char *querySet, const char *name)
 {
-    Owned<IPropertyTree> registry(getQueryRegistry(querySet, readonly));
+    Owned<IPropertyTree> registry(getQueryRegistry(querySet));
     return registry ? linked(findQuery(*registry, name)) : nullptr;
 }
 

@@ -12,9 +12,9 @@ class IWorkUnitFactory;
 class StringArray;
 
 /// Returns a new reference to the tree of a query set, or null.
-[[nodiscard]] IPropertyTree *getQueryRegistry(const char *querySet, bool readonly);
+[[nodiscard]] IPropertyTree *getQueryRegistry(const char *querySet);
 /// Returns a new reference to the "Query" element of an alias, or else of an id, or null. Case is ignored.
-[[nodiscard]] IPropertyTree *resolveQueryAlias(const char *querySet, const char *name, bool readonly);
+[[nodiscard]] IPropertyTree *resolveQueryAlias(const char *querySet, const char *name);
 /// Collects each library once, including libraries that are used by libraries.
 void gatherLibraryNames(StringArray &names, StringArray &unresolved, IWorkUnitFactory &factory,
                         const IConstWorkUnit &wu, IPropertyTree *registry);

@@ -177,7 +177,7 @@ protected:
         Owned<IPropertyTree> options(
             loadConfiguration("version: \"1.0\"\nquirn:\n", argv.data(), "quirn", "QUIRN", nullptr));
         Owned<IGroup> servers(createIGroup(".", 7070));
-        if (!initClientProcess(servers.get(), StoreRoleTool, 0, nullptr, nullptr, 5000, true))
+        if (!initClientProcess(servers.get(), StoreRoleTool, 5000, true))
             return false;
         bool done = true;
         try {
@@ -202,9 +202,9 @@ protected:
         for (IPropertyTree &file : eachMatch(packages->queryChild("Package[@id='data']"), "File")) {
             const std::string name = file.queryAttribute("@id"), released = "release" + id + "::" + name;
             file.setAttribute("@directory", own.c_str());
-            Owned<IFileDescriptor> parts(createFileDescriptorFromQuirnXML(&file, nullptr));
+            Owned<IFileDescriptor> parts(createFileDescriptorFromQuirnXML(&file));
             Owned<IDistributedFile>(queryDistributedFileDirectory().createFile(parts.get()))
-                ->publishAs(released.c_str(), nullptr);
+                ->publishAs(released.c_str());
             changed << "<SuperFile id='" << name << "'><SubFile value='" << released << "'/></SuperFile>";
         }
         changed << "</Package></PackageMap>";

@@ -175,7 +175,7 @@ protected:
         const char *argv[] = {"test", nullptr};
         config.take(loadConfiguration(yaml.c_str(), argv, "quirn", "QUIRN_TEST", nullptr));
         Owned<IGroup> servers(createIGroup(".", 7070));
-        ASSERT_TRUE(initClientProcess(servers.get(), StoreRoleTool, 0, nullptr, nullptr, 5000, true));
+        ASSERT_TRUE(initClientProcess(servers.get(), StoreRoleTool, 5000, true));
     }
     void TearDown() override
     {
@@ -188,7 +188,7 @@ protected:
     Owned<IConstWorkUnit> submit(const char *query, const char *parameters, const char *option = nullptr)
     {
         Owned<IWorkUnitFactory> factory(getWorkUnitFactory());
-        Owned<IPropertyTree> published(resolveQueryAlias("examples", query, true));
+        Owned<IPropertyTree> published(resolveQueryAlias("examples", query));
         Owned<IConstWorkUnit> model(factory->open(published->queryAttribute("@wuid")));
         Owned<IWorkUnit> made(createQueryWorkUnit(*model, "ann"));
         made->queryTree()->addChild(nullptr, createPTreeFromXMLString(parameters));

@@ -15,7 +15,7 @@ protected:
                                         const StringArray *clusters = nullptr)
     {
         return Owned<ILocalOrDistributedFile>(
-            createLocalOrDistributedFile(name, nullptr, onlyLocal, onlyDistributed, mode, false, clusters));
+            createLocalOrDistributedFile(name, onlyLocal, onlyDistributed, mode, false, clusters));
     }
     static std::string pathOf(ILocalOrDistributedFile &file)
     {
@@ -27,10 +27,8 @@ protected:
 
 TEST_F(FileService, WithoutAStoreNothingIsFound)
 {
-    EXPECT_FALSE(Owned<IDistributedFile>(
-        lookupDistributedFile("a::b", nullptr, AccessMode::read, false, false, nullptr, false, 0)));
-    EXPECT_FALSE(Owned<IDistributedFile>(
-        lookupDistributedFile("a::/b", nullptr, AccessMode::read, false, false, nullptr, false, 0)));
+    EXPECT_FALSE(Owned<IDistributedFile>(lookupDistributedFile("a::b", AccessMode::read, false)));
+    EXPECT_FALSE(Owned<IDistributedFile>(lookupDistributedFile("a::/b", AccessMode::read, false)));
     EXPECT_FALSE(open("a::b", true, false, AccessMode::read));
     EXPECT_FALSE(open((directory + "/missing").c_str(), true, false, AccessMode::read));
 
@@ -69,7 +67,7 @@ TEST_F(FileService, NewFilesCanBePublishedAndFound)
     EXPECT_EQ(pathOf(*made).rfind("/tmp/fastplane/scope/file", 0), 0u) << pathOf(*made);
     EXPECT_FALSE(open("scope::file", false, true, AccessMode::read));
 
-    made->queryDistributedFile()->publishAs("scope::file", nullptr);
+    made->queryDistributedFile()->publishAs("scope::file");
     Owned<ILocalOrDistributedFile> found = open("Scope::File", false, true, AccessMode::read);
     ASSERT_TRUE(found);
     EXPECT_EQ(pathOf(*found), pathOf(*made));
@@ -79,7 +77,7 @@ TEST_F(FileService, NewFilesCanBePublishedAndFound)
 
     closedownClientProcess();
     for (const std::function<void()> &ask : std::initializer_list<std::function<void()>>{
-             [] { lookupDistributedFile("scope::file", nullptr, AccessMode::read, false, false, nullptr, false, 0); },
+             [] { lookupDistributedFile("scope::file", AccessMode::read, false); },
              [] { getGlobalUniqueIds(1, nullptr); }, [] { queryNamedGroupStore().lookup("some group"); }})
         EXPECT_THAT(errorOf(ask), testing::StartsWith("4121")) << "only the store knows";
 }

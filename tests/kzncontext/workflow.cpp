@@ -437,7 +437,7 @@ TEST_F(Workflow, OldCopiesOfAPersistMakeRoom)
         desc->setPartCount(1);
         Owned<IDistributedFile> file(queryDistributedFileDirectory().createFile(desc.get()));
         file->queryProperties().writeBool("@persistent", isPersistent);
-        file->publishAs(name, nullptr);
+        file->publishAs(name);
         std::string path = std::string("FileAccess/File[@name='") + name + "']";
         Owned<IRemoteConnection> access = connectTo(path.c_str(), StoreModeWrite | StoreModeCreate);
         access->queryTree()->setAttribute("@accessed", accessed);
@@ -461,7 +461,7 @@ TEST_F(Workflow, OldCopiesOfAPersistMakeRoom)
     EXPECT_EQ(WorkflowRun(items, wu.get(), {{2, reports("~x_p3", 1, 1)}, {4, reports("~x_p9", 1, 1)}}).perform(),
               "2 4 3");
     std::vector<std::string> left;
-    Owned<IPTreeIterator> files(queryDistributedFileDirectory().findEntries("*", nullptr));
+    Owned<IPTreeIterator> files(queryDistributedFileDirectory().findEntries("*"));
     for (bool more = files->first(); more; more = files->next())
         left.push_back(files->query().queryAttribute("@name"));
     EXPECT_THAT(left, testing::UnorderedElementsAre("x_p3", "x_p4", "x_p5", "x_p5a", "y_p6"));
@@ -617,17 +617,16 @@ TEST(WorkflowOfRequest, TakesTheBranchThatItsValuesChoose)
     auto answers = [](const char *text) {
         return [=](IGlobalCodeContext &ctx) { ctx.queryCodeContext()->setResultVarString("size", 0, text); };
     };
-    const Code code{{2,
-                     [](IGlobalCodeContext &ctx) {
-                         ICodeContext &values = *ctx.queryCodeContext();
-                         ctx.setWorkflowCondition(values.getResultInt("id", ResultSequenceStored) >
-                                                  values.getResultInt("limit", ResultSequenceOnce));
-                     }},
-                    {3, answers("large")},
-                    {4, answers("small")},
-                    {5, [](IGlobalCodeContext &ctx) {
-                         ctx.queryCodeContext()->setResultInt("limit", ResultSequenceOnce, 10, 8);
-                     }}};
+    const Code code{
+        {2,
+         [](IGlobalCodeContext &ctx) {
+             ICodeContext &values = *ctx.queryCodeContext();
+             ctx.setWorkflowCondition(values.getResultInt("id", ResultSequenceStored) >
+                                      values.getResultInt("limit", ResultSequenceOnce));
+         }},
+        {3, answers("large")},
+        {4, answers("small")},
+        {5, [](IGlobalCodeContext &ctx) { ctx.queryCodeContext()->setResultInt("limit", ResultSequenceOnce, 10, 8); }}};
     const Owned<WorkflowQuery> query(new WorkflowQuery(items, code)); // the thread that computes its values has it, too
     auto run = [&](const char *request) {
         RequestRun run(*query, request);

@@ -44,7 +44,7 @@ protected:
     void serve(const char *id)
     {
         Owned<IGroup> servers(createIGroup(".", 7070));
-        ASSERT_TRUE(initClientProcess(servers.get(), StoreRoleTool, 0, nullptr, nullptr, 5000, false));
+        ASSERT_TRUE(initClientProcess(servers.get(), StoreRoleTool, 5000, false));
         fs::path built = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "lib" / "libpeople.so";
         StringBuffer installed;
         publishLibrary(installed, built.c_str(), "sales", id, "tester");

@@ -32,7 +32,7 @@ protected:
         splitList(clusters, ',', names);
         bool isPath = *name == '/';
         Owned<ILocalOrDistributedFile> file(
-            createLocalOrDistributedFile(name, nullptr, isPath, !isPath, AccessMode::writeSequential, true, &names));
+            createLocalOrDistributedFile(name, isPath, !isPath, AccessMode::writeSequential, true, &names));
         return Owned<IQuirnWriteHandler>(createQuirnWriteHandler(pilk.get(), file.detach(), names, overwrite));
     }
     static void fill(IQuirnWriteHandler &handler, const std::string &text)
@@ -56,8 +56,7 @@ protected:
             StringBuffer text;
             return readWholeFile(name, text) ? text.text() : "none";
         }
-        Owned<IDistributedFile> file(
-            lookupDistributedFile(name, nullptr, AccessMode::none, false, false, nullptr, true, 0));
+        Owned<IDistributedFile> file(lookupDistributedFile(name, AccessMode::none, true));
         if (!file)
             return "none";
         Owned<IFileDescriptor> parts(file->getDescriptor());
@@ -170,12 +169,10 @@ TEST_F(Writing, ReplacesWhatItWroteUnderAnotherAddress)
         entry->commit();
     };
     EXPECT_EQ(writeFile("s::f", "first", false), "");
-    Owned<IDistributedFile> file(
-        lookupDistributedFile("s::f", nullptr, AccessMode::none, false, false, nullptr, true, 0));
+    Owned<IDistributedFile> file(lookupDistributedFile("s::f", AccessMode::none, true));
     Owned<IFileDescriptor> present(file->getDescriptor());
     changeAddress();
-    Owned<IDistributedFile>(queryDistributedFileDirectory().createFile(present.get()))
-        ->publishAs("s::f", nullptr, true);
+    Owned<IDistributedFile>(queryDistributedFileDirectory().createFile(present.get()))->publishAs("s::f", true);
     EXPECT_EQ(readFile("s::f"), "first") << "the same file, where it is now";
     changeAddress();
     EXPECT_EQ(writeFile("s::f", "second", true), "");
@@ -257,8 +254,7 @@ TEST_F(Writing, PutsTheFileOnEachCluster)
     fill(*handler, "rows");
     handler->finish(true, nullptr);
     EXPECT_EQ(filesIn("other"), filesIn("data"));
-    Owned<IDistributedFile> file(
-        lookupDistributedFile("s::f", nullptr, AccessMode::read, false, false, nullptr, true, 0));
+    Owned<IDistributedFile> file(lookupDistributedFile("s::f", AccessMode::read, true));
     Owned<IFileDescriptor> parts(file->getDescriptor());
     StringBuffer labels;
     for (unsigned i = 0; i < parts->countClusters(); ++i)
@@ -446,7 +442,7 @@ TEST_F(KilledWriting, AtAnyMomentLeavesOneWholeFileAndNothingElse)
 {
     KilledProcesses writers([this] { pilk.take(connectToPilk(60000)); }, [this] { writeFile("s::f", "new", true); }),
         removers([this] { pilk.take(connectToPilk(60000)); },
-                 [] { queryDistributedFileDirectory().removeFile("s::f", nullptr, 0); });
+                 [] { queryDistributedFileDirectory().removeFile("s::f", 0); });
     pilk.take(connectToPilk(60000));
     for (KilledProcesses *processes : {&writers, &removers}) {
         std::set<std::string> left;

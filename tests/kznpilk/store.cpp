@@ -29,7 +29,7 @@ protected:
         if (attribute)
             parts->queryProperties().setAttribute(attribute, value);
         Owned<IDistributedFile> file(queryDistributedFileDirectory().createFile(parts.get()));
-        file->publishAs(name, nullptr);
+        file->publishAs(name);
     }
     /// Returns what the store says of a file: "found", "missing", or why it cannot tell.
     static std::string find(IQuirnPilkHelper &pilk, const char *name, bool privileged = false)

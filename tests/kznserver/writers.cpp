@@ -102,8 +102,7 @@ protected:
     }
     static Owned<IFileDescriptor> describe()
     {
-        Owned<IDistributedFile> file(
-            lookupDistributedFile("s::f", nullptr, AccessMode::none, false, false, nullptr, true, 0));
+        Owned<IDistributedFile> file(lookupDistributedFile("s::f", AccessMode::none, true));
         return Owned<IFileDescriptor>(file ? file->getDescriptor() : nullptr);
     }
     static std::string pathOf(IFileDescriptor &file, unsigned part = 0)

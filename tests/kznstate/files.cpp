@@ -35,7 +35,7 @@ protected:
     {
         Owned<IFileDescriptor> parts(createFileDescriptor());
         parts->setPartCount(1);
-        Owned<IDistributedFile>(queryDistributedFileDirectory().createFile(parts.get()))->publishAs(name, nullptr);
+        Owned<IDistributedFile>(queryDistributedFileDirectory().createFile(parts.get()))->publishAs(name);
     }
     Owned<const IResolvedFile> find(const char *package, const char *name, bool opt = false, bool privileged = false,
                                     bool isDynamic = false)

@@ -48,7 +48,7 @@ protected:
     void connect()
     {
         Owned<IGroup> servers(createIGroup(".", 7070));
-        ASSERT_TRUE(initClientProcess(servers.get(), StoreRoleTool, 0, nullptr, nullptr, 5000, false));
+        ASSERT_TRUE(initClientProcess(servers.get(), StoreRoleTool, 5000, false));
     }
     static fs::path builtLibrary(const std::string &query)
     {

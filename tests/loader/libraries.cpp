@@ -47,7 +47,7 @@ protected:
         compileLibrary(directory / library, code);
         return directory / library;
     }
-    static ILoadedDllEntry *open(const fs::path &path) { return createDllEntry(path.c_str(), false, nullptr, false); }
+    static ILoadedDllEntry *open(const fs::path &path) { return createDllEntry(path.c_str()); }
     static std::string openFailure(const fs::path &path)
     {
         return errorOf([&] { Owned<ILoadedDllEntry> entry(open(path)); });

@@ -22,7 +22,7 @@ TEST_F(Published, LibrariesAreFetchedByNameAndChecked)
     StringBuffer name;
     publishLibrary(name, (published / "libsales.so").c_str(), "main", "Sales", "ann");
     EXPECT_THAT(name.text(), testing::MatchesRegex("libsales-[0-9a-f]{8}.so"));
-    Owned<IPropertyTree> query(resolveQueryAlias("main", "sales", true));
+    Owned<IPropertyTree> query(resolveQueryAlias("main", "sales"));
     ASSERT_TRUE(query);
     EXPECT_STREQ(query->queryAttribute("@dll"), name.text());
 
@@ -31,7 +31,7 @@ TEST_F(Published, LibrariesAreFetchedByNameAndChecked)
 
     StringBuffer again;
     publishLibrary(again, (published / "libsales.so").c_str(), "main", "Sales", "ann");
-    Owned<IPropertyTree> same(resolveQueryAlias("main", "sales", true));
+    Owned<IPropertyTree> same(resolveQueryAlias("main", "sales"));
     EXPECT_STREQ(same->queryAttribute("@wuid"), query->queryAttribute("@wuid")) << "one workunit for one library";
 
     initDllServer(local.c_str());

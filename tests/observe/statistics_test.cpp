@@ -185,7 +185,7 @@ private:
 
 TEST(StatisticsGatherer, KeepsScopesAndReplaysThem)
 {
-    Owned<IStatisticGatherer> gatherer(createStatisticsGatherer(SCTquirn, "", {ScopeGraph, 0, 0, "graph1"}));
+    Owned<IStatisticGatherer> gatherer(createStatisticsGatherer({ScopeGraph, 0, 0, "graph1"}));
     CRuntimeStatisticCollection stats(fewKinds);
     stats.add(StNumIndexSeeks, 2);
     stats.queryNested("f").add(StNumSectionRuns, 1);
@@ -253,7 +253,7 @@ TEST(Statistics, TotalsOfManyThreadsLoseNothing)
     StringBuffer text;
     EXPECT_STREQ(totals.getText(text).text(), " NumRowsProcessed=48000 SizeMaxRowSize=8");
 
-    Owned<IStatisticGatherer> gatherer(createStatisticsGatherer(SCTquirn, "", {}));
+    Owned<IStatisticGatherer> gatherer(createStatisticsGatherer());
     totals.recordStatistics(*gatherer);
     Listing taken;
     Owned<IStatisticCollection>(gatherer->getResult())->replay(taken, false);

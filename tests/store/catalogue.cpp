@@ -25,7 +25,7 @@ protected:
     {
         CDfsLogicalFileName logical;
         logical.set(name);
-        return queryDistributedFileDirectory().lookup(logical, nullptr, mode, false, false, nullptr, privileged, 0);
+        return queryDistributedFileDirectory().lookup(logical, mode, privileged);
     }
     static void publish(const char *name, const char *content = nullptr)
     {
@@ -38,7 +38,7 @@ protected:
         }
         Owned<IDistributedFile> file(queryDistributedFileDirectory().createFile(desc.get()));
         file->queryProperties().writeInt("@fileCrc", 7);
-        file->publishAs(name, nullptr);
+        file->publishAs(name);
     }
     static std::string pathOf(IFileDescriptor &file, unsigned part, unsigned copy)
     {
@@ -49,7 +49,7 @@ protected:
     static std::string pathIn(const char *xml, unsigned part, unsigned copy)
     {
         Owned<IPropertyTree> tree(createPTreeFromXMLString(xml));
-        Owned<IFileDescriptor> file(createFileDescriptorFromQuirnXML(tree.get(), nullptr));
+        Owned<IFileDescriptor> file(createFileDescriptorFromQuirnXML(tree.get()));
         return pathOf(*file, part, copy);
     }
 };
@@ -200,7 +200,7 @@ TEST_F(Catalogue, FilesArePublishedFoundAndRemoved)
     EXPECT_EQ(crc, 7u);
     EXPECT_FALSE(Owned<IDistributedFile>(lookup("foreign::x::a::b")));
 
-    Owned<IPTreeIterator> found(queryDistributedFileDirectory().findEntries("A::*", nullptr));
+    Owned<IPTreeIterator> found(queryDistributedFileDirectory().findEntries("A::*"));
     ASSERT_TRUE(found->first());
     EXPECT_STREQ(found->query().queryAttribute("@name"), "a::b");
     EXPECT_STREQ(found->query().queryAttribute("@accessed"), file->queryProperties().queryAttribute("@accessed"));
@@ -208,9 +208,9 @@ TEST_F(Catalogue, FilesArePublishedFoundAndRemoved)
 
     std::string part = directory + "/data/a/b.1-of-1";
     EXPECT_TRUE(std::filesystem::exists(part));
-    EXPECT_TRUE(queryDistributedFileDirectory().removeFile("a::b", nullptr, 0));
+    EXPECT_TRUE(queryDistributedFileDirectory().removeFile("a::b", 0));
     EXPECT_FALSE(std::filesystem::exists(part));
-    EXPECT_FALSE(queryDistributedFileDirectory().removeFile("a::b", nullptr, 0));
+    EXPECT_FALSE(queryDistributedFileDirectory().removeFile("a::b", 0));
     EXPECT_FALSE(connectTo("FileAccess", StoreModeNone));
 }
 
@@ -228,7 +228,7 @@ TEST_F(Catalogue, CopiedStoresLeaveTheFilesOfTheOriginal)
         desc->setMask(folder == directory ? "b.new" : part.c_str());
         desc->queryPartAt(0)->queryProperties().setAttribute("@modified", "2001-02-03T04:05:06");
         Owned<IDistributedFile> file(queryDistributedFileDirectory().createFile(desc.get()));
-        file->publishAs("a::b", nullptr, overwrite);
+        file->publishAs("a::b", overwrite);
     };
     auto find = [] {
         StringBuffer path;
@@ -252,7 +252,7 @@ TEST_F(Catalogue, CopiedStoresLeaveTheFilesOfTheOriginal)
         EXPECT_FALSE(std::filesystem::exists(own));
     }
     publishVersion(original.path, true);
-    EXPECT_TRUE(queryDistributedFileDirectory().removeFile("a::b", nullptr, 0));
+    EXPECT_TRUE(queryDistributedFileDirectory().removeFile("a::b", 0));
     EXPECT_TRUE(std::filesystem::exists(others));
 
     std::filesystem::remove_all(directory + "/data"); // now it is a link, which was copied with the folder
@@ -311,8 +311,7 @@ TEST_F(Catalogue, PartsOnOtherMachinesAreRemovedThere)
              path.substr(0, path.rfind('/')) + "'><Part num='1' node='" + node + "'/></File>")
                 .c_str()));
         Owned<IFileDescriptor> file(createFileDescriptor(tree.detach()));
-        Owned<IDistributedFile>(queryDistributedFileDirectory().createFile(file.get()))
-            ->publishAs("list", nullptr, true);
+        Owned<IDistributedFile>(queryDistributedFileDirectory().createFile(file.get()))->publishAs("list", true);
     }
     auto left = [] {
         std::vector<StoreEntry> entries;
@@ -384,11 +383,11 @@ TEST_F(Catalogue, TransactionsRemoveFilesTogether)
     auto remove = [](IDistributedFileTransaction *transaction, const char *name) {
         CDfsLogicalFileName logical;
         logical.set(name);
-        Owned<IDistributedFile> file(queryDistributedFileDirectory().lookup(logical, nullptr, AccessMode::write, false,
-                                                                            false, transaction, false, 0));
-        file->removeFromCatalogue(0, nullptr);
+        Owned<IDistributedFile> file(
+            queryDistributedFileDirectory().lookup(logical, AccessMode::write, false, transaction));
+        file->removeFromCatalogue(0);
     };
-    Owned<IDistributedFileTransaction> transaction(createDistributedFileTransaction(nullptr, nullptr));
+    Owned<IDistributedFileTransaction> transaction(createDistributedFileTransaction());
     transaction->start();
     remove(transaction.get(), "a");
     transaction->cancel();

@@ -53,7 +53,7 @@ TEST_F(StoreOutage, ReadersNoticeNothingOfARestart)
     Owned<IRemoteConnection>(connectTo("Held", StoreModeWrite | StoreModeCreate)).clear();
     Owned<IFileDescriptor> parts(createFileDescriptor());
     parts->setPartCount(1);
-    Owned<IDistributedFile>(queryDistributedFileDirectory().createFile(parts.get()))->publishAs("some::file", nullptr);
+    Owned<IDistributedFile>(queryDistributedFileDirectory().createFile(parts.get()))->publishAs("some::file");
     std::vector<std::thread> readers; // each leaves a connection for later
     for (int i = 0; i < 8; ++i)
         readers.emplace_back([] {
@@ -68,8 +68,8 @@ TEST_F(StoreOutage, ReadersNoticeNothingOfARestart)
     name.set("some::file");
     for (int i = 0; i < 3; ++i) {
         EXPECT_TRUE(connectTo("Held", StoreModeNone));
-        EXPECT_TRUE(Owned<IDistributedFile>(queryDistributedFileDirectory().lookup(
-            name, nullptr, AccessMode::readRandom, false, false, nullptr, false, 0)));
+        EXPECT_TRUE(
+            Owned<IDistributedFile>(queryDistributedFileDirectory().lookup(name, AccessMode::readRandom, false)));
     }
 }
 

@@ -273,8 +273,8 @@ TEST_F(StoreProcesses, EmbeddedStoreServesThisMachineAlone)
     if (queryPostgres())
         GTEST_SKIP() << "of the embedded store";
     Owned<IGroup> far(createIGroup("127.0.0.1,192.0.2.1", 7070));
-    EXPECT_FALSE(initClientProcess(far.get(), StoreRoleTool, 0, nullptr, nullptr, 100, false));
-    EXPECT_FALSE(initClientProcess(nullptr, StoreRoleTool, 0, nullptr, nullptr, 100, false));
+    EXPECT_FALSE(initClientProcess(far.get(), StoreRoleTool, 100, false));
+    EXPECT_FALSE(initClientProcess(nullptr, StoreRoleTool, 100, false));
     EXPECT_EQ(errorOf([] { queryCoven(); }), "4121: Cluster store: not connected");
     ASSERT_TRUE(connectStore());
     StringBuffer text;

@@ -25,7 +25,7 @@
 inline bool connectStore()
 {
     Owned<IGroup> servers(createIGroup("127.0.0.1:7070", 7070));
-    return initClientProcess(servers.get(), StoreRoleTool, 0, nullptr, nullptr, 5000, false);
+    return initClientProcess(servers.get(), StoreRoleTool, 5000, false);
 }
 
 /// The server of the tests of this process; null: they use the embedded store.

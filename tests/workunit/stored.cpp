@@ -418,13 +418,13 @@ TEST_F(Stored, PublishedQueriesAndTheirLibraries)
         alias->setAttribute("@id", "Outer");
         set->commit();
     }
-    Owned<IPropertyTree> query(resolveQueryAlias("main", "NICE", true));
+    Owned<IPropertyTree> query(resolveQueryAlias("main", "NICE"));
     ASSERT_TRUE(query);
     EXPECT_STREQ(query->queryAttribute("@id"), "Outer");
-    EXPECT_FALSE(Owned<IPropertyTree>(resolveQueryAlias("main", "other", true)));
-    EXPECT_FALSE(Owned<IPropertyTree>(getQueryRegistry("none", true)));
+    EXPECT_FALSE(Owned<IPropertyTree>(resolveQueryAlias("main", "other")));
+    EXPECT_FALSE(Owned<IPropertyTree>(getQueryRegistry("none")));
 
-    Owned<IPropertyTree> registry(getQueryRegistry("main", true));
+    Owned<IPropertyTree> registry(getQueryRegistry("main"));
     StringArray names, unresolved;
     gatherLibraryNames(names, unresolved, *factory(), *stored, registry.get());
     EXPECT_EQ(names.length(), 2u); // inner, and outer through it

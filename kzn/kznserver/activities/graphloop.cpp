@@ -163,7 +163,7 @@ public:
         : CQuirnServerGraphLoopActivity(ctx, factory, probeManager)
     {
         if (ctx->collectingDetailedStatistics())
-            childStats.take(createStatisticsGatherer(SCTquirn, "", {}));
+            childStats.take(createStatisticsGatherer());
     }
 
     const void *nextRow() override
