@@ -46,6 +46,7 @@ public:
     void rewind(bool resumed) override
     {
         prepare();
+        matchesBefore = matches;
         orderedOffset = 0;
         isOneOfMany = false;
         if (!resumed || where == Where::nowhere)
@@ -230,7 +231,6 @@ private:
         file = nullptr;
         ranges = nullptr;
         key.set(openKeyOf(newKey));
-        matchesBefore = matches;
     }
     void openFile()
     {
@@ -336,7 +336,7 @@ private:
     const TopLevelRanges *ranges = nullptr; // null unless this is a top-level key
     KeyWalker rows;                         // unused for a top-level key
     KeySieve sieve;
-    uint64_t matchesBefore = 0; // `matches` when this key was first used
+    uint64_t matchesBefore = 0; // `matches` when the search began
     Where where = Where::nowhere;
     bool isOneOfMany = false; // `aim` was called, as for one of many lookups
     unsigned part = 0;

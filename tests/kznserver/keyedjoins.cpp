@@ -1,6 +1,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznserver/activity.h"
+#include "platform/index/keycache.h"
 #include "platform/loader/hints.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/fetch.h"
@@ -258,6 +259,7 @@ protected:
         indexReadChunkSize = chunkBefore;
         continuationCompressThreshold = compressBefore;
         simpleLocalKeyedJoins = areFileRangesRead = true;
+        useMemoryMappedIndexes = false;
     }
 
     /// Returns the rows in the order in which matches with the same key are found. Every second file has another
@@ -428,6 +430,7 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
                 const unsigned numFiles = random.oneOf({1u, 1u, 2u, 4u});
                 Rows found = createFiles(right, way, numFiles);
                 areFileRangesRead = random.below(3);
+                useMemoryMappedIndexes = i % 3;
                 areLeftCopied = i % 2;
                 areLeftDelayed = i % 4 < 2;
 

@@ -41,9 +41,8 @@ void KeyedLookup::openIndex(const ReadIndex &searched)
     ahead.clear();
     numTaken = numStarted = 0;
     now->leaveKey();
-    for (const auto *searches : {&ofKeys, &ofParts})
-        for (const std::unique_ptr<Search> &search : *searches)
-            search->leaveKey();
+    for (const std::unique_ptr<Search> &search : ofParts)
+        search->leaveKey();
     index = searched;
     const bool asksAgents = leavesFaultyAlone && index.isLeftAlone();
     if (asksAgents)
@@ -62,9 +61,12 @@ void KeyedLookup::noteCounts() const
 {
     if (now)
         now->keys->noteCounts();
-    for (const auto *searches : {&ahead, &ofKeys, &ofParts})
+    for (const auto *searches : {&ahead, &ofParts})
         for (const std::unique_ptr<Search> &search : *searches)
             search->keys->noteCounts();
+    for (const OneOfSeveral &one : several)
+        if (one.search)
+            one.search->keys->noteCounts();
 }
 
 /// Checks only now and then whether the run has to end, because a check takes as long as a lookup.
@@ -89,7 +91,7 @@ size_t KeyedLookup::startSome(const LookedUpRow *rows, size_t count)
         for (size_t i = 0; i < count; ++i)
             if (rows[i].left)
                 startAhead(rows[i].left);
-        findFirst(ahead, numStarted);
+        findFirst(numStarted, [this](size_t i) -> Search & { return *ahead[i]; });
     } catch (...) {
         dropCaught(); // the failure occurs again when it is this row's turn
         numStarted = 0;
@@ -136,35 +138,71 @@ void KeyedLookup::noteKeys(bool asksAgents)
             if (IKeyIndex *key = subFiles->queryKey(i); key && asksAgents && key->isLeftAlone())
                 leftAlone.push_back({key->isTopLevelKey() ? 0u : 1u, i});
             else if (key)
-                several.push_back({key, partNo, i});
+                several.push_back({key, partNo, i, nullptr});
     }
-    while (ofKeys.size() < several.size())
-        ofKeys.push_back(std::make_unique<Search>(*this));
+    chosen.clear();
+    IKeyIndexSet *files = index.keySet && index.keySet->length() == 1 ? index.keySet->querySet(0) : nullptr;
+    const auto isTop = [](const OneOfSeveral &one) { return one.key->isTopLevelKey(); };
+    const bool areAllWhole =
+        files && files->count() == several.size() && std::none_of(several.begin(), several.end(), isTop);
+    wholeFiles = areAllWhole ? files : nullptr;
 }
 
-/// Finds matches in an index with several keys. They are searched together, unless the first key may have all matches
-/// that are wanted.
 void KeyedLookup::findInKeys(uint64_t token)
 {
-    const bool mayEndEarly = limits.matches;
     conditions.clear();
     choose(conditions, now->wanted);
-    if (!mayEndEarly) {
-        for (size_t i = 0; i < several.size(); ++i)
-            startWithConditions(*ofKeys[i], *several[i].key, several[i].subFile);
-        findFirst(ofKeys, several.size());
-    }
-    for (size_t i = 0; i < several.size(); ++i) {
-        const auto &[key, partNo, subFile] = several[i];
-        if (mayEndEarly && !limits.wantsKey(found) && !key->isTopLevelKey())
-            continue;
-        if (mayEndEarly) {
-            startWithConditions(*ofKeys[i], *key, subFile);
-            ofKeys[i]->keys->aim();
-        }
-        read(*ofKeys[i], *key, partNo, subFile, token);
-    }
+    limits.matches ? findInTurn(token) : findTogether(token);
     parts.insert(parts.end(), leftAlone.begin(), leftAlone.end());
+}
+
+/// Searches one key after another, because the first one may have all matches that are wanted.
+void KeyedLookup::findInTurn(uint64_t token)
+{
+    for (unsigned i = 0; i < several.size(); ++i) {
+        if (!limits.wantsKey(found) && !several[i].key->isTopLevelKey())
+            continue;
+        if (wholeFiles && i && !found.candidates) { // probably, most of the others have no matches, either
+            if (i == 1)
+                startWithConditions(*now, *several[0].key, 0);
+            i = now->keys->findNextKey(*wholeFiles, i);
+            if (i == several.size())
+                return;
+        }
+        startIn(several[i]).keys->aim();
+        read(*several[i].search, *several[i].key, several[i].partNo, several[i].subFile, token);
+    }
+}
+
+void KeyedLookup::findTogether(uint64_t token)
+{
+    chooseKeys();
+    for (OneOfSeveral *one : chosen)
+        startIn(*one);
+    findFirst(chosen.size(), [this](size_t i) -> Search & { return *chosen[i]->search; });
+    for (OneOfSeveral *one : chosen)
+        read(*one->search, *one->key, one->partNo, one->subFile, token);
+}
+
+/// Chooses the keys that may have matches for the current row. If these were most keys for the row before, they are
+/// usually most keys again. To find that out would be in vain, so it is done for some rows only.
+void KeyedLookup::chooseKeys()
+{
+    const bool areFew = wholeFiles && (2 * chosen.size() < several.size() || ++rowsWithMany % 8 == 0);
+    if (areFew)
+        startWithConditions(*now, *several[0].key, 0);
+    const auto nextFrom = [&](unsigned i) { return areFew ? now->keys->findNextKey(*wholeFiles, i) : i; };
+    chosen.clear();
+    for (unsigned i = 0; (i = nextFrom(i)) < several.size(); ++i)
+        chosen.push_back(&several[i]);
+}
+
+KeyedLookup::Search &KeyedLookup::startIn(OneOfSeveral &one)
+{
+    if (!one.search)
+        one.search = std::make_unique<Search>(*this);
+    startWithConditions(*one.search, *one.key, one.subFile);
+    return *one.search;
 }
 
 /// Returns false if the row has no matches.
@@ -183,13 +221,13 @@ inline bool KeyedLookup::makeInput(Search &search, const void *left)
 
 /// Finds the first match of each search that was started. Each step of a search needs memory that the step before has
 /// begun to fetch, so all searches take one step before any takes the next one.
-void KeyedLookup::findFirst(const std::vector<std::unique_ptr<Search>> &searches, size_t count)
+template <class SearchAt> void KeyedLookup::findFirst(size_t count, const SearchAt &at)
 {
     for (size_t i = 0; i < count; ++i)
-        searches[i]->keys->aim();
+        at(i).keys->aim();
     for (size_t i = 0; i < count; ++i)
-        if (!searches[i]->openKey->isTopLevelKey())
-            searches[i]->isFound = searches[i]->keys->nextMatch();
+        if (Search &search = at(i); !search.openKey->isTopLevelKey())
+            search.isFound = search.keys->nextMatch();
 }
 
 inline void KeyedLookup::useKey(Search &search, IKeyIndex &key, unsigned subFile)

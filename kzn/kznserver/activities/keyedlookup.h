@@ -86,6 +86,14 @@ private:
         std::optional<bool> isFound;        // whether there is a match, if `findFirst` has looked for it
     };
 
+    /// A key of an index that has several.
+    struct OneOfSeveral
+    {
+        IKeyIndex *key;
+        unsigned partNo, subFile;
+        std::unique_ptr<Search> search; // stays in this key; null until the key is first searched
+    };
+
     void checkAbort();
     bool makeInput(Search &search, const void *left);
     void useKey(Search &search, IKeyIndex &key, unsigned subFile);
@@ -96,7 +104,11 @@ private:
     void openIndex(const ReadIndex &searched);
     void noteKeys(bool asksAgents);
     void findInKeys(uint64_t token);
-    static void findFirst(const std::vector<std::unique_ptr<Search>> &searches, size_t count);
+    void findInTurn(uint64_t token);
+    void findTogether(uint64_t token);
+    void chooseKeys();
+    Search &startIn(OneOfSeveral &one);
+    template <class SearchAt> static void findFirst(size_t count, const SearchAt &at);
     void startWithConditions(Search &search, IKeyIndex &key, unsigned subFile);
     void read(Search &search, const IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token);
     void addParts(IKeyManager &keys, const IKeyIndex &key, unsigned subFile, uint64_t token);
@@ -119,16 +131,13 @@ private:
     std::unique_ptr<Search> now;                // exists from the first start on
     std::vector<std::unique_ptr<Search>> ahead; // those from `numTaken` to `numStarted` are for the next rows
     size_t numTaken = 0, numStarted = 0;
-    struct OneOfSeveral
-    {
-        IKeyIndex *key;
-        unsigned partNo, subFile;
-    };
     std::vector<OneOfSeveral> several;
-    std::vector<Part> leftAlone; // what agents read in place of faulty copies
+    std::vector<OneOfSeveral *> chosen; // those that may have matches for the current row, in their order
+    IKeyIndexSet *wholeFiles = nullptr; // the same keys as `several`; null if some are no whole files
+    unsigned rowsWithMany = 0;          // how many rows came after one for which most keys were chosen
+    std::vector<Part> leftAlone;        // what agents read in place of faulty copies
     bool leavesFaultyAlone = false;
-    std::vector<std::unique_ptr<Search>> ofKeys;  // one for each key, so that each stays in its file
-    std::vector<std::unique_ptr<Search>> ofParts; // the same for the parts of a small index
+    std::vector<std::unique_ptr<Search>> ofParts; // searches that stay in the parts of a small index
     KeptConditions conditions;                    // conditions for the current row, used for all these keys
     CIndexTransformCallback callback;
     ReadIndex index;
