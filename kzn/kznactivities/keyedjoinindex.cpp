@@ -97,7 +97,7 @@ private:
         JoinFieldsWriter writer(output, codeContext, helper.queryJoinFieldsMeta(), queryId());
         for (; !isAborted() && inputDone < entries.size(); ++inputDone) {
             const Entry &entry = entries[inputDone];
-            for (; filesDone < entry.numFiles && (resent || limits.wantsKey(found)); ++filesDone) {
+            for (; filesDone < entry.numFiles && (resent || limits.wantsKey(found)); filesDone = nextFile(entry)) {
                 usePart({entry.part.partNo, uint16_t(entry.part.fileNo + filesDone)});
                 if (keys && findMatches(entry, writer, output) == Next::nothing)
                     return;
@@ -154,6 +154,15 @@ private:
             keys = std::move(files[part.fileNo].keys);
         }
         checkPartChanged(part);
+    }
+
+    /// Passes over files that have no matches for the entry.
+    unsigned nextFile(const Entry &entry) const
+    {
+        if (entry.numFiles == 1 || !keys)
+            return filesDone + 1;
+        const unsigned next = entry.part.fileNo + filesDone + 1;
+        return keys->findNextKey(*index.keySet->querySet(entry.part.partNo), next) - entry.part.fileNo;
     }
 
     // ---- One lookup ----------------------------------------------------------------------------------------------
