@@ -178,9 +178,7 @@ void FileCopier::copyToTarget(CQuirnLazyFileIO &file, const char *what)
     if (!hasRoom(directory.text(), target, *source))
         return;
     markCopyOfVersion(target);
-    if (useHardLink && file.createHardFileLink())
-        markCopyOfName(target, getFileStamp(target));
-    else if (!copyData(*source, file, what))
+    if (!(useHardLink && file.createHardFileLink()) && !copyData(*source, file, what))
         return;
     if (!file.copyComplete() && !file.isOutdated())
         logOperatorError("The copy of %s to %s is not the expected version", source->queryFilename(), target);

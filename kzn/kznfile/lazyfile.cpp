@@ -6,6 +6,7 @@
 #include "platform/io/compress.h"
 #include "platform/observe/log.h"
 #include "platform/observe/repeated.h"
+#include "platform/store/filemark.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -473,6 +474,7 @@ bool CQuirnLazyFileIO::createHardFileLink()
             if (!equalNoCase(drive.text(), targetDrive.text()) || testSource(*source, stamp) != FileIsValid)
                 continue;
             DBGLOG("Trying to create Hard Link for %s", source->queryFilename());
+            markCopyOfName(queryFilename(), source->getStamp());
             createHardLink(queryFilename(), source->queryFilename());
             return true;
         } catch (IException *e) { // the file is copied instead

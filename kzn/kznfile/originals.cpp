@@ -1,5 +1,6 @@
 #include "kzn/kznfile/originals.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznfile/filelookup.h"
 #include "kzn/kznfile/lazyfile.h"
 #include "platform/core/caught.h"
 #include "platform/observe/log.h"
@@ -73,6 +74,7 @@ private:
         } catch (...) {
             const Owned<IException> failure(takeCaught());
             logException(MCoperatorError, failure.get(), "While looking at %s", place.name.c_str());
+            noteFaultyCopy(); // the copies may be old
             return {};
         }
     }

@@ -273,21 +273,13 @@ static bool isSigned(const char *path, const FileStamp &copy)
 
 void markCopyOfName(const char *path, const FileStamp &copy)
 {
-    if (findUniqueSuffix(path))
+    if (findUniqueSuffix(path) || isSigned(path, copy))
         return;
-    try {
-        if (isSigned(path, copy))
-            return;
-        StringBuffer text;
-        const FileStamp present = getFileStamp(path);
-        if (isSigned(path, present)) // the old copy stays valid until the new one replaces it
-            appendCopy(text, present);
-        atomicWriteFile(getSignature(path).text(), appendCopy(text, copy).text());
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        logException(MCoperatorError, e,
-                     "%s could not be marked as a copy: the node will not recognise it after a restart", path);
-    }
+    StringBuffer text;
+    const FileStamp present = getFileStamp(path);
+    if (isSigned(path, present)) // the old copy stays valid until the new one replaces it
+        appendCopy(text, present);
+    atomicWriteFile(getSignature(path).text(), appendCopy(text, copy).text());
 }
 
 bool isCopy(const char *path, FileStamp &present)

@@ -213,6 +213,24 @@ TEST_F(UntimedFiles, AreNotReadFromOldOnesWhenTheyCannotBeExamined)
     EXPECT_EQ(readNow(*file), "new");
 }
 
+TEST_F(UntimedFiles, AreOnlyCopiedIfTheCopyCanBeMarked)
+{
+    copyResources = true;
+    Owned<IFileDescriptor> file = describeUntimed("f");
+    replace("f.1", "old", far);
+    for (const bool isLink : {false, true}) {
+        useHardLink = isLink;
+        std::filesystem::create_directories(pathOf(".f.1.copy")); // in the place of the mark
+        EXPECT_NE(errorOf([&] { find(*file, 0, true); }), "");
+        EXPECT_FALSE(std::filesystem::exists(pathOf("f.1"))) << "it would count as an original";
+        std::filesystem::remove(pathOf(".f.1.copy"));
+    }
+    useHardLink = false;
+    EXPECT_EQ(readNow(*file), "old");
+    replace("f.1", "new", far);
+    EXPECT_EQ(readNow(*file), "new");
+}
+
 TEST_F(UntimedFiles, AreReplacedWhileTheyAreCopied)
 {
     copyResources = true;
