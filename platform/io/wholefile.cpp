@@ -143,7 +143,10 @@ void atomicWriteFile(const char *path, size_t len, const void *data)
     if (const char *name = strrchr(path, '/'); name && name != path)
         makeDirectoryPath(StringBuffer(size_t(name - path), path).text());
     struct stat old;
-    mode_t mode = stat(path, &old) == 0 ? old.st_mode & 0777 : 0640;
+    const bool isThere = stat(path, &old) == 0;
+    if (!isThere && !isMissingFile(errno)) // others might be able to read the new one
+        throwSystemError(errno, "Could not write file", path);
+    const mode_t mode = isThere ? old.st_mode & 0777 : 0640;
 
     StringBuffer temporary;
     getTemporaryName(path, temporary);

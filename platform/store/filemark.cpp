@@ -155,9 +155,8 @@ FileMark::FileMark(const char *directory, const char *suffix, bool isOffered)
     } while (!info.st_nlink);
     StringBuffer store;
     getStorePlace(store);
-    if (::write(lock->query(), store.text(), store.length()) < 0) {
-        // The next writer takes the files for those of its own store.
-    }
+    if (::write(lock->query(), store.text(), store.length()) != ssize_t(store.length()))
+        settle(); // otherwise another store that shares the folder would take the files for its own
 }
 
 void FileMark::offer()

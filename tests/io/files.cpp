@@ -243,7 +243,8 @@ TEST(Files, OnlyThoseThatAreKnownToBeMissingDoNotExist)
     for (const std::function<void()> &ask : std::initializer_list<std::function<void()>>{
              [&] { loop->exists(); }, [&] { loop->isDirectory(); }, [&] { loop->getModified(time); },
              [&] { loop->size(); }, [&] { readWholeFile(loop->queryFilename(), text); }, [&] { loop->getStamp(); },
-             [&] { getFileStamp(loop->queryFilename()); }, [&] { findBelow((dir / "").c_str(), "loop/x", text); }})
+             [&] { getFileStamp(loop->queryFilename()); }, [&] { findBelow((dir / "").c_str(), "loop/x", text); },
+             [&] { atomicWriteFile(loop->queryFilename(), "text"); }})
         EXPECT_EQ(codeOf(ask), ELOOP);
 }
 
