@@ -72,9 +72,12 @@ private:
         TreeMemoryWatch::note(most - std::exchange(noted, most));
         if (take && out.length() / 2 >= overlap) {
             if ((*take)({out.text(), out.length()})) {
+                passed += out.length();
                 const StringBuffer kept(overlap, out.text() + out.length() - overlap);
                 out.clear();
                 out.append(kept);
+                if (passed > mostPassed)
+                    noted = out.length();
             } else {
                 take = nullptr;
                 enough = 0;
@@ -250,6 +253,8 @@ private:
     }
 
     static constexpr size_t longPiece = 0x10000;
+    /// A text that is longer counts as if all of it was kept, because it takes long to read. So it has a limit, too.
+    static constexpr size_t mostPassed = 0x4000000;
 
     StringBuffer &out;
     const bool format;
@@ -259,7 +264,7 @@ private:
     size_t noted; // the length that the watch of the thread knows
     size_t due;   // the length at which the present piece ends
     // These are only for a text that is passed on in pieces.
-    size_t overlap = 0;
+    size_t overlap = 0, passed = 0;
     const Taker *take = nullptr;
 };
 

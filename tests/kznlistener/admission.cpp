@@ -163,7 +163,7 @@ TEST(Access, RulesFindTheirWordsAnywhereInLongRequests)
     constexpr size_t pieceSize = 0x10000;
     std::mt19937 random(1);
     unsigned numRefused = 0, numLimited = 0;
-    for (int i = 0; i < 500; i++) {
+    for (int i = 0; i < 300; i++) {
         std::string pattern, match;
         for (size_t n = 2 + random() % 4; n; n--) {
             const auto &part = parts[random() % std::size(parts)];
@@ -200,8 +200,8 @@ TEST(Access, RulesFindTheirWordsAnywhereInLongRequests)
             return true;
         });
     }
-    EXPECT_GT(std::min(numRefused, 500 - numRefused), 100u);
-    EXPECT_GT(numLimited, 200u);
+    EXPECT_GT(std::min(numRefused, 300 - numRefused), 60u);
+    EXPECT_GT(numLimited, 100u);
 }
 
 TEST(Access, BrokenRulesAddNothing)

@@ -130,6 +130,35 @@ TEST(XML, WritesTheSameWithoutLayout)
     }
 }
 
+/// The pieces of a long text need little memory. But if it gets very long, its memory counts, so that it has an end.
+TEST(XML, PassesOnPieces)
+{
+    constexpr size_t overlap = 10;
+    const Owned<IPropertyTree> value(createPTree("v"));
+    value->writeText(nullptr, std::string(1000000, '&').replace(500000, 4, "\u00E9x").c_str());
+    size_t noted = 0;
+    TreeMemoryWatch watch([&noted](size_t bytes) { noted += bytes; });
+    auto forEachPiece = [&value](unsigned numValues, auto take) {
+        Owned<IPropertyTree> tree(createPTree("q"));
+        while (numValues--)
+            tree->addChild(nullptr, linked(value.get()));
+        writeXMLPieces(tree.get(), ptw_oneLine | ptw_plainValues, overlap, take);
+        return tree;
+    };
+    std::string joined;
+    const Owned<IPropertyTree> tree = forEachPiece(3, [&joined](std::string_view piece) {
+        EXPECT_TRUE(joined.empty() || joined.ends_with(piece.substr(0, overlap)));
+        joined += piece.substr(joined.empty() ? 0 : overlap);
+        return true;
+    });
+    EXPECT_LT(noted, 200000u);
+    StringBuffer whole;
+    EXPECT_TRUE(joined == toXML(tree.get(), whole, 0, ptw_oneLine | ptw_plainValues).text());
+    noted = 0;
+    forEachPiece(70, [](std::string_view) { return true; });
+    EXPECT_GT(noted, 1000000u);
+}
+
 TEST(XML, RefusesWithPosition)
 {
     const std::pair<const char *, const char *> cases[] = {
