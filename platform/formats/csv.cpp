@@ -5,7 +5,7 @@
 #include "platform/runtime/record.h"
 
 #include <algorithm>
-#include <set>
+#include <numeric>
 #include <utility>
 
 // ---- Reading ---------------------------------------------------------------------------------------------------
@@ -308,25 +308,26 @@ void CSVSplitter::checkFirstRow()
                     otherSeparator == '\t' ? "\\t" : std::string(1, otherSeparator).c_str());
 }
 
-bool CSVSplitter::haveOtherOrder(const RtlRecord &fields) const
+std::vector<unsigned> CSVSplitter::findOtherOrder(const RtlRecord &fields) const
 {
     CSVSplitter headings(*this); // with those that are not read, because there may be a new column before the others
     headings.lengths.resize(allColumns);
     headings.data.resize(allColumns);
     headings.split(line.data(), size32_t(line.size()));
-    std::set<unsigned> named, inPlace; // fields; a name may come twice
-    for (unsigned column = 0; column < allColumns; ++column) {
+    std::vector<unsigned> columns(fields.countFields(), NotFound);
+    for (unsigned column = allColumns; column--;) { // the first of several columns with the same name counts
         std::string name(headings.data[column], headings.lengths[column]);
         name.erase(name.find_last_not_of(' ') + 1);
         name.erase(0, name.find_first_not_of(' '));
         std::replace(name.begin(), name.end(), ' ', '_'); // which names of fields have instead
-        const unsigned field = fields.findField(name);
-        if (field != NotFound)
-            named.insert(field);
-        if (field == column)
-            inPlace.insert(field);
+        if (const unsigned field = fields.findField(name); field != NotFound)
+            columns[field] = column;
     }
-    return named.size() == fields.countFields() && inPlace.size() < named.size();
+    std::vector<unsigned> fieldsInOrder(columns.size());
+    std::iota(fieldsInOrder.begin(), fieldsInOrder.end(), 0u);
+    if (columns == fieldsInOrder || std::ranges::count(columns, NotFound))
+        columns.clear();
+    return columns;
 }
 
 // ---- Writing ---------------------------------------------------------------------------------------------------

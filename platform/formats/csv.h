@@ -33,9 +33,9 @@ public:
     /// Call this after the split of the headings. If the file seems to have another separator, the split of the next
     /// line throws. Otherwise the first field of each row would get the whole line.
     void checkHeadings();
-    /// Call this after the split of the headings, too. Returns true if the headings have the names of all fields, but
-    /// not in the order of the fields. Headings in other words tell nothing.
-    bool haveOtherOrder(const RtlRecord &fields) const;
+    /// Call this after the split of the headings, too. If they have the names of all fields, but not in the order of
+    /// the fields, returns the column of each field. Otherwise returns nothing: headings in other words tell nothing.
+    std::vector<unsigned> findOtherOrder(const RtlRecord &fields) const;
 
     // These return arrays with maxColumns entries, which are valid until the next split. Columns that the line does not
     // have are empty.

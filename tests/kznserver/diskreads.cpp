@@ -93,12 +93,12 @@ struct CsvRows : ReadsRows<IHVundCsvReadArg>
     }
     void createSegmentMonitors(IIndexReadContext *) override {}
 };
-struct OwnCsvRows : CsvRows // which knows the order of the columns
+struct OwnCsvRows : CsvRows // which knows the order of the columns, and that keys begin with "#"
 {
     size32_t transform(ARowBuilder &out, const unsigned *lengths, const char *const *data) override
     {
-        const unsigned newLengths[] = {lengths[1], lengths[0]};
-        const char *const newData[] = {data[1], data[0]};
+        const unsigned mark = *data[1] == '#', newLengths[] = {lengths[1] - mark, lengths[0]};
+        const char *const newData[] = {data[1] + mark, data[0]};
         return CsvRows::transform(out, newLengths, newData);
     }
 };
@@ -408,7 +408,9 @@ TEST_F(DiskReads, RefuseBrokenFilesForDataPrograms)
                  {VAKcsvread, make<CsvRows>, 1, "id, key ,amount\n1,2,3\n", "1,2", "another order"},
                  {VAKcsvread, make<CsvRows>, 1, "Betrag,key\n1,2\n", "1,2", nullptr},
                  {VAKcsvread, make<CsvRows>, 1, "key,amount,key\n1,2,3\n", "1,2", nullptr},
-                 {VAKcsvread, make<OwnCsvRows>, 1, "amount,key\n1,2\n", "2,1", nullptr},
+                 {VAKcsvread, make<CsvRows>, 1, "amount,key\n5,5\n1,2\n", "5,5; 1,2", "another order"},
+                 {VAKcsvread, make<OwnCsvRows>, 1, "amount,key\n5,5\n1,2\n", "5,5; 2,1", nullptr},
+                 {VAKcsvread, make<OwnCsvRows>, 1, "amount,key\n1,#2\n", "2,1", nullptr},
                  {VAKxmlread, make<XmlRows>, 0, "", "", "is empty"},
                  {VAKxmlread, make<XmlRows>, 0, "<Dataset/>", "", nullptr},
                  {VAKjsonread, make<JsonRows>, 0, "", "", "is empty"},

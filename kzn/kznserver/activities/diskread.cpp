@@ -14,6 +14,8 @@
 #include "platform/runtime/rowbuilder.h"
 #include "platform/workunit/workunit.h"
 
+#include <numeric>
+
 // DISK READ and its kinds: rows, CSV, XML, JSON and normalized rows. Counts and aggregates are in diskaggregate.cpp.
 
 // ---- The file ----------------------------------------------------------------------------------------------------
@@ -337,7 +339,7 @@ protected:
                 size = namingLine(*streamReader, streamReader->tell(), [&] {
                     return readHelper.transform(builder, csvSplitter.queryLengths(), csvSplitter.queryData());
                 });
-            if (size && std::exchange(haveOtherOrder, false))
+            if (size && !namedColumns.empty())
                 checkOrder(builder.queryMade(), size);
             streamReader->skip(length);
             if (size)
@@ -356,23 +358,47 @@ private:
                 checkWhole(length);
             if (headerLines == 1) { // this is the last one
                 csvSplitter.checkHeadings();
-                haveOtherOrder = refusesBroken && queryCsvTransformer(readHelper.queryOutputMeta()) &&
-                                 csvSplitter.haveOtherOrder(readHelper.queryOutputMeta()->queryRecordAccessor(true));
+                if (refusesBroken && queryCsvTransformer(readHelper.queryOutputMeta()))
+                    namedColumns = csvSplitter.findOtherOrder(readHelper.queryOutputMeta()->queryRecordAccessor(true));
             }
             return length;
         });
     }
-    /// Column i becomes field i, unless the query has own code for this, which may know the order of the columns.
-    void checkOrder(const byte *row, size32_t size) const
+    /// Column i becomes field i, unless the query has own code for this, which may know the order of the columns. A row
+    /// shows this if it would differ with the columns that the headings name.
+    void checkOrder(const byte *row, size32_t size)
     {
-        RtlDynamicRowBuilder byPlace(rowAllocator.get());
-        const size32_t sizeByPlace = queryCsvTransformer(readHelper.queryOutputMeta())
-                                         ->transform(byPlace, csvSplitter.queryLengths(), csvSplitter.queryData());
-        if (sizeByPlace == size && !memcmp(byPlace.queryMade(), row, size))
+        std::vector<unsigned> byPlace(namedColumns.size());
+        std::iota(byPlace.begin(), byPlace.end(), 0u);
+        if (!isMadeOf(byPlace, row, size))
+            namedColumns.clear();
+        else if (!isMadeOf(namedColumns, row, size))
             throwErrorf(MSGAUD_user, errorBadText,
                         "The headings of %s have the names of the fields in another order. Columns become fields in "
                         "their order, so change the order of the fields or of the columns",
                         RtlText(readHelper.getFileName()).get());
+    }
+    /// Returns whether the row has the text of these columns in its fields.
+    bool isMadeOf(const std::vector<unsigned> &columns, const byte *row, size32_t size) const
+    {
+        std::vector<unsigned> lengths(columns.size());
+        std::vector<const char *> data(columns.size(), "");
+        for (size_t field = 0; field < columns.size(); ++field)
+            if (const unsigned column = columns[field]; column < readHelper.getMaxColumns()) {
+                lengths[field] = csvSplitter.queryLengths()[column];
+                data[field] = csvSplitter.queryData()[column];
+            }
+        RtlDynamicRowBuilder made(rowAllocator.get());
+        try {
+            return queryCsvTransformer(readHelper.queryOutputMeta())->transform(made, lengths.data(), data.data()) ==
+                       size &&
+                   !memcmp(made.queryMade(), row, size);
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            if (e->errorAudience() != MSGAUD_user)
+                throw failure.detach();
+            return false; // a text does not fit into its field
+        }
     }
     void checkWhole(size32_t length) const
     {
@@ -394,7 +420,7 @@ private:
     IDirectStreamReader *streamReader = nullptr;
     unsigned headerLines = 0; // header lines that are still to be skipped
     bool refusesBroken = false;
-    bool haveOtherOrder = false; // the headings; until the first row was made
+    std::vector<unsigned> namedColumns; // of each field; empty unless the headings have another order that may be wrong
 };
 
 /// Reads XML and JSON.
