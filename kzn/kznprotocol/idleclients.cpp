@@ -235,11 +235,12 @@ bool IdleClients::endSome()
 {
     constexpr size_t part = 64;              // so that few searches end many
     constexpr double patienceInRequest = 50; // how many times longer a client may be silent within a request
+    constexpr double many = 32;              // for one client; with more, short silence hardly helps it
     struct Candidate
     {
         ClientSession *session;
         bool isInRequest;
-        double weight = 0;
+        double number = 0, weight = 0;
     };
     std::vector<Candidate> found;
     {
@@ -254,18 +255,27 @@ bool IdleClients::endSome()
     });
     const uint64_t now = nsTick();
     std::unordered_map<uint64_t, unsigned> numOfClient; // so far: those that it would miss more come first
-    for (Candidate &one : found)
-        one.weight = double(now - one.session->since) * ++numOfClient[keyOfClient(*one.session->socket)] /
-                     (one.isInRequest ? patienceInRequest : 1);
+    for (Candidate &one : found) {
+        one.number = ++numOfClient[keyOfClient(*one.session->socket)];
+        const double excess = std::max(one.number / many, 1.0);
+        one.weight =
+            double(now - one.session->since) * one.number * excess * excess / (one.isInRequest ? patienceInRequest : 1);
+    }
     std::sort(found.begin(), found.end(),
               [](const Candidate &left, const Candidate &right) { return left.weight < right.weight; });
     Sessions ended; // destroyed without the lock
     LockScope block(crit);
-    for (size_t count = (found.size() + part - 1) / part; count && !found.empty(); found.pop_back())
-        if (ClientSession &session = *found.back().session; !hasSent(session)) {
-            ended.push_back(takeOut(session));
-            --count;
-        }
+    std::vector<ClientSession *> spared; // they have sent something, but their clients have many others
+    for (size_t count = (found.size() + part - 1) / part; ended.size() < count && !found.empty(); found.pop_back()) {
+        const Candidate &next = found.back();
+        if (next.number <= many)
+            for (; ended.size() < count && !spared.empty(); spared.pop_back())
+                ended.push_back(takeOut(*spared.back()));
+        if (!hasSent(*next.session) && ended.size() < count)
+            ended.push_back(takeOut(*next.session));
+        else if (next.number > many)
+            spared.push_back(next.session);
+    }
     return !ended.empty();
 }
 

@@ -77,7 +77,8 @@ public:
     bool wait(unsigned ms, Sessions &ready);
     /// Ends some sessions to make room for others: those whose clients have been silent longest, and have most
     /// sessions. So a client with many connections cannot take those of others. Silence within a request counts little,
-    /// and a client that has sent something stays. Returns false if there is no session to end.
+    /// and a client that has sent something stays, unless it has many sessions and others would have to leave for it.
+    /// Returns false if there is no session to end.
     bool endSome();
     void clear();
 

@@ -75,6 +75,43 @@ TEST(IdleClients, WhoHasMostAndIsSilentLongestLeavesFirstAndWhoIsInARequestLast)
     EXPECT_FALSE(idle.endSome());
 }
 
+/// It has begun many requests and goes on slowly, so that its connections seem more urgent than those of others.
+TEST(IdleClients, OneClientCannotTakeTheConnectionsOfOthers)
+{
+    const Owned<IListenSocket> listening(createListenSocket(0, 10));
+    IdleClients idle(*listening, 10000);
+    std::vector<Owned<ISocket>> peers;
+    const auto add = [&](const char *client, ClientSession::Wait wait) {
+        std::unique_ptr<ClientSession> session = makeSession(*listening, 0, client);
+        peers.emplace_back(listening->accept());
+        session->wait = wait;
+        const int socket = session->socket->queryHandle();
+        idle.add(std::move(session));
+        return socket;
+    };
+    const int other = add("127.0.0.2", ClientSession::anyRequest);
+    sleepMs(500);
+    std::vector<int> sending;
+    for (unsigned i = 0; i < 250; ++i) {
+        const int socket = add("127.0.0.1", ClientSession::restOfRequest);
+        if (i % 2) {
+            peers.back()->write(1, "x");
+            sending.push_back(socket);
+        }
+    }
+    sleepMs(10);
+    const auto countOpen = [&] {
+        return std::count_if(sending.begin(), sending.end(), [](int socket) { return fcntl(socket, F_GETFD) != -1; });
+    };
+    for (unsigned i = 0; i < 5; ++i)
+        EXPECT_TRUE(idle.endSome());
+    EXPECT_EQ(countOpen(), 125);
+    for (unsigned i = 0; i < 30; ++i)
+        EXPECT_TRUE(idle.endSome());
+    EXPECT_LT(countOpen(), 125);
+    EXPECT_NE(fcntl(other, F_GETFD), -1);
+}
+
 TEST(WaitingClients, TakeTurns)
 {
     const Owned<IListenSocket> listening(createListenSocket(0, 10));
