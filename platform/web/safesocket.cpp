@@ -351,7 +351,7 @@ bool CSafeSocket::sendRest(unsigned ms)
         return true;
     if (!crit.tryEnter())
         return false; // another thread is sending
-    const AtEnd leave([this] { crit.leave(); });
+    const AtEnd leave([this]() UNCHECKED_LOCKS { crit.leave(); });
     if (!unsent)
         return true;
     try {
@@ -477,7 +477,7 @@ void CSafeSocket::sendHeartBeat(const IContextLogger &logger)
 {
     if (!crit.tryEnter())
         return; // another thread is sending
-    const AtEnd leave([this] { crit.leave(); });
+    const AtEnd leave([this]() UNCHECKED_LOCKS { crit.leave(); });
     if (reply->isActive() || broken || unsent)
         return;
     pollfd entry{socket->queryHandle(), POLLOUT, 0};
