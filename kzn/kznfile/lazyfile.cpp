@@ -134,8 +134,10 @@ bool CQuirnLazyFileIO::isRestored() const
     LockScope block(crit);
     const FileStamp known = getStamp(), now = lookAtFile(queryFilename()).value_or(FileStamp());
     LockScope faultBlock(faultLock);
-    return hasFault ? now.exists() && now.isVersionOf(known) && getLastChangeNs(queryFilename()) != fault.changedNs
-                    : now == known && isDamaged();
+    if (!hasFault)
+        return now == known && isDamaged();
+    const int64_t changedNs = getLastChangeNs(queryFilename()); // 0 says nothing: nobody would test the copy any more
+    return now.exists() && now.isVersionOf(known) && changedNs && changedNs != fault.changedNs;
 }
 
 bool CQuirnLazyFileIO::isDamaged() const
