@@ -52,7 +52,7 @@ class RequestRun
 public:
     struct Source
     {
-        const StringBuffer &text;
+        StringBuffer &text; // a long one is released when its tree is there
         HttpHelper &http;
         const IpAddress &peer;
         const char *peerName;    // the client's address as text

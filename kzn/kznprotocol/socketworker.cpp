@@ -174,7 +174,7 @@ void QuirnSocketWorker::runOnce(const char *text)
     const ClientConnection connection = connectionOf(nullptr);
     HttpHelper http;
     const IpAddress nobody;
-    const StringBuffer request(text);
+    StringBuffer request(text);
     noteStart();
     Owned<IZorvProtocolMsgContext> msgctx(connection.sink.createMsgContext(startTime));
     RequestRun(connection, *msgctx, {request, http, nobody, "", false, false, startNs}).serve();

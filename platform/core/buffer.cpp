@@ -1,4 +1,5 @@
 #include "platform/core/buffer.h"
+#include "platform/core/longblock.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -15,7 +16,7 @@ void MemoryBuffer::grow(size_t more)
     if (more > most || used + more > most)
         throwOutOfMemory(more);
     uint64_t wider = std::min(std::max<uint64_t>({used + more, uint64_t(room) * 2, 64}), most);
-    void *block = bytes ? realloc(bytes, wider) : malloc(wider); // malloc is much quicker than realloc here
+    void *block = reallocBlock(bytes, used, wider);
     if (!block)
         throwOutOfMemory(wider);
     bytes = static_cast<uint8_t *>(block);

@@ -1,6 +1,7 @@
 #include "platform/core/text.h"
 
 #include "platform/core/containers.h"
+#include "platform/core/longblock.h"
 
 #include <algorithm>
 #include <charconv>
@@ -18,9 +19,8 @@ void StringBuffer::grow(size_t more)
     if (more > most || used + more > most)
         throwOutOfMemory(more);
     const uint64_t wider = std::min(std::max<uint64_t>(used + more, uint64_t(room) * 2), most);
-    void *block = wider < longText  ? operator new(wider + 1, std::nothrow)
-                  : room < longText ? malloc(wider + 1)
-                                    : realloc(chars, wider + 1);
+    void *block = wider < longText ? operator new(wider + 1, std::nothrow)
+                                   : reallocBlock(room < longText ? nullptr : chars, used + 1, wider + 1);
     if (!block)
         throwOutOfMemory(wider + 1);
     if (room < longText) {

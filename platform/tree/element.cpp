@@ -2,6 +2,7 @@
 
 #include "platform/core/containers.h"
 #include "platform/core/hash.h"
+#include "platform/core/longblock.h"
 #include "platform/threads/sharedcount.h"
 #include "platform/tree/builder.h"
 
@@ -21,7 +22,7 @@ constexpr unsigned indexFrom = 32;
 
 void *allocate(size_t size)
 {
-    void *block = malloc(size);
+    void *block = reallocBlock(nullptr, 0, size);
     if (!block)
         throwOutOfMemory(size);
     return block;
