@@ -2,7 +2,9 @@
 
 #include <re2/re2.h>
 
+#include <algorithm>
 #include <cstring>
+#include <string_view>
 #include <vector>
 
 static re2::StringPiece pieceOf(size_t length, const char *text)
@@ -18,6 +20,7 @@ TextPattern::TextPattern(const char *expression, bool ignoreCase) : expression(e
     if (!engine->ok())
         throwErrorf(errorBadPattern, "Invalid pattern \"%s\": %s", source(), engine->error().c_str());
     findFirstBytes();
+    findPlainPart();
 }
 
 TextPattern::~TextPattern() = default;
@@ -25,7 +28,7 @@ TextPattern::~TextPattern() = default;
 bool TextPattern::found(size_t length, const char *text) const
 {
     // This check is quick, and the access rules for commands are evaluated for every query.
-    if (length && !mayFindBehind(*text))
+    if ((length && !mayFindBehind(*text)) || (plainPart[0] && !mayBeIn(length, text)))
         return false;
     return engine->Match(pieceOf(length, text), 0, length, re2::RE2::UNANCHORED, nullptr, 0);
 }
@@ -68,6 +71,46 @@ void TextPattern::findFirstBytes()
         return;
     lowestFirst = byte(lowest[0]);
     highestFirst = byte(highest[0]);
+}
+
+/// In lower case, and with other characters that then are the same. That only costs time.
+static byte foldCase(char c) { return byte(c) | 0x20; }
+
+void TextPattern::findPlainPart()
+{
+    constexpr size_t size = sizeof(plainPart);
+    const std::string_view all(source());
+    if (all.find_first_of("\\^$.|?*+()[]{}") != all.npos)
+        return;
+    // S and K are also the lower or upper case of characters that are not in ASCII.
+    const auto isUnique = [](char c) { return c > 0 && !strchr("sSkK", c); };
+    for (size_t i = 0; i + size <= all.size(); ++i)
+        if (std::all_of(&all[i], &all[i] + size, isUnique)) {
+            std::transform(&all[i], &all[i] + size, plainPart, foldCase);
+            return;
+        }
+}
+
+bool TextPattern::mayBeIn(size_t length, const char *text) const
+{
+    constexpr size_t size = sizeof(plainPart), atOnce = 64; // which the compiler turns into a few instructions
+    const byte first = plainPart[0], second = plainPart[1], third = plainPart[2], fourth = plainPart[3];
+    const auto isAt = [=](const char *c) {
+        return byte((foldCase(c[0]) == first) & (foldCase(c[1]) == second) & (foldCase(c[2]) == third) &
+                    (foldCase(c[3]) == fourth));
+    };
+    size_t i = 0;
+    for (; i + atOnce + size <= length; i += atOnce) {
+        byte any = 0;
+        for (size_t j = 0; j < atOnce; ++j)
+            any |= isAt(text + i + j);
+        if (any)
+            return true;
+    }
+    for (; i + size <= length; ++i)
+        if (isAt(text + i))
+            return true;
+    return false;
 }
 
 /// Returns whether the expression has no loop, and no condition on the text around a match. Returns false if this is

@@ -40,7 +40,12 @@ public:
 
 private:
     void findFirstBytes();
+    void findPlainPart();
+    bool mayBeIn(size_t length, const char *text) const;
 
+    /// Four letters that each match has, in lower case; the first one is 0 if none are known. To look for them is ten
+    /// times as quick as to match.
+    byte plainPart[4] = {};
     byte lowestFirst = 0, highestFirst = UINT8_MAX; // the range of first bytes of the texts that can match
     StringAttr expression;
     std::unique_ptr<re2::RE2> engine;

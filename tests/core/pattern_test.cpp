@@ -84,4 +84,28 @@ TEST(TextPattern, KnowsWhereNothingIsFound)
     EXPECT_GT(numLimited, 500u);
 }
 
+/// Long words are looked for without the expression. They are also found in other cases, some of which take more bytes.
+TEST(TextPattern, FindsWordsWhereTheExpressionMatches)
+{
+    const char *const letters[][3] = {{"a", "A", "a"}, {"s", "S", "\u017F"}, {"k", "K", "\u212A"}, {"&", "&", "&"}};
+    std::mt19937 random(1);
+    unsigned numFound = 0;
+    constexpr unsigned rounds = 20000;
+    for (unsigned i = 0; i < rounds; i++) {
+        std::string word, text(random() % 150, 'a');
+        for (size_t n = 1 + random() % 9; n; n--) {
+            const auto &letter = letters[random() % 8 < 6 ? random() % 2 * 3 : random() % 4];
+            word += letter[random() % 2];
+            text += letter[random() % 3];
+        }
+        text.resize(text.size() - (random() % 3 == 0));
+        text.append(random() % 150, 'A');
+        const Owned<TextPattern> pattern(new TextPattern(word.c_str(), i % 4));
+        const bool isFound = pattern->find(text.size(), text.data(), 0, nullptr, 0);
+        ASSERT_EQ(pattern->found(text.size(), text.data()), isFound) << word << " in " << text;
+        numFound += isFound;
+    }
+    EXPECT_GT(std::min(numFound, rounds - numFound), rounds / 10);
+}
+
 } // namespace
