@@ -71,8 +71,10 @@ public:
     HeldJob(const HeldJob &) = delete;
     HeldJob &operator=(const HeldJob &) = delete;
 
-    bool isOf(const IPropertyTree &item) const { return id == item.queryAttribute("@id"); }
-    bool isSame(const IPropertyTree &item) const { return isOf(item) && timesTaken == item.readInt("@taken"); }
+    bool isSame(const IPropertyTree &item) const
+    {
+        return id == item.queryAttribute("@id") && timesTaken == item.readInt("@taken");
+    }
     /// Does nothing if another process has taken the job.
     bool changeItem(const std::function<void(IPropertyTree &, IPropertyTree &)> &changeIt) const
     {
@@ -254,13 +256,14 @@ public:
     void requeue(IJobQueueItem *item) override { dynamic_cast<JobItem &>(*item).giveBack(); }
 
 private:
-    /// Also returns true for a job that this process has finished, if the store could not be told.
+    /// Also returns true for a job that this process has finished, if the store could not be told. If an earlier run of
+    /// the workunit is still here, it has to end first: it may not know yet that its job was lost.
     static bool isFree(const IPropertyTree &item)
     {
+        if (isAnyHeld([&](const HeldJob &job) { return job.wuid == item.queryAttribute("@wuid"); }))
+            return false;
         const SessionId session = item.readInt64("@session");
-        if (!session || isAnyHeld([&](const HeldJob &job) { return job.isOf(item); }))
-            return !session;
-        return session == querySessionManager().queryOwnSession() || (areOthersBack() && hasEnded(session));
+        return !session || session == querySessionManager().queryOwnSession() || (areOthersBack() && hasEnded(session));
     }
     static IJobQueueItem *take(const QueueEntry &queue)
     {

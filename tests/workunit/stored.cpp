@@ -344,9 +344,12 @@ TEST_F(Stored, AProcessThatHasLostAJobLeavesItToTheNextOne)
     next.run();
     keepJobs();
     EXPECT_THAT(errorOf([&] { Owned<IWorkUnit> refused(wu->lock()); }), StartsWith("4147:"));
+    queue->enqueue(id.c_str(), 0);
+    EXPECT_FALSE(Owned<IJobQueueItem>(queue->dequeue(0))) << "the new run would be refused, too";
     job.clear();
     EXPECT_EQ(read()->readInt64("Item/@session"), 7);
     EXPECT_NO_THROW(Owned<IWorkUnit>(wu->lock()));
+    EXPECT_TRUE(Owned<IJobQueueItem>(queue->dequeue(0)));
 }
 
 TEST_F(Stored, EventsWaitForTheirWorkunit)
