@@ -351,7 +351,8 @@ static void measure(std::initializer_list<Case *> cases)
 {
     for (unsigned round = 0; round < rounds; round++)
         for (Case *test : cases)
-            test->measure(round);
+            for (unsigned time = 0; time < (test->threads == 1 ? 1 : 2); time++) // at first, the other cores wake up
+                test->measure(round);
 }
 
 template <class F> static double secondsFor(F work)
