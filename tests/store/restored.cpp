@@ -37,10 +37,10 @@ private:
     static constexpr const char *tables[] = {"entry", "session", "lock", "waiter", "change", "counter"};
 };
 
-class Uninterested final : public CInterfaceOf<ISDSSubscription>
+struct ChangeWatcher final : CInterfaceOf<ISDSSubscription>
 {
-public:
-    void notify(SubscriptionId, const char *, int, unsigned, const void *) override {}
+    void notify(SubscriptionId, const char *, int, unsigned, const void *) override { isTold = true; }
+    std::atomic<bool> isTold{false};
 };
 
 void touchStore(const char *path)
@@ -60,9 +60,10 @@ TEST_F(RestoredStore, EndsAllSessionsAndGivesNoNumberAgain)
     for (bool isInBackup : {true, false}) {
         sessions.insert(querySessionManager().queryOwnSession());
         lastId = getGlobalUniqueIds(1, nullptr);
-        const Owned<Uninterested> listener(new Uninterested);
-        querySDS().subscribe("Watched", listener.get(), true, false);
+        const Owned<ChangeWatcher> listener(new ChangeWatcher);
+        querySDS().subscribe("After", listener.get(), true, false);
         touchStore("After");
+        ASSERT_TRUE(soon([&] { return listener->isTold.load(); })); // what it has not seen, it cannot miss
         EXPECT_FALSE(hasEnded(querySessionManager().queryOwnSession()));
         restore();
         EXPECT_TRUE(soon([] { return hasEnded(querySessionManager().queryOwnSession()); })) << isInBackup;
