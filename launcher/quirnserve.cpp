@@ -62,6 +62,7 @@ struct Arguments
     bool asksForHelp = false;
 };
 
+/// Returns the path of one of Quirn's programs. An absolute path stays as it is.
 std::string programPath(const char *name)
 {
     return std::filesystem::read_symlink("/proc/self/exe").parent_path() / name;

@@ -179,7 +179,7 @@ void CQuirnLazyFileIO::noteFault(Fault found)
     }
     if (cached) {
         cached->noteFaulty(this);
-        noteFaultyCopy();
+        lookAgainLater();
     }
     const FileStamp before = getStamp(), now = lookAtFile(queryFilename()).value_or(FileStamp());
     const bool isReplaced = before.exists() && now.exists() && !now.isOf(before);

@@ -74,7 +74,7 @@ private:
         } catch (...) {
             const Owned<IException> failure(takeCaught());
             logException(MCoperatorError, failure.get(), "While looking at %s", place.name.c_str());
-            noteFaultyCopy(); // the copies may be old
+            lookAgainLater(); // the copies may be old
             return {};
         }
     }

@@ -310,6 +310,6 @@ void noteResolvedFileChanged()
     queryReloadQueue().request(false, false, false);
 }
 
-void noteFaultyCopy() { queryReloadQueue().noteFailedLoad(); }
+void lookAgainLater() { queryReloadQueue().noteFailedLoad(); }
 
 unsigned countResolvedFileChanges() { return resolvedFileChanges; }

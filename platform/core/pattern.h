@@ -43,8 +43,8 @@ private:
     void findPlainPart();
     bool mayBeIn(size_t length, const char *text) const;
 
-    /// Four letters that each match has, in lower case; the first one is 0 if none are known. To look for them is ten
-    /// times as quick as to match.
+    /// Four characters that each match has, in lower case. The first one is 0 if none are known. To look for them is
+    /// ten times as quick as to match.
     byte plainPart[4] = {};
     byte lowestFirst = 0, highestFirst = UINT8_MAX; // the range of first bytes of the texts that can match
     StringAttr expression;

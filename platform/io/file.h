@@ -22,7 +22,7 @@ bool isMissingFile(int error);
 // file is changed. It is empty if there is no file.
 struct FileStamp
 {
-    uint64_t device = 0, inode = 0; // 0: no file could be examined
+    uint64_t device = 0, inode = 0; // 0: there is no file
     int64_t modifiedNs = 0;
     offset_t size = 0;
 

@@ -5,6 +5,9 @@
 
 #include <cstdlib>
 #include <functional>
+#include <memory>
+#include <random>
+#include <string>
 
 namespace {
 
@@ -53,6 +56,26 @@ TEST(MemoryBuffer, NothingIsReadBeyondTheEnd)
         EXPECT_EQ(codeOf(read), errorBadData);
         EXPECT_EQ(buffer.position(), 1u);
     }
+}
+
+/// Blocks of several MB come from another place than shorter ones.
+TEST(MemoryBuffer, KeepsItsBytesWhileItGrowsLong)
+{
+    std::mt19937 random(1);
+    std::string expected;
+    MemoryBuffer bytes;
+    StringBuffer text;
+    while (expected.size() < 20000000) {
+        const std::string piece(random() % 300000, char('a' + random() % 26));
+        expected += piece;
+        bytes.append(piece.size(), piece.data());
+        text.append(piece.size(), piece.data());
+    }
+    EXPECT_TRUE(expected == std::string_view(reinterpret_cast<const char *>(bytes.toByteArray()), bytes.length()));
+    EXPECT_TRUE(expected == text.text());
+    unsigned length;
+    const std::unique_ptr<void, void (*)(void *)> block(bytes.detach(&length), free);
+    EXPECT_TRUE(expected == std::string_view(static_cast<const char *>(block.get()), length));
 }
 
 TEST(MemoryBuffer, ViewStaysUnchanged)

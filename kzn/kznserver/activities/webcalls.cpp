@@ -198,10 +198,7 @@ public:
 class CQuirnServerSoapActionActivityFactory : public WebCallFactory<CQuirnServerInternalSinkFactory>
 {
 public:
-    explicit CQuirnServerSoapActionActivityFactory(const ActivityNode &node)
-        : WebCallFactory(node, false)
-    {
-    }
+    explicit CQuirnServerSoapActionActivityFactory(const ActivityNode &node) : WebCallFactory(node, false) {}
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {
         return new CQuirnServerSoapActionActivity(hints, ctx, this, probeManager, usageCount);
