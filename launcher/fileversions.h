@@ -16,7 +16,7 @@ inline bool sharesAgents(const IPropertyTree &options)
 }
 
 /// Looks up on this machine what the map does not say about a part.
-inline void describePart(IPartDescriptor &part, const char *fileId)
+inline void describePart(IPartDescriptor &part, const char *fileId, bool isShared)
 {
     IPropertyTree &known = part.queryProperties();
     const char *size = part.queryFile().isCompressed() ? "@compressedSize" : "@size";
@@ -24,6 +24,8 @@ inline void describePart(IPartDescriptor &part, const char *fileId)
         return;
     StringBuffer path, time;
     Owned<IFile> file(createFileObject(part.getLocalPath(path, 0).text()));
+    if (!isShared && file->exists()) // a node that answers by itself notices with a reload that it was replaced
+        return;
     CDateTime modified;
     if (!file->exists() || !file->getModified(modified))
         throwErrorf(
@@ -39,12 +41,12 @@ inline void describePart(IPartDescriptor &part, const char *fileId)
 }
 
 /// Completes the map. If it cannot, throws what the user has to write into the map.
-inline void describeFiles(IPropertyTree &packageMap)
+inline void describeFiles(IPropertyTree &packageMap, bool isShared)
 {
     for (IPropertyTree &file : eachMatch(packageMap, "//File")) {
         const char *id = file.queryAttribute("@id");
         Owned<IFileDescriptor> parts(createFileDescriptor(linked(&file)));
         for (unsigned i = 0; i < parts->countParts(); ++i)
-            describePart(*parts->queryPartAt(i), id ? id : "a file");
+            describePart(*parts->queryPartAt(i), id ? id : "a file", isShared);
     }
 }

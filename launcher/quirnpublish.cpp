@@ -87,8 +87,7 @@ static uint64_t publishPackages(const char *file, const char *querySet, const ch
 {
     Owned<IPropertyTree> map(readPackageMap(file));
     checkPackageMap(*map, file, querySet, id);
-    if (isShared)
-        describeFiles(*map);
+    describeFiles(*map, isShared);
     return publishPackageMap(*map, querySet, id);
 }
 

@@ -4,7 +4,6 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/filecopier.h"
 #include "kzn/kznfile/handlecloser.h"
-#include "kzn/kznfile/originals.h"
 #include "kzn/kznfile/partlocations.h"
 #include "kzn/kznfile/savedcache.h"
 #include "platform/core/errorof.h"
@@ -62,7 +61,6 @@ public:
     void stop();
     void loadSavedOsCacheInfo() override { loadSavedCacheInfo(*this); }
     void startCacheReporter() override { reporter.startReporting(); }
-    void lookAtOriginals() override;
     bool testFaultyCopies() override;
     void removeOldCopies() override;
 
@@ -95,7 +93,6 @@ private:
         const StringArray &remoteLocations;
         StringBuffer localName;
         PartVersion version;
-        SourcePlaces places; // set only if nothing else shows whether the part was replaced
     };
 
     Owned<CQuirnLazyFileIO> replaceFile(const Wanted &wanted, Owned<CQuirnLazyFileIO> loaded);
@@ -123,24 +120,6 @@ bool isHere(const char *location, const char *localName)
     return place.isLocal() && !strcmp(place.getLocalPath(path).text(), localName);
 }
 
-/// Returns the places that show which version is current. There are none if the time or name of the part shows the
-/// version, or if it is a path on this machine.
-SourcePlaces getPlaces(IPartDescriptor &part, const PartVersion &version, const char *localName,
-                       const StringArray &remoteLocations)
-{
-    SourcePlaces places;
-    if (!version.modified.isNull() || findUniqueSuffix(localName) || part.queryProperties().readBool("@local"))
-        return places;
-    StringArray peers;
-    appendRemoteLocations(part, peers, localName, quirnName.text(), true);
-    for (unsigned i = 0; i < peers.length(); ++i)
-        places.push_back({peers.item(i), true});
-    for (unsigned i = 0; i < remoteLocations.length() && (copyResources || useRemoteResources); ++i)
-        if (!isHere(remoteLocations.item(i), localName))
-            places.push_back({remoteLocations.item(i), false});
-    return places;
-}
-
 /// Returns where this node keeps its copy of the part. For a file that is only on this machine, this is its own path.
 StringBuffer &getLocalName(IPartDescriptor &part, unsigned numParts, unsigned replicationLevel, StringBuffer &out)
 {
@@ -165,8 +144,8 @@ public:
         bool isFound = false;
         for (unsigned i = 0; i < locations.length(); ++i) {
             const char *location = locations.item(i);
-            Owned<IFile> source;
-            const std::optional<QuirnFileStatus> status = test(location, source);
+            Owned<IFile> source(createFileObject(location));
+            const std::optional<QuirnFileStatus> status = test(*source);
             if (status == FileIsValid || status == FileNotFound) {
                 if (miscDebugTraceLevel > 5)
                     DBGLOG("adding %speer location %s", status == FileIsValid ? "" : "missing ", location);
@@ -187,8 +166,8 @@ public:
                 continue;
             if (doTrace(traceQuirnFiles))
                 DBGLOG("checking remote location %s", location);
-            Owned<IFile> source;
-            const std::optional<QuirnFileStatus> status = test(location, source);
+            Owned<IFile> source(createFileObject(location));
+            const std::optional<QuirnFileStatus> status = test(*source);
             if (status != FileIsValid) {
                 if (miscDebugTraceLevel > 10)
                     DBGLOG("Checked remote file location %s, status=%d", location, status ? int(*status) : -1);
@@ -238,16 +217,6 @@ public:
     }
 
 private:
-    std::optional<QuirnFileStatus> test(const char *location, Owned<IFile> &source)
-    {
-        if (!isSilent(location)) {
-            source.take(createFileObject(location));
-            return test(*source);
-        }
-        failure.take(makeErrorf(MSGAUD_operator, errorFileOpen, "%s does not answer", location));
-        return {};
-    }
-
     CQuirnLazyFileIO &file;
     Owned<IException> failure; // why a place could not be asked
 };
@@ -337,9 +306,8 @@ ILazyFileIO *CQuirnFileCache::lookupFile(const char *lfn, QuirnFileType fileType
 {
     const unsigned replicationLevel =
         Owned<const ITopologyServer>(getTopology())->getChannelInfo(channel).myReplicationLevel;
-    Wanted wanted{lfn, fileType, part, remoteLocations, {}, getVersion(part), {}};
+    Wanted wanted{lfn, fileType, part, remoteLocations, {}, getVersion(part)};
     getLocalName(part, numParts, replicationLevel, wanted.localName);
-    wanted.places = getPlaces(part, wanted.version, wanted.localName.text(), remoteLocations);
 
     Owned<CQuirnLazyFileIO> file;
     try {
@@ -347,8 +315,7 @@ ILazyFileIO *CQuirnFileCache::lookupFile(const char *lfn, QuirnFileType fileType
         {
             LockScope block(live.crit);
             Owned<CQuirnLazyFileIO> loaded(live.files.getAlive(wanted.localName.text()));
-            if (loaded && wanted.version.isMetBy(loaded->queryVersion()) && wanted.places == loaded->queryPlaces() &&
-                !loaded->isReplaced())
+            if (loaded && wanted.version.isMetBy(loaded->queryVersion()) && !loaded->isReplaced())
                 return loaded.detach();
             file = loaded ? replaceFile(wanted, Linked(loaded.get())) : createFile(wanted);
             if (file.get() == loaded.get())
@@ -357,8 +324,6 @@ ILazyFileIO *CQuirnFileCache::lookupFile(const char *lfn, QuirnFileType fileType
                 copyDirectories.insert(getDirectoryOf(wanted.localName.text()));
             file->setCache(this, pages.addFile(wanted.localName.text(), channel));
             live.files.setValue(wanted.localName.text(), file.get());
-            if (file->isFollowing())
-                live.followers.insert(file.get());
 
             const bool copies = startFileCopy && file->isRemote() && copyResources;
             const bool isTopLevelKey = fileType == QUIRN_KEY && part.queryNumber() + 1 == numParts;
@@ -413,22 +378,6 @@ void CQuirnFileCache::throwOtherVersion(const Wanted &wanted, const PartVersion 
     throwOtherCopy(errorVersion, text);
 }
 
-/// Returns false if the copy on this machine is not the version of the original. Appends the original to `sources`, and
-/// then the other places. These are only read as long as they have the version that the readers know.
-static bool isLatest(const FileStamp &copy, const SourcePlaces &places, StringArray &sources)
-{
-    const std::vector<FileStamp> found = findOriginals(places);
-    const auto original = std::find_if(found.begin(), found.end(), [](const FileStamp &one) { return one.exists(); });
-    if (original == found.end())
-        return true;
-    const size_t first = size_t(original - found.begin());
-    sources.append(places[first].name.c_str());
-    for (size_t i = 0; i < places.size(); ++i)
-        if (i != first)
-            sources.append(places[i].name.c_str());
-    return copy.isVersionOf(*original);
-}
-
 /// Returns whether agents can answer without this machine's copy. They have the parts to which a top-level key leads.
 static bool isReplaceable(IPartDescriptor &part, QuirnFileType fileType)
 {
@@ -452,20 +401,11 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
     file->setReplaceable(isReplaceable(wanted.part, wanted.fileType));
     SourceFinder finder(*file);
     FileStamp stamp;
-    bool isOriginal = false;
-    StringArray originals;
     const auto lookHere = [&] {
         stamp = getFileStamp(name);
-        const QuirnFileStatus found = fileUpToDate(*local, wanted.version);
-        isOriginal = !wanted.places.empty() && !isCopy(name, stamp) && stamp.exists();
-        return found;
+        return fileUpToDate(*local, wanted.version);
     };
-    QuirnFileStatus status = finder.ask(lookHere).value_or(FileNotFound);
-    if (!wanted.places.empty()) {
-        file->setPlaces(wanted.places, isOriginal);
-        if (!isOriginal && !isLatest(stamp, wanted.places, originals))
-            status = FileNotFound;
-    }
+    const QuirnFileStatus status = finder.ask(lookHere).value_or(FileNotFound);
     if (status == FileIsValid) {
         file->setStamp(stamp);
         file->addSource(local.detach());
@@ -476,8 +416,6 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
 
     StringArray peers;
     appendRemoteLocations(wanted.part, peers, name, quirnName.text(), true);
-    if (originals.length() && finder.addRemotes(originals))
-        return file;
     if (finder.addPeers(peers) || ((copyResources || useRemoteResources) && finder.addRemotes(wanted.remoteLocations)))
         return file;
     if (status != FileNotFound)
@@ -489,21 +427,9 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
     finder.throwNotFound(wanted.part.queryProperties());
 }
 
-void CQuirnFileCache::lookAtOriginals()
-{
-    std::vector<Owned<CQuirnLazyFileIO>> files;
-    {
-        LockScope block(live.crit);
-        for (CQuirnLazyFileIO *file : live.followers)
-            if (file->isAliveAndLink())
-                files.emplace_back(file);
-    }
-    lookAtOriginalsOf(files);
-}
-
 bool CQuirnFileCache::testFaultyCopies()
 {
-    return live.releaseFaulty([](CQuirnLazyFileIO &file) { return file.isOutdated() || file.testAgain(); });
+    return live.releaseFaulty([](CQuirnLazyFileIO &file) { return file.isRestored() || file.testAgain(); });
 }
 
 void CQuirnFileCache::removeOldCopies()
@@ -528,7 +454,6 @@ void CQuirnFileCache::removeCache(const ILazyFileIO *file)
     copier.forget(lazyFile);
     LockScope block(live.crit);
     live.files.removeIfValue(file->queryFilename(), lazyFile);
-    live.followers.erase(const_cast<CQuirnLazyFileIO *>(lazyFile));
 }
 
 // ---- For operators --------------------------------------------------------------------------------------------------

@@ -33,9 +33,8 @@ public:
     virtual IDelayedFile *queryDelayedFile() = 0;
     virtual unsigned getFileIdx() const = 0; ///< index in the record of pages read; all ones if it is not recorded
     virtual unsigned getCrc() const = 0;     ///< checksum as published; 0 if unknown
-    /// Whether its original on another machine was replaced. Also true if the open file was damaged in place, and the
-    /// file was restored since.
-    virtual bool isOutdated() const = 0;
+    /// Whether the open file was damaged, and the file was restored since.
+    virtual bool isRestored() const = 0;
     /// Returns why the copy on this machine is faulty: its disk fails, or it is damaged or gone. Empty if it is sound.
     virtual std::string getFault() const = 0;
     /// Whether it is faulty, and agents can answer without it.
@@ -70,9 +69,6 @@ public:
     virtual void start() = 0; ///< starts background copies, and closing idle handles
     virtual void loadSavedOsCacheInfo() = 0;
     virtual void startCacheReporter() = 0;
-    /// Finds parts whose originals on other machines were replaced: see originals.h. Waits for the answers of these
-    /// machines.
-    virtual void lookAtOriginals() = 0;
     /// Finds out which faulty copies can be read again. Returns true if there are others.
     virtual bool testFaultyCopies() = 0;
     /// Removes copies that this node has made of files that are no longer in the catalogue.

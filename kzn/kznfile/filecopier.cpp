@@ -101,23 +101,14 @@ static bool hasRoom(const char *directory, const char *target, IFile &source)
 class FileCopier::Progress final : public ICopyFileProgress
 {
 public:
-    Progress(const FileCopier &copier, const CQuirnLazyFileIO &file) : copier(copier), file(file) {}
+    explicit Progress(const FileCopier &copier) : copier(copier) {}
     CFPmode onProgress(offset_t, offset_t) override { return copier.isStopping() ? CFPcancel : CFPcontinue; }
-    CFPmode onWhole(const FileStamp &copy) override
-    {
-        markCopyOfName(file.queryFilename(), copy);
-        isWanted = file.isWanted(copy);
-        return isWanted ? CFPcontinue : CFPcancel;
-    }
-    bool isWanted = true;
 
 private:
     const FileCopier &copier;
-    const CQuirnLazyFileIO &file;
 };
 
-/// Returns false if the source was replaced, and this version is not wanted any more.
-bool FileCopier::copyData(IFile &source, CQuirnLazyFileIO &file, const char *what)
+void FileCopier::copyData(IFile &source, CQuirnLazyFileIO &file, const char *what)
 {
     IFile &target = file.queryTarget();
     DBGLOG("%sing %s to %s", what, source.queryFilename(), target.queryFilename());
@@ -125,17 +116,13 @@ bool FileCopier::copyData(IFile &source, CQuirnLazyFileIO &file, const char *wha
     section.append(source.queryFilename());
     TimeSection timed(doTrace(traceQuirnFiles) ? queryActiveTimer() : nullptr, section.text());
     ElapsedTimer timer;
-    Progress progress(*this, file);
-    if (!copyFile(&target, &source, largePageSize, &progress, CFflush_rdwr)) {
-        if (!progress.isWanted)
-            return false;
+    Progress progress(*this);
+    if (!copyFile(&target, &source, largePageSize, &progress, CFflush_rdwr))
         throwErrorf(0, "%s of %s was stopped", what, source.queryFilename());
-    }
     unsigned ms = timer.elapsedMs();
     double megabytes = double(target.size()) / 0x100000;
     DBGLOG("%s to %s complete in %u ms (%.1f MB/sec)", what, target.queryFilename(), ms,
            ms ? megabytes / ms * 1000 : 0.0);
-    return true;
 }
 
 /// Copies to the same name wait for each other, because otherwise an older version could be copied last.
@@ -152,8 +139,7 @@ void FileCopier::copy(CQuirnLazyFileIO &file, const char *what)
         targets.erase(target);
         targetFree.notify_all();
     });
-    if (!file.isOutdated())
-        copyToTarget(file, what);
+    copyToTarget(file, what);
 }
 
 void FileCopier::copyToTarget(CQuirnLazyFileIO &file, const char *what)
@@ -178,8 +164,8 @@ void FileCopier::copyToTarget(CQuirnLazyFileIO &file, const char *what)
     if (!hasRoom(directory.text(), target, *source))
         return;
     markCopyOfVersion(target);
-    if (!(useHardLink && file.createHardFileLink()) && !copyData(*source, file, what))
-        return;
-    if (!file.copyComplete() && !file.isOutdated())
+    if (!(useHardLink && file.createHardFileLink()))
+        copyData(*source, file, what);
+    if (!file.copyComplete())
         logOperatorError("The copy of %s to %s is not the expected version", source->queryFilename(), target);
 }

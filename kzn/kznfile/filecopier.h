@@ -30,7 +30,7 @@ private:
     Owned<CQuirnLazyFileIO> takeNext();
     void copyInBackground(CQuirnLazyFileIO &file);
     void noteDone();
-    bool copyData(IFile &source, CQuirnLazyFileIO &file, const char *what);
+    void copyData(IFile &source, CQuirnLazyFileIO &file, const char *what);
     void copyToTarget(CQuirnLazyFileIO &file, const char *what);
 
     mutable Mutex crit;

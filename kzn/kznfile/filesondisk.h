@@ -4,7 +4,6 @@
 #include "platform/io/file.h"
 #include "platform/runtime/conversions.h"
 #include "platform/store/filedesc.h"
-#include "platform/store/filemark.h"
 
 #include <algorithm>
 #include <map>
@@ -26,14 +25,14 @@ public:
     }
     bool any() const { return !found.empty(); }
     /// Returns whether other files have these paths now. A missing file does not count, because it may come back and is
-    /// open until then. A copy that the node has made does not count, either. But a file that cannot be examined any
-    /// more does: whoever looks it up again gets an error, or the file that is there now.
+    /// open until then. But a file that cannot be examined any more does: whoever looks it up again gets an error, or the
+    /// file that is there now.
     bool areReplaced() const
     {
         return std::any_of(found.begin(), found.end(), [](const auto &file) {
             try {
                 FileStamp now = getFileStamp(file.first.c_str());
-                return now.exists() && !(now == file.second) && !isCopy(file.first.c_str(), now);
+                return now.exists() && !(now == file.second);
             } catch (IException *e) {
                 e->Release();
                 return file.second.exists();

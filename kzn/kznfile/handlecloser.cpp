@@ -114,8 +114,6 @@ HandleCloser::Candidates HandleCloser::getOpenFiles(SettingLocality kind) const
             return {};
     }
     const std::vector<Owned<CQuirnLazyFileIO>> all = getLiveFiles();
-    if (kind == RemoteFiles)
-        lookAtOriginalsOf(all); // parts that were replaced could not be opened again
     Candidates candidates;
     const uint64_t now = nsTick();
     for (const Owned<CQuirnLazyFileIO> &file : all)

@@ -107,8 +107,8 @@ void CQuirnLazyFileIO::setCache(IQuirnFileCache *cache, unsigned idx)
 
 bool CQuirnLazyFileIO::isReplaced() const
 {
-    if (isLeftBehind || remote)
-        return isLeftBehind;
+    if (remote)
+        return false;
     LockScope block(crit);
     const FileStamp found = getStamp();
     const std::optional<FileStamp> now = lookAtFile(queryFilename());
@@ -117,20 +117,17 @@ bool CQuirnLazyFileIO::isReplaced() const
 
 bool CQuirnLazyFileIO::hasLostName() const
 {
-    if (isLeftBehind || remote)
-        return isLeftBehind;
+    if (remote)
+        return false;
     LockScope block(crit);
     const FileStamp found = getStamp();
     return isAtTarget() && found.exists() && lookAtFile(queryFilename()) != found;
 }
 
-bool CQuirnLazyFileIO::isOutdated() const
-{
-    return isLeftBehind || (!remote && (followsOriginal ? isReplaced() : isRestored()));
-}
-
 bool CQuirnLazyFileIO::isRestored() const
 {
+    if (remote)
+        return false;
     LockScope block(crit);
     const FileStamp known = getStamp(), now = lookAtFile(queryFilename()).value_or(FileStamp());
     LockScope faultBlock(faultLock);
@@ -144,22 +141,6 @@ bool CQuirnLazyFileIO::isDamaged() const
 {
     LockScope block(crit);
     return mapped && mapped->isDamaged();
-}
-
-void CQuirnLazyFileIO::noteOriginal(const FileStamp &present)
-{
-    const FileStamp known = getStamp();
-    const bool isWanted = version.size == unknownFileSize || version.isCompressed || present.size == version.size;
-    if (!isWanted || !known.exists() || present.isVersionOf(known))
-        return;
-    if (!remote)
-        try {
-            checkOpen(); // open it now, because the next copy takes its name
-        } catch (IException *e) {
-            Owned<IException> failure(e);
-            logException(MCoperatorError, e, "While opening a file before it is replaced");
-        }
-    isLeftBehind = true;
 }
 
 // ---- Faulty copies --------------------------------------------------------------------------------------------------
@@ -286,9 +267,9 @@ QuirnFileStatus CQuirnLazyFileIO::testSource(IFile &source, FileStamp &stamp) co
 {
     const FileStamp found = getStamp();
     const bool isTarget = &source == target.get();
-    stamp = isTarget && found.exists() ? getFileStamp(queryFilename()) : followsOriginal ? source.getStamp() : found;
+    stamp = isTarget && found.exists() ? getFileStamp(queryFilename()) : found;
     const QuirnFileStatus outcome = fileUpToDate(source, version);
-    const bool isKnown = !lastAccess || (isTarget ? stamp == found : stamp.isVersionOf(found));
+    const bool isKnown = !lastAccess || stamp == found;
     return outcome == FileIsValid && !isKnown ? FileDateMismatch : outcome;
 }
 
@@ -453,11 +434,6 @@ void CQuirnLazyFileIO::startCopying()
     copying = true;
 }
 
-bool CQuirnLazyFileIO::isWanted(const FileStamp &copy) const
-{
-    return !followsOriginal || (!isLeftBehind && copy.isVersionOf(getStamp()));
-}
-
 bool CQuirnLazyFileIO::createHardFileLink()
 {
     IArrayOf<IFile> candidates;
@@ -476,7 +452,6 @@ bool CQuirnLazyFileIO::createHardFileLink()
             if (!equalNoCase(drive.text(), targetDrive.text()) || testSource(*source, stamp) != FileIsValid)
                 continue;
             DBGLOG("Trying to create Hard Link for %s", source->queryFilename());
-            markCopyOfName(queryFilename(), source->getStamp());
             createHardLink(queryFilename(), source->queryFilename());
             return true;
         } catch (IException *e) { // the file is copied instead
@@ -493,7 +468,7 @@ bool CQuirnLazyFileIO::copyComplete()
     bool isValid = fileUpToDate(*target, version) == FileIsValid;
     LockScope block(crit);
     copying = false;
-    if (!isValid || !isWanted(copied))
+    if (!isValid)
         return false;
     closeCopy();
     mapped.clear();
@@ -502,7 +477,7 @@ bool CQuirnLazyFileIO::copyComplete()
     setStamp(copied);
     currentIdx = 0;
     remote = false;
-    if (!lazyOpen || followsOriginal) // open it now, because the next copy may come soon
+    if (!lazyOpen)
         openAnySource();
     return true;
 }

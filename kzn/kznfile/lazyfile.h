@@ -2,7 +2,6 @@
 
 #include "kzn/kzn/settingindex.h"
 #include "kzn/kznfile/filecache.h"
-#include "kzn/kznfile/originals.h"
 #include "platform/core/clock.h"
 #include "platform/index/keyindex.h"
 #include "platform/observe/statistics.h"
@@ -66,13 +65,6 @@ public:
         LockScope block(stampLock);
         found = stamp;
     }
-    /// Sets the places that the part comes from, if only these show its version. `isOriginal` says that the local file
-    /// is not a copy.
-    void setPlaces(const SourcePlaces &all, bool isOriginal)
-    {
-        places = all;
-        followsOriginal = !isOriginal && !all.empty();
-    }
     /// Says that agents can answer without this machine's copy.
     void setReplaceable(bool is) { isReplaceable = is; }
     void setCache(IQuirnFileCache *cache, unsigned fileIdx); // links the cache
@@ -105,17 +97,12 @@ public:
 
     /// Whether another file has its name on the local disk now, or the file was changed. Also true if nobody can tell.
     bool isReplaced() const;
-    bool isOutdated() const override;
+    bool isRestored() const override;
     /// Whether the file was truncated while it was mapped. What was read at that time is lost, whatever the file
     /// contains now.
     bool isDamaged() const;
     /// Whether the file cannot be found by its name any more, so that its readers need the open handle.
     bool hasLostName() const;
-
-    const SourcePlaces &queryPlaces() const { return places; }
-    /// Whether it has an original on another machine.
-    bool isFollowing() const { return followsOriginal && !isLeftBehind; }
-    void noteOriginal(const FileStamp &present); // `present` is the file that is at the original's place now
 
     using CFindable::isAliveAndLink;
     const PartVersion &queryVersion() const { return version; }
@@ -131,8 +118,6 @@ public:
     void startCopying();
     void stopCopying() { copying = false; }
     bool isCopying() const { return copying; }
-    /// Whether the copy is the version that its readers know, and the original was not replaced since.
-    bool isWanted(const FileStamp &copy) const;
     /// Makes the target a link to a source. Returns false if that is not possible.
     bool createHardFileLink();
     /// Returns false, and keeps the sources, if the target is not the right version.
@@ -152,7 +137,6 @@ private:
     QuirnFileStatus openSource(IFile &source) NEEDS_LOCK(crit);
     QuirnFileStatus testSource(IFile &source, FileStamp &stamp) const;
     bool isAtTarget() const NEEDS_LOCK(crit) { return sources.length() == 1 && sources.item(0) == target.get(); }
-    bool isRestored() const;
     FileStamp getStamp() const
     {
         LockScope block(stampLock);
@@ -175,12 +159,10 @@ private:
     const Linked<IFile> target;
     const PartVersion version;
     const uint64_t id; // unique in this process
-    /// May be null. It does not change after the part was shared, and neither does fileIdx.
+    /// May be null. It does not change after the part was shared, and neither do the next two.
     Linked<IQuirnFileCache> cached;
     unsigned fileIdx = NotFound;
-    SourcePlaces places; // does not change after the part was shared; the same is true for the next member
-    bool followsOriginal = false;
-    bool isReplaceable = false; // set before the part is shared
+    bool isReplaceable = false;
 
     mutable BriefMutex faultLock;
     Fault fault GUARDED_BY(faultLock); // valid if `hasFault` is set
@@ -200,6 +182,5 @@ private:
     std::atomic<bool> open{false}; // whether `current` is set
     std::atomic<bool> remote{false};
     std::atomic<bool> copying{false};
-    std::atomic<bool> isLeftBehind{false};  // whether its original was replaced
     std::atomic<uint64_t> reloadAskedAt{0}; // nanosecond tick; 0 if it was never asked
 };

@@ -3,7 +3,6 @@
 #include "kzn/kznfile/lazyfile.h"
 #include "platform/core/containers.h"
 
-#include <set>
 #include <vector>
 
 /// The parts in use by their local names, without references. A part leaves when it is destroyed, which takes the
@@ -12,7 +11,6 @@ struct LiveFiles
 {
     mutable CriticalSection crit;
     CopyMapStringToMyClass<CQuirnLazyFileIO> files GUARDED_BY(crit);
-    std::set<CQuirnLazyFileIO *> followers GUARDED_BY(crit); // includes parts whose names other parts have now
 
     /// Parts whose copies on this machine are faulty stay here while they are used, also by queries that look them up
     /// in each run.

@@ -18,10 +18,10 @@ public:
         for (Owned<ILazyFileIO> &part : opened)
             parts.push_back({std::move(part), channel});
     }
-    bool areOutdated() const
+    bool areRestored() const
     {
         LockScope block(lock);
-        return std::any_of(parts.begin(), parts.end(), [](const Part &part) { return part.file->isOutdated(); });
+        return std::any_of(parts.begin(), parts.end(), [](const Part &part) { return part.file->isRestored(); });
     }
     bool areLeftAlone() const
     {

@@ -597,7 +597,7 @@ void CResolvedFile::notify(SubscriptionId, const char *, int, unsigned, const vo
 
 bool CResolvedFile::leaveIfReplaced(const CatalogueChanges &changes)
 {
-    if (areMembersAsInCatalogue(changes) && !localFiles.areReplaced() && !openedParts.areOutdated() &&
+    if (areMembersAsInCatalogue(changes) && !localFiles.areReplaced() && !openedParts.areRestored() &&
         !hasGainedSmallKeys())
         return false;
     DBGLOG("File %s was replaced or removed", lfn.get());

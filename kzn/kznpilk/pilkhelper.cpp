@@ -229,10 +229,8 @@ IDistributedFile *CQuirnPilkHelper::resolveLFN(const char *logicalName, bool cac
     if (name.namesOtherStore() || name.namesRemoteStorage())
         throwErrorf(MSGAUD_operator, errorFile, "The file %s is in another cluster store, which cannot be asked",
                     logicalName);
-    if (!queryPilkLink().awaitReturn()) {
-        queryPilkLink().noteUnanswered(0);
+    if (!queryPilkLink().awaitReturn())
         throwCannotLookUp(logicalName);
-    }
     const SessionId session = querySessionManager().queryOwnSession();
     ElapsedTimer timer;
     try {

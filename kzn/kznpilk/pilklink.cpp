@@ -134,12 +134,15 @@ bool PilkLink::awaitReturn()
 
 void PilkLink::noteUnanswered(SessionId asked)
 {
-    if (fileNameServicePilk.isEmpty() || isPilkLocked())
-        return; // no thread expects an answer
-    ++unanswered;
     LockScope block(crit);
     if (asked && asked == querySessionManager().queryOwnSession())
         disconnect();
+}
+
+bool PilkLink::hasAnsweredSince(SessionId session)
+{
+    return fileNameServicePilk.isEmpty() || isPilkLocked() ||
+           (session && session == querySessionManager().queryOwnSession());
 }
 
 void CQuirnPilkConnectWatcher::stop()

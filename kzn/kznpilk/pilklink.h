@@ -24,11 +24,11 @@ public:
     /// For a run that nothing repeats. If the store was there before, waits up to some minutes for its return. Returns
     /// whether there is a connection.
     bool awaitReturn();
-    /// Notes that a question in that session got no answer (0: there was no session). The session ends, unless another
-    /// one has begun. With the next session, everything that watches the store reads it again.
+    /// Notes that a question in that session got no answer. The session ends, unless another one has begun. With the
+    /// next session, everything that watches the store reads it again.
     void noteUnanswered(SessionId asked);
-    /// Returns the number of questions without an answer. If it grows while something is loaded, parts may be missing.
-    unsigned countUnanswered() const { return unanswered; }
+    /// Returns whether the store has answered everything since this was the session, or no thread expects an answer.
+    static bool hasAnsweredSince(SessionId session);
     /// Changes the entry with which other processes see this one. Does nothing while there is no connection.
     template <class F> void changeStatus(F change)
     {
@@ -44,7 +44,6 @@ private:
 
     CriticalSection crit;
     std::atomic<bool> connected{false}, wasConnected{false}, isWaitTold{false};
-    std::atomic<unsigned> unanswered{0};
     std::unique_ptr<CSDSServerStatus> status GUARDED_BY(crit); // set while connected
 };
 PilkLink &queryPilkLink();

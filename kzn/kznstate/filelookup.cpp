@@ -5,7 +5,6 @@
 #include "kzn/kznfile/filecache.h"
 #include "kzn/kznpilk/cataloguechanges.h"
 #include "kzn/kznpilk/pilkhelper.h"
-#include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznpilk/storefiles.h"
 #include "kzn/kznstate/reloadqueue.h"
 #include "kzn/kznstate/resolvedfilecache.h"
@@ -288,17 +287,14 @@ bool dropReplacedFiles()
     static Mutex lock;
     static CatalogueChanges changes;
     LockScope block(lock);
-    const unsigned unanswered = queryPilkLink().countUnanswered();
     if (!changes.isFollowing() || CResolvedFileCache::getAllFiles().ordinality())
         changes.update();
-    queryFileCache()->lookAtOriginals();
     if (queryFileCache()->testFaultyCopies())
         queryReloadQueue().noteFailedLoad(); // looks again after a while
     bool any = false;
     for (const IResolvedFile *file : CResolvedFileCache::getAllFiles())
         any |= const_cast<IResolvedFile *>(file)->leaveIfReplaced(changes);
-    if (unanswered == queryPilkLink().countUnanswered())
-        changes.noteLook();
+    changes.noteLook();
     if (any)
         ++resolvedFileChanges;
     return any;

@@ -2,6 +2,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznpilk/statecache.h"
 #include "kzn/kznstate/reloadqueue.h"
 #include "platform/core/pattern.h"
@@ -212,7 +213,7 @@ public:
     {
         for (unsigned i = 0; i < allQuerySetNames.length(); ++i)
             bindQuerySet(allQuerySetNames.item(i));
-        if (old && !isComplete)
+        if (old && (madeAny ? !PilkLink::hasAnsweredSince(session) : session != querySessionManager().queryOwnSession()))
             throwStoreAway();
         made->loadCallers(retry != Retry::none);
         return made.detach();
@@ -239,10 +240,11 @@ private:
     IQuirnPilkHelper &pilkHelper;
     const CQuirnPackageSetWatcher *const old;
     const Retry retry;
+    const SessionId session = querySessionManager().queryOwnSession();
     const Owned<IPropertyTree> packageSets;
     Owned<CQuirnPackageSetWatcher> made{new CQuirnPackageSetWatcher};
     unsigned loadedPackages = 0, activePackages = 0; // of the present query set
-    bool isComplete = true;                          // the store answered every question about the new bindings
+    bool madeAny = false;                            // there are new bindings, and not only those of before
 };
 
 void PackageSetLoader::bindQuerySet(const char *querySet)
@@ -388,7 +390,7 @@ void PackageSetLoader::loadBinding(const char *querySet, CQuirnPackageMap *packa
 {
     Owned<CQuirnPilkQueryPackageManager> manager(new CQuirnPilkQueryPackageManager(querySet, packages, source));
     manager->load(retry != Retry::none);
-    isComplete &= manager->isComplete();
+    madeAny = true;
     made->append(manager.get());
 }
 

@@ -94,15 +94,13 @@ void CQuirnPilkQueryPackageManager::load(bool forceRetry)
 /// session with the store causes the next try.
 void CQuirnPilkQueryPackageManager::reload(Retry retry, bool reuse)
 {
-    const unsigned changes = countResolvedFileChanges(), unanswered = queryPilkLink().countUnanswered();
-    const unsigned options = countOptionChanges();
+    const unsigned changes = countResolvedFileChanges(), options = countOptionChanges();
+    const SessionId session = querySessionManager().queryOwnSession();
     Owned<IPropertyTree> tree(pilkHelper->getQuerySet(queryQuerySetName()));
-    Owned<const CLoadedQueries> next = loadFrom(*tree, retry != Retry::none, reuse && complete);
-    const bool isAnswered = unanswered == queryPilkLink().countUnanswered();
-    if (loaded && !isAnswered)
+    Owned<const CLoadedQueries> next = loadFrom(*tree, retry != Retry::none, reuse);
+    if (loaded && !PilkLink::hasAnsweredSince(session))
         throwStoreAway();
     loaded = std::move(next);
-    complete = isAnswered;
     fileChanges = changes;
     if (retry == Retry::outdated)
         optionChanges = options;
@@ -113,7 +111,7 @@ bool CQuirnPilkQueryPackageManager::reloadIncremental(Retry retry)
     bool filesChanged = fileChanges != countResolvedFileChanges();
     bool optionsChanged = retry == Retry::outdated && optionChanges != countOptionChanges();
     bool wasDirty = dirty.exchange(false);
-    if (!wasDirty && !filesChanged && retry == Retry::none && complete)
+    if (!wasDirty && !filesChanged && retry == Retry::none)
         return false;
     try {
         reload(retry, !filesChanged && !optionsChanged);

@@ -81,7 +81,6 @@ public:
 
     void load(bool forceRetry) override;
     bool reloadIncremental(Retry retry) override;
-    bool isComplete() const { return complete; }
 
     ISafeSDSSubscription *linkIfAlive() override { return isAliveAndLink() ? this : nullptr; }
     void notify(SubscriptionId, const char *, int, unsigned, const void *) override;
@@ -94,7 +93,6 @@ private:
     std::atomic<bool> dirty{false};
     unsigned fileChanges = 0;   // countResolvedFileChanges() before the last load
     unsigned optionChanges = 0; // countOptionChanges() before the last load that was forced
-    bool complete = false;      // the store answered every question of the last load
 };
 
 /// A query set that never changes: that of a process which was started for one query, or one that a node had before.

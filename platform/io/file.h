@@ -94,8 +94,6 @@ public:
     virtual bool exists() = 0;
     virtual bool isDirectory() = 0;
     virtual bool isURL() const = 0;
-    // Gets current values even from a network file system, which may have cached old ones. For this, it opens the file.
-    virtual FileStamp getStamp() = 0;
     // Returns unknownFileSize if the file does not exist, or is a pipe.
     virtual offset_t size() = 0;
     // Returns false if the file does not exist, or its time is not known.
@@ -163,8 +161,6 @@ class ICopyFileProgress
 {
 public:
     virtual CFPmode onProgress(offset_t copied, offset_t total) = 0;
-    // Called when the copy is complete and is about to get its final name.
-    virtual CFPmode onWhole(const FileStamp &) { return CFPcontinue; }
 };
 // If a file is written in pieces of this size from its start on, the system's cache keeps it in pages of this size.
 // Random reads in a mapped file then wait less often for memory.

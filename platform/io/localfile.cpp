@@ -214,16 +214,6 @@ public:
         return examine(name.get(), info) && S_ISDIR(info.st_mode);
     }
     bool isURL() const override { return false; }
-    FileStamp getStamp() override
-    {
-        const Descriptor file(openLocal(name.get(), O_RDONLY | O_NONBLOCK, 0));
-        struct stat info;
-        if (file.query() >= 0 && fstat(file.query(), &info) == 0)
-            return stampOf(info);
-        if (!isMissingFile(errno))
-            throwSystemError(errno, "Could not examine file", name.get());
-        return {};
-    }
     offset_t size() override // does not open the file, because opening a pipe would wait for a writer
     {
         struct stat info;
@@ -320,7 +310,6 @@ public:
     bool exists() override { return false; }
     bool isDirectory() override { return false; }
     bool isURL() const override { return isURLName(name.get()); }
-    FileStamp getStamp() override { return {}; }
     offset_t size() override { return unknownFileSize; }
     bool getModified(CDateTime &) override { return false; }
     void setModified(const CDateTime &) override

@@ -116,8 +116,6 @@ bool copyFile(IFile *target, IFile *source, size32_t bufferSize, ICopyFileProgre
     out->close();
     if (timeKnown)
         temporary->setModified(modified);
-    if (progress && progress->onWhole(temporary->getStamp()) == CFPcancel)
-        return false;
     temporary.moveTo(target->queryFilename());
     return true;
 }

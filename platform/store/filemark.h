@@ -37,10 +37,3 @@ void clearAbandonedFiles(const char *directory);
 void markCopyOfVersion(const char *path);
 /// Removes the noted copies in this directory whose files are no longer in the catalogue.
 void clearOldCopies(const char *directory);
-
-/// For names that all versions of a file share: notes that the file with this size and time is a copy which a node has
-/// made. Call it before the copy gets its name. Throws if that fails, because without the note, nodes take the copy for
-/// an original, and go on with it when the original is replaced.
-void markCopyOfName(const char *path, const FileStamp &copy);
-/// Returns true if the file is such a copy, even one of another machine. `present` describes the file that is there.
-bool isCopy(const char *path, FileStamp &present);

@@ -237,59 +237,6 @@ TEST_F(ReplacedFiles, ServeAgainOnceTheyAreRestored)
     expectLatest({"Timed", "Untimed", "Local"});
 }
 
-/// They lie on another machine, whose disk can be read below `there`. Nobody says when they were changed.
-class FilesElsewhere : public ReplacedFiles
-{
-protected:
-    void releaseThere() { release({(there + "/timed.key").c_str(), (there + "/untimed.key").c_str()}); }
-    void serve(bool isCopying)
-    {
-        std::ofstream(directory + "/reader.yaml", std::ios::app)
-            << "  copyResources: " << (isCopying ? "true" : "false")
-            << "\n  RemoteFiles:\n    Host:\n      - address: 10.9.0.3\n"
-            << "        directory: " << directory << "/there\n";
-        std::ofstream map(directory + "/map.xml");
-        map << "<PackageMap><Package id='replaced' resolveLocally='1'>";
-        for (const char *name : {"timed", "untimed"})
-            map << "<File id='replaced::" << name << "' kind='key' directory='" << directory << "/here' partmask='"
-                << name << ".key' numparts='1'><Cluster name='there' nodes='10.9.0.3'/></File>";
-        map << "</Package></PackageMap>";
-        map.close();
-        fs::create_directories(directory + "/" + there);
-        release({"local.key"});
-        releaseThere();
-        EXPECT_EQ(run("quirnpublish", {"--config=reader.yaml", "--querySet=releases", "--packages=map.xml"}), 0);
-        startReader("replaced");
-        expectLatest(results);
-        askDuring("replaced", results, [&] {
-            for (unsigned i = 0; i < 10; ++i) {
-                releaseThere();
-                reload();
-                expectLatest(results);
-            }
-        });
-        EXPECT_EQ(fs::exists(directory + "/here/timed.key"), isCopying);
-    }
-
-    const std::vector<std::string> results{"Timed", "Untimed"};
-    const std::string there = "there" + directory + "/here";
-};
-
-TEST_F(FilesElsewhere, ComeIntoServiceWithAReload) { serve(false); }
-
-TEST_F(FilesElsewhere, AreCopiedAnew)
-{
-    serve(true);
-    stopReader();
-    releaseThere();
-    startReader("replaced");
-    expectLatest(results);
-    stopReader();
-    fs::remove_all(directory + "/there");
-    startReader("replaced");
-    expectLatest(results);
-}
-
 /// Files and indexes that a data program writes, and the index leads to places in the file.
 class Editions : public ReleaseTest
 {

@@ -47,7 +47,6 @@ public:
     bool exists() override { return true; }
     bool isDirectory() override { return false; }
     bool isURL() const override { return false; }
-    FileStamp getStamp() override { return {}; }
     offset_t size() override { return file->size(); }
     bool getModified(CDateTime &) override { return false; }
     void setModified(const CDateTime &) override {}

@@ -137,7 +137,6 @@ TEST(Files, PipesInThePlaceOfDataHoldNobodyUp)
     Owned<IFile> pipe(createFileObject((dir / "pipe").c_str()));
     EXPECT_EQ(pipe->size(), unknownFileSize);
     EXPECT_EQ(pipe->openMapped(), nullptr);
-    EXPECT_TRUE(pipe->getStamp().exists());
 }
 
 TEST(Files, CopyHasTheSourcesTimeAndNoNameBeforeItIsWhole)
@@ -242,7 +241,7 @@ TEST(Files, OnlyThoseThatAreKnownToBeMissingDoNotExist)
     StringBuffer text;
     for (const std::function<void()> &ask : std::initializer_list<std::function<void()>>{
              [&] { loop->exists(); }, [&] { loop->isDirectory(); }, [&] { loop->getModified(time); },
-             [&] { loop->size(); }, [&] { readWholeFile(loop->queryFilename(), text); }, [&] { loop->getStamp(); },
+             [&] { loop->size(); }, [&] { readWholeFile(loop->queryFilename(), text); },
              [&] { getFileStamp(loop->queryFilename()); }, [&] { findBelow((dir / "").c_str(), "loop/x", text); },
              [&] { atomicWriteFile(loop->queryFilename(), "text"); }})
         EXPECT_EQ(codeOf(ask), ELOOP);
