@@ -558,7 +558,9 @@ static void addUnknownOptions(const IPropertyTree &element, bool isFarm, std::ve
 {
     const OptionStep step = isFarm ? OptionStep::Farm : OptionStep::Main;
     auto add = [&](const char *name) {
-        unknown.push_back((isFarm ? "QuirnFarmProcess/" : "") + findMeant(name, step).describe());
+        const bool isOfFarm = !isFarm && findMeant(name, OptionStep::Farm).exists();
+        unknown.push_back(isOfFarm ? std::string(name) + " outside of the entries of QuirnFarmProcess"
+                                   : (isFarm ? "QuirnFarmProcess/" : "") + findMeant(name, step).describe());
     };
     for (const IPropertyTree &child : eachMatch(element, "*"))
         if (!findMeant(child.queryName(), step).exists())

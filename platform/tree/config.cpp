@@ -84,6 +84,8 @@ private:
             StringBuffer reason;
             fail(source, reason.appendFormat("no section \"%s\"", target.queryName()).text());
         }
+        for (const auto &entry : document)
+            refuseSecond(document, entry.first);
         if (section.IsNull())
             return;
         if (!section.IsMap())
@@ -114,15 +116,16 @@ private:
         }
     }
 
-    /// Refuses a list whose option was given before, because the first value would be lost. It could be a list of who
-    /// has access.
-    void refuseSecond(const YAML::Node &map, const YAML::Node &list) const
+    /// Refuses a section or a list that was given before, because one of the two would be lost. It could say who has
+    /// access.
+    void refuseSecond(const YAML::Node &map, const YAML::Node &name) const
     {
         for (const auto &entry : map) {
-            if (entry.first.is(list))
+            if (entry.first.is(name))
                 return;
-            if (entry.first.IsScalar() && equalNoCase(entry.first.Scalar().c_str(), list.Scalar().c_str()))
-                failAt(list, (list.Scalar() + " is given twice").c_str());
+            if (entry.first.IsScalar() && name.IsScalar() &&
+                equalNoCase(entry.first.Scalar().c_str(), name.Scalar().c_str()))
+                failAt(name, (name.Scalar() + " is given twice. Write everything below the first one").c_str());
         }
     }
 

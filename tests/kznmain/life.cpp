@@ -196,6 +196,7 @@ TEST_F(Life, ServesForAWhileWhenItHasToEnd)
 TEST_F(Life, WarnsOfMisspeltNames)
 {
     writeConfig(farm("  pilkServer: store\n  querySets: exmaples\n  sometning: else\n  agentConfig: cylic\n"
+                     "  numThreads: 4\n"
                      "  storage:\n    Plane:\n      - name: a\n  expert:\n    perftrac: x\n"
                      "  PreferedCluster:\n    - name: a\n    - name: b\n"));
     start("quirn", {"--config=node.yaml"});
@@ -203,6 +204,7 @@ TEST_F(Life, WarnsOfMisspeltNames)
     for (const char *warning :
          {"There is no option pilkServer; did you mean pilkServers?\n", "There is no option sometning\n",
           "There is no option expert/perftrac\n",
+          "There is no option numThreads outside of the entries of QuirnFarmProcess\n",
           "There is no option PreferedCluster; did you mean PreferredCluster?\n",
           "Unknown agentConfig cylic - assuming simple\n", "No query of the query set exmaples is served: "})
         EXPECT_TRUE(hasSaid(warning)) << warning << said();
