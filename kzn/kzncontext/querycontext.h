@@ -94,6 +94,8 @@ protected:
     /// Ends the running graph: writes its statistics, resets it, and releases it. The three values are from its start.
     virtual void endGraph(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t startCycles,
                           bool aborting);
+    /// Throws if the client may not send these rows, which are in their stored form.
+    virtual void checkClientsRows(IOutputMetaData &, bool /*isGrouped*/, std::string_view) {}
     /// Returns a new reader of a stored dataset that the client sends while it is read.
     [[nodiscard]] virtual IWorkUnitRowReader *createStreamedRawRowReader(IEngineRowAllocator *rowAllocator,
                                                                          bool isGrouped, const char *id);

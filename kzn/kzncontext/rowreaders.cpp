@@ -141,8 +141,9 @@ class StreamedRawDataReader : public RawDataReader
 {
 public:
     StreamedRawDataReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped,
-                          const IQuirnContextLogger &logctx, SafeSocket *client, const char *id)
-        : RawDataReader(ctx, rowAllocator, isGrouped), logctx(logctx), client(client), id(id)
+                          const IQuirnContextLogger &logctx, SafeSocket *client, const char *id,
+                          std::function<void(std::string_view)> check)
+        : RawDataReader(ctx, rowAllocator, isGrouped), logctx(logctx), client(client), id(id), check(std::move(check))
     {
     }
 
@@ -172,12 +173,14 @@ private:
         block.skip(sizeof(char) + sizeof(offset)); // kind and offset
         block.read(answeredId);
         offset += block.remaining();
+        check({static_cast<const char *>(block.current()), block.remaining()});
         return block.remaining() != 0;
     }
 
     const IQuirnContextLogger &logctx;
     SafeSocket *const client;
     const StringAttr id;
+    const std::function<void(std::string_view)> check;
     uint64_t offset = 0; // bytes of data received
 };
 
@@ -241,7 +244,8 @@ IWorkUnitRowReader *createWorkUnitResultReader(ICodeContext *ctx, IEngineRowAllo
 }
 
 IWorkUnitRowReader *createStreamedRawReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped,
-                                            const IQuirnContextLogger &logctx, SafeSocket *client, const char *id)
+                                            const IQuirnContextLogger &logctx, SafeSocket *client, const char *id,
+                                            std::function<void(std::string_view)> check)
 {
-    return new StreamedRawDataReader(ctx, rowAllocator, isGrouped, logctx, client, id);
+    return new StreamedRawDataReader(ctx, rowAllocator, isGrouped, logctx, client, id, std::move(check));
 }

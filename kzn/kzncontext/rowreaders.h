@@ -3,6 +3,8 @@
 // The sources of stored datasets. Only kzncontext uses this file.
 
 #include "kzn/kzncontext/rowreader.h"
+#include <functional>
+#include <string_view>
 
 class IConstWorkUnit;
 class IPropertyTree;
@@ -24,6 +26,7 @@ IWorkUnitRowReader *createInlineRawReader(ICodeContext *ctx, IEngineRowAllocator
 /// Reads a result of a workunit. The transformer is for a result that is kept as XML, and may be null.
 IWorkUnitRowReader *createWorkUnitResultReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped,
                                                IWorkUnitResult *result, IXmlToRowTransformer *transformer);
-/// Reads what a native client sends on request, piece by piece.
+/// Reads what a native client sends on request, piece by piece. `check` throws if the client may not send the piece.
 IWorkUnitRowReader *createStreamedRawReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped,
-                                            const IQuirnContextLogger &logctx, SafeSocket *client, const char *id);
+                                            const IQuirnContextLogger &logctx, SafeSocket *client, const char *id,
+                                            std::function<void(std::string_view)> check);

@@ -8,12 +8,14 @@
 #include "kzn/kzncontext/serverrun.h"
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/statistics.h"
-#include "kzn/kznprotocol/protocol.h"
+#include "kzn/kznprotocol/requesttree.h"
 #include "kzn/kznprotocol/response.h"
 #include "platform/core/atend.h"
 #include "platform/core/caught.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/timing.h"
+#include "platform/runtime/record.h"
+#include "platform/runtime/xmlwriter.h"
 #include "platform/threads/thread.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/workunit.h"
@@ -462,6 +464,50 @@ void CQuirnServerContext::finalize(unsigned seqNo)
     protocol->finalize(seqNo);
 }
 
+namespace {
+
+/// Rows in their stored form, as access rules read them: like rows that were sent as XML.
+class StoredRowsText final : public IRequestText
+{
+public:
+    StoredRowsText(IOutputMetaData &format, bool isGrouped, std::string_view rows)
+        : format(*rtlDiskForm(&format)), groupEnd(isGrouped ? 1 : 0), rows(rows)
+    {
+    }
+
+    const char *text() const override { return "rows in their stored form"; }
+    void forEachPiece(Values values, size_t overlap, const std::function<bool(std::string_view)> &take) const override
+    {
+        bool wantsMore = true;
+        for (std::string_view rest = rows; !rest.empty() && wantsMore;) {
+            const size_t size = format.queryTypeInfo()->measure(rest.data(), size32_t(rest.size()));
+            if (size + groupEnd > rest.size() || !(size + groupEnd))
+                return; // the run refuses these bytes
+            CommonXmlWriter xml(0);
+            xml.outputBeginNested("Row", false);
+            format.toXML(reinterpret_cast<const byte *>(rest.data()), xml);
+            xml.outputEndNested("Row");
+            SanitizedText row;
+            row.set(Owned<IPropertyTree>(createPTreeFromXMLString(xml.str(), ipt_fast, ptr_none)).get(), false);
+            row.forEachPiece(values, overlap, [&](std::string_view piece) { return wantsMore = take(piece); });
+            rest.remove_prefix(size + groupEnd);
+        }
+    }
+
+private:
+    IOutputMetaData &format;
+    const size_t groupEnd;
+    const std::string_view rows;
+};
+
+} // namespace
+
+void CQuirnServerContext::checkClientsRows(IOutputMetaData &format, bool isGrouped, std::string_view rows)
+{
+    if (protocol)
+        protocol->checkRows(StoredRowsText(format, isGrouped, rows));
+}
+
 IWorkUnitRowReader *CQuirnServerContext::createStreamedRawRowReader(IEngineRowAllocator *rowAllocator, bool isGrouped,
                                                                     const char *id)
 {
@@ -469,7 +515,9 @@ IWorkUnitRowReader *CQuirnServerContext::createStreamedRawRowReader(IEngineRowAl
     SafeSocket *client = native && (protocolFlags & ProtocolFlag_Native) ? native->querySafeSocket() : nullptr;
     if (!client)
         throwInternalError();
-    return createStreamedRawReader(this, rowAllocator, isGrouped, logctx, client, id);
+    return createStreamedRawReader(this, rowAllocator, isGrouped, logctx, client, id, [=, this](std::string_view rows) {
+        checkClientsRows(*rowAllocator->queryOutputMeta(), isGrouped, rows);
+    });
 }
 
 // ---- The end -------------------------------------------------------------------------------------------------------

@@ -160,6 +160,7 @@ protected:
     void beginGraph() override;
     void endGraph(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t graphStartCycles,
                   bool aborting) override;
+    void checkClientsRows(IOutputMetaData &format, bool isGrouped, std::string_view rows) override;
     IWorkUnitRowReader *createStreamedRawRowReader(IEngineRowAllocator *rowAllocator, bool isGrouped,
                                                    const char *id) override;
 

@@ -230,7 +230,7 @@ void CQuirnContextBase::getResultDecimal(unsigned tlen, int precision, bool isSi
 // ---- Sets and datasets as bytes ------------------------------------------------------------------------------------
 
 /// Turns an exception of `work` into 1409 with the name of the value, unless the exception has another cause: to
-/// compute a shared value, agents may be needed.
+/// compute a shared value, agents may be needed, and an access rule may refuse rows.
 template <class F> static auto explainFailure(const char *what, const char *name, const char *quote, F work)
 {
     StringBuffer reason;
@@ -238,7 +238,7 @@ template <class F> static auto explainFailure(const char *what, const char *name
         return work();
     } catch (...) {
         Owned<IException> failure(takeCaught(errorDataValue, ""));
-        if (mayPass(*failure))
+        if (mayPass(*failure) || failure->errorCode() == errorAccessDenied)
             throw failure.detach();
         StringBuffer text;
         if (!failure->errorMessage(text).isEmpty())
@@ -267,8 +267,13 @@ void CQuirnContextBase::extractRaw(unsigned &len, void *&data, const IPropertyTr
     if (element->isBinary(nullptr)) {
         MemoryBuffer bytes;
         element->readBinary(nullptr, bytes);
-        if (isClients(name, sequence) && !rtlAreWholeRows(xml, bytes.length(), bytes.toByteArray()))
-            throwError(errorBadData, "The data does not have the format of the rows");
+        if (isClients(name, sequence)) {
+            IOutputMetaData *format = rtlFormatOfWholeRows(xml, bytes.length(), bytes.toByteArray());
+            if (!format)
+                throwError(errorBadData, "The data does not have the format of the rows");
+            checkClientsRows(*format, format->isGrouped(),
+                             {static_cast<const char *>(bytes.current()), bytes.length()});
+        }
         data = bytes.detach(&len);
         return;
     }
@@ -460,6 +465,8 @@ IWorkUnitRowReader *CQuirnContextBase::createReaderOf(const IPropertyTree &eleme
             return store.createDeserializedReader(entry);
         }
     } else if (isRaw) {
+        if (isClients(name, sequence))
+            checkClientsRows(*rowAllocator->queryOutputMeta(), isGrouped, viewValue(element, nullptr).text);
         return createInlineRawReader(this, rowAllocator, isGrouped, &element);
     } else if (!format || strcmp(format, "xml") == 0) {
         return xmlTransformer ? createInlineXmlReader(rowAllocator, &element, "Row", xmlTransformer) : nullptr;

@@ -347,6 +347,12 @@ void RequestRun::checkAccess(const char *kind) const
         connection.sink.checkAccess(source.peer, name.append(request.name).text(), sanitizedText, isBlind);
 }
 
+void RequestRun::checkRows(const IRequestText &rows) const
+{
+    if (client)
+        connection.sink.checkAccess(source.peer, request.name.text(), rows, asksForBlind);
+}
+
 /// Refuses clients that may not run this, whatever the request says, before the request is read into a tree.
 void RequestRun::checkNamesAccess(const char *kind) const
 {
@@ -379,7 +385,7 @@ void RequestRun::identify()
     RequestIdentity identity(*queryPT, request.isRequestArray);
     hasOptions = identity.hasOptions;
     uid.set(identity.uid);
-    isBlind = identity.isBlind; // in the form in which the rules know it
+    isBlind = asksForBlind = identity.isBlind;
     const bool hidesValues = msgctx.checkSetBlind(isBlind);
     sanitizedText.set(queryPT.get(), hidesValues);
     msgctx.startSpan(uid.get(), querySetName.text(), request.name.text(),
@@ -542,8 +548,8 @@ bool RequestRun::runMember(IPropertyTree &member, unsigned index, PTreeReaderOpt
     Owned<IException> failure;
     try {
         StringBuffer inReply; // the reply has the workunit's name already
-        Owned<IZorvProtocolResponse> response(
-            createProtocolResponse(member.queryName(), client, source.http, logctx, protocolFlags, readFlags, turns));
+        Owned<IZorvProtocolResponse> response(createProtocolResponse(member.queryName(), client, source.http, logctx,
+                                                                     protocolFlags, readFlags, turns, this));
         connection.sink.onQueryMsg(&msgctx, &member, response.get(), protocolFlags, readFlags, querySetName.text(),
                                    index, ofMember, inReply);
     } catch (...) {
@@ -602,8 +608,8 @@ void RequestRun::runNative(PTreeReaderOptions readFlags)
 {
     readNativeOptions();
     noteRun();
-    Owned<IZorvProtocolResponse> response(
-        createProtocolResponse(queryPT->queryName(), client, source.http, logctx, protocolFlags, readFlags));
+    Owned<IZorvProtocolResponse> response(createProtocolResponse(queryPT->queryName(), client, source.http, logctx,
+                                                                 protocolFlags, readFlags, nullptr, this));
     connection.sink.onQueryMsg(&msgctx, queryPT.get(), response.get(), protocolFlags, readFlags, querySetName.text(), 0,
                                figures, statsWuid);
 }

@@ -47,7 +47,7 @@ struct ClientConnection
 };
 
 /// One request, from its text to its last log line.
-class RequestRun
+class RequestRun final : private RowRules
 {
 public:
     struct Source
@@ -88,6 +88,7 @@ private:
     void buildTree(PTreeReaderOptions readFlags);
     PTreeReaderOptions chooseReadFlags() const;
     void checkAccess(const char *kind) const; // "control:", "debug:" or that of queries, ""
+    void checkRows(const IRequestText &rows) const override;
     void checkNamesAccess(const char *kind) const;
     bool mayCommand() const;
     void identify();
@@ -127,6 +128,7 @@ private:
     SanitizedText sanitizedText;
     StringAttr uid; // null if the request gives no id
     bool isBlind = false;
+    bool asksForBlind = false; // the request itself, which is what the access rules go by
     bool hasOptions = false;
     bool isLogged = false; // its text, before it ran
     unsigned protocolFlags;

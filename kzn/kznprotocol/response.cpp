@@ -58,9 +58,9 @@ class CZorvNativeProtocolResponse : public CInterfaceOf<IZorvNativeProtocolRespo
 public:
     CZorvNativeProtocolResponse(const char *queryName, SafeSocket *client, TextMarkupFormat mlFmt, unsigned flags,
                                 bool isHTTP, const HttpHelper &http, const IContextLogger &logctx,
-                                PTreeReaderOptions xmlReadFlags, MemberTurns *turns = nullptr)
+                                PTreeReaderOptions xmlReadFlags, MemberTurns *turns, const RowRules *rules)
         : client(client), queryName(queryName), logctx(logctx), protocolFlags(flags), isHTTP(isHTTP), turns(turns),
-          results(client, logctx, styleOf(mlFmt, flags, isHTTP, http, xmlReadFlags))
+          rules(rules), results(client, logctx, styleOf(mlFmt, flags, isHTTP, http, xmlReadFlags))
     {
     }
 
@@ -77,6 +77,11 @@ public:
             client->sendHeartBeat(logctx);
     }
     void flush() override;
+    void checkRows(const IRequestText &rows) const override
+    {
+        if (rules)
+            rules->checkRows(rows);
+    }
     SafeSocket *querySafeSocket() override { return client; }
 
 protected:
@@ -94,7 +99,8 @@ protected:
     const IContextLogger &logctx;
     const unsigned protocolFlags;
     const bool isHTTP;
-    MemberTurns *const turns; // borrowed; null: members answer when they have ended
+    MemberTurns *const turns;    // borrowed; null: members answer when they have ended
+    const RowRules *const rules; // borrowed; may be null
 
     CZorvNativeResultsWriter results;
     BriefMutex contentsCrit;                                             // taken before the client's lock
@@ -269,16 +275,17 @@ bool wantsResultAlone(const HttpHelper &httpHelper)
 
 IZorvProtocolResponse *createProtocolResponse(const char *queryName, SafeSocket *client, const HttpHelper &httpHelper,
                                               const IContextLogger &logctx, unsigned protocolFlags,
-                                              PTreeReaderOptions xmlReadFlags, MemberTurns *turns)
+                                              PTreeReaderOptions xmlReadFlags, MemberTurns *turns,
+                                              const RowRules *rules)
 {
     if (protocolFlags & (ProtocolFlag_NativeRaw | ProtocolFlag_NativeAscii | ProtocolFlag_NativeCsv))
         return new CZorvNativeProtocolResponse(
             queryName, client, protocolFlags & ProtocolFlag_NativeCsv ? MarkupFmt_CSV : MarkupFmt_Unknown,
-            protocolFlags, false, httpHelper, logctx, xmlReadFlags);
+            protocolFlags, false, httpHelper, logctx, xmlReadFlags, nullptr, rules);
     bool isHTTP = httpHelper.isHttp();
     if (httpHelper.responseMarkup() == MarkupFmt_JSON)
         return new CZorvJsonResponse(queryName, client, MarkupFmt_JSON, protocolFlags, isHTTP, httpHelper, logctx,
-                                     xmlReadFlags, turns);
+                                     xmlReadFlags, turns, rules);
     return new CZorvXmlResponse(queryName, client, MarkupFmt_XML, protocolFlags, isHTTP, httpHelper, logctx,
-                                xmlReadFlags, turns);
+                                xmlReadFlags, turns, rules);
 }

@@ -9,6 +9,7 @@
 class FlushingStringBuffer;
 class IContextLogger;
 class IQuirnContextLogger;
+class IRequestText;
 class MemberTurns;
 class SafeSocket;
 struct ISetToXmlTransformer;
@@ -98,12 +99,25 @@ public:
     virtual void flush() = 0; // no result continues after it
     /// Returns whether it is known that the client has left. The call costs nothing.
     virtual bool isAbandoned() const { return false; }
+    /// Throws if an access rule refuses rows that the client has sent in their stored form. Only the run can read them,
+    /// and some come later than the request.
+    virtual void checkRows(const IRequestText &) const {}
 };
 
 class IZorvNativeProtocolResponse : public IZorvProtocolResponse
 {
 public:
     virtual SafeSocket *querySafeSocket() = 0; // borrowed; null if the request came from no client
+};
+
+/// The access rules for the client of a request.
+class RowRules
+{
+public:
+    virtual void checkRows(const IRequestText &rows) const = 0; ///< see IZorvProtocolResponse
+
+protected:
+    ~RowRules() = default;
 };
 
 /// Returns whether the URL asks for only one result. That result then has nothing around it.
@@ -114,4 +128,5 @@ bool wantsResultAlone(const HttpHelper &httpHelper);
 [[nodiscard]] IZorvProtocolResponse *createProtocolResponse(const char *queryName, SafeSocket *client,
                                                             const HttpHelper &httpHelper, const IContextLogger &logctx,
                                                             unsigned protocolFlags, PTreeReaderOptions xmlReadFlags,
-                                                            MemberTurns *turns = nullptr);
+                                                            MemberTurns *turns = nullptr,
+                                                            const RowRules *rules = nullptr);

@@ -1,22 +1,22 @@
 #include "platform/runtime/rawrows.h"
 #include "platform/runtime/recordmeta.h"
 
-bool rtlAreWholeRows(IXmlToRowTransformer *transformer, size32_t length, const void *data)
+IOutputMetaData *rtlFormatOfWholeRows(IXmlToRowTransformer *transformer, size32_t length, const void *data)
 {
     auto *known = dynamic_cast<RecordXmlTransformer *>(transformer);
     if (!known)
-        return false;
+        return nullptr;
     IOutputMetaData *format = rtlDiskForm(const_cast<CRecordMeta *>(&known->queryFormat()));
     const RtlRecord &record = *format->queryTypeInfo();
     const size32_t groupEnd = format->isGrouped() ? 1 : 0;
     for (auto row = static_cast<const byte *>(data); length;) {
         size32_t size = record.measure(row, length);
         if (size == NotFound || size + groupEnd > length || size + groupEnd == 0)
-            return false;
+            return nullptr;
         row += size + groupEnd;
         length -= size + groupEnd;
     }
-    return true;
+    return format;
 }
 
 static bool sameType(const RtlFieldType &left, const RtlFieldType &right)

@@ -5,10 +5,10 @@
 struct IOutputMetaData;
 struct IXmlToRowTransformer;
 
-/// Returns true if the data consists of whole rows, in the stored form of the rows that the transformer makes. Also
-/// returns false for a query's own transformer, as its format is not known. Rows from outside have to be checked with
-/// this before query code reads them.
-bool rtlAreWholeRows(IXmlToRowTransformer *transformer, size32_t length, const void *data);
+/// Returns the format of the data if it consists of whole rows, in the stored form of the rows that the transformer
+/// makes. Otherwise returns null, also for a query's own transformer, as its format is not known. Rows from outside
+/// have to be checked with this before query code reads them.
+IOutputMetaData *rtlFormatOfWholeRows(IXmlToRowTransformer *transformer, size32_t length, const void *data);
 
 /// Returns true if rows of one format can be read as rows of the other: they have the same types in the same order.
 /// Names do not matter.

@@ -125,42 +125,79 @@ TEST_F(NodeTest, CallsOfOneLibraryShareTheResultThatItWrites)
             }
 }
 
-/// The client sends the rows of a dataset when it is asked for them, in as many blocks as it likes.
+static std::string inBlock(const std::string &content, char kind = 0)
+{
+    return std::string{kind, 0, 0, char(content.size())} + content;
+}
+
+/// An answer with rows, for a client that was asked for them.
+static std::string sendRows(const std::string &rows) { return inBlock("D\0\0\0\0\0\0\0\0p1\0"s + rows, '\x80'); }
+
+/// Asks for "values" as a native client that sends the rows of a dataset when it is asked for them.
+static std::string streamRows(unsigned short port, const std::vector<std::string> &answers)
+{
+    Owned<ISocket> socket(connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), 5000));
+    auto say = [&](const std::string &bytes) { socket->write(size32_t(bytes.size()), bytes.data()); };
+    say(inBlock("<values format='ascii'><people id='p1'/></values>"));
+    std::string heard;
+    size_t answered = 0;
+    char bytes[4096];
+    try {
+        for (;;) {
+            heard.append(bytes, socket->read(1, sizeof(bytes), bytes, 60000));
+            for (size_t asked; (asked = heard.find("p1\0"s)) != heard.npos; heard.erase(0, asked + 3)) {
+                EXPECT_EQ(heard[asked - 9], 'D');
+                say(answered < answers.size() ? answers[answered++] : "\0\0\0\0"s);
+            }
+        }
+    } catch (ISocketException *e) {
+        Owned<ISocketException> closed(e);
+        EXPECT_NE(e->errorCode(), SocketTimeout);
+    }
+    return heard;
+}
+
+static const std::string ada = "\1\0\0\0\3\0\0\0Ada"s, eve = "\2\0\0\0\3\0\0\0Eve"s; // rows with an id and a name
+
 TEST_F(NodeTest, ANativeClientStreamsItsRows)
 {
-    auto inBlock = [](const std::string &content, char kind = 0) {
-        return std::string{kind, 0, 0, char(content.size())} + content;
-    };
-    auto data = [&](const std::string &rows) { return inBlock("D\0\0\0\0\0\0\0\0p1\0"s + rows, '\x80'); };
-    auto ask = [&](std::vector<std::string> answers) {
-        Owned<ISocket> socket(connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), 5000));
-        auto say = [&](const std::string &bytes) { socket->write(size32_t(bytes.size()), bytes.data()); };
-        say(inBlock("<values format='ascii'><people id='p1'/></values>"));
-        std::string heard;
-        size_t answered = 0;
-        char bytes[4096];
-        try {
-            for (;;) {
-                heard.append(bytes, socket->read(1, sizeof(bytes), bytes, 60000));
-                for (size_t asked; (asked = heard.find("p1\0"s)) != heard.npos; heard.erase(0, asked + 3)) {
-                    EXPECT_EQ(heard[asked - 9], 'D');
-                    say(answered < answers.size() ? answers[answered++] : "\0\0\0\0"s);
-                }
-            }
-        } catch (ISocketException *e) {
-            Owned<ISocketException> closed(e);
-            EXPECT_NE(e->errorCode(), SocketTimeout);
-        }
-        return heard;
-    };
-    const std::string ada = "\1\0\0\0\3\0\0\0Ada"s, eve = "\2\0\0\0\3\0\0\0Eve"s;
-    std::string reply = ask({data(ada), data(eve + ada)});
+    std::string reply = streamRows(port, {sendRows(ada), sendRows(eve + ada)});
     EXPECT_NE(reply.find("1,Ada\n2,Eve\n1,Ada\n"), reply.npos) << reply;
-    EXPECT_EQ(ask({}).find("Ada"), std::string::npos);
-    for (const std::string &bad : {data(ada.substr(0, 9)), inBlock("D\0\0\0\0"s, '\x80')}) {
-        reply = ask({bad});
+    EXPECT_EQ(streamRows(port, {}).find("Ada"), std::string::npos);
+    for (const std::string &bad : {sendRows(ada.substr(0, 9)), inBlock("D\0\0\0\0"s, '\x80')}) {
+        reply = streamRows(port, {bad});
         EXPECT_NE(reply.find("Exception"), reply.npos) << reply;
     }
+}
+
+/// The rules deny the name "Eve" and the id 77, which no text of the request shows if the rows are in their stored
+/// form.
+TEST_F(NodeTest, RulesByContentReadEverySpelling)
+{
+    HttpClient client(port);
+    const std::string update =
+        "<control:aclupdate><ACL><Access allow='0' query='\\bEve\\b|\\b77\\b'/></ACL></control:aclupdate>";
+    ASSERT_EQ(client.post("", "text/xml", update).status, 200);
+    struct
+    {
+        const char *contentType, *body;
+        int status;
+    } cases[] = {
+        {"text/xml", "<values><string>Ada</string></values>", 200},
+        {"text/xml", "<values><string>Eve</string></values>", 403},
+        {"text/xml", "<values><string __binary__='base64'>QWRh</string></values>", 200},
+        {"text/xml", "<values><string __binary__='base64'>RXZl</string></values>", 403},
+        {"application/json", R"({"values": {"string": {"@__binary__": "base64", "#value": "RXZl"}}})", 403},
+        {"text/xml", "<values><people format='raw' __binary__='base64'>AQAAAAMAAABBZGE=</people></values>", 200},
+        {"text/xml", "<values><people format='raw' __binary__='base64'>AQAAAAMAAABFdmU=</people></values>", 403},
+        {"text/xml", "<values><people format='raw' __binary__='base64'>TQAAAAMAAABBZGE=</people></values>", 403},
+    };
+    for (auto &request : cases)
+        EXPECT_EQ(client.post("examples", request.contentType, request.body).status, request.status) << request.body;
+    EXPECT_NE(streamRows(port, {sendRows(ada), sendRows(ada)}).find("1,Ada\n1,Ada\n"), std::string::npos);
+    const std::string reply = streamRows(port, {sendRows(ada), sendRows(eve)});
+    EXPECT_EQ(reply.find("2,Eve"), reply.npos) << reply;
+    EXPECT_NE(reply.find("not allowed"), reply.npos) << reply;
 }
 
 // ---- Workunits -----------------------------------------------------------------------------------------------------

@@ -39,7 +39,7 @@ int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
 
     // The same bytes in place, as generated code reads them.
     IOutputMetaData *stored = rtlDiskForm(meta.get());
-    bool areRows = rtlAreWholeRows(queryXmlTransformer(meta.get()), size32_t(size), data);
+    bool areRows = rtlFormatOfWholeRows(queryXmlTransformer(meta.get()), size32_t(size), data);
     MUST_HOLD(areRows || !whole);
     while (areRows && size) {
         useRow(*stored, data);

@@ -104,7 +104,7 @@ int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
             Owned<CCsvToRawTransformer>(new CCsvToRawTransformer(*queryCsvTransformer(flat.get())))
                 ->transform(raw, length, data, true);
     });
-    MUST_HOLD(!made || rtlAreWholeRows(queryXmlTransformer(flat.get()), raw.length(), raw.data()));
+    MUST_HOLD(!made || rtlFormatOfWholeRows(queryXmlTransformer(flat.get()), raw.length(), raw.data()));
     rows.mustBeFree();
     return 0;
 }
