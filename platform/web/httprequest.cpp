@@ -63,6 +63,7 @@ std::string_view HttpRequestReader::readLine()
 
 void HttpRequestReader::readHead()
 {
+    request.method = HttpMethod::GET; // if there is no memory for the rest, the refusal has to be in HTTP, too
     readRequestLine(readLine());
     const std::string_view latest(known.text.text(), known.text.length());
     if (known.values && latest.size() <= headLeft && input.skipSame(latest))

@@ -4,9 +4,11 @@
 #include "platform/observe/health.h"
 #include "platform/tree/xml.h"
 #include "platform/web/memoryroom.h"
+#include "tests/kit/scarcity.h"
 #include "tests/kit/soon.h"
 #include "tests/kznprotocol/support.h"
 
+#include <sys/socket.h>
 #include <thread>
 
 using namespace std::string_literals;
@@ -775,6 +777,31 @@ TEST_F(ListenerTest, RefusedRequestsAreNotRead)
         EXPECT_TRUE(refused.starts_with("HTTP/1.1 403 ")) << refused.substr(0, 500);
     }
     RequestRoom::setLimit(1 << 30);
+}
+
+TEST_F(ListenerTest, AnswersInTheClientsProtocolWithoutMemory)
+{
+    failAllocation(1000);
+    if (!failAllocation(0))
+        GTEST_SKIP() << "sanitizers have allocations of their own";
+    serve();
+    unsigned refused = 0;
+    for (long n = 1, left = 0; !left; ++n) {
+        const Owned<ISocket> client(connect());
+        const std::string request =
+            "GET /any/foo/json?name=" + std::string(100, 'x') + " HTTP/1.1\r\nHost: h\r\nConnection: close\r\n\r\n";
+        char answer[2000]; // so that only the listener needs memory
+        ssize_t length = 0;
+        failAllocation(n);
+        send(client->queryHandle(), request.data(), request.size(), MSG_NOSIGNAL);
+        for (ssize_t got; (got = recv(client->queryHandle(), answer + length, sizeof(answer) - size_t(length), 0)) > 0;)
+            length += got;
+        left = failAllocation(0);
+        const std::string_view text(answer, size_t(length));
+        EXPECT_TRUE(text.empty() || text.starts_with("HTTP/1.")) << n << ": " << text;
+        refused += text.find("Out of memory") != text.npos;
+    }
+    EXPECT_GT(refused, 0u);
 }
 
 } // namespace
