@@ -78,16 +78,17 @@ void openMulticastSocket()
     LockScope block(sockets.lock);
     if (sockets.present)
         return;
-    sockets.all.push_back(openSocket());
-    IUdpSocket &opened = *sockets.all.back();
+    // Both are opened, or none: a socket that is left over would keep the port from the next try.
+    Owned<IUdpSocket> opened = openSocket();
     Owned<IUdpSocket> standby(withChoice(
-        sockets.separatesStandby, [&](const sock_fprog &choose) { return createSecondUdpSocket(opened, choose); }));
-    if (standby) {
+        sockets.separatesStandby, [&](const sock_fprog &choose) { return createSecondUdpSocket(*opened, choose); }));
+    if (standby)
         standby->setReceiveBufferSize(udpMulticastBufferSize);
-        sockets.standby = standby.get();
-        sockets.all.push_back(std::move(standby));
-    }
-    sockets.present = &opened;
+    sockets.all.reserve(sockets.all.size() + 2);
+    sockets.standby = standby.get();
+    sockets.present = opened.get();
+    sockets.all.push_back(std::move(standby));
+    sockets.all.push_back(std::move(opened));
 }
 
 IUdpSocket *queryStandbySocket() { return agentSockets().standby.load(std::memory_order_acquire); }

@@ -15,6 +15,7 @@
 #include "tests/kzncontext/support.h"
 
 #include <set>
+#include <sys/resource.h>
 #include <unistd.h>
 
 using testing::HasSubstr;
@@ -838,6 +839,29 @@ TEST(StandbySocket, GetsWhatOtherAgentsServeFirst)
         << "no other process can open the port";
     closeMulticastSockets();
 }
+
+#ifndef __SANITIZE_ADDRESS__ // which has to open files itself
+/// There is one descriptor left, and then enough.
+TEST(StandbySocket, LeavesNothingOpenIfItFails)
+{
+    StringBuffer address;
+    myNode = nodeAt(1);
+    setenv("QUIRN_HOST", myNode.getText(address).text(), 1);
+    rlimit before;
+    getrlimit(RLIMIT_NOFILE, &before);
+    const int next = dup(0);
+    close(next);
+    const rlimit oneMore{rlim_t(next) + 1, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &oneMore);
+    const int failure = codeOf([] { openMulticastSocket(); });
+    setrlimit(RLIMIT_NOFILE, &before);
+    EXPECT_NE(failure, 0);
+    EXPECT_FALSE(queryAgentSocket());
+    openMulticastSocket();
+    EXPECT_TRUE(queryAgentSocket());
+    closeMulticastSockets();
+}
+#endif
 
 TEST(Groups, HaveAnAddressForEachChannel)
 {
