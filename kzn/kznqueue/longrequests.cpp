@@ -118,10 +118,14 @@ void LongRequests::forgetSilent(unsigned ms)
 
 bool FragmentLoss::areNeeded(unsigned length) { return length > mtu_size; }
 
-void FragmentLoss::noteArrived(unsigned length, bool wasRepeated)
+void FragmentLoss::noteArrived(const QuirnPacketHeader &request, bool wasRepeated)
 {
     constexpr unsigned enough = 8;
-    if (!areNeeded(length))
+    if (!areNeeded(request.packetlength))
+        return;
+    if (wasRepeated && !inARow)
+        watched = request.channel;
+    if (watched != request.channel)
         return;
     if (!wasRepeated) {
         if (inARow.load(std::memory_order_relaxed))

@@ -35,8 +35,8 @@ void forEachPiece(const QuirnPacketHeader &packet, PieceSize size,
 class FragmentLoss
 {
 public:
-    /// Call this when a request to another node was answered or acknowledged.
-    static void noteArrived(unsigned length, bool wasRepeated);
+    /// Call this when a request to other nodes was answered or acknowledged.
+    static void noteArrived(const QuirnPacketHeader &request, bool wasRepeated);
     /// Whether a request of that length needs fragments.
     static bool areNeeded(unsigned length);
     /// Whether requests that needed fragments have only arrived when they were repeated. This is forgotten after some
@@ -45,8 +45,9 @@ public:
     static void forget() { inARow = since = 0; }
 
 private:
-    static inline std::atomic<unsigned> inARow{0}; // requests that arrived only when repeated
-    static inline std::atomic<unsigned> since{0};  // msTick; 0: no fragments get lost
+    // Maybe only some nodes get no fragments, so one channel is watched at a time.
+    static inline std::atomic<unsigned> watched{0}, inARow{0}; // requests for it that arrived only when repeated
+    static inline std::atomic<unsigned> since{0};              // msTick; 0: no fragments get lost
 };
 
 /// Puts pieces together. The pieces that arrived are kept when a server sends its request again, so a few lost

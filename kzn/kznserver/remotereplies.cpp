@@ -189,7 +189,7 @@ static void noteArrived(const CQuirnServerQueryPacket &record)
 {
     const QuirnPacketHeader &header = record.packet->queryHeader();
     if (!header.staysInProcess() && !record.packet->isAcknowledged())
-        FragmentLoss::noteArrived(header.packetlength, record.resends != 0);
+        FragmentLoss::noteArrived(header, record.resends != 0);
 }
 
 // ---- Rows --------------------------------------------------------------------------------------------------------

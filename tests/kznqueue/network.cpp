@@ -287,15 +287,18 @@ TEST_F(Network, ARequestMayTravelInPiecesThatNeedNoFragments)
 TEST(FragmentLoss, IsNoticedWhenLongRequestsOnlyArriveInPieces)
 {
     const unsigned length = mtu_size + 1;
-    auto arrive = [](unsigned times, unsigned length, bool wasRepeated) {
+    auto arrive = [](unsigned times, unsigned length, bool wasRepeated, unsigned channel = 1) {
+        QuirnPacketHeader request({TestAgentQuery::hash, 7}, 5, channel, 0);
+        request.packetlength = length;
         for (; times; --times)
-            FragmentLoss::noteArrived(length, wasRepeated);
+            FragmentLoss::noteArrived(request, wasRepeated);
         return FragmentLoss::areLost();
     };
-    EXPECT_FALSE(arrive(7, length, true));
-    EXPECT_FALSE(arrive(1, length, false)); // this one had fragments
+    EXPECT_FALSE(arrive(7, length, true, 2));
+    EXPECT_FALSE(arrive(1, length, false, 2)); // this one had fragments
     EXPECT_FALSE(arrive(7, length, true));
     EXPECT_FALSE(arrive(10, mtu_size, true));
+    EXPECT_FALSE(arrive(10, length, false, 2)) << "other nodes may get fragments";
     EXPECT_TRUE(arrive(1, length, true));
     FragmentLoss::forget();
 }
