@@ -36,6 +36,7 @@
 #include "platform/observe/monitor.h"
 #include "platform/remotefile/remotefile.h"
 #include "platform/rowmem/rowmem.h"
+#include "platform/store/backend.h"
 #include "platform/store/nodegroup.h"
 #include "platform/store/planes.h"
 #include "platform/store/storeplace.h"
@@ -450,6 +451,7 @@ void Node::stopServices()
         guarded([listener] { listener->stop(); });
     socketListeners.clear();
     isEndDue = true; // other servers then ask other agents
+    storePatienceMs = 2000; // a silent database must not keep the node from ending
     awaitOnceRuns();
     globalPackageSetManager.clear();
     if (discarder)

@@ -12,7 +12,6 @@
 #include "platform/loader/dllserver.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
-#include "platform/store/backend.h"
 #include "platform/store/nodegroup.h"
 #include "platform/store/planes.h"
 #include "platform/workunit/jobqueue.h"
@@ -134,8 +133,10 @@ bool PilkLink::awaitReturn()
 
 void PilkLink::noteUnanswered(SessionId asked)
 {
+    if (!asked || asked != querySessionManager().queryOwnSession())
+        return; // `crit` may be held by an attempt to connect
     LockScope block(crit);
-    if (asked && asked == querySessionManager().queryOwnSession())
+    if (asked == querySessionManager().queryOwnSession())
         disconnect();
 }
 
@@ -143,6 +144,15 @@ bool PilkLink::hasAnsweredSince(SessionId session)
 {
     return fileNameServicePilk.isEmpty() || isPilkLocked() ||
            (session && session == querySessionManager().queryOwnSession());
+}
+
+BriefStoreReads::BriefStoreReads(bool areBrief) : scope(areBrief && !runOnce ? this : nullptr) {}
+
+void BriefStoreReads::checkAbort()
+{
+    checkRun();
+    if (getStoreBackend()->isSilent())
+        throwError(errorPilk, "The cluster store is silent");
 }
 
 void CQuirnPilkConnectWatcher::stop()

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/core/clock.h"
-#include "platform/store/store.h"
+#include "platform/store/backend.h"
 #include "platform/threads/lock.h"
 #include "platform/threads/thread.h"
 
@@ -47,6 +47,19 @@ private:
     std::unique_ptr<CSDSServerStatus> status GUARDED_BY(crit); // set while connected
 };
 PilkLink &queryPilkLink();
+
+/// For what a request reads from the store if it can do without. While it exists, the reads of this thread end when the
+/// database's machine is silent, with errorPilk, and when the request has to end. The session goes on.
+class BriefStoreReads final : private IRunCheck
+{
+public:
+    explicit BriefStoreReads(bool areBrief);
+
+private:
+    void checkAbort() override;
+
+    const StoreReadScope scope;
+};
 
 bool isPilkLocked(); ///< an operator prevents the node from connecting
 

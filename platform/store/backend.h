@@ -4,7 +4,9 @@
 #include "platform/core/buffer.h"
 #include "platform/core/containers.h"
 #include "platform/core/refcount.h"
+#include "platform/core/runscope.h"
 #include "platform/store/store.h"
+#include <atomic>
 #include <set>
 #include <string>
 #include <vector>
@@ -60,6 +62,31 @@ class IStoreConflict : public IPilkClient_Exception
 {
 };
 
+/// After this time without an answer, the database has stopped or cannot be reached. A process that is about to end
+/// shortens it, also for questions that wait already.
+extern std::atomic<unsigned> storePatienceMs;
+
+/// Can end what the calling thread reads from the store: `check` is asked again and again while there is no answer.
+class StoreReadScope
+{
+public:
+    explicit StoreReadScope(IRunCheck *check) : outer(std::exchange(present, check)) {}
+    ~StoreReadScope() { present = outer; }
+    StoreReadScope(const StoreReadScope &) = delete;
+    StoreReadScope &operator=(const StoreReadScope &) = delete;
+
+    static bool isSet() { return present; }
+    static void check()
+    {
+        if (present)
+            present->checkAbort();
+    }
+
+private:
+    static inline thread_local IRunCheck *present = nullptr;
+    IRunCheck *const outer;
+};
+
 /// Several threads can use a store. Failures throw IPilkClient_Exception. Entry names are canonical paths (see
 /// StorePath).
 class IStoreBackend : public IInterface
@@ -72,6 +99,9 @@ public:
     /// Returns false if the store was removed or replaced after it was opened, or if its server is lost, and the
     /// session with it. The call is cheap, so true does not prove anything.
     virtual bool isThere() = 0;
+    /// Returns true if the server's machine has given no sign of life for more than a second. When it comes back, the
+    /// session may still be there. The call is cheap.
+    virtual bool isSilent() = 0;
 
     /// Also sets `now` to the newest change.
     virtual SessionId openSession(const char *info, StoreMoment &now) = 0;

@@ -1,15 +1,16 @@
 #include "platform/store/postgresdb.h"
 #include "platform/core/caught.h"
+#include "platform/core/clock.h"
+#include "platform/core/onfailure.h"
 #include "platform/store/backend.h"
 #include <algorithm>
 #include <endian.h>
 #include <libpq-fe.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 
 namespace {
-
-// After this time without a byte in either direction, the server is stopped or cannot be reached.
-constexpr int patienceMs = 20000;
 
 // Makes one line of messages such as "server closed the connection\n\tThis probably means ...".
 std::string oneLine(const char *message)
@@ -35,27 +36,40 @@ using Result = std::unique_ptr<PGresult, FreeResult>;
 
 } // namespace
 
-PostgresDb::PostgresDb(const char *settings, const char *host, const char *password)
+std::atomic<unsigned> storePatienceMs{20000};
+
+PostgresDb::PostgresDb(const char *settings, const char *host, const char *password, const PostgresDb *other)
 {
+    const PGconn *same = other ? other->connection : nullptr;
+    const unsigned usualMs = storePatienceMs, patienceMs = StoreReadScope::isSet() ? 1500 : usualMs;
+    const std::string patience = std::to_string(patienceMs);
     // Later settings override earlier ones. The settings text is expanded at the position of "dbname".
-    const char *names[] = {"host",
-                           "password",
-                           "connect_timeout",
-                           "keepalives_idle",
-                           "keepalives_interval",
-                           "keepalives_count",
-                           "tcp_user_timeout",
-                           "target_session_attrs",
-                           "application_name",
-                           "dbname",
-                           nullptr};
-    const char *values[] = {host, password, "5", "5", "5", "3", "20000", "read-write", "quirn", settings, nullptr};
+    const std::pair<const char *, const char *> options[] = {{"host", host},
+                                                             {"password", password},
+                                                             {"connect_timeout", "5"},
+                                                             {"keepalives_idle", "5"},
+                                                             {"keepalives_interval", "5"},
+                                                             {"keepalives_count", "3"},
+                                                             {"tcp_user_timeout", patience.c_str()},
+                                                             {"target_session_attrs", "read-write"},
+                                                             {"application_name", "quirn"},
+                                                             {"dbname", settings},
+                                                             {"host", PQhost(same)},
+                                                             {"hostaddr", PQhostaddr(same)},
+                                                             {"port", PQport(same)},
+                                                             {}};
+    const char *names[std::size(options)], *values[std::size(options)];
+    for (size_t i = 0; i < std::size(options); ++i)
+        std::tie(names[i], values[i]) = options[i];
     connection = PQconnectdbParams(names, values, 1);
     if (PQstatus(connection) != CONNECTION_OK) {
         std::string reason = oneLine(PQerrorMessage(connection));
         PQfinish(connection);
+        StoreReadScope::check();
         throwStoreError(reason.c_str());
     }
+    if (patienceMs != usualMs) // others will use the connection, too
+        setsockopt(PQsocket(connection), IPPROTO_TCP, TCP_USER_TIMEOUT, &usualMs, sizeof(usualMs));
     PQsetNoticeProcessor(
         connection, [](void *, const char *) {}, nullptr);
     PQsetnonblocking(connection, 1);
@@ -73,12 +87,15 @@ void PostgresDb::fail()
 
 void PostgresDb::waitForServer(short events)
 {
+    constexpr int lookEveryMs = 50;
+    // After a failure, the answer may still arrive, and could then not be told from the next one.
+    const OnFailure giveUp([this] { lost.store(true, std::memory_order_release); });
     pollfd socket{PQsocket(connection), events, 0};
-    if (poll(&socket, 1, patienceMs) != 0)
-        return;
-    // The answer may still arrive, and could then not be told from the next one.
-    lost.store(true, std::memory_order_release);
-    throwStoreError("the database does not answer");
+    for (const ElapsedTimer timer; poll(&socket, 1, lookEveryMs) == 0;) {
+        StoreReadScope::check();
+        if (timer.elapsedMs() > storePatienceMs)
+            throwStoreError("the database does not answer");
+    }
 }
 
 void PostgresDb::checkLive() const

@@ -18,8 +18,10 @@ class PostgresDb final : public SqlDb
 {
 public:
     /// The settings have a form such as "host=db1 dbname=quirn user=quirn" or "postgresql://db1/quirn". `host` and
-    /// `password` are used if the settings do not have their own.
-    explicit PostgresDb(const char *settings, const char *host = "", const char *password = "");
+    /// `password` are used if the settings do not have their own. If the settings name several servers, `other` chooses
+    /// the one to which it is connected.
+    explicit PostgresDb(const char *settings, const char *host = "", const char *password = "",
+                        const PostgresDb *other = nullptr);
     ~PostgresDb() override;
     void execute(const char *sql) override;
     /// Sends a statement that sets up the connection, without waiting for the answer. If it fails, the connection is

@@ -9,6 +9,8 @@
 #include "platform/store/postgresdb.h"
 #include "platform/store/sqlstore.h"
 #include "platform/threads/thread.h"
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <openssl/crypto.h>
 #include <poll.h>
 #include <sys/eventfd.h>
@@ -74,10 +76,11 @@ struct Password
 struct Access
 {
     std::string settings, host;
+    const PostgresDb *session = nullptr; // all connections after it go to its server
 
     std::unique_ptr<PostgresDb> open() const
     {
-        auto db = std::make_unique<PostgresDb>(settings.c_str(), host.c_str(), Password().text.get());
+        auto db = std::make_unique<PostgresDb>(settings.c_str(), host.c_str(), Password().text.get(), session);
         db->prepareFor(prepareConnection);
         return db;
     }
@@ -90,6 +93,8 @@ public:
     explicit ChangeListener(const Access &access)
         : Thread("store notices"), access(access), wake(eventfd(0, EFD_CLOEXEC))
     {
+        if (wake < 0)
+            throwStoreError("no file descriptor is left"); // without it, the thread could not be stopped
     }
     ~ChangeListener() override { close(wake); }
 
@@ -173,6 +178,15 @@ private:
     Access access;
 };
 
+/// Has the system ask the server's machine for a sign of life every second, while nothing else is sent.
+void sendProbes(int socket)
+{
+    const int on = 1, seconds = 1;
+    setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof(on));
+    setsockopt(socket, IPPROTO_TCP, TCP_KEEPIDLE, &seconds, sizeof(seconds));
+    setsockopt(socket, IPPROTO_TCP, TCP_KEEPINTVL, &seconds, sizeof(seconds));
+}
+
 class PostgresStore final : public SqlStore
 {
 public:
@@ -203,6 +217,14 @@ private:
     {
         pollfd server{writerSocket, POLLRDHUP, 0};
         return !writer->isLost() && poll(&server, 1, 0) <= 0;
+    }
+    bool isSilent() override
+    {
+        constexpr unsigned mostMs = 1500;
+        tcp_info heard;
+        socklen_t size = sizeof(heard);
+        return !writer->isLost() && getsockopt(writerSocket, IPPROTO_TCP, TCP_INFO, &heard, &size) == 0 &&
+               heard.tcpi_last_ack_recv > mostMs;
     }
     const char *queryNewSession() const override
     {
@@ -239,6 +261,8 @@ PostgresStore::PostgresStore(const Access &_access, bool mustExist) : access(_ac
     reader->start();
     std::unique_ptr<PostgresDb> db = access.open();
     writerSocket = db->querySocket();
+    sendProbes(writerSocket);
+    access.session = db.get();
     writer = std::move(db);
     reader->join();
     if (reader->db)

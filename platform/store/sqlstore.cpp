@@ -53,6 +53,7 @@ void SqlStore::Transaction::commit()
 
 SqlStore::Reader::Reader(SqlStore &_store) : store(_store)
 {
+    StoreReadScope::check();
     {
         LockScope block(store.readersLock);
         if (store.readers) {

@@ -16,6 +16,7 @@ class SqlStore : public CInterfaceOf<IStoreBackend>
 {
 public:
     bool isThere() final { return !wasRestored && isReached(); }
+    bool isSilent() override { return false; }
     SessionId openSession(const char *info, StoreMoment &now) override;
     void closeSession(SessionId session) override;
     bool getSession(SessionId session, StringBuffer &info) override;
@@ -74,6 +75,7 @@ private:
 
         SqlStore &store;
         LockScope<Mutex> lock;
+        const StoreReadScope unchecked{nullptr}; // if a write is given up, the session ends
         bool open = true;
     };
 

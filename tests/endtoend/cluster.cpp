@@ -16,6 +16,7 @@
 #include "tests/kit/indexes.h"
 #include "tests/kit/port.h"
 #include "tests/kit/postgres.h"
+#include "tests/kit/silentlink.h"
 #include "tests/kit/soon.h"
 
 #include <atomic>
@@ -128,7 +129,7 @@ protected:
         }
         std::ofstream config(directory + "/node.yaml");
         config << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  expert:\n    storeBackend: postgres\n"
-               << "  storeDatabase: " << database.settings() << "\n  querySets: examples\n  queryDir: queries\n"
+               << "  storeDatabase: " << storeSettings << "\n  querySets: examples\n  queryDir: queries\n"
                << "  numDataCopies: " << copies << "\n" + options + "  lowTimeout: " << silenceMs
                << "\n  maxHttpConnectionRequests: 1000000\n"
                << "  QuirnFarmProcess:\n    - port: " << port << "\n  QuirnServerProcess:\n";
@@ -330,6 +331,7 @@ protected:
     unsigned short port;
     std::string indexName;
     PrivatePostgres database;
+    std::string storeSettings = database.settings();
     std::vector<Node> nodes;
     unsigned startMs = 0;
     bool isPublished = false, haveOwnDisks = false;
@@ -484,6 +486,41 @@ TEST_F(Cluster, AnswersWhileNodesAndTheStoreDie)
     phase("withoutStore");
     database.start();
     phase("withStore");
+}
+
+/// Requests look up their files in the store, because these are named at run time.
+TEST_F(Cluster, DoesNotWaitForASilentDatabase)
+{
+    const uint16_t databasePort = reservePort();
+    database.stop();
+    database.listenOn(databasePort);
+    database.start();
+    SilentLink link(databasePort);
+    storeSettings = "host=127.0.0.1 port=" + std::to_string(link.port) + " user=quirn dbname=postgres";
+    start(1, 1, 0, "  allFilesDynamic: true\n");
+    ASSERT_TRUE(publishRelease(1));
+    ASSERT_TRUE(soon([&] {
+        return HttpClient(port, nodes[0].host).get("control/getQueryXrefInfo/json").body.find("release1::") !=
+               std::string::npos;
+    }));
+    Load load(*this, {0, 0, 0, 0});
+    load.waitFor(20);
+    const unsigned usualMs = load.longestMs.exchange(0);
+    link.setSilent(true);
+    sleepMs(5000);
+    link.setSilent(false);
+    EXPECT_LT(load.longestMs, 3000 + usualMs);
+    load.waitFor(20);
+    EXPECT_THAT(readFile(nodes[0].directory + "/log"), Not(HasSubstr("Lost the connection to pilk")))
+        << "the session goes on";
+
+    link.setSilent(true);
+    load.waitFor(20);
+    load.end();
+    const ElapsedTimer ending;
+    end(nodes[0], SIGTERM);
+    EXPECT_LT(ending.elapsedMs(), 15000u);
+    printf("stopped after %u ms\n", ending.elapsedMs());
 }
 
 /// Publications follow each other so closely that no node sees all of them, and each node misses others.
