@@ -22,10 +22,11 @@ inline void describePart(IPartDescriptor &part, const char *fileId, bool isShare
     const char *size = part.queryFile().isCompressed() ? "@compressedSize" : "@size";
     if (known.queryAttribute(size) && known.queryAttribute("@modified"))
         return;
+    RemoteFilename place; // a node that answers by itself notices with a reload that its files were replaced
+    if (!isShared && part.locateCopy(0, place).isLocal())
+        return;
     StringBuffer path, time;
     Owned<IFile> file(createFileObject(part.getLocalPath(path, 0).text()));
-    if (!isShared && file->exists()) // a node that answers by itself notices with a reload that it was replaced
-        return;
     CDateTime modified;
     if (!file->exists() || !file->getModified(modified))
         throwErrorf(

@@ -101,7 +101,6 @@ inline Setting<unsigned> agentQueryReleaseDelaySeconds;
 inline Setting<unsigned> parallelQueryLoadThreads; // at least 1
 inline Setting<unsigned> maxLockAttempts;
 inline Setting<unsigned> maxBlockSize;
-inline Setting<unsigned> kestroveLookupTimeout;
 inline Setting<uint64_t> memoryStatsInterval; // seconds
 
 // Listeners.

@@ -34,6 +34,6 @@ void forgetResolvedFile(const char *fileName);
 
 /// Call it when a file that queries have resolved has changed, and has left its cache. It has all queries checked.
 void noteResolvedFileChanged();
-/// Has the files looked at again after a while: a copy on this machine is faulty, or nobody can tell whether it is old.
+/// Has the files looked at again after a while, because a copy on this machine is faulty.
 void lookAgainLater();
 unsigned countResolvedFileChanges(); ///< compare it with an earlier result to see whether there were more changes

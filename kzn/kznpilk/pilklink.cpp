@@ -142,8 +142,8 @@ void PilkLink::noteUnanswered(SessionId asked)
 
 bool PilkLink::hasAnsweredSince(SessionId session)
 {
-    return fileNameServicePilk.isEmpty() || isPilkLocked() ||
-           (session && session == querySessionManager().queryOwnSession());
+    return session == querySessionManager().queryOwnSession() &&
+           (session || fileNameServicePilk.isEmpty() || isPilkLocked());
 }
 
 BriefStoreReads::BriefStoreReads(bool areBrief) : scope(areBrief && !runOnce ? this : nullptr) {}

@@ -213,13 +213,19 @@ public:
     {
         for (unsigned i = 0; i < allQuerySetNames.length(); ++i)
             bindQuerySet(allQuerySetNames.item(i));
-        if (old && (madeAny ? !PilkLink::hasAnsweredSince(session) : session != querySessionManager().queryOwnSession()))
+        if (old && !isOfOneMoment())
             throwStoreAway();
         made->loadCallers(retry != Retry::none);
         return made.detach();
     }
 
 private:
+    /// While the store is away, what was loaded before can go on, but new bindings may lack something. If the store
+    /// comes or goes during a load, some answers are older than others.
+    bool isOfOneMoment() const
+    {
+        return madeAny ? PilkLink::hasAnsweredSince(session) : session == querySessionManager().queryOwnSession();
+    }
     void bindQuerySet(const char *querySet);
     void bindPackageSet(const char *querySet, const IPropertyTree &packageSet);
     void bindPackageMap(const char *querySet, const char *id, bool isActive);

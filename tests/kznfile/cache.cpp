@@ -133,6 +133,16 @@ TEST_F(FileCacheTest, CopiesWhatItReadsElsewhere)
     EXPECT_EQ(readAll(*parts[2]), "text");
 }
 
+TEST_F(FileCacheTest, LinksWhatIsOnTheSameDisk)
+{
+    copyResources = true;
+    useHardLink = true;
+    write("f.1", "text", far);
+    Owned<IFileDescriptor> file = describe("f", "text");
+    EXPECT_FALSE(find(*file, 0, true)->isRemote());
+    EXPECT_EQ(std::filesystem::hard_link_count(pathOf("f.1")), 2u);
+}
+
 TEST_F(FileCacheTest, CopiesOnlyWhereThereIsRoom)
 {
     copyResources = true;

@@ -56,7 +56,6 @@ protected:
             {{QuirnEndpointInfo::QuirnServer, 0, self, 0}, {QuirnEndpointInfo::QuirnAgent, 1, self, 0}}, 0);
         quirnName = StringBuffer("here");
         lazyOpen = true;
-        kestroveLookupTimeout = 10000;
         copyResources = false;
         useRemoteResources = true;
         minFreeDiskSpace = 0;
