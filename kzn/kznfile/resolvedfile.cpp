@@ -154,7 +154,7 @@ public:
     void serializePartial(MemoryBuffer &out, unsigned channel, bool isLocal) const override;
     ITranslatorSet *getTranslators(int projectedFormatCrc, IOutputMetaData *projected, int expectedFormatCrc,
                                    IOutputMetaData *expected, RecordTranslationMode mode, FileFormatMode fileMode,
-                                   const char *queryName) const override;
+                                   const char *queryName, const IKeyArray *keys) const override;
     IFileIOArray *getIFileIOArray(bool isOpt, unsigned channel) const override;
     IKeyArray *getKeyArray(bool isOpt, unsigned channel) const override;
     IKeyArray *getSmallKeyArray() const override;
@@ -297,11 +297,12 @@ bool CResolvedFile::areMembersAsInCatalogue(const CatalogueChanges &changes) con
         Owned<IDistributedFile> present;
         try {
             present.take(pilkHelper->resolveLFN(sub.name.get(), false, AccessMode::none, true));
-        } catch (IException *e) { // the next look may tell
+        } catch (IException *e) {
             Owned<IException> failure(e);
-            if (e->errorCode() != errorPilk)
-                logException(e, "While looking whether %s was replaced", sub.name.get());
-            continue;
+            if (e->errorCode() == errorPilk) // in the next session, all files are looked at
+                continue;
+            logException(e, "While looking whether %s was replaced", sub.name.get());
+            return false; // the next look may only be at later changes
         }
         if (!present || !isSame(sub.descriptor->queryProperties(), present->queryProperties()))
             return false;
@@ -515,15 +516,45 @@ static FileFormatMode getFileMode(const IFileDescriptor &file)
                                                  : FileFormatMode::flat;
 }
 
+/// Returns the layout that the index itself tells, as when a package map names it by its folder. Returns null if there
+/// is no part to read here.
+static Linked<IOutputMetaData> readLayout(const IKeyArray &keys, unsigned subFile)
+{
+    Linked<IOutputMetaData> found;
+    for (unsigned part = 0; part < keys.length(); ++part) {
+        const IKeyIndexSet *files = keys.querySet(part);
+        const IKeyIndex *key = files ? files->queryKey(subFile) : nullptr;
+        if (!key)
+            continue;
+        try {
+            const Owned<IPropertyTree> metadata(key->getMetadata());
+            const char *layout = metadata->queryText("_record_OXT");
+            found.take(layout ? createRecordMeta(layout) : nullptr);
+            break;
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            if (!key->isLeftAlone()) // otherwise nothing is read here until the file was restored and looked up again
+                throw failure.detach();
+        }
+    }
+    return found;
+}
+
 ITranslatorSet *CResolvedFile::getTranslators(int projectedFormatCrc, IOutputMetaData *projected, int expectedFormatCrc,
                                               IOutputMetaData *expected, RecordTranslationMode mode,
-                                              FileFormatMode fileMode, const char *queryName) const
+                                              FileFormatMode fileMode, const char *queryName,
+                                              const IKeyArray *keys) const
 {
     std::vector<StoredRows> stored;
-    for (const SubFile &sub : subFiles)
+    std::vector<Linked<IOutputMetaData>> layouts; // as long as `stored` refers to them
+    for (unsigned i = 0; i < subFiles.size(); ++i) {
+        const SubFile &sub = subFiles[i];
+        layouts.push_back(sub.layout || !keys ? sub.layout : readLayout(*keys, i));
+        IOutputMetaData *layout = layouts.back().get();
         stored.push_back({sub.name.get(), bool(sub.descriptor),
-                          sub.descriptor ? getFileMode(*sub.descriptor) : FileFormatMode::flat, sub.formatCrc,
-                          sub.layout.get()});
+                          sub.descriptor ? getFileMode(*sub.descriptor) : FileFormatMode::flat,
+                          layout && !sub.layout ? int(rtlFormatCrc(layout)) : sub.formatCrc, layout});
+    }
     return createTranslatorSet(stored,
                                {projectedFormatCrc, projected, expectedFormatCrc, expected, mode, fileMode, queryName});
 }

@@ -33,9 +33,11 @@ public:
     /// Writes what an agent needs to know about a file that the server has resolved.
     virtual void serializePartial(MemoryBuffer &out, unsigned channel, bool isLocal) const = 0;
     // These return new references
+    /// `keys` are those of an index that the caller reads. They tell its layout if the catalogue does not know it.
     virtual ITranslatorSet *getTranslators(int projectedFormatCrc, IOutputMetaData *projected, int expectedFormatCrc,
                                            IOutputMetaData *expected, RecordTranslationMode mode,
-                                           FileFormatMode fileMode, const char *queryName) const = 0;
+                                           FileFormatMode fileMode, const char *queryName,
+                                           const IKeyArray *keys = nullptr) const = 0;
     virtual IFileIOArray *getIFileIOArray(bool isOpt, unsigned channel) const = 0;
     virtual IKeyArray *getKeyArray(bool isOpt, unsigned channel) const = 0;
     /// The keys of all parts, if this node can read the whole index as quickly as the agents. Otherwise null.

@@ -11,9 +11,9 @@ IndexFormat::IndexFormat(IHVundIndexReadBaseArg &helper)
 void ReadIndex::open(const IResolvedFile &file, const IndexFormat &format, RecordTranslationMode mode, bool isOpt,
                      unsigned channel, const char *queryName)
 {
-    translators.take(file.getTranslators(int(format.projectedCrc), format.projected.get(), int(format.expectedCrc),
-                                         format.expected.get(), mode, FileFormatMode::index, queryName));
     keySet.take(file.getKeyArray(isOpt, channel));
+    translators.take(file.getTranslators(int(format.projectedCrc), format.projected.get(), int(format.expectedCrc),
+                                         format.expected.get(), mode, FileFormatMode::index, queryName, keySet.get()));
     numParts = file.getNumParts();
     allKeys.clear();
     parts.clear();

@@ -22,7 +22,7 @@ public:
     unsigned getContents(StringArray &) const override { return 0; }
     void serializePartial(MemoryBuffer &, unsigned, bool) const override {}
     ITranslatorSet *getTranslators(int, IOutputMetaData *, int, IOutputMetaData *, RecordTranslationMode,
-                                   FileFormatMode, const char *) const override
+                                   FileFormatMode, const char *, const IKeyArray *) const override
     {
         return nullptr;
     }

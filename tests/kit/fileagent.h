@@ -25,7 +25,7 @@ public:
 
     ITranslatorSet *getTranslators(int projectedCrc, IOutputMetaData *projected, int expectedCrc,
                                    IOutputMetaData *expected, RecordTranslationMode mode, FileFormatMode fileMode,
-                                   const char *queryName) const override
+                                   const char *queryName, const IKeyArray *) const override
     {
         IOutputMetaData *layout = stored.layout.get();
         return createTranslatorSet({{"a::file", true, fileMode, int(rtlFormatCrc(layout)), layout}},
