@@ -21,7 +21,7 @@
 namespace {
 
 constexpr unsigned spareThreads = 5;
-constexpr unsigned retryMs = 30000; // used if there is no store, or there are no queues
+constexpr unsigned retryMs = 30000; // used if there are no queues
 constexpr unsigned pauseAfterErrorMs = 1000;
 
 class QuirnWorkUnitListener;
@@ -133,8 +133,9 @@ bool QuirnWorkUnitListener::waitForStore(const IQuirnPilkHelper &pilk)
 {
     if (running && !pilk.connected() && traceLevel)
         DBGLOG("quirn: Waiting for pilk connection before waiting for queue");
+    constexpr unsigned lookMs = 1000; // a lost connection is soon renewed
     while (running && !pilk.connected())
-        stopping.wait(retryMs);
+        stopping.wait(lookMs);
     return running;
 }
 
