@@ -39,10 +39,12 @@ public:
         if (auto *disk = dynamic_cast<IHVundDiskReadBaseArg *>(&helper))
             note(data, disk->getFlags(), {VDXvarfilename | VDXdynamicfilename, VDRoptional},
                  [&] { return disk->getFileName(); });
-        else if (auto *index = dynamic_cast<IHVundIndexReadBaseArg *>(&helper))
+        else if (auto *index = dynamic_cast<IHVundIndexReadBaseArg *>(&helper)) {
             note(data, index->getFlags(), {VIRvarfilename | VIRdynamicfilename, VIRoptional},
                  [&] { return index->getFileName(); });
-        else if (auto *fetch = dynamic_cast<IHVundFetchBaseArg *>(&helper))
+            if (has(data.optional)) // the engine looks for the same as in keyed joins
+                add(keys.optional, "1");
+        } else if (auto *fetch = dynamic_cast<IHVundFetchBaseArg *>(&helper))
             noteFetch(*fetch);
         else if (auto *join = dynamic_cast<IHVundKeyedJoinArg *>(&helper)) {
             note(keys, join->getJoinFlags(),
