@@ -8,9 +8,12 @@
 #include "platform/workunit/queryregistry.h"
 #include "platform/workunit/workunit.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <set>
 #include <string>
+#include <vector>
 
 static constexpr unsigned storeTimeoutMs = 30000;
 
@@ -103,22 +106,34 @@ inline const std::string *findCalled(const IConstWorkUnit &query, const std::vec
     return nullptr;
 }
 
-/// Refuses to remove libraries that other queries of the query set call, because these could not be loaded after that.
+/// Refuses to remove libraries that other queries call, because these could not be loaded after that. Queries of other
+/// query sets call them if no other set has a library of that name.
 inline void checkAreNotCalled(const char *querySet, const std::vector<std::string> &removed)
 {
-    Owned<IPropertyTree> queries(getQueryRegistry(querySet));
-    if (!queries)
+    Owned<IRemoteConnection> all(querySDS().connect("QuerySets", 0, StoreModeNone, storeTimeoutMs));
+    if (!all)
         return;
+    std::vector<std::string> onlyHere = removed;
+    for (const IPropertyTree &set : eachMatch(all->queryTree(), "QuerySet"))
+        if (const char *other = set.queryAttribute("@id"); strcmp(other, querySet) != 0)
+            std::erase_if(onlyHere, [&](const std::string &library) {
+                return bool(Owned<IPropertyTree>(resolveQueryAlias(other, library.c_str())));
+            });
     Owned<IWorkUnitFactory> workunits(getWorkUnitFactory());
-    for (const IPropertyTree &query : eachMatch(*queries, "Query")) {
-        const char *id = query.queryAttribute("@id"), *wuid = query.queryAttribute("@wuid");
-        const bool isRemoved = std::any_of(removed.begin(), removed.end(),
-                                           [&](const std::string &one) { return equalNoCase(one.c_str(), id); });
-        Owned<IConstWorkUnit> workunit(wuid && !isRemoved ? workunits->open(wuid) : nullptr);
-        if (const std::string *called = workunit ? findCalled(*workunit, removed) : nullptr)
-            throwErrorf(MSGAUD_user, errorPackageId,
-                        "%s is not removed, because the query %s calls it. First remove the query", called->c_str(),
-                        id);
+    for (const IPropertyTree &set : eachMatch(all->queryTree(), "QuerySet")) {
+        const std::string setId = set.queryAttribute("@id");
+        const bool isOwn = setId == querySet;
+        for (const IPropertyTree &query : eachMatch(set, "Query")) {
+            const char *id = query.queryAttribute("@id"), *wuid = query.queryAttribute("@wuid");
+            const bool isRemoved = isOwn && std::any_of(removed.begin(), removed.end(), [&](const std::string &one) {
+                                       return equalNoCase(one.c_str(), id);
+                                   });
+            Owned<IConstWorkUnit> workunit(wuid && !isRemoved ? workunits->open(wuid) : nullptr);
+            if (const std::string *called = workunit ? findCalled(*workunit, isOwn ? removed : onlyHere) : nullptr)
+                throwErrorf(MSGAUD_user, errorPackageId,
+                            "%s is not removed, because the query %s calls it. First remove the query", called->c_str(),
+                            isOwn ? id : (setId + "/" + id).c_str());
+        }
     }
 }
 
@@ -159,13 +174,14 @@ inline void noteUnusedPackage(const IPropertyTree &map, const char *id)
         fprintf(stderr, "Note: no query uses the package %s\n", id);
 }
 
-/// Throws if something is wrong. Writes possible mistakes to standard error.
-inline void checkPackageMap(const IPropertyTree &tree, const char *file, const char *querySet, const char *id)
+/// Throws if something is wrong. Writes possible mistakes to standard error. Adds the queries without a package.
+inline void checkPackageMap(const IPropertyTree &tree, const char *file, const char *querySet, const char *id,
+                            StringArray &unmatchedQueries)
 {
     Owned<CPackageMapOf<CheckedPackage, CheckedPackage>> map(
         new CPackageMapOf<CheckedPackage, CheckedPackage>(id, querySet, true));
     map->load(&tree);
-    StringArray all, none, warnings, errors, unmatchedQueries, unusedPackages, unmatchedFiles;
+    StringArray all, none, warnings, errors, unusedPackages, unmatchedFiles;
     const bool hasQueries = bool(Owned<IPropertyTree>(getQueryRegistry(querySet)));
     for (const IPropertyTree &element : eachMatch(tree, "//Package")) {
         const CheckedPackage *package = map->queryResolvedPackage(element.queryAttribute("@id"));

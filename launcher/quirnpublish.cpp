@@ -83,10 +83,11 @@ static void checkIsNoProgram(const std::string &id, const char *library)
                         id.c_str(), library);
 }
 
-static uint64_t publishPackages(const char *file, const char *querySet, const char *id, bool isShared)
+static uint64_t publishPackages(const char *file, const char *querySet, const char *id, bool isShared,
+                                ServingNodes &nodes)
 {
     Owned<IPropertyTree> map(readPackageMap(file));
-    checkPackageMap(*map, file, querySet, id);
+    checkPackageMap(*map, file, querySet, id, nodes.withoutPackage);
     describeFiles(*map, isShared);
     return publishPackageMap(*map, querySet, id);
 }
@@ -208,7 +209,7 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
     bool areSound = true;
     if (packages)
         change = publishPackages(packages, querySet.c_str(), id ? id : querySet.c_str(),
-                                 sharesAgents(options) || nodes.shareAgents());
+                                 sharesAgents(options) || nodes.shareAgents(), nodes);
     if (removesQueries) {
         checkAreNotCalled(querySet.c_str(), removals.queries);
         change = unpublishQueries(querySet.c_str(), removals.queries);

@@ -30,6 +30,8 @@ public:
         });
     }
 
+    StringArray withoutPackage; ///< the queries that use nothing of the package map that is published
+
     /// Returns whether the agents of one node answer other nodes.
     bool shareAgents() const
     {
@@ -63,7 +65,7 @@ public:
     }
     /// Waits until all nodes serve the store's content as of that change. Throws which nodes do not, and why.
     /// `queries` has those that were published. If it is empty, a package map was: nodes serve it even if a query is
-    /// suspended, or fails as it did before. Returns a note for the user, or an empty text.
+    /// suspended, or fails without having a package. Returns a note for the user, or an empty text.
     std::string waitUntilServed(uint64_t published, const std::vector<std::string> &queries) const
     {
         constexpr unsigned patienceMs = 60000, withFailuresMs = 15000, pauseMs = 50;
@@ -111,17 +113,18 @@ private:
                 missing.mayFollow = true;
             }
             for (const NodeRecord::Behind &behind : node.behind) {
-                if (behind.querySet != querySet)
-                    continue;
-                const bool hasFailedBefore = failedBefore.count({address, behind.query, behind.reason});
-                if (!concerns(queries, behind.query)) {
-                    if (behind.isFailure && !behind.isSuspended && !hasFailedBefore)
-                        leftBehind += name + behind.query + ": " + behind.reason;
-                    continue;
+                const bool isOwn = behind.querySet == querySet; // others may call its libraries
+                const std::string what =
+                    name + (isOwn ? "" : behind.querySet + "/") + behind.query + ": " + behind.reason;
+                if (isOwn && concerns(queries, behind.query)) {
+                    const bool isUnconcerned =
+                        queries.empty() && (behind.isSuspended || withoutPackage.contains(behind.query.c_str()));
+                    (isUnconcerned ? unconcerned : missing.text) += what;
+                    missing.mayFollow |= !behind.isFailure;
+                } else if (behind.isFailure && !behind.isSuspended &&
+                           !failedBefore.count({address, behind.query, behind.reason})) {
+                    leftBehind += what;
                 }
-                const bool isUnconcerned = queries.empty() && (behind.isSuspended || hasFailedBefore);
-                (isUnconcerned ? unconcerned : missing.text) += name + behind.query + ": " + behind.reason;
-                missing.mayFollow |= !behind.isFailure;
             }
         });
         if (!isAnyThere)
@@ -138,9 +141,9 @@ private:
                    return equalNoCase(one.c_str(), query.c_str());
                });
     }
-    /// Visits each node that serves the query set. A node whose agents answer others counts even while it is away,
-    /// because it may come back and serve what was published before. But if no node of a cluster is there, another
-    /// cluster does not wait for it.
+    /// Visits each node that serves the query set. A node counts even while it is away, because it may come back and
+    /// serve what was published before. But if no node of a cluster is there, another cluster does not wait for it, and
+    /// nobody waits for nodes that answer by themselves.
     template <class F> void forEachNode(F visit) const
     {
         const std::vector<NodeRecords> clusters = readAllNodeRecords();
@@ -154,7 +157,7 @@ private:
             if (isAnyThere && !isThere(cluster))
                 continue;
             for (const auto &[address, node] : cluster)
-                if (node.querySets.count(querySet) && (node.isShared || node.isConnected))
+                if (node.querySets.count(querySet) && (node.isShared || isAnyThere))
                     visit(address, node);
         }
     }

@@ -55,8 +55,8 @@ uint64_t findLastPublished(const char *querySet)
     return last;
 }
 
-/// Returns whether the record is of no more use. A node that answers by itself leaves nothing that others need. If this
-/// node's agents are now shared, or are no longer shared, the record under its former name is removed, too.
+/// Returns whether the node is gone for good, because its machine is no longer in the list. If this node's agents are
+/// now shared, or are no longer shared, the record under its former name is removed, too.
 static bool hasLeft(const std::string &name, const NodeRecord &record)
 {
     if (record.isConnected || name == ownAddress())
@@ -65,7 +65,7 @@ static bool hasLeft(const std::string &name, const NodeRecord &record)
     address.set(name.c_str());
     ServerIdentifier node;
     node.setIp(address.address);
-    return !record.isShared || !Owned<const ITopologyServer>(getTopology())->isAgent(node) || node.isMe();
+    return !Owned<const ITopologyServer>(getTopology())->isAgent(node) || node.isMe();
 }
 
 /// Returns the versions for which runs of the query ask agents: its own, and those of the libraries that it calls.
@@ -144,7 +144,8 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
         fillRecord(own);
         needed.clear();
         for (const auto &[address, record] : records)
-            needed.insert(record.needs.begin(), record.needs.end());
+            if (record.isShared || address == ownAddress()) // otherwise the node has its own agents
+                needed.insert(record.needs.begin(), record.needs.end());
         unneeded = queryReplacedAgents().findUnneeded(needed, present);
         own.has = queryReplacedAgents().getVersions(unneeded);
         own.has.insert(present.begin(), present.end());

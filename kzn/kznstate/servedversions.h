@@ -37,8 +37,7 @@ struct SeenChange
 /// uses this class.
 ///
 /// A node that has stopped leaves its record, as it may come back. The others remove the record if the node is not in
-/// their list of machines, or if it answered by itself. A node that runs keeps its record, whatever the lists of others
-/// say.
+/// their list of machines. A node that runs keeps its record, whatever the lists of others say.
 class ServedVersions
 {
 public:

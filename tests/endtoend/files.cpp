@@ -180,7 +180,7 @@ TEST_F(CharactersTest, AreServedWithoutTheirWriterAndCanBeTakenAway)
     }
 }
 
-/// A package map has nothing to do with what has failed before.
+/// A package map has nothing to do with queries that have failed before and use nothing of it.
 TEST_F(CharactersTest, DoNotKeepAPackageMapFromBeingPublished)
 {
     std::string output;
@@ -190,6 +190,9 @@ TEST_F(CharactersTest, DoNotKeepAPackageMapFromBeingPublished)
     std::ofstream(directory + "/map.xml") << "<PackageMap><Package id='all'/></PackageMap>";
     EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--packages=" + directory + "/map.xml"}, &output), 0);
     EXPECT_NE(output.find("but these queries cannot be loaded"), output.npos) << output;
+    std::ofstream(directory + "/map.xml") << "<PackageMap><Package id='spell'/></PackageMap>"; // it reads the old data
+    EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--packages=" + directory + "/map.xml"}, &output), 1);
+    EXPECT_NE(output.find("spell: "), output.npos) << output;
     std::ofstream(libraryPath("places")) << "damaged";
     EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--id=spell", libraryPath("places")}, &output), 1);
     EXPECT_NE(output.find(". The old version is still served"), output.npos) << output;

@@ -11,6 +11,7 @@
 #include "kzn/kznstate/replacedagents.h"
 #include "kzn/kznstate/servedversions.h"
 #include "kzn/kznstate/sharedquery.h"
+#include "launcher/checkpackages.h"
 #include "launcher/servingnodes.h"
 #include "platform/loader/headerstamp.h"
 #include "platform/loader/publish.h"
@@ -642,8 +643,8 @@ TEST_F(Served, RecordsOfNodesThatHaveLeftGo)
         bool staysWhileShared, staysAlone;
     } cases[] = {
         {"127.0.0.2", true, gone, true, true}, // a machine of the list that is down
-        {"127.0.0.3", true, there, true, true},        {"127.0.0.4", true, gone, false, false},
-        {"127.0.0.2:9876", false, gone, false, false}, {"127.0.0.5:9876", false, there, true, true},
+        {"127.0.0.3", true, there, true, true},      {"127.0.0.4", true, gone, false, false},
+        {"127.0.0.2:9876", false, gone, true, true}, {"127.0.0.5:9876", false, there, true, true},
         {"127.0.0.1", true, gone, true, false}, // this node, before it answered by itself
     };
     for (bool isAlone : {false, true}) {
@@ -662,6 +663,31 @@ TEST_F(Served, RecordsOfNodesThatHaveLeftGo)
             EXPECT_EQ(nodes.count(one.name), isAlone ? one.staysAlone : one.staysWhileShared) << one.name << isAlone;
         globalPackageSetManager.clear();
     }
+}
+
+/// They may come back with what was published before.
+TEST_F(Served, NodesThatAreDownCountForPublishers)
+{
+    connect();
+    publish("sales", "people");
+    start();
+    changeNodeRecords(quirnName.text(), [](NodeRecords &nodes) {
+        NodeRecord &node = nodes["127.0.0.2:9876"]; // it answered by itself
+        node.querySets = {"sales"};
+        node.behind = {{"sales", "people", "no data", true, true}};
+    });
+    EXPECT_TRUE(ServingNodes("sales").haveSuspended("people"));
+}
+
+TEST_F(Served, LibrariesAreNotRemovedWhileAnotherQuerySetNeedsThem)
+{
+    connect();
+    publish("shared", "teller", 0, "teller");
+    publish("sales", "asker", 0, "asker");
+    const auto remove = [] { return errorOf([] { checkAreNotCalled("shared", {"teller"}); }); };
+    EXPECT_THAT(remove(), HasSubstr("teller is not removed, because the query sales/asker calls it"));
+    publish("elsewhere", "teller", 0, "teller");
+    EXPECT_EQ(remove(), "");
 }
 
 TEST_F(Served, ANodeThatDiffersFromTheOthersSaysSo)
