@@ -8,7 +8,7 @@
 #include "kzn/kznfile/savedcache.h"
 #include "platform/core/errorof.h"
 #include "platform/index/keycache.h"
-#include "platform/observe/log.h"
+#include "platform/observe/hint.h"
 #include "platform/observe/repeated.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/store/filedesc.h"
@@ -251,17 +251,13 @@ void logLocations(const char *what, const StringArray &locations)
 uint64_t getPageCacheSize()
 {
     constexpr uint64_t unknown = 512 << 20;
-    StringBuffer text;
-    if (!readWholeFile("/sys/fs/cgroup/memory.max", text) || text.isEmpty() || !strcmp(text.text(), "max\n"))
-        return unknown; // "max": there is no limit, as in most containers
-    try {
-        uint64_t limit = parseSize(text.text()), rows = quirnmem::getTotalMemoryLimit();
+    return getHint(unknown, [] {
+        StringBuffer text;
+        if (!readWholeFile("/sys/fs/cgroup/memory.max", text) || text.isEmpty() || !strcmp(text.text(), "max\n"))
+            return unknown; // "max": there is no limit, as in most containers
+        const uint64_t limit = parseSize(text.text()), rows = quirnmem::getTotalMemoryLimit();
         return limit > rows ? limit - rows : 0;
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        logException(e);
-        return 0;
-    }
+    });
 }
 
 uint64_t getTrackSize()

@@ -3,7 +3,7 @@
 #include "kzn/kzn/settings.h"
 #include "platform/core/error.h"
 #include "platform/io/file.h"
-#include "platform/observe/log.h"
+#include "platform/observe/hint.h"
 #include "platform/threads/lock.h"
 #include "platform/tree/xml.h"
 
@@ -121,10 +121,9 @@ IPropertyTree *readStateFile()
     Owned<IException> damage;
     for (const char *suffix : {"", ".bak"}) {
         std::string file = stateFile(suffix);
-        if (!Owned<IFile>(createFileObject(file.c_str()))->exists())
-            continue;
         try {
-            return createPTreeFromXMLFile(file.c_str());
+            if (Owned<IFile>(createFileObject(file.c_str()))->exists())
+                return createPTreeFromXMLFile(file.c_str());
         } catch (IException *e) {
             logException(e, "Local state file %s", file.c_str());
             damage.take(e);
@@ -217,8 +216,8 @@ bool hasSavedStateCache()
 {
     if (queryDirectory.isEmpty())
         return false;
-    for (const char *suffix : {"", ".bak"}) // if only the second one exists, a process died while it saved
-        if (Owned<IFile>(createFileObject(stateFile(suffix).c_str()))->exists())
-            return true;
-    return false;
+    return getHint(true, [] { // if only the second one exists, a process died while it saved
+        return Owned<IFile>(createFileObject(stateFile().c_str()))->exists() ||
+               Owned<IFile>(createFileObject(stateFile(".bak").c_str()))->exists();
+    });
 }

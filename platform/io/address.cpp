@@ -1,6 +1,8 @@
 #include "platform/io/descriptor.h"
 #include "platform/io/ownaddresses.h"
 #include "platform/io/socketaddress.h"
+#include "platform/observe/log.h"
+#include "platform/observe/repeated.h"
 #include <algorithm>
 #include <arpa/inet.h>
 #include <atomic>
@@ -13,6 +15,7 @@
 #include <net/if.h>
 #include <netdb.h>
 #include <netinet/in.h>
+#include <optional>
 #include <string>
 
 namespace {
@@ -30,17 +33,36 @@ bool readAddress(const sockaddr *from, IpAddress &out)
     return true;
 }
 
-// Visits the addresses of this machine in the system's order until `visit` returns true. Returns whether it did.
-bool anyOwnAddress(const std::function<bool(const IpAddress &)> &visit)
+// Visits the addresses of this machine in the system's order until `visit` returns true. Returns whether it did, or
+// nothing if the system does not list them, as for a service that may not use netlink sockets.
+std::optional<bool> anyOwnAddress(const std::function<bool(const IpAddress &)> &visit)
 {
     ifaddrs *list = nullptr;
-    if (getifaddrs(&list) != 0) // otherwise this machine's own files would count as missing
-        throwSystemError(errno, "Could not find out", "the addresses of this machine");
+    if (getifaddrs(&list) != 0) {
+        const char *reason = strerrordesc_np(errno);
+        if (isDueAgain(reason))
+            logOperatorWarning("The system does not list the addresses of this machine: %s", reason);
+        return {};
+    }
     std::unique_ptr<ifaddrs, void (*)(ifaddrs *)> owner(list, freeifaddrs);
     IpAddress address;
     for (ifaddrs *entry = list; entry; entry = entry->ifa_next)
         if ((entry->ifa_flags & IFF_UP) && readAddress(entry->ifa_addr, address) && visit(address))
             return true;
+    return false;
+}
+
+// Finds out in another way whether an address is one of this machine's: the system binds sockets to no others.
+bool canBind(const IpAddress &address)
+{
+    const int family = address.isIPv4() ? AF_INET : AF_INET6;
+    sockaddr_storage to;
+    const socklen_t length = toSockaddr(SocketEndpoint(address, 0), family, to);
+    const Descriptor probe(socket(family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    if (probe.query() >= 0 && bind(probe.query(), reinterpret_cast<const sockaddr *>(&to), length) == 0)
+        return true;
+    if (errno != EADDRNOTAVAIL && errno != EAFNOSUPPORT) // otherwise this machine's own files would count as missing
+        throwSystemError(errno, "Could not find out", "the addresses of this machine");
     return false;
 }
 
@@ -50,12 +72,13 @@ IpAddress findHostAddress(const IpSubnet *preferred)
         return queryGivenHostAddress();
     IpAddress found;
     auto take = [&](auto accept) {
-        return anyOwnAddress([&](const IpAddress &address) {
+        const auto visit = [&](const IpAddress &address) {
             if (address.isLoopback() || !accept(address))
                 return false;
             found = address;
             return true;
-        });
+        };
+        return anyOwnAddress(visit).value_or(false);
     };
     if (preferred && take([&](const IpAddress &address) { return preferred->contains(address); }))
         return found;
@@ -145,7 +168,10 @@ bool IpAddress::isLocal() const
 
 bool IpAddress::isOnThisMachine() const
 {
-    return isLoopback() || (known && anyOwnAddress([&](const IpAddress &own) { return own == *this; }));
+    if (!known || isLoopback())
+        return known;
+    const std::optional<bool> isListed = anyOwnAddress([&](const IpAddress &own) { return own == *this; });
+    return isListed ? *isListed : canBind(*this);
 }
 
 uint32_t IpAddress::queryIPv4() const
@@ -207,7 +233,7 @@ bool canOthersUseIPv6()
     const IpAddress &given = queryGivenHostAddress();
     if (!given.isNull())
         return !given.isIPv4() && !given.isLoopback();
-    return anyOwnAddress([](const IpAddress &own) { return !own.isIPv4() && !own.isLoopback(); });
+    return anyOwnAddress([](const IpAddress &own) { return !own.isIPv4() && !own.isLoopback(); }).value_or(true);
 }
 
 bool setPreferredSubnet(const char *subnet, const char *mask)

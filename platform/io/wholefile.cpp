@@ -3,7 +3,7 @@
 #include "platform/core/containers.h"
 #include "platform/io/descriptor.h"
 #include "platform/io/localfile.h"
-#include "platform/observe/log.h"
+#include "platform/observe/hint.h"
 #include "platform/threads/childprocess.h"
 #include "platform/threads/parallel.h"
 #include "platform/tree/tree.h"
@@ -270,18 +270,16 @@ static std::string getProgramName(int process)
 }
 
 /// Returns whether the sentinel belongs to another process that is still serving, because two nodes may share a
-/// directory. That process keeps it. After a crash its process id may belong to a different program.
+/// directory. That process keeps it. After a crash its process id may belong to a different program. Another user may
+/// have left the sentinel, but tools need that of a node that serves.
 static bool isOfAnotherNode(IFile &sentinel)
 {
-    StringBuffer text;
-    try {
+    return getHint(false, [&] {
+        StringBuffer text;
         readWholeFile(sentinel.queryFilename(), text);
-    } catch (IException *e) { // left by another user: tools need the sentinel of a node that serves
-        e->Release();
-        return false;
-    }
-    const int process = atoi(text.text());
-    return process > 0 && process != getpid() && getProgramName(process) == getProgramName(getpid());
+        const int process = atoi(text.text());
+        return process > 0 && process != getpid() && getProgramName(process) == getProgramName(getpid());
+    });
 }
 
 void removeSentinelFile(IFile *sentinel)

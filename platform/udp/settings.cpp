@@ -1,7 +1,7 @@
 #include "platform/udp/settings.h"
 #include "platform/core/text.h"
 #include "platform/io/file.h"
-#include "platform/observe/log.h"
+#include "platform/observe/hint.h"
 #include <cstdlib>
 
 int kznMulticastPort = 8887;
@@ -53,8 +53,10 @@ void requireSetting(bool good, const char *text)
 // Returns the limit for the receive buffer of a socket, or 0 if it is not known.
 uint64_t systemBufferLimit()
 {
-    StringBuffer text;
-    return readWholeFile("/proc/sys/net/core/rmem_max", text, 100) ? strtoull(text.text(), nullptr, 10) : 0;
+    return getHint<uint64_t>(0, [] {
+        StringBuffer text;
+        return readWholeFile("/proc/sys/net/core/rmem_max", text, 100) ? strtoull(text.text(), nullptr, 10) : 0;
+    });
 }
 
 } // namespace

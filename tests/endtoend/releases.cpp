@@ -52,7 +52,8 @@ protected:
         }
         reader = 0;
     }
-    void startReader(const std::string &query, const std::vector<std::string> &libraries = {})
+    void startReader(const std::string &query, const std::vector<std::string> &libraries = {},
+                     const std::vector<std::string> &environment = {})
     {
         if (!fs::exists(libraryPath(query))) {
             std::vector<std::string> publishing{"--config=reader.yaml", "--querySet=releases", copyLibrary(query)};
@@ -60,7 +61,7 @@ protected:
                 publishing.push_back(copyLibrary(library));
             ASSERT_EQ(run("quirnpublish", publishing), 0);
         }
-        reader = startProgram(directory, "quirn", {"--config=reader.yaml"}, "reader.log");
+        reader = startProgram(directory, "quirn", {"--config=reader.yaml"}, "reader.log", environment);
         for (int i = 0; i < 3000 && ask(query, 1).status != 200; ++i)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
@@ -129,15 +130,17 @@ class ReplacedFiles : public ReleaseTest
 protected:
     void build(const std::string &name)
     {
-        Owned<IOutputMetaData> layout(
-            createRecordMeta("bigunsigned4 n; payload: unsigned4 edition; bigunsigned8 place @fileposition"));
+        Owned<IOutputMetaData> layout(createRecordMeta(("bigunsigned4 n; payload: " + std::string(newField) +
+                                                        "unsigned4 edition; bigunsigned8 place @fileposition")
+                                                           .c_str()));
         const std::string path = directory + "/" + name;
         Owned<IFile> file(createFileObject((path + ".new").c_str()));
         Owned<IFileIOStream> out(createBufferedIOStream(Owned<IFileIO>(file->open(IFOcreate)).get()));
-        Owned<IKeyBuilder> builder(createKeyBuilder(out.get(), 0, 8, 4096, 4, 0, nullptr, nullptr, true, false));
+        const unsigned rowSize = *newField ? 12 : 8;
+        Owned<IKeyBuilder> builder(createKeyBuilder(out.get(), 0, rowSize, 4096, 4, 0, nullptr, nullptr, true, false));
         for (unsigned n = 0; n < numRows; ++n) {
-            const uint32_t fields[] = {__builtin_bswap32(n), edition};
-            builder->addRow(fields, 0, sizeof(fields));
+            const uint32_t fields[] = {__builtin_bswap32(n), *newField ? ~0u : unsigned(edition), edition};
+            builder->addRow(fields, 0, rowSize);
         }
         Owned<IPropertyTree> metadata(createPTree("metadata"));
         metadata->writeText("_record_OXT", layout->queryTypeInfo()->queryLayout());
@@ -176,7 +179,24 @@ protected:
             EXPECT_NE(reply.find("\"" + result + "\": {\"Row\": [" + row(edition, edition) + "]}"), reply.npos)
                 << reply;
     }
+
+    const char *newField = ""; // of the next indexes, with its type
 };
+
+/// Only the indexes themselves tell which fields they have.
+TEST_F(ReplacedFiles, MayHaveOtherFields)
+{
+    release({"timed.key", "untimed.key", "local.key"});
+    publishMap();
+    startReader("replaced");
+    for (const char *field : {"unsigned4 price; ", ""}) {
+        newField = field;
+        release({"timed.key", "untimed.key", "local.key"});
+        publishMap();
+        reload();
+        expectLatest({"Timed", "Untimed", "Local"});
+    }
+}
 
 TEST_F(ReplacedFiles, ComeIntoServiceWithAReload)
 {
@@ -281,6 +301,17 @@ TEST_F(Editions, ChangeForAQueryAndItsLibraryTogether)
             }
         },
         areSame);
+}
+
+TEST_F(Editions, AreServedByANodeThatLearnsLittleOfItsMachine)
+{
+    copyLibrary("editions_data");
+    write();
+    startReader("editions");
+    stopReader();
+    startReader("editions", {},
+                {"LD_PRELOAD=" + builtFile("lib/libhardened.so"), "ASAN_OPTIONS=verify_asan_link_order=0"});
+    expectLatest();
 }
 
 TEST_F(Editions, ChangeWithAllTheirFiles)

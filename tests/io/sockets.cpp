@@ -1,7 +1,10 @@
 #include "platform/core/clock.h"
 #include "platform/io/socket.h"
 #include "tests/io/support.h"
+#include <atomic>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <ifaddrs.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -38,6 +41,28 @@ TEST(Addresses, TextAndNumbers)
     EXPECT_TRUE(queryHostAddress().isLocal());
     EXPECT_TRUE(IpAddress("127.9.9.9").isLocal());
     EXPECT_FALSE(IpAddress("192.0.2.1").isLocal());
+}
+
+static std::atomic<bool> isListRefused{false};
+
+/// Takes the place of the system's function in this program.
+extern "C" int getifaddrs(ifaddrs **list)
+{
+    static auto real = reinterpret_cast<int (*)(ifaddrs **)>(dlsym(RTLD_NEXT, "getifaddrs"));
+    if (!isListRefused)
+        return real(list);
+    errno = EAFNOSUPPORT; // as for a service that may not use netlink sockets
+    return -1;
+}
+
+TEST(Addresses, OfThisMachineAreKnownWithoutTheirList)
+{
+    const IpAddress own = queryHostAddress();
+    isListRefused = true;
+    EXPECT_TRUE(own.isLocal());
+    EXPECT_FALSE(IpAddress("192.0.2.1").isLocal());
+    EXPECT_FALSE(IpAddress("2001:db8::1").isLocal());
+    isListRefused = false;
 }
 
 TEST(Addresses, AdvanceKeepsEachByteFrom1To254)
