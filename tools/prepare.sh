@@ -1,6 +1,6 @@
 # Functions for ./run, ./test and bench/run: they install missing packages on a Debian machine, and build a preset.
 
-packages="g++ cmake ninja-build ccache mold libssl-dev libxxhash-dev libre2-dev libexpat1-dev rapidjson-dev
+packages="g++ cmake ninja-build ccache mold libssl-dev libxxhash-dev libdeflate-dev libre2-dev libexpat1-dev rapidjson-dev
   libyaml-cpp-dev liblz4-dev libjemalloc-dev libsqlite3-dev libpq-dev libcurl4-openssl-dev libicu-dev libgtest-dev libgmock-dev unicode-data iso-codes"
 
 say() { printf '%s\n' "$*" >&2; }

@@ -4,6 +4,7 @@
 #include "platform/core/text.h"
 
 #define XXH_INLINE_ALL
+#include <libdeflate.h>
 #include <openssl/evp.h>
 #include <openssl/rand.h>
 #include <xxhash.h>
@@ -92,4 +93,10 @@ void secureRandom(size_t length, void *out)
         at += step;
         length -= size_t(step);
     }
+}
+
+void Crc32::add(size_t length, const void *bytes)
+{
+    if (length) // for null it would return 0
+        crc = libdeflate_crc32(crc, bytes, length);
 }
