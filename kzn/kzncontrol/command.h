@@ -9,6 +9,7 @@
 
 class IPropertyTree;
 class IQuirnContextLogger;
+struct Option;
 
 struct ControlCall
 {
@@ -36,8 +37,9 @@ struct SettingChange
     ShownAs shown = ShownAs::itself;
 };
 void changeSetting(const SettingChange &change, const IPropertyTree &request);
-void describeSetting(const SettingChange &change, StringBuffer &out); // columns: argument, option, whether it needs a
-                                                                      // reload
+const Option &findOption(const char *name); // the option of a SettingChange
+/// Returns whether queries copy the option into their QueryOptions when they are loaded.
+bool isCopiedByQueries(const char *option);
 
 struct ControlCommand
 {

@@ -24,6 +24,3 @@ bool isChangingCommand(const IPropertyTree &request);
 /// Runs one command on this node only, and appends its reply. Only one command that changes something runs at a time.
 /// The next one waits for at most 20 s, and then fails with 1407. Commands that only report something do not wait.
 void doControlMessage(const IPropertyTree &control, StringBuffer &reply, const IQuirnContextLogger &logctx);
-
-/// Appends the tables of docs/control.md. They are made from the table of commands.
-StringBuffer &describeControlCommands(StringBuffer &out);

@@ -9,7 +9,7 @@
 #include "platform/core/error.h"
 #include "platform/tree/tree.h"
 
-static const Option &findOption(const char *name)
+const Option &findOption(const char *name)
 {
     for (const OptionGroup &group : optionTable)
         for (const Option &option : group.options)
@@ -31,8 +31,7 @@ static int64_t readArgument(const IPropertyTree &request, const SettingChange &c
     return readPresent(change.argument, type, request, value) ? value.number : change.missing;
 }
 
-/// Returns whether queries copy the option into their QueryOptions when they are loaded.
-static bool isCopiedByQueries(const char *option)
+bool isCopiedByQueries(const char *option)
 {
     return !strncmp(option, "@default", strlen("@default")) || !strcmp(option, "@checkingHeap") ||
            !strcmp(option, "@timeActivities") || !strcmp(option, "@fieldTranslationEnabled");
@@ -53,19 +52,6 @@ void changeSetting(const SettingChange &change, const IPropertyTree &request)
         topology->writeBool(option.name, value.number != 0);
     else
         topology->writeInt64(option.name, value.number);
-}
-
-void describeSetting(const SettingChange &change, StringBuffer &out)
-{
-    const Option &option = findOption(change.option);
-    out.appendFormat("`%s` ", change.argument);
-    if (option.type == OptionType::Bool)
-        out.appendFormat("bool (%s)", change.missing ? "true" : "false");
-    else if (option.type == OptionType::Text)
-        out.appendFormat("text (%s)", option.missing.says.get());
-    else
-        out.appendFormat("number (%lld)", (long long)change.missing);
-    out.appendFormat(" | `%s` | %s", getShownName(option.name).c_str(), isCopiedByQueries(option.name) ? "yes" : "no");
 }
 
 void setAffinity(const ControlCall &call)

@@ -105,6 +105,3 @@ struct AccessOptions
     int errorCode; // -1: not set
 };
 AccessOptions readAccessOptions(const IPropertyTree &access);
-
-/// Appends the tables of docs/options.md. They are made from the table that is used to read the options.
-StringBuffer &describeOptions(StringBuffer &out);

@@ -213,8 +213,5 @@ OptionValue setOption(const Option &option, OptionValue value);
 /// Reads every option of the step from that element, in the order of the table.
 void readOptionStep(OptionStep step, const IPropertyTree &from);
 
-/// Returns the name as users write it: "expert.perftrace" for "expert/@perftrace".
-std::string getShownName(const char *option);
-
 /// Sets all settings to their defaults, except those that need an action. This runs when the library is loaded.
 void applyOptionDefaults();

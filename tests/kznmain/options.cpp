@@ -10,6 +10,7 @@
 #include "platform/tree/config.h"
 #include "platform/web/websettings.h"
 #include "tests/kit/page.h"
+#include "tests/kit/references.h"
 #include "tests/kznmain/configuration.h"
 #include <algorithm>
 #include <cstdlib>

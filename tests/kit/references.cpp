@@ -1,8 +1,10 @@
-// Makes the tables of docs/options.md from the tables that are used to read the options.
+#include "tests/kit/references.h"
 #include "kzn/kzn/traceoptions.h"
-#include "kzn/kznmain/options.h"
+#include "kzn/kzncontrol/command.h"
 #include "kzn/kznmain/optiontable.h"
 #include "kzn/kznplan/queryoptions.h"
+
+// ---- Options ---------------------------------------------------------------------------------------------------
 
 static const char *describeType(OptionType type)
 {
@@ -31,7 +33,8 @@ static void describeDefault(const Option &option, StringBuffer &out)
         out.append(option.target.initial);
 }
 
-std::string getShownName(const char *option)
+/// Returns the name as users write it: "expert.perftrace" for "expert/@perftrace".
+static std::string getShownName(const char *option)
 {
     std::string name;
     for (const char *letter = option; *letter; ++letter)
@@ -134,5 +137,58 @@ StringBuffer &describeOptions(StringBuffer &out)
     describeTable(out);
     describeTraceFlags(out);
     describeOptionsWithoutEffect(out);
+    return out;
+}
+
+// ---- Control commands ------------------------------------------------------------------------------------------
+
+/// Has three columns: the argument, the option, and whether it needs a reload.
+static void describeSetting(const SettingChange &change, StringBuffer &out)
+{
+    const Option &option = findOption(change.option);
+    out.appendFormat("`%s` ", change.argument);
+    if (option.type == OptionType::Bool)
+        out.appendFormat("bool (%s)", change.missing ? "true" : "false");
+    else if (option.type == OptionType::Text)
+        out.appendFormat("text (%s)", option.missing.says.get());
+    else
+        out.appendFormat("number (%lld)", (long long)change.missing);
+    out.appendFormat(" | `%s` | %s", getShownName(option.name).c_str(), isCopiedByQueries(option.name) ? "yes" : "no");
+}
+
+static void describeCommands(const ControlGroup &group, StringBuffer &out)
+{
+    const bool areSettings = group.commands.front().change.option;
+    out.append("\n### ").append(group.title).append("\n\n");
+    if (areSettings)
+        out.append("Each of these commands sets an [option](options.md) until the node stops. If the last column says "
+                   "\"yes\", loaded queries use the new value after `control/reload?@forceRetry=1`.\n\n"
+                   "| Command | Argument | Option | Needs a reload |\n|---|---|---|---|\n");
+    else
+        out.append("| Command | Arguments | Effect |\n|---|---|---|\n");
+    for (const ControlCommand &command : group.commands) {
+        out.append("| `").append(command.name).append("` | ");
+        if (areSettings)
+            describeSetting(command.change, out);
+        else
+            out.append(command.arguments).append(" | ").append(command.help);
+        out.append(" |\n");
+    }
+}
+
+static void describeFailingCommands(const ControlGroup &group, StringBuffer &out)
+{
+    const char *separator = "\nThe node accepts these commands, but they always fail: ";
+    for (const ControlCommand &command : group.commands) {
+        out.append(separator).append("`").append(command.name).append("`");
+        separator = ", ";
+    }
+    out.append(".\n");
+}
+
+StringBuffer &describeControlCommands(StringBuffer &out)
+{
+    for (const ControlGroup &group : controlTable)
+        group.title ? describeCommands(group, out) : describeFailingCommands(group, out);
     return out;
 }
