@@ -248,6 +248,15 @@ bool storeSame(const RtlFieldType &to, byte *at, const RtlFieldType &from, const
                                           : rtlStoreNumber(to, at, from.getDecimal(value));
 }
 
+/// The engine's aggregators ask for the quotients at the end, so that one is only too large if it is so in the end.
+bool isDividedLater(ARowBuilder &total, const RtlTotals &totals)
+{
+    const bool isGrowing = typeid(total) == typeid(AggregateRowBuilder);
+    if (isGrowing)
+        static_cast<AggregateRowBuilder &>(total).divideLater(totals);
+    return isGrowing;
+}
+
 [[noreturn, gnu::cold]] void failTotal(const RtlField &field, bool isSum)
 {
     throwErrorf(MSGAUD_user, RtlErrNumberRange, "The %s is too large for the field '%s' of type %s",
@@ -362,7 +371,7 @@ size32_t RtlTotals::addFirst(ARowBuilder &out, const void *row) const
 {
     if (!firstTotal.isEmpty()) {
         const size32_t size = firstTotal.write(out, &row);
-        if (!quotients.empty())
+        if (!quotients.empty() && !isDividedLater(out, *this))
             divide(out.row());
         return size;
     }
@@ -376,7 +385,8 @@ size32_t RtlTotals::addFirst(ARowBuilder &out, const void *row) const
         else
             writer.putField(rows.typeOf(field.source), from.queryField(field.source));
     const size32_t size = writer.finish();
-    divide(out.row());
+    if (!isDividedLater(out, *this))
+        divide(out.row());
     // The key was cut, so no other row would find this total.
     if (mayCutKeys && rowsAndTotals.docompare(row, out.row()) != 0)
         throwErrorf(MSGAUD_user, RtlErrFieldOverflow, "A key does not fit into the key fields of the totals, \"%s\"",
@@ -481,7 +491,8 @@ size32_t RtlTotals::merge(ARowBuilder &total, const void *partial) const
     for (const Gathered &one : std::span(gathered).first(partial ? gathered.size() : 0))
         gather({one.total, one.total, one.way, true, nullptr, 0, 0}, to + totals.offsetOf(to, *one.total),
                one.total->type, from + totals.offsetOf(from, *one.total));
-    divide(to);
+    if (!partial || !isDividedLater(total, *this))
+        divide(to);
     return totals.getRecordSize(to);
 }
 

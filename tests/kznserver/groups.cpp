@@ -4,6 +4,7 @@
 #include "platform/runtime/activities/project.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/activities/result.h"
+#include "platform/runtime/totals.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/package.h"
 #include "tests/kznpilk/node.h"
@@ -363,7 +364,24 @@ TEST(Aggregate, CombinesStrands)
     {
         size32_t processFirst(ARowBuilder &out, const void *row) override { return write(out, {0, idOf(row)}); }
     };
-    auto sum = [](uint64_t numRows, unsigned ofTable, bool isRead = true) {
+    struct Mean : CVundArgOf<IHVundAggregateArg>
+    {
+        Mean()
+            : CVundArgOf(format()), totals(*idMeta()->queryTypeInfo(), "", *format()->queryTypeInfo(), "mean = id / n")
+        {
+        }
+        static IOutputMetaData *format()
+        {
+            static const Owned<IOutputMetaData> meta(createRecordMeta("unsigned4 id; unsigned4 n; decimal1_0 mean"));
+            return meta.get();
+        }
+        size32_t clearAggregate(ARowBuilder &out) override { return rtlDefaultRow(out, format()); }
+        size32_t processFirst(ARowBuilder &out, const void *row) override { return totals.addFirst(out, row); }
+        size32_t processNext(ARowBuilder &out, const void *row) override { return totals.add(out, row); }
+        size32_t mergeAggregate(ARowBuilder &out, const void *row) override { return totals.merge(out, row); }
+        const RtlTotals totals;
+    };
+    auto sum = [](uint64_t numRows, unsigned ofTable, bool isRead = true, bool isMean = false) {
         TestGraph graph(("<Activity id='1' kind='inlinetable' parallel='" + std::to_string(ofTable) +
                          "'/><Activity id='2' kind='aggregate' in='1' parallel='4'/>" +
                          (isRead ? "" : "<Activity id='4' kind='firstn' in='2'/>") +
@@ -371,7 +389,7 @@ TEST(Aggregate, CombinesStrands)
                             .c_str());
         graph.options().strandBlockSize = 16;
         graph.helper(1, [=] { return new Table(numRows); });
-        graph.helper(2, [] { return new OnlySum; });
+        graph.helper(2, [=]() -> IHVundArg * { return isMean ? static_cast<IHVundArg *>(new Mean) : new OnlySum; });
         if (!isRead)
             graph.helper(4, [] { return new FirstNone; });
         return graph.run();
@@ -382,6 +400,7 @@ TEST(Aggregate, CombinesStrands)
         EXPECT_EQ(sum(0, ofTable), "0,0");
         EXPECT_EQ(sum(1000000, ofTable), "ERROR 77: cannot (in aggregate 2)");
         EXPECT_EQ(sum(1000000, ofTable, false), "");
+        EXPECT_EQ(sum(17, ofTable, true, true), "136,17,8") << "the mean of a strand may be too large for its field";
     }
 }
 

@@ -682,6 +682,29 @@ TEST_F(SortingTest, MeansAreThoseOfTotalsThatAreAlwaysComplete)
     }
 }
 
+TEST_F(SortingTest, MeansOnlyHaveToFitInTheEnd)
+{
+    Owned<IOutputMetaData> rows(createRecordMeta("unsigned4 key; unsigned4 value")),
+        sums(createRecordMeta("unsigned4 key; unsigned4 value; unsigned4 rows; decimal4_1 mean"));
+    SumsByKey helper(*rows, *sums, "mean = value / rows");
+    std::mt19937 random(1);
+    RowAggregator aggregator(helper, helper);
+    for (unsigned round = 0; round < 300; ++round) {
+        aggregator.start(&allocatorOf(sums.get()), nullptr, 1);
+        const unsigned number = random() % 9 + 1;
+        unsigned total = 0;
+        for (unsigned i = 0; i < number; ++i) {
+            const uint32_t row[] = {1, random() % 3 ? 0 : 5000u};
+            aggregator.addRow(row);
+            total += row[1];
+        }
+        OwnedRow row;
+        const std::string error = errorOf([&] { row.take(aggregator.nextRow()); });
+        ASSERT_EQ(error.substr(0, 4), total < 1000 * number ? "" : "3109") << total << " / " << number;
+        aggregator.reset();
+    }
+}
+
 /// Many groups need no table while they are sorted.
 TEST_F(SortingTest, SortedTotalsMayEndOutOfOrder)
 {

@@ -35,7 +35,7 @@ public:
     void reset() override
     {
         StrandProcessor::reset();
-        result.clear();
+        total.drop();
         groups.clear();
         eof = false;
     }
@@ -50,7 +50,7 @@ public:
         } whateverHappens{*this};
         ActivityTimer timer(activityStats, timeActivities);
         constexpr bool evenWithoutRows = false;
-        result.take(aggregateGroup(evenWithoutRows));
+        addGroup(evenWithoutRows);
     }
     void stopStream() override { requestAbort(); } // the strand is reading its input, and stops it itself
 
@@ -60,18 +60,23 @@ public:
         if (!std::exchange(stopped, true))
             parent.safeStop(inputStream);
     }
-    const void *queryResult() const { return result.get(); }
+    /// Returns what threadmain has built. It has no row if the strand had none.
+    AggregateRowBuilder &queryTotal() { return total; }
 
 private:
     const void *aggregateGroup(bool evenWithoutRows)
+    {
+        return addGroup(evenWithoutRows) ? wrapped([&] { return total.finishRow(); }) : nullptr;
+    }
+    bool addGroup(bool evenWithoutRows)
     {
         constexpr bool areKept = false;
         BatchReader rows(*inputStream, areKept);
         const void *row = nextRowOf(rows);
         eof = evenWithoutRows || !row;
         if (!row && !evenWithoutRows)
-            return nullptr;
-        AggregateRowBuilder total(rowAllocator.get());
+            return false;
+        total.drop(); // of a run that failed
         total.setSize(helper.clearAggregate(total));
         if (row)
             total.setSize(wrapped([&] { return helper.processFirst(total, row); }));
@@ -81,7 +86,7 @@ private:
                 total.setSize(wrapped([&] { return helper.processNext(total, row); }));
         }
         ++processed;
-        return wrapped([&] { return total.finishRow(); });
+        return true;
     }
     /// Returns null at the end of a group or, if the input has no groups, at the end of all rows.
     const void *nextRowOf(BatchReader &rows)
@@ -98,7 +103,7 @@ private:
     GroupReader groups;    // reads the input if it is grouped
     const bool abortEarly; // one row is enough for the result
     bool eof = false;
-    quirnmem::OwnedRow result; // set by threadmain; null if the strand had no rows
+    AggregateRowBuilder total{rowAllocator.get()};
 };
 
 class CQuirnServerStrandedAggregateActivity : public CQuirnServerStrandedActivity, public IOrderedCallbackCollection
@@ -190,17 +195,18 @@ private:
         if (std::exchange(calculated, true))
             return nullptr;
         barrier->waitForStrands();
-        RtlDynamicRowBuilder builder(rowAllocator.get());
-        size32_t size = helper.clearAggregate(builder);
-        bool isFirst = true;
+        AggregateRowBuilder *total = nullptr; // the first one, which takes the others
         for (StrandProcessor *strand : strands) {
-            const void *partial = static_cast<AggregateProcessor *>(strand)->queryResult();
-            if (!partial)
-                continue;
-            size = std::exchange(isFirst, false) ? cloneRow(builder, partial, helper.queryOutputMeta())
-                                                 : helper.mergeAggregate(builder, partial);
+            AggregateRowBuilder &partial = static_cast<AggregateProcessor *>(strand)->queryTotal();
+            if (total && partial.exists())
+                total->setSize(helper.mergeAggregate(*total, partial.queryRow()));
+            else if (partial.exists())
+                total = &partial;
         }
-        return builder.finish(size);
+        if (total)
+            return total->finishRow();
+        RtlDynamicRowBuilder none(rowAllocator.get());
+        return none.finish(helper.clearAggregate(none));
     }
     void stopCombining()
     {
