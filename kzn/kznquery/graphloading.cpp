@@ -10,6 +10,7 @@
 #include "kzn/kznquery/loadedquery.h"
 #include "kzn/kznserver/activities.h"
 #include "platform/runtime/activities/project.h"
+#include "platform/runtime/kinds.h"
 
 namespace {
 
@@ -136,7 +137,10 @@ HelperFactory CQueryFactory::findHelper(unsigned activityId, VundActivityKind ki
     StringBuffer name("fAc");
     HelperFactory make = dll->getFactory(name.append(activityId).text());
     if (!make)
-        throwErrorf(errorInternal, "Internal error: helper function %s not exported", name.text());
+        throwErrorf(errorInternal,
+                    "Internal error: helper function %s not exported. Activity %u (%s) has no helper: add "
+                    "QUIRN_HELPER(%u, ...)",
+                    name.text(), activityId, getActivityText(kind), activityId);
     createFirstHelper(make, activityId, kind)->Release();
     return make;
 }

@@ -3,7 +3,8 @@
 
 void rtlThrowWrongHelper(unsigned activityId, VundActivityKind kind)
 {
-    throwErrorf(RtlErrWrongHelper, "Helper of activity %u does not serve activity kind %u", activityId, unsigned(kind));
+    throwErrorf(RtlErrWrongHelper, "Activity %u (%s) has a helper for another kind of activity", activityId,
+                getActivityText(kind));
 }
 
 CVundProcess::CVundProcess(std::initializer_list<const char *> graphs) : graphs(graphs) {}

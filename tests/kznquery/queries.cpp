@@ -119,8 +119,9 @@ TEST_F(Queries, WhatCannotBeLoadedSuspendsTheQueryAndSaysWhy)
     } cases[] = {
         {withActivity("kind='nonempty'"), ""},
         {"<Graph name='g'><Subgraph id='1'><Activity id='7' kind='nonempty'/></Subgraph></Graph>",
-         "Internal error: helper function fAc7 not exported"},
-        {withActivity("kind='sort'"), "Helper of activity 2 does not serve activity kind 3"},
+         "Internal error: helper function fAc7 not exported. Activity 7 (nonempty) has no helper: add QUIRN_HELPER(7, "
+         "...)"},
+        {withActivity("kind='sort'"), "Activity 2 (sort) has a helper for another kind of activity"},
         {withActivity("kind='hashdistribute'"), "Internal Error at dispatch.cpp"},
         {withActivity("kind='143'"), "Unimplemented activity subsort required"},
         {withEdge("2", "3"), ""},

@@ -53,7 +53,7 @@ TEST(Helpers, KindsAndInterfacesMatch)
     EXPECT_TRUE(helperServesKind(*table, VAKnull));
     EXPECT_FALSE(helperServesKind(*table, VAKsort));
     EXPECT_EQ(errorOf([&] { helperAs<IHVundSortArg>(*table, 7, VAKsort); }),
-              "3106: Helper of activity 7 does not serve activity kind 3");
+              "3106: Activity 7 (sort) has a helper for another kind of activity");
 
     // A spilled CSV read keeps its node's kind.
     struct Spilled : CVundArgOf<IHVundDiskReadArg>
