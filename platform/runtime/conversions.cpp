@@ -81,14 +81,23 @@ static size32_t countValid(size32_t len, const char *text)
 
 bool rtlIsUtf8(size32_t len, const char *text) { return countValid(len, text) == len; }
 
+/// The characters 0x80 to 0x9F of Windows-1252. All others are those of ISO-8859-1.
+static constexpr UChar32 windowsCharacters[] = {0x20AC, 0x81,   0x201A, 0x192,  0x201E, 0x2026, 0x2020, 0x2021,
+                                                0x2C6,  0x2030, 0x160,  0x2039, 0x152,  0x8D,   0x17D,  0x8F,
+                                                0x90,   0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,
+                                                0x2DC,  0x2122, 0x161,  0x203A, 0x153,  0x9D,   0x17E,  0x178};
+
 StringBuffer &rtlToUtf8(StringBuffer &out, size32_t len, const char *text)
 {
     while (size32_t valid = countValid(len, text) + 1) {
         out.append(valid - 1, text);
         if (valid > len)
             break;
-        uint8_t latin = uint8_t(text[valid - 1]);
-        out.append(char(0xC0 | latin >> 6)).append(char(0x80 | (latin & 0x3F)));
+        const uint8_t single = uint8_t(text[valid - 1]);
+        char utf8[U8_MAX_LENGTH];
+        unsigned length = 0;
+        U8_APPEND_UNSAFE(utf8, length, single < 0xA0 ? windowsCharacters[single - 0x80] : single);
+        out.append(length, utf8);
         text += valid;
         len -= valid;
     }

@@ -16,7 +16,7 @@ hash64_t rtlHash64VStr(const char *text, hash64_t seed);               // withou
 // the nearest int64_t.
 int64_t rtlStrToInt8(size32_t len, const char *);
 
-// Writes a `string` as valid UTF-8. Bytes that are not valid UTF-8 are read as ISO-8859-1.
+// Writes a `string` as valid UTF-8. Bytes that are not valid UTF-8 are read as Windows-1252.
 StringBuffer &rtlToUtf8(StringBuffer &out, size32_t len, const char *);
 bool rtlIsUtf8(size32_t len, const char *);
 // Returns the size of the longest start of a UTF-8 text that fits into `room` bytes and ends between two characters.

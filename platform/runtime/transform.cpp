@@ -228,7 +228,10 @@ size32_t RecordCsvTransformer::transform(ARowBuilder &builder, const unsigned *l
     const RtlRecord &record = meta.queryRecord();
     RtlRowWriter out(builder, record);
     for (unsigned i = 0; i < record.countFields(); i++) {
-        const std::string_view text(data[i], data[i] ? lengths[i] : 0);
+        std::string_view text(data[i], data[i] ? lengths[i] : 0);
+        StringBuffer utf8;
+        if (record.typeOf(i).isText() && !rtlIsUtf8(size32_t(text.size()), text.data()))
+            text = {rtlToUtf8(utf8, size32_t(text.size()), text.data()).text(), utf8.length()};
         const bool isSingle = record.typeOf(i).isSingle();
         if (!isSingle && !isBlank(text))
             throwErrorf(MSGAUD_user, errorBadText, "%s is a list, so it cannot be read from a column of CSV",

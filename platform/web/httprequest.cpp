@@ -117,8 +117,8 @@ static std::string_view decode(std::string_view text, StringBuffer &room, bool p
     return {room.text(), room.length()};
 }
 
-/// Returns the decoded text as UTF-8. As in replies, bytes that are not valid UTF-8 are read as ISO-8859-1. Most texts
-/// need no decoding and are not copied.
+/// Returns the decoded text as UTF-8. As in replies, bytes that are not valid UTF-8 are read as Windows-1252. Most
+/// texts need no decoding and are not copied.
 static std::string_view decodeText(std::string_view text, StringBuffer &room)
 {
     const char *end = text.data() + text.size();

@@ -441,7 +441,7 @@ TEST(Conversions, Texts)
 
     StringBuffer out;
     EXPECT_STREQ(rtlToUtf8(out, 14, "abcdefgh\xC3\xA4\xE4\xC3\xE2\x82").text(),
-                 "abcdefgh\xC3\xA4\xC3\xA4\xC3\x83\xC3\xA2\xC2\x82");
+                 "abcdefgh\xC3\xA4\xC3\xA4\xC3\x83\xC3\xA2\xE2\x80\x9A");
     char fixed[5] = "";
     rtlUtf8ToStr(4, fixed, 6,
                  "ab\xE2\x82\xAC"
