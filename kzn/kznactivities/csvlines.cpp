@@ -2,6 +2,8 @@
 
 #include "kzn/kznfile/resolvedfile.h"
 #include "platform/formats/csv.h"
+#include "platform/loader/hints.h"
+#include "platform/runtime/activities/disk.h"
 #include "platform/tree/tree.h"
 #include "platform/workunit/workunit.h"
 
@@ -20,4 +22,9 @@ void initSplitter(CSVSplitter &splitter, unsigned maxColumns, ICsvParameters *pa
     auto property = [&](const char *name) { return properties ? properties->queryAttribute(name) : nullptr; };
     splitter.init(maxColumns, parameters, property("@csvQuote"), property("@csvSeparate"), property("@csvTerminate"),
                   property("@csvEscape"));
+}
+
+const RtlRecord *queryCsvFields(IHVundCsvReadArg &helper)
+{
+    return helper.getFlags() & VDRcolumnsinorder ? helper.queryOutputMeta()->queryTypeInfo() : nullptr;
 }

@@ -2,6 +2,7 @@
 #include "kzn/kznactivities/csvlines.h"
 #include "kzn/kznactivities/diskactivity.h"
 #include "platform/formats/csv.h"
+#include "platform/formats/filecheck.h"
 #include "platform/observe/timing.h"
 
 namespace {
@@ -25,6 +26,7 @@ private:
         setLimits(csvHelper);
         initSplitter(splitter, csvHelper.getMaxColumns(), csvHelper.queryCsvParameters(),
                      varFileInfo ? varFileInfo.get() : factory.queryDataFile());
+        check.begin(queryCsvFields(csvHelper), false);
         skipHeader();
         OptimizedRowBuilder rowBuilder = createRowBuilder(output);
         while (const size32_t lineLength = nextLine()) {
@@ -46,18 +48,18 @@ private:
         if (resent || queryHeader().channel != 1 || stream->eos() || stream->makeFilePosition(stream->tell()) != 0)
             return;
         for (unsigned left = csvHelper.queryCsvParameters()->getHeaderLines(); left; --left) {
-            const size32_t length = nextLine(left == 1);
+            const size32_t length = nextLine(left);
             if (!length)
                 return;
             stream->skip(length);
         }
     }
-    size32_t nextLine(bool hasHeadings = false)
+    size32_t nextLine(unsigned headings = 0)
     {
         return isAborted() ? 0 : namingLine(stream->tell(), [&] {
             const size32_t length = splitter.splitLine(stream, maxRowSize);
-            if (hasHeadings)
-                splitter.checkHeadings();
+            if (length)
+                check.checkLine(splitter, headings);
             return length;
         });
     }
@@ -65,6 +67,7 @@ private:
     IHVundCsvReadArg &csvHelper = static_cast<IHVundCsvReadArg &>(helper);
     const size32_t maxRowSize;
     CSVSplitter splitter;
+    CsvCheck check;
 };
 
 class CQuirnCsvReadActivityFactory final : public CQuirnDiskBaseActivityFactory

@@ -73,6 +73,7 @@ private:
     {
         select.match(entry, start + startOffset, start + endOffset);
     }
+    void foundPlace() override { select.foundPlace(); }
 
     IDirectStreamReader &stream;
     const bool isJson;

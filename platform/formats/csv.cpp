@@ -2,10 +2,8 @@
 #include "platform/core/error.h"
 #include "platform/core/runscope.h"
 #include "platform/io/stream.h"
-#include "platform/runtime/record.h"
 
 #include <algorithm>
-#include <numeric>
 #include <utility>
 
 // ---- Reading ---------------------------------------------------------------------------------------------------
@@ -26,7 +24,6 @@ void CSVSplitter::init(unsigned maxColumns, ICsvParameters *parameters, const ch
     longestToken = tokens.empty() ? 1 : tokens.front().text.size();
     lengths.resize(maxColumns);
     data.resize(maxColumns);
-    numOthers = 0;
     reset();
 }
 
@@ -244,7 +241,6 @@ size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
     // If a terminator is at the end of the visible text, it may be the beginning of a longer terminator.
     uint64_t most = uint64_t(maxRowSize) + longestToken;
     checkStep();
-    columnsBefore = allColumns;
     for (uint64_t wanted = 4096;; wanted *= 4, checkRun()) {
         auto asked = size32_t(std::min<uint64_t>({wanted, most, UINT32_MAX}));
         size32_t got = 0;
@@ -266,67 +262,28 @@ size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
         if (end == End::openQuote && got < asked) // otherwise the whole rest of the file would be one field
             throwError(MSGAUD_user, errorBadText, "A field begins with a quote that is never closed");
         bool isWhole = got < asked || (end == End::terminated && lineLength + longestToken <= seen);
-        if (isWhole && lineLength <= maxRowSize) {
-            if (numOthers)
-                checkFirstRow();
+        if (isWhole && lineLength <= maxRowSize)
             return lineLength;
-        }
         if (isWhole || seen == most)
             throwErrorf(0, "File contained a line of length greater than %u bytes.", maxRowSize);
     }
 }
 
-static size_t countOutsideQuotes(std::string_view line, char wanted)
+std::vector<std::string> CSVSplitter::getColumns(std::string_view text, char otherSeparator) const
 {
-    size_t count = 0;
-    bool isQuoted = false;
-    for (char c : line) {
-        isQuoted ^= c == '"';
-        count += !isQuoted && c == wanted;
+    CSVSplitter all(*this);
+    if (otherSeparator) {
+        std::erase_if(all.tokens, [](const Token &token) { return token.kind == separator; });
+        all.tokens.push_back({std::string(1, otherSeparator), separator});
+        all.startsToken[byte(otherSeparator)] = true;
     }
-    return count;
-}
-
-void CSVSplitter::checkHeadings()
-{
-    if (column != 1 || lengths.size() < 2)
-        return;
-    for (char c : {',', ';', '|', '\t'})
-        if (const size_t count = countOutsideQuotes(line, c); count > numOthers) {
-            otherSeparator = c;
-            numOthers = count;
-        }
-}
-
-/// A title above the rows can have commas, and so can the texts in the first row.
-void CSVSplitter::checkFirstRow()
-{
-    const size_t inHeadings = std::exchange(numOthers, 0), inRow = countOutsideQuotes(line, otherSeparator);
-    if (inRow && (column == 1 || inRow == inHeadings))
-        throwErrorf(MSGAUD_user, errorBadText,
-                    "The columns of the file are separated by \"%s\", but the query names another separator",
-                    otherSeparator == '\t' ? "\\t" : std::string(1, otherSeparator).c_str());
-}
-
-std::vector<unsigned> CSVSplitter::findOtherOrder(const RtlRecord &fields) const
-{
-    CSVSplitter headings(*this); // with those that are not read, because there may be a new column before the others
-    headings.lengths.resize(allColumns);
-    headings.data.resize(allColumns);
-    headings.split(line.data(), size32_t(line.size()));
-    std::vector<unsigned> columns(fields.countFields(), NotFound);
-    for (unsigned column = allColumns; column--;) { // the first of several columns with the same name counts
-        std::string name(headings.data[column], headings.lengths[column]);
-        name.erase(name.find_last_not_of(' ') + 1);
-        name.erase(0, name.find_first_not_of(' '));
-        std::replace(name.begin(), name.end(), ' ', '_'); // which names of fields have instead
-        if (const unsigned field = fields.findField(name); field != NotFound)
-            columns[field] = column;
-    }
-    std::vector<unsigned> fieldsInOrder(columns.size());
-    std::iota(fieldsInOrder.begin(), fieldsInOrder.end(), 0u);
-    if (columns == fieldsInOrder || std::ranges::count(columns, NotFound))
-        columns.clear();
+    all.split(text.data(), size32_t(text.size()));
+    all.lengths.resize(all.allColumns);
+    all.data.resize(all.allColumns);
+    all.split(text.data(), size32_t(text.size()));
+    std::vector<std::string> columns;
+    for (unsigned i = 0; i < all.allColumns; ++i)
+        columns.emplace_back(all.data[i], all.lengths[i]);
     return columns;
 }
 

@@ -8,7 +8,6 @@
 #include <vector>
 
 class ISerialInputStream;
-class RtlRecord;
 
 /// Splits lines of CSV into columns. It copies a field only if necessary.
 ///
@@ -28,14 +27,11 @@ public:
     size32_t splitLine(size32_t available, const byte *line);
     size32_t lineSize() const { return lineLength; }  // returns the result of the last split
     bool isUnended() const { return isUnterminated; } // returns whether the last split has found a line without an end
-    /// The same for a line that also has fewer columns than the line before it.
-    bool isCutOff() const { return isUnterminated && allColumns < columnsBefore; }
-    /// Call this after the split of the headings. If the file seems to have another separator, the split of the next
-    /// line throws. Otherwise the first field of each row would get the whole line.
-    void checkHeadings();
-    /// Call this after the split of the headings, too. If they have the names of all fields, but not in the order of
-    /// the fields, returns the column of each field. Otherwise returns nothing: headings in other words tell nothing.
-    std::vector<unsigned> findOtherOrder(const RtlRecord &fields) const;
+    unsigned countColumns() const { return allColumns; } // also those that the query does not read
+    unsigned getMaxColumns() const { return unsigned(lengths.size()); }
+    std::string_view queryLine() const { return line; } // with its terminator; valid until the stream is read again
+    /// Splits another text, into all of its columns. `otherSeparator` takes the place of the query's separators.
+    std::vector<std::string> getColumns(std::string_view text, char otherSeparator = 0) const;
 
     // These return arrays with maxColumns entries, which are valid until the next split. Columns that the line does not
     // have are empty.
@@ -76,7 +72,6 @@ private:
     End split(const char *text, size32_t available);
     void refuseOtherLineEnds(const char *text, size32_t available);
     void addColumn(const char *from, const char *to);
-    void checkFirstRow();
 
     std::vector<Token> tokens; // the longest come first
     bool startsToken[256];
@@ -84,16 +79,12 @@ private:
     std::vector<unsigned> lengths;
     std::vector<const char *> data;
     unsigned column = 0;
-    unsigned allColumns = 0;    // also those after maxColumns
-    unsigned columnsBefore = 0; // the same for the line before, if the lines come from a stream
+    unsigned allColumns = 0; // also those after maxColumns
     bool isUnterminated = false;
     std::deque<std::string> unescaped; // fields whose text differs from the line
     size_t usedUnescaped = 0;
     std::string_view line; // the last one that was split; borrowed
     size32_t lineLength = 0;
-    // What may be the separator of the file, and how often the headings have it. They may also be a title.
-    char otherSeparator = 0;
-    size_t numOthers = 0; // set only until the next line is split
 };
 
 /// Writes one line of CSV.

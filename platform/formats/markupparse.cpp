@@ -169,6 +169,8 @@ private:
                 size_t matched = open.empty() ? 0 : open.back();
                 bool isSelected = false;
                 open.push_back(matched == dead ? dead : owner.matchStep(tag, matched, isSelected));
+                if (open.back() != dead && open.back() + (owner.markup == Markup::xml) >= owner.steps.size())
+                    owner.select.foundPlace();
                 if (!isSelected)
                     return;
                 started = startOffset;
@@ -183,6 +185,13 @@ private:
                 builder->attribute(name + 1, value);
         }
         void beginNodeContent(const char *) override {}
+        void emptyArray(const char *tag) override
+        {
+            bool isSelected = false;
+            const size_t matched = open.empty() ? 0 : open.back();
+            if (!depth && matched != dead && owner.matchStep(tag, matched, isSelected) != dead)
+                owner.select.foundPlace();
+        }
         void endNode(const char *, size32_t length, const void *content, bool binary, offset_t endOffset) override
         {
             if (depth) {

@@ -5,3 +5,6 @@
 
 /// For a keyed join, a flag beside KJcopiesinput: indexMatches accepts every row, so it need not be called.
 constexpr unsigned KJacceptsall = 4;
+
+/// For csvread, a flag beside those of disk reads: column i becomes field i, and no code of the query changes this.
+constexpr unsigned VDRcolumnsinorder = 0x40000000;

@@ -376,6 +376,8 @@ public:
     }
     char *getFileName() override { return rtlCopyText(file_); }
     ICsvParameters *queryCsvParameters() override { return this; }
+    unsigned getFlags() override { return inOrder_ ? VDRcolumnsinorder : 0; }
+    template <class T> void noteClass(const T *) { inOrder_ = hasTransformOf<CsvRead, T>; }
 
 private:
     unsigned getHeaderLines() override { return headerLines_; }
@@ -383,6 +385,7 @@ private:
 
     const char *const file_, *const separator_;
     const unsigned headerLines_;
+    bool inOrder_ = false;
 };
 
 // xmlread, jsonread: each element at `path` becomes a row. Its child elements fill the fields of the same names. The

@@ -496,6 +496,8 @@ private:
             target.begin(open.back().name);
             target.beginContent();
             target.end({}, false);
+        } else if (!open.back().hasItems) {
+            target.emptyArray(open.back().name);
         }
         open.pop_back();
     }

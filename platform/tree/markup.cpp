@@ -177,6 +177,9 @@ void EventQueue::deliver(IPTreeNotifyEvent &to)
     case kindEnd:
         to.endNode(name, size32_t(event.valueLength), value, event.binary, event.offset);
         break;
+    case kindEmptyArray:
+        to.emptyArray(name);
+        break;
     }
     if (isEmpty()) {
         events.clear();

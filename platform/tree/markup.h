@@ -64,6 +64,7 @@ public:
     virtual void end(std::string_view content, bool binary) = 0;
     /// Tells that the element that ends next is a JSON object without members.
     virtual void emptyObject() {}
+    virtual void emptyArray(std::string_view /*name*/) {} // of a member
 
     /// Returns whether an element with this name may be passed to `record`, if all its children have only a text.
     virtual bool takesRecords(std::string_view) const { return false; }
@@ -120,6 +121,10 @@ public:
     void attribute(std::string_view bareName, std::string_view value) override;
     void beginContent() override;
     void end(std::string_view content, bool binary) override;
+    void emptyArray(std::string_view name) override
+    {
+        add(kindEmptyArray, keep(name), {}, false, reader->startOffset());
+    }
 
 private:
     enum Kind : uint8_t
@@ -127,7 +132,8 @@ private:
         kindBegin,
         kindAttribute,
         kindContent,
-        kindEnd
+        kindEnd,
+        kindEmptyArray
     };
     struct Event
     {

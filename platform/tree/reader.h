@@ -27,6 +27,7 @@ public:
     /// The attributes are complete now, but in JSON further ones may follow.
     virtual void beginNodeContent(const char *tag) = 0;
     virtual void endNode(const char *tag, size32_t len, const void *content, bool binary, offset_t endOffset) = 0;
+    virtual void emptyArray(const char *tag) {} // a member in JSON that has no items, so that there are no nodes for it
 };
 
 class IPTreePullReader : public IInterface

@@ -343,22 +343,9 @@ TEST_F(RowsTest, CsvLines)
         EXPECT_EQ(errorOf([&] { splitter.splitLine(lines.get(), 100); }),
                   isRefused ? "3002: The lines of the file end in CR. Save it with lines that end in LF" : "");
     }
-    splitter.init(2, &defaultCsvParameters, nullptr, nullptr, nullptr, nullptr);
-    for (auto [text, separator] :
-         {std::pair("name;town\nAnn;Rome\n", "\";\""), std::pair("\"name\"\ttown\nAnn\tRome", "\"\\t\""),
-          std::pair("name,a;b\nAnn;Rome", ""), std::pair("\"name; or none\"\nAnn;Rome", ""),
-          std::pair("People; of Rome\nAnn,Rome", ""), std::pair("People; of Rome\nAnn", ""),
-          std::pair("name;town;note\nAnn;Rome;tall, thin", "\";\"")}) {
-        MemoryBuffer bytes(strlen(text), text);
-        const Owned<ISerialInputStream> lines(createBufferSerialStream(bytes));
-        const std::string error = errorOf([&] {
-            lines->skip(splitter.splitLine(lines.get(), 100));
-            splitter.checkHeadings();
-            splitter.splitLine(lines.get(), 100);
-        });
-        EXPECT_EQ(error.empty(), !*separator) << text;
-        EXPECT_NE(error.find(separator), error.npos) << error;
-    }
+    splitter.splitLine(9, reinterpret_cast<const byte *>("a;\"b;c\"\n"));
+    EXPECT_EQ(splitter.getColumns(splitter.queryLine()), std::vector<std::string>{"a;\"b;c\""});
+    EXPECT_EQ(splitter.getColumns(splitter.queryLine(), ';'), (std::vector<std::string>{"a", "b;c"}));
 
     CSVOutputStream out;
     out.init(&defaultCsvParameters, false);

@@ -93,15 +93,6 @@ struct CsvRows : ReadsRows<IHVundCsvReadArg>
     }
     void createSegmentMonitors(IIndexReadContext *) override {}
 };
-struct OwnCsvRows : CsvRows // which knows the order of the columns, and that keys begin with "#"
-{
-    size32_t transform(ARowBuilder &out, const unsigned *lengths, const char *const *data) override
-    {
-        const unsigned mark = *data[1] == '#', newLengths[] = {lengths[1] - mark, lengths[0]};
-        const char *const newData[] = {data[1] + mark, data[0]};
-        return CsvRows::transform(out, newLengths, newData);
-    }
-};
 struct XmlRows : ReadsRows<IHVundXmlReadArg>
 {
     char *getIteratorPath() override { return rtlCopyText("/Dataset/Row"); }
@@ -248,7 +239,6 @@ protected:
         bool isLocal = false;   // on an agent
         bool isDynamic = false; // the file becomes known when the query runs
         bool isForced = false;  // one part is read by its agent, too
-        bool isForData = false;
     };
     std::string read(VundActivityKind kind, HelperFactory helper, const Way &way)
     {
@@ -260,7 +250,6 @@ protected:
             TestGraph graph(activity.c_str());
             graph.helper(7, helper).files(*package, way.isDynamic, way.isLocal ? channel : 0);
             graph.options().disableLocalOptimizations = way.isForced;
-            graph.options().refusesBrokenFiles = way.isForData;
             const std::string rows = graph.run();
             all += (all.empty() || rows.empty() ? "" : "; ") + rows;
         }
@@ -384,46 +373,6 @@ TEST_F(DiskReads, FailWhereAValueDoesNotFit)
         package->files["a::file"].take(writeDataFile(directory, {c.text}).detach());
         for (bool onAgent : {false, true})
             EXPECT_THAT(read(c.kind, c.helper, {1, 1, false, false, onAgent}), testing::HasSubstr(c.says)) << c.text;
-    }
-}
-
-TEST_F(DiskReads, RefuseBrokenFilesForDataPrograms)
-{
-    const struct
-    {
-        VundActivityKind kind;
-        HelperFactory helper;
-        unsigned headings;
-        const char *text, *rows, *says; // rows for a query; null: a data program gets them, too
-    } cases[] = {{VAKcsvread, make<CsvRows>, 0, "", "", nullptr},
-                 {VAKcsvread, make<CsvRows>, 1, "", "", "The file has no headings"},
-                 {VAKcsvread, make<CsvRows>, 1, "key,amount", "", "cut off"},
-                 {VAKcsvread, make<CsvRows>, 1, "key,amount\n", "", nullptr},
-                 {VAKcsvread, make<CsvRows>, 1, "key,amount\n1,2\n3", "1,2; 3,0", "cut off"},
-                 {VAKcsvread, make<CsvRows>, 1, "key,amount,more\n1,2,9\n3,4", "1,2; 3,4", "cut off"},
-                 {VAKcsvread, make<CsvRows>, 1, "key,amount\n1,2\n3\n", "1,2; 3,0", nullptr},
-                 {VAKcsvread, make<CsvRows>, 1, "key,amount\n1,2\n3,4", "1,2; 3,4", nullptr},
-                 {VAKcsvread, make<CsvRows>, 1, "key\n1\n3", "1,0; 3,0", nullptr},
-                 {VAKcsvread, make<CsvRows>, 1, "Amount,KEY\n1,2\n", "1,2", "another order"},
-                 {VAKcsvread, make<CsvRows>, 1, "id, key ,amount\n1,2,3\n", "1,2", "another order"},
-                 {VAKcsvread, make<CsvRows>, 1, "Betrag,key\n1,2\n", "1,2", nullptr},
-                 {VAKcsvread, make<CsvRows>, 1, "key,amount,key\n1,2,3\n", "1,2", nullptr},
-                 {VAKcsvread, make<CsvRows>, 1, "amount,key\n5,5\n1,2\n", "5,5; 1,2", "another order"},
-                 {VAKcsvread, make<OwnCsvRows>, 1, "amount,key\n5,5\n1,2\n", "5,5; 2,1", nullptr},
-                 {VAKcsvread, make<OwnCsvRows>, 1, "amount,key\n1,#2\n", "2,1", nullptr},
-                 {VAKxmlread, make<XmlRows>, 0, "", "", "is empty"},
-                 {VAKxmlread, make<XmlRows>, 0, "<Dataset/>", "", nullptr},
-                 {VAKjsonread, make<JsonRows>, 0, "", "", "is empty"},
-                 {VAKjsonread, make<JsonRows>, 0, "{}", "", nullptr}};
-    for (const auto &c : cases) {
-        linesBefore = c.headings;
-        package->files["a::file"].take(writeDataFile(directory, {c.text}).detach());
-        EXPECT_EQ(read(c.kind, c.helper, {1, 1}), c.rows) << c.text;
-        const std::string forData = read(c.kind, c.helper, {.numParts = 1, .channels = 1, .isForData = true});
-        if (c.says)
-            EXPECT_THAT(forData, testing::HasSubstr(c.says)) << c.text;
-        else
-            EXPECT_EQ(forData, c.rows) << c.text;
     }
 }
 

@@ -4,17 +4,17 @@
 
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/signals.h"
+#include "kzn/kznactivities/csvlines.h"
 #include "kzn/kznfile/markupparts.h"
 #include "kzn/kznfile/textplace.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/batches.h"
 #include "platform/debugger/debugger.h"
 #include "platform/formats/csv.h"
+#include "platform/formats/filecheck.h"
 #include "platform/runtime/basics.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/workunit/workunit.h"
-
-#include <numeric>
 
 // DISK READ and its kinds: rows, CSV, XML, JSON and normalized rows. Counts and aggregates are in diskaggregate.cpp.
 
@@ -321,11 +321,8 @@ protected:
         ICsvParameters *csvInfo = readHelper.queryCsvParameters();
         const bool hasHeader = !factory.isLocal || streamReader->queryFilePart() == 1; // empty parts are skipped
         headerLines = hasHeader ? csvInfo->getHeaderLines() : 0;
-        refusesBroken = ctx->queryOptions().refusesBrokenFiles;
-        const IPropertyTree *properties = queryFile()->queryProperties();
-        auto setting = [&](const char *name) { return properties ? properties->queryAttribute(name) : nullptr; };
-        csvSplitter.init(readHelper.getMaxColumns(), csvInfo, setting("@csvQuote"), setting("@csvSeparate"),
-                         setting("@csvTerminate"), setting("@csvEscape"));
+        check.begin(queryCsvFields(readHelper), ctx->queryOptions().refusesBrokenFiles);
+        initSplitter(csvSplitter, readHelper.getMaxColumns(), csvInfo, queryFile());
         RowReadActivity::startLocal();
     }
     const void *makeRow(bool &isEnd) override
@@ -339,8 +336,6 @@ protected:
                 size = namingLine(*streamReader, streamReader->tell(), [&] {
                     return readHelper.transform(builder, csvSplitter.queryLengths(), csvSplitter.queryData());
                 });
-            if (size && !namedColumns.empty())
-                checkOrder(builder.queryMade(), size);
             streamReader->skip(length);
             if (size)
                 return builder.finish(size);
@@ -354,73 +349,16 @@ private:
     {
         return namingLine(*streamReader, streamReader->tell(), [&] {
             const size32_t length = csvSplitter.splitLine(streamReader, factory.maxCsvRowSize);
-            if (refusesBroken)
-                checkWhole(length);
-            if (headerLines == 1) { // this is the last one
-                csvSplitter.checkHeadings();
-                if (refusesBroken && queryCsvTransformer(readHelper.queryOutputMeta()))
-                    namedColumns = csvSplitter.findOtherOrder(readHelper.queryOutputMeta()->queryRecordAccessor(true));
-            }
+            length ? check.checkLine(csvSplitter, headerLines) : check.checkEnd(headerLines);
             return length;
         });
-    }
-    /// Column i becomes field i, unless the query has own code for this, which may know the order of the columns. A row
-    /// shows this if it would differ with the columns that the headings name.
-    void checkOrder(const byte *row, size32_t size)
-    {
-        std::vector<unsigned> byPlace(namedColumns.size());
-        std::iota(byPlace.begin(), byPlace.end(), 0u);
-        if (!isMadeOf(byPlace, row, size))
-            namedColumns.clear();
-        else if (!isMadeOf(namedColumns, row, size))
-            throwErrorf(MSGAUD_user, errorBadText,
-                        "The headings of %s have the names of the fields in another order. Columns become fields in "
-                        "their order, so change the order of the fields or of the columns",
-                        RtlText(readHelper.getFileName()).get());
-    }
-    /// Returns whether the row has the text of these columns in its fields.
-    bool isMadeOf(const std::vector<unsigned> &columns, const byte *row, size32_t size) const
-    {
-        std::vector<unsigned> lengths(columns.size());
-        std::vector<const char *> data(columns.size(), "");
-        for (size_t field = 0; field < columns.size(); ++field)
-            if (const unsigned column = columns[field]; column < readHelper.getMaxColumns()) {
-                lengths[field] = csvSplitter.queryLengths()[column];
-                data[field] = csvSplitter.queryData()[column];
-            }
-        RtlDynamicRowBuilder made(rowAllocator.get());
-        try {
-            return queryCsvTransformer(readHelper.queryOutputMeta())->transform(made, lengths.data(), data.data()) ==
-                       size &&
-                   !memcmp(made.queryMade(), row, size);
-        } catch (IException *e) {
-            Owned<IException> failure(e);
-            if (e->errorAudience() != MSGAUD_user)
-                throw failure.detach();
-            return false; // a text does not fit into its field
-        }
-    }
-    void checkWhole(size32_t length) const
-    {
-        if (!length && headerLines)
-            throwError(MSGAUD_user, errorBadText, "The file has no headings. It may not have been delivered whole");
-        if (!length)
-            return;
-        if (headerLines && csvSplitter.isUnended())
-            throwError(MSGAUD_user, errorBadText,
-                       "The file may have been cut off: its headings lack a line end. If the file is whole, add it");
-        if (!headerLines && csvSplitter.isCutOff())
-            throwError(MSGAUD_user, errorBadText,
-                       "The file may have been cut off: its last line lacks columns and a line end. If the file is "
-                       "whole, add the line end");
     }
 
     IHVundCsvReadArg &readHelper = helperAs<IHVundCsvReadArg>(*basehelper, activityId, getKind());
     CSVSplitter csvSplitter;
     IDirectStreamReader *streamReader = nullptr;
     unsigned headerLines = 0; // header lines that are still to be skipped
-    bool refusesBroken = false;
-    std::vector<unsigned> namedColumns; // of each field; empty unless the headings have another order that may be wrong
+    CsvCheck check;
 };
 
 /// Reads XML and JSON.
@@ -439,8 +377,8 @@ public:
     {
         fileoffset = startOffset;
         lastMatch.set(&entry);
-        hasMatched = true;
     }
+    void foundPlace() override { check.notePlace(); }
     uint64_t getFilePosition(const void *) override { return streamReader->makeFilePosition(fileoffset); }
     uint64_t getLocalFilePosition(const void *) override { return streamReader->makeFilePositionLocal(fileoffset); }
     const char *queryLogicalFilename(const void *) override { return streamReader->queryLogicalFilename(fileoffset); }
@@ -452,6 +390,8 @@ protected:
         streamReader = reader->queryDirectStreamReader();
         REQUIRE(streamReader);
         rowTransformer.set(readHelper.queryTransformer());
+        IOutputMetaData *const meta = readHelper.queryOutputMeta();
+        format = rowTransformer.get() == queryXmlTransformer(meta) ? meta : nullptr;
         const RtlText path(readHelper.getIteratorPath());
         const unsigned flags = readHelper.getFlags();
         xmlParser.take(createMarkupPartsParse(*streamReader, getKind() == VAKjsonread, path.get(), *this,
@@ -463,6 +403,7 @@ protected:
         while (xmlParser->next()) {
             if (!lastMatch)
                 continue;
+            check.noteRow(*lastMatch, format);
             RtlDynamicRowBuilder builder(rowAllocator.get());
             const size32_t size = namingLine(*streamReader, fileoffset,
                                              [&] { return rowTransformer->transform(builder, lastMatch.get(), this); });
@@ -470,10 +411,11 @@ protected:
             if (size)
                 return builder.finish(size);
         }
-        if (ctx->queryOptions().refusesBrokenFiles && !hasMatched && !streamReader->tell() &&
-            !(readHelper.getFlags() & VDRxmlnoroot))
-            throwErrorf(MSGAUD_user, errorBadText, "%s is empty", RtlText(readHelper.getFileName()).get());
-        if (runOnce && !hasMatched) // the user would only see that no rows were written
+        if (ctx->queryOptions().refusesBrokenFiles && check.isOther() && !(readHelper.getFlags() & VDRxmlnoroot))
+            throwErrorf(MSGAUD_user, errorBadText,
+                        "%s has no rows at the path %s. It may be an error message, or not have been delivered whole",
+                        RtlText(readHelper.getFileName()).get(), RtlText(readHelper.getIteratorPath()).get());
+        if (runOnce && check.hasNoRows()) // the user would only see that no rows were written
             fprintf(stderr, "Note: %s has nothing at the path %s\n", RtlText(readHelper.getFileName()).get(),
                     RtlText(readHelper.getIteratorPath()).get());
         isEnd = true;
@@ -487,7 +429,8 @@ private:
     Linked<IColumnProvider> lastMatch;
     IDirectStreamReader *streamReader = nullptr;
     offset_t fileoffset = 0; // position of the last match
-    bool hasMatched = false; // in any run
+    MarkupCheck check;       // of all runs
+    IOutputMetaData *format = nullptr; // null: the query has own code that makes the rows
 };
 
 // ---- The factory -------------------------------------------------------------------------------------------------

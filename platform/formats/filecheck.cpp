@@ -1,0 +1,128 @@
+#include "platform/formats/filecheck.h"
+#include "platform/core/error.h"
+#include "platform/formats/csv.h"
+#include "platform/runtime/record.h"
+#include "platform/runtime/recordmeta.h"
+#include "platform/runtime/scalar.h"
+
+#include <algorithm>
+#include <utility>
+
+// ---- CSV -------------------------------------------------------------------------------------------------------
+
+void CsvCheck::begin(const RtlRecord *newFields, bool isForDataProgram)
+{
+    *this = {};
+    fields = newFields;
+    isForData = isForDataProgram;
+}
+
+void CsvCheck::checkLine(const CSVSplitter &line, unsigned headings)
+{
+    if (isForData)
+        checkWhole(line, headings);
+    if (headings == 1) {
+        if (line.countColumns() == 1 && line.getMaxColumns() > 1)
+            title = line.queryLine();
+        if (isForData && fields)
+            checkHeadings(line.getColumns(line.queryLine()));
+    } else if (!headings && !title.empty()) {
+        checkSeparator(line, std::exchange(title, {}));
+    }
+}
+
+void CsvCheck::checkWhole(const CSVSplitter &line, bool isHeading)
+{
+    const unsigned columns = line.countColumns();
+    if (line.queryLine().find('\0') != std::string_view::npos)
+        throwError(MSGAUD_user, errorBadText,
+                   "The file has a zero byte. It may not have been delivered whole, or it is in UTF-16: save it in "
+                   "UTF-8");
+    if (line.isUnended() && (isHeading || columns < columnsBefore))
+        throwError(MSGAUD_user, errorBadText,
+                   "The file may have been cut off: its last line has no line end. If the file is whole, add it");
+    columnsBefore = columns;
+    mostColumns = std::max(mostColumns, columns);
+}
+
+void CsvCheck::checkEnd(unsigned headings) const
+{
+    if (isForData && headings)
+        throwError(MSGAUD_user, errorBadText, "The file has no headings. It may not have been delivered whole");
+    if (!fields || !mostColumns)
+        return;
+    for (unsigned i = mostColumns; i < fields->countFields(); ++i)
+        if (fields->typeOf(i).isSingle() && fields->queryField(i).virtualKind == RtlVirtual::none)
+            throwErrorf(MSGAUD_user, errorBadText,
+                        "No line of the file has a column for the field \"%s\". If the file is right, read it with a "
+                        "format that has only its columns",
+                        fields->nameOf(i));
+}
+
+static unsigned findNamed(const RtlRecord &fields, std::string heading)
+{
+    heading.erase(heading.find_last_not_of(' ') + 1);
+    heading.erase(0, heading.find_first_not_of(' '));
+    std::replace(heading.begin(), heading.end(), ' ', '_'); // which names of fields have instead
+    return fields.findField(heading);
+}
+
+/// Returns whether the heading of a number field is a number that is not part of the field's name.
+static bool isValue(const RtlField &field, const std::string &heading)
+{
+    std::string room(field.type.getMinSize(), 0);
+    return !heading.empty() && heading[0] != ' ' && field.name.find(heading) == std::string::npos &&
+           rtlStoreFixed(field.type, reinterpret_cast<byte *>(room.data()), heading);
+}
+
+void CsvCheck::checkHeadings(const std::vector<std::string> &headings) const
+{
+    std::vector<unsigned> named;
+    for (const std::string &heading : headings)
+        named.push_back(findNamed(*fields, heading));
+    for (unsigned column = 0; column < named.size(); ++column) {
+        const unsigned field = named[column];
+        if (field != NotFound && field != column && (field >= named.size() || named[field] != field))
+            throwErrorf(MSGAUD_user, errorBadText,
+                        "Column %u has the heading \"%s\", but this is field %u. Columns become fields in their order. "
+                        "If none is missing, change the order of the fields or of the columns",
+                        column + 1, fields->nameOf(field), field + 1);
+    }
+
+    unsigned numbers = 0, values = 0, first = 0;
+    for (unsigned i = fields->countFields(); i--;)
+        if (fields->typeOf(i).isNumber() && fields->typeOf(i).kind != RtlTypeKind::boolean) {
+            ++numbers;
+            values += i < headings.size() && isValue(fields->queryField(i), headings[i]);
+            first = i;
+        }
+    if (numbers && values == numbers)
+        throwErrorf(MSGAUD_user, errorBadText,
+                    "The file seems to have no headings: \"%s\" stands above the column of the field \"%s\". If it "
+                    "is a heading, make it a part of the field's name",
+                    headings[first].c_str(), fields->nameOf(first));
+}
+
+void CsvCheck::checkSeparator(const CSVSplitter &row, const std::string &headings) const
+{
+    const auto isName = [&](const std::string &name) { return fields && findNamed(*fields, name) != NotFound; };
+    for (const char separator : {',', ';', '|', '\t'}) {
+        const std::vector<std::string> names = row.getColumns(headings, separator);
+        if (names.size() > 1 && row.getColumns(row.queryLine(), separator).size() > 1 &&
+            (row.countColumns() == 1 || std::ranges::count_if(names, isName) > 1))
+            throwErrorf(MSGAUD_user, errorBadText,
+                        "The columns of the file are separated by \"%s\", but the query names another separator",
+                        separator == '\t' ? "\\t" : std::string(1, separator).c_str());
+    }
+}
+
+// ---- XML and JSON ----------------------------------------------------------------------------------------------
+
+void MarkupCheck::noteRow(IColumnProvider &row, IOutputMetaData *format)
+{
+    hasRows = true;
+    const CRecordMeta *record = queryRecordMeta(format);
+    hasFields |= !record;
+    for (unsigned i = 0; !hasFields && i < record->queryRecord().countFields(); ++i)
+        hasFields = row.count(record->queryMarkupName(i).path.c_str());
+}
