@@ -279,15 +279,12 @@ void RequestRun::runQuery()
     bool isDebugCommand = equalNoCase(request.prefix.text(), "debug");
     if (!isDebugCommand)
         msgctx.initQuery(querySetName, name);
-    constexpr unsigned isLong = 0x10000;
-    if (source.text.length() >= isLong)
+    if (constexpr unsigned worthIt = 0x10000; source.text.length() >= worthIt)
         checkNamesAccess(isDebugCommand ? "debug:" : "");
     PTreeReaderOptions readFlags = chooseReadFlags();
     std::optional<TreeMemoryWatch> treeMemory([this](size_t bytes) { holdMemory(bytes); });
     const uint64_t begun = cycleCount();
     buildTree(readFlags);
-    if (source.text.length() >= isLong)
-        source.text = StringBuffer();
     identify();
     const uint64_t readingNs = cyclesToNs(cycleCount() - begun);
     // Options of the request, or of a member of an array, may ask for its statistics.

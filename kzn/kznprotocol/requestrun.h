@@ -52,7 +52,7 @@ class RequestRun final : private RowRules
 public:
     struct Source
     {
-        StringBuffer &text; // a long one is released when its tree is there
+        const StringBuffer &text; // of which the request makes its tree, and makes it again if it starts over
         HttpHelper &http;
         const IpAddress &peer;
         const char *peerName;    // the client's address as text

@@ -174,7 +174,7 @@ void QuirnSocketWorker::runOnce(const char *text)
     const ClientConnection connection = connectionOf(nullptr);
     HttpHelper http;
     const IpAddress nobody;
-    StringBuffer request(text);
+    const StringBuffer request(text);
     noteStart();
     Owned<IZorvProtocolMsgContext> msgctx(connection.sink.createMsgContext(startTime));
     RequestRun(connection, *msgctx, {request, http, nobody, "", false, false, startNs}).serve();
@@ -204,7 +204,7 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
     const ClientConnection connection = connectionOf(&client);
     SocketEndpoint peer;
     client.querySocket()->getPeer(peer);
-    StringBuffer peerName, text;
+    StringBuffer peerName;
     peer.address.getText(peerName);
     const uint64_t ofClient = keyOfClient(*client.querySocket());
     Owned<IZorvProtocolMsgContext> &msgctx = session->msgctx;
@@ -213,6 +213,7 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
         if (session->isLast)
             return false;
         HttpHelper http;
+        StringBuffer text;
         std::swap(http.memory(), session->room);
         http.memory().setClient(ofClient);
         RequestRun::Source source{text, http, peer.address, peerName.text(), false, false, 0};

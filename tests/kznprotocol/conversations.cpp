@@ -214,6 +214,17 @@ TEST_F(ListenerTest, HttpConversations)
         EXPECT_NE(at = ordered.find(next, at), std::string::npos) << ordered;
 }
 
+TEST_F(ListenerTest, RequestsOfAnyLengthCanStartOver)
+{
+    serve();
+    for (const size_t length : {10, 100000}) {
+        FakeContext::faultyCopies = 2;
+        const std::string text = R"({"foo": {"x": 1, "y": ")" + std::string(length, 'y') + "\"}}";
+        EXPECT_EQ(ask(post("/any", jsonType, text)), reply("200 OK", jsonType, jsonReply)) << length;
+        EXPECT_EQ(FakeContext::faultyCopies, 0u);
+    }
+}
+
 TEST_F(ListenerTest, HealthChecksHearWhyToStayAway)
 {
     serve();

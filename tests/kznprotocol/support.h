@@ -38,6 +38,7 @@ public:
     void mergeMemberStats() override {}
     int getQueryPriority() override { return 0; }
     const IQuirnContextLogger &queryLogContext() override { return logger; }
+    bool beginAnew() override { return faultyCopies && faultyCopies--; }
     bool checkSetBlind(bool blind) override { return logger.blind = blind; }
     void verifyAllowDebug() override { throwError(1418, "Debug queries are not permitted on this system"); }
     bool logFullQueries() override { return logsAll; }
@@ -56,6 +57,7 @@ public:
     void startSpan(const char *, const char *, const char *, const NameValueSet *, const SpanTimeStamp &) override {}
 
     static inline std::function<void()> beforeRun; // set while no request runs
+    static inline std::atomic<unsigned> faultyCopies{0}; // each makes the request start over
 
     QuietLogger logger;
     bool intercept = false;
@@ -116,6 +118,9 @@ public:
             sleepMs(1);
         }
         int x = msg->readInt("x");
+        msg->setAttribute("@x", "changed by the run");
+        if (FakeContext::faultyCopies)
+            throwError(1998, "This copy is damaged");
         if (x < 0)
             throwErrorf(1999, "x too small%s", msg->readBool("tellsX") ? std::to_string(x).c_str() : "");
         runFoo(x, std::max(msg->readInt("rows"), 1), *response->queryZorvResultsSection());
