@@ -98,14 +98,15 @@ void ProtocolSocketListener::serveClients()
                                 : hasWaitingClients()             ? roomEveryMs
                                 : numServing || idle->hasUnsent() ? lookEveryMs
                                                                   : WAIT_FOREVER;
-    const bool wantsToConnect = idle->wait(patienceMs, ready);
-    while (!ready.empty()) {
+    bool wantsToConnect = idle->wait(patienceMs, ready);
+    size_t mostNew = 1; // as many as others were served, because each of these may have taken long
+    for (; !ready.empty(); ++mostNew) {
         std::unique_ptr<ClientSession> session = std::move(ready.front());
         ready.pop_front();
         goOnWith(std::move(session));
     }
-    if (wantsToConnect)
-        acceptNext();
+    while (wantsToConnect && mostNew--)
+        wantsToConnect = acceptNext();
     if (hasWaitingClients())
         makeRoom();
     lookForClients();
@@ -132,7 +133,8 @@ void ProtocolSocketListener::goOnWith(std::unique_ptr<ClientSession> session)
         serve(std::move(session));
 }
 
-void ProtocolSocketListener::acceptNext()
+/// Returns false if nobody wants to connect.
+bool ProtocolSocketListener::acceptNext()
 {
     auto session = std::make_unique<ClientSession>();
     try {
@@ -140,16 +142,17 @@ void ProtocolSocketListener::acceptNext()
     } catch (ISocketException *e) {
         Owned<ISocketException> failure(e);
         if (e->errorCode() == SocketNoResources && idle->endSome())
-            return; // tries again at once
+            return true; // tries again at once
         throw failure.detach();
     }
     if (!session->socket)
-        return;
+        return false;
     session->requestsLeft = std::max(settings.maxHttpConnectionRequests, 1u);
     if (areMostFree())
         serve(std::move(session)); // its request is usually there, or about to arrive
     else
         idle->add(std::move(session));
+    return true;
 }
 
 bool ProtocolSocketListener::isEnding() const { return isStopping || isLeaving; }

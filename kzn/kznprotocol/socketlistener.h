@@ -54,7 +54,7 @@ public:
 private:
     void serveClients();
     void goOnWith(std::unique_ptr<ClientSession> session);
-    void acceptNext();
+    bool acceptNext();
     bool hasAnsweredLast();
     bool areMostFree() const { return numServing < sink->getPoolSize() / 2; }
     void serve(std::unique_ptr<ClientSession> session);
