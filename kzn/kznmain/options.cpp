@@ -388,7 +388,7 @@ static void sizeRowMemory()
                                   options.lockMemory, limit, 0, nullptr);
     quirnmem::setMemoryOptions(topology.get());
     replyMemory.set(limit);
-    RequestRoom::setLimit(limit / 2);
+    requestMemory.set(limit / 2);
 }
 
 static void sizeDatagrams()

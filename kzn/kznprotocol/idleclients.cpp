@@ -106,7 +106,7 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
         if (!isWatched)
             session = takeOut(added);
         else if (const size_t bytes = added.unfinished.size())
-            added.room.leave(bytes, [this, &added, fd] { endWait(added, fd); });
+            added.room.wait(bytes, [this, &added, fd] { endWait(added, fd); });
     }
     if (endsSooner && isWatched)
         wake();
@@ -124,7 +124,7 @@ void IdleClients::endWait(ClientSession &session, int fd) const
 
 std::unique_ptr<ClientSession> IdleClients::takeOut(ClientSession &session)
 {
-    session.room.goOn();
+    session.room.run();
     std::unique_ptr<ClientSession> taken = std::move(*session.place);
     lists[taken->queryWait()].erase(taken->place);
     --numIdle;

@@ -486,7 +486,7 @@ void RequestRun::readLogOptions()
 void RequestRun::noteRun()
 {
     if (client) // if others need the memory, the run ends as if the client had left
-        source.http.memory().leave([this] { client->setAbandoned(true); });
+        source.http.memory().run([this] { client->setAbandoned(true); });
     msgctx.noteQueryActive();
 }
 
@@ -673,7 +673,7 @@ void RequestRun::answerFailure(IException *e)
 
 void RequestRun::finish()
 {
-    source.http.memory().goOn();
+    source.http.memory().run();
     if (client && source.http.memory().isRefused())
         client->setAbandoned(false);
     if (isHttp() && !logFailure(logctx, "write to", [this] { client->flush(); }))

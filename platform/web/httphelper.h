@@ -61,6 +61,7 @@ public:
     void setUseEnvelope(bool on) { envelope = on; }
     bool usesEnvelope() const { return envelope; } // the request was SOAP
     RequestRoom &memory() { return room; }         // also used by native requests
+    const RequestRoom &memory() const { return room; }
 
     HttpHelper(const HttpHelper &) = delete;
     HttpHelper &operator=(const HttpHelper &) = delete;

@@ -27,6 +27,7 @@ public:
     {
         active = http.isHttp();
         headAlone = http.wantsHeadAlone();
+        memory.setClient(http.memory().queryClient());
     }
     /// If this is false, everything that is written is sent unchanged.
     bool isActive() const { return active; }
@@ -51,7 +52,7 @@ public:
     /// the rest. Returns the length of the body.
     uint64_t end(StringBuffer &out);
     std::vector<MemoryBuffer> takeParts();
-    std::atomic<uint64_t> &heldBytes() { return held; } // any thread may use it
+    MemoryShare &queryMemory() { return memory; }
     template <class F> void forEachPart(F visit) const
     {
         for (const MemoryBuffer &part : full)
@@ -73,8 +74,8 @@ private:
     void writeFault(IException *e, StringBuffer &out) const;
     void writeJsonError(IException *e, int member, StringBuffer &out) const;
 
-    std::atomic<uint64_t> held{0}; // by the reply, and by results that are not part of it yet
-    ReplyRoom room{&held};         // the first of the members that hold memory, so that it is destroyed last
+    MemoryShare memory{replyMemory, MemoryUse::running}; // also of results that are not part of the reply yet
+    ReplyRoom room{&memory}; // the first of the members that hold memory, so that it is destroyed last
     bool headAlone = false;
     bool active = false, modeSet = false, isArray = false, keepAlive = false, adaptiveRoot = false;
     bool envelope = false, isSoap12 = false;

@@ -271,12 +271,18 @@ void HttpRequestReader::readFraming(const NameValueSet &headers)
 
 // ---- The body --------------------------------------------------------------------------------------------------
 
+/// Counts the memory that the text gets, not what has arrived, and before the text gets it.
 static void readPieces(SocketInput &input, RequestRoom &room, UnfinishedRequest::Body &body)
 {
     input.readPieces(body.left, [&](size_t piece, const byte *bytes) {
-        room.add(piece);
-        if (body.text.length() >= body.left / 8) // a client that only announces a long body gets no memory for it
-            body.text.ensureCapacity(body.left);
+        const uint64_t length = body.text.length();
+        if (length + piece > body.room) {
+            // A client that only announces a long body gets no memory for it.
+            const uint64_t more = length >= body.left / 8 ? body.left : piece;
+            const uint64_t before = std::exchange(body.room, std::max(length + more, 2 * body.room));
+            room.add(body.room - before);
+            body.text.ensureCapacity(more);
+        }
         body.text.append(piece, reinterpret_cast<const char *>(bytes));
         body.left -= piece;
     });
@@ -288,6 +294,7 @@ static void begin(SocketInput &input, RequestRoom &room, uint64_t length, Unfini
     if (body.hasBegun)
         return room.add(0); // throws if the request was refused while it waited for its client
     body.text.clear();
+    body.room = 0;
     body.left = length;
     body.hasBegun = true;
 }

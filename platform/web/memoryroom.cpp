@@ -1,14 +1,15 @@
 #include "platform/web/memoryroom.h"
+#include "platform/core/clock.h"
 #include "platform/core/error.h"
 #include "platform/io/socket.h"
-#include "platform/threads/lock.h"
-#include "platform/web/unsentreply.h"
 
 #include <algorithm>
 #include <cstring>
-#include <set>
 #include <tuple>
 #include <unordered_map>
+
+static constexpr uint64_t nsPerSecond = 1'000'000'000;
+static constexpr uint64_t longestPauseNs = 10 * nsPerSecond; // of a client that gets on
 
 uint64_t keyOfClient(const ISocket &socket)
 {
@@ -19,170 +20,179 @@ uint64_t keyOfClient(const ISocket &socket)
     return halves[peer.address.isIPv4()]; // in IPv6, the second half is the client's choice
 }
 
-// ---- Replies ---------------------------------------------------------------------------------------------------
+// ---- Who has to end --------------------------------------------------------------------------------------------
 
-ReplyMemory replyMemory;
-
-void ReplyRoom::count()
+size_t findNextToEnd(const std::vector<MemoryUse> &all, uint64_t limit)
 {
-    const uint64_t added = size - counted;
-    replyMemory.inUse += added;
-    if (reply)
-        *reply += added;
-    counted = size;
+    constexpr uint64_t little = 0x40000;
+    const uint64_t quarter = limit / 4 + 1;
+    std::unordered_map<uint64_t, uint64_t> heldByClient; // in those that it began earlier
+    std::tuple<bool, uint64_t, bool, bool, uint64_t> most;
+    size_t next = all.size();
+    for (size_t i = 0; i < all.size(); ++i) {
+        const MemoryUse &one = all[i];
+        uint64_t &held = heldByClient[one.client];
+        const bool isLittle = one.bytes < little, isArriving = one.stage == MemoryUse::arriving;
+        const bool isSafe = one.stage == MemoryUse::leaving || (isLittle && !isArriving);
+        const bool standsStill = one.standsStill || (one.isSlow && held > limit / 16);
+        const std::tuple order(standsStill, one.bytes / quarter, !isLittle, isArriving, held);
+        held += one.bytes;
+        if (one.bytes && (standsStill || !isSafe) && (next == all.size() || order >= most)) {
+            next = i;
+            most = order;
+        }
+    }
+    return next;
 }
 
-void ReplyRoom::countWithinLimit()
+CommonMemory &requestMemory = *new CommonMemory; // never destroyed, because threads may use them until the process ends
+CommonMemory &replyMemory = *new CommonMemory;
+
+void CommonMemory::keepLimit()
+{
+    while (isExceeded()) {
+        const uint64_t now = nsTick();
+        std::vector<MemoryUse> uses;
+        uses.reserve(shares.size());
+        for (const MemoryShare *share : shares)
+            uses.push_back(share->look(now));
+        const size_t next = findNextToEnd(uses, limit);
+        if (next == uses.size())
+            return;
+        shares[next]->endNow();
+    }
+}
+
+// ---- One request or reply --------------------------------------------------------------------------------------
+
+void MemoryShare::leave()
+{
+    LockScope block(memory.lock);
+    change(0 - use.bytes);
+    memory.shares.erase(std::find(memory.shares.begin(), memory.shares.end(), this));
+}
+
+void MemoryShare::change(uint64_t difference)
+{
+    if (!std::exchange(isListed, true))
+        memory.shares.push_back(this);
+    use.bytes += difference;
+    if (!isEnding)
+        memory.inUse += difference;
+}
+
+void MemoryShare::add(uint64_t difference)
+{
+    LockScope block(memory.lock);
+    change(difference);
+}
+
+bool MemoryShare::grow(uint64_t difference)
+{
+    LockScope block(memory.lock);
+    change(difference);
+    memory.keepLimit();
+    return !isEnding;
+}
+
+uint64_t MemoryShare::size()
+{
+    LockScope block(memory.lock);
+    return use.bytes;
+}
+
+void MemoryShare::wait(MemoryUse::Stage stage, uint64_t newlyMoved, std::function<void()> newEnd)
+{
+    constexpr uint64_t nsPerByte = nsPerSecond / 0x10000;
+    LockScope block(memory.lock);
+    const uint64_t now = nsTick();
+    if (!since) {
+        since = now;
+        patienceEnd = now + nsPerSecond;
+    }
+    patienceEnd = std::min(patienceEnd + newlyMoved * nsPerByte, now + longestPauseNs);
+    moved += newlyMoved;
+    use.stage = stage;
+    setEnd(std::move(newEnd));
+}
+
+void MemoryShare::run(std::function<void()> newEnd)
+{
+    LockScope block(memory.lock);
+    use.stage = MemoryUse::running;
+    setEnd(std::move(newEnd));
+}
+
+void MemoryShare::setEnd(std::function<void()> newEnd)
+{
+    end = std::move(newEnd);
+    if (isEnding && end) // it was chosen while a thread still worked on it
+        end();
+}
+
+MemoryUse MemoryShare::look(uint64_t now) const
+{
+    MemoryUse seen = use;
+    if (since && use.stage != MemoryUse::running) {
+        constexpr double longestNs = 60 * nsPerSecond;
+        const uint64_t age = now - since;
+        seen.standsStill = now > patienceEnd;
+        seen.isSlow = age > longestPauseNs && double(use.bytes) * double(age) > longestNs * double(moved);
+    }
+    if (isEnding)
+        seen.bytes = 0;
+    return seen;
+}
+
+void MemoryShare::endNow()
+{
+    memory.inUse -= use.bytes;
+    isEnding = true;
+    if (end)
+        end();
+}
+
+// ---- Replies ---------------------------------------------------------------------------------------------------
+
+void ReplyRoom::refuse() const
 {
     constexpr int errorReplyMemory = 3212;
-    count();
-    if (!replyMemory.isExceeded() || UnsentReply::makeRoom(size))
-        return;
     // Nobody knows how long the reply would get. But if it has more than all others together, it hardly helps to wait
     // for them.
-    const bool isTooLarge = (reply ? reply->load() : size) > replyMemory.limit / 2;
+    const bool isTooLarge = reply->size() > replyMemory.queryLimit() / 2;
     throwError(isTooLarge ? MSGAUD_user : MSGAUD_operator, errorReplyMemory,
                "The reply is too large, or other replies take too much memory");
 }
 
 // ---- Requests --------------------------------------------------------------------------------------------------
 
-struct RequestRoom::Holder
+void RequestRoom::hold(uint64_t bytes)
 {
-    const uint64_t client;
-    uint64_t bytes = 0;
-    std::function<void()> end = nullptr; // null: a thread reads the request, and will notice
-    std::atomic<bool> isRefused{false};
-};
-
-/// All requests that hold much.
-struct RequestRoom::Holders
-{
-    static Holders &get()
-    {
-        static Holders &instance = *new Holders; // never destroyed, because threads may use it until the process ends
-        return instance;
-    }
-    void add(Holder &holder) NEEDS_LOCK(lock) { clients[holder.client].holders.insert(&holder); }
-    void remove(Holder &holder) NEEDS_LOCK(lock)
-    {
-        set(holder, 0);
-        const auto client = clients.find(holder.client);
-        client->second.holders.erase(&holder);
-        if (client->second.holders.empty())
-            clients.erase(client);
-    }
-    void set(Holder &holder, uint64_t bytes) NEEDS_LOCK(lock)
-    {
-        Client &client = clients[holder.client];
-        auto entry = client.holders.extract(&holder);
-        const uint64_t added = bytes - holder.bytes;
-        inUse += added;
-        client.bytes += added;
-        holder.bytes = bytes;
-        client.holders.insert(std::move(entry));
-    }
-    void keepLimit() NEEDS_LOCK(lock)
-    {
-        while (inUse > limit) {
-            Holder &most = findMost();
-            set(most, 0);
-            most.isRefused = true;
-            if (most.end)
-                most.end();
-        }
-    }
-
-    Mutex lock;
-    uint64_t inUse GUARDED_BY(lock) = 0;
-    std::atomic<uint64_t> limit{1 << 30};
-
-private:
-    struct ByBytes
-    {
-        bool operator()(const Holder *left, const Holder *right) const
-        {
-            return std::tie(left->bytes, left) < std::tie(right->bytes, right);
-        }
-    };
-    struct Client
-    {
-        uint64_t bytes = 0;
-        std::set<Holder *, ByBytes> holders;
-
-        Holder &largest() const { return **holders.rbegin(); }
-        double weight() const { return bytes ? double(bytes) * double(largest().bytes) : 0; }
-    };
-    /// Both the request and its client count. Otherwise a client could use many connections to hold more than all
-    /// others with smaller requests, or others would suffer from the proxy that they share.
-    Holder &findMost() const NEEDS_LOCK(lock)
-    {
-        auto isLess = [](const auto &left, const auto &right) { return left.second.weight() < right.second.weight(); };
-        return std::max_element(clients.begin(), clients.end(), isLess)->second.largest();
-    }
-
-    std::unordered_map<uint64_t, Client> clients GUARDED_BY(lock);
-};
-
-void RequestRoom::setLimit(uint64_t bytes) { Holders::get().limit = bytes; }
-
-void RequestRoom::Release::operator()(Holder *holder) const noexcept
-{
-    Holders &all = Holders::get();
-    {
-        LockScope block(all.lock);
-        all.remove(*holder);
-    }
-    delete holder;
-}
-
-void RequestRoom::hold(uint64_t bytes, std::function<void()> end)
-{
-    Holders &all = Holders::get();
-    std::unique_ptr<Holder> made(holder ? nullptr : new Holder{client});
-    LockScope block(all.lock);
-    if (made) {
-        all.add(*made);
-        holder.reset(made.release());
-    }
-    holder->end = std::move(end);
-    if (!holder->isRefused) {
-        all.set(*holder, bytes);
-        all.keepLimit();
-    } else if (holder->end) { // it was refused while a thread still read it
-        holder->end();
-    }
+    if (!share)
+        share = std::make_unique<MemoryShare>(requestMemory, MemoryUse::running, client);
+    share->grow(bytes - std::exchange(held, bytes));
 }
 
 void RequestRoom::count()
 {
-    hold(size, nullptr);
-    due = size + step;
+    hold(size);
     if (isRefused())
         throw makeRefusal();
 }
 
-void RequestRoom::leave(uint64_t bytes, std::function<void()> end)
+void RequestRoom::wait(uint64_t arrived, std::function<void()> end)
 {
     constexpr uint64_t little = 0x1000;
-    if (holder || bytes >= little)
-        hold(bytes, std::move(end));
+    if (!share && arrived < little)
+        return;
+    hold(std::max(size, arrived));
+    share->wait(MemoryUse::arriving, arrived - std::exchange(arrivedBefore, arrived), std::move(end));
 }
-
-void RequestRoom::stay()
-{
-    LockScope block(Holders::get().lock);
-    holder->end = nullptr;
-    if (holder->isRefused)
-        due = 0;
-}
-
-bool RequestRoom::isRefused() const { return holder && holder->isRefused; }
 
 IException *RequestRoom::makeRefusal() const
 {
     constexpr int errorRequestMemory = 3213;
-    return size > Holders::get().limit
+    return size > requestMemory.queryLimit()
                ? makeError(MSGAUD_user, errorRequestMemory, "This request takes too much memory: send less at a time")
                : makeError(MSGAUD_operator, errorRequestMemory,
                            "Requests take too much memory together: try again later");

@@ -1,10 +1,13 @@
 #pragma once
 
 #include "platform/core/types.h"
+#include "platform/threads/lock.h"
 
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <utility>
+#include <vector>
 
 class IException;
 class ISocket;
@@ -12,116 +15,180 @@ class ISocket;
 /// Returns a number for the client at the other end. It is the same for all addresses that one client may have.
 uint64_t keyOfClient(const ISocket &socket);
 
-/// Limits the memory that all replies of a node use together.
-class ReplyMemory
+/// What one request or reply holds of the memory that all of them share.
+struct MemoryUse
+{
+    enum Stage
+    {
+        arriving, // a request that is not complete
+        running,  // a complete request, or a reply that is still being made
+        leaving   // a reply of which the client has received a part
+    };
+    uint64_t client = 0; // as keyOfClient
+    Stage stage = running;
+    uint64_t bytes = 0;
+    bool standsStill = false; // the client has to send or read more, and does not
+    bool isSlow = false;      // at the client's speed, what the memory holds takes longer than a minute
+};
+
+/// Finds the request, or reply, that has to end if they need more memory than there is. Whoever gets on is to finish.
+/// So the first to end is one
+///
+/// 1. whose client stands still, or is slow and holds a sixteenth of the memory in others
+/// 2. that holds a quarter of the memory, or more
+/// 3. that is still arriving, and not running
+/// 4. whose client holds most in others
+/// 5. that began last.
+///
+/// "Others" are those that the client began earlier, so it loses its latest ones first. Only by 1 can a reply end of
+/// which the client has received a part. Whoever holds little ends after all others, and not at all if it runs.
+///
+/// `all` are in the order in which they began. Returns a place in it, or its size if nobody has to end.
+size_t findNextToEnd(const std::vector<MemoryUse> &all, uint64_t limit);
+
+class MemoryShare;
+
+/// The memory that all requests, or all replies, of a node share.
+class CommonMemory
 {
 public:
     void set(uint64_t bytes) { limit = bytes; } // the default is 1 GiB
+    uint64_t queryLimit() const { return limit; }
     bool isExceeded() const { return inUse > limit; }
 
 private:
-    friend class ReplyRoom;
-    std::atomic<uint64_t> limit{1 << 30}, inUse{0};
-};
-extern ReplyMemory replyMemory;
+    friend class MemoryShare;
+    void keepLimit() NEEDS_LOCK(lock);
 
-/// The memory of an HTTP reply, which is held until the reply was sent completely. Data that moves from a result to its
-/// reply counts twice for that time. Small amounts are not counted, because all threads share the sum.
+    Mutex lock;
+    std::vector<MemoryShare *> shares GUARDED_BY(lock); // in the order in which they began
+    std::atomic<uint64_t> limit{1 << 30}, inUse{0};     // `inUse` is only changed under the lock
+};
+extern CommonMemory &requestMemory, &replyMemory;
+
+/// The part that one request or reply has of this memory. If others need it, it has to end, and no longer counts,
+/// because it is about to end. Any thread may use it.
+class MemoryShare
+{
+public:
+    MemoryShare(CommonMemory &memory, MemoryUse::Stage stage, uint64_t client = 0) : memory(memory), use{client, stage}
+    {
+    }
+    MemoryShare(const MemoryShare &) = delete;
+    MemoryShare &operator=(const MemoryShare &) = delete;
+    ~MemoryShare()
+    {
+        if (isListed)
+            leave();
+    }
+
+    void setClient(uint64_t key) { use.client = key; } // call it first
+    /// Adds the difference to what it has held, which may be negative.
+    void add(uint64_t difference);
+    /// The same, but if the memory is exceeded then, some have to end. Returns false if this one does.
+    bool grow(uint64_t difference);
+    uint64_t size();
+    /// Call this when the client has to send, or take, more. `newlyMoved` is how much it has since the last call. If
+    /// the share has to end meanwhile, any thread may call `newEnd`, which has to be brief.
+    void wait(MemoryUse::Stage stage, uint64_t newlyMoved, std::function<void()> newEnd);
+    void run(std::function<void()> newEnd); ///< the same, while a thread works on it; null: the thread will notice
+    bool hasToEnd() const { return isEnding; }
+
+private:
+    friend class CommonMemory;
+    void leave();
+    void change(uint64_t difference) NEEDS_LOCK(memory.lock);
+    // The memory calls these while it holds its lock.
+    MemoryUse look(uint64_t now) const;
+    void endNow();
+    void setEnd(std::function<void()> newEnd);
+
+    CommonMemory &memory;
+    bool isListed = false; // only changed under the lock of the memory, which also guards what follows
+    MemoryUse use;
+    std::function<void()> end;
+    uint64_t since = 0;       // when its client was first waited for; as nsTick
+    uint64_t moved = 0;       // how much the client has sent, or taken, since then
+    uint64_t patienceEnd = 0; // when the client stands still unless something moves; as nsTick
+    std::atomic<bool> isEnding{false};
+};
+
+/// The memory of one part of a reply, such as a result. Small amounts are not counted, because all threads share the
+/// sum.
 class ReplyRoom
 {
 public:
     /// `reply` is what all parts of the same reply hold together. It has to exist as long as this object.
-    explicit ReplyRoom(std::atomic<uint64_t> *reply = nullptr) : reply(reply) {}
+    explicit ReplyRoom(MemoryShare *reply) : reply(reply) {}
     ReplyRoom(const ReplyRoom &) = delete;
     ReplyRoom &operator=(const ReplyRoom &) = delete;
-    ~ReplyRoom()
-    {
-        size = 0;
-        if (counted)
-            count();
-    }
+    ~ReplyRoom() { release(); }
 
     void add(uint64_t bytes)
     {
         size += bytes;
         if (size - counted >= step)
-            count();
+            reply->add(takeDifference());
     }
-    /// Sets the total, which may be more or less than before.
-    void hold(uint64_t bytes)
-    {
-        size = bytes;
-        if (size >= counted + step || size + step <= counted)
-            count();
-    }
-    /// Sets the total. Throws error 3212 if all replies together exceed the limit. It is an error for operators if the
-    /// others hold most of it.
+    /// Sets the total. Throws error 3212 if the reply has to end. It is an error for operators unless the reply alone
+    /// holds most of the memory.
     void holdWithinLimit(uint64_t bytes)
     {
         size = bytes;
-        if (size >= counted + step)
-            countWithinLimit();
+        if (size >= counted + step && reply && !reply->grow(takeDifference()))
+            refuse();
+    }
+    /// Call it before the data moves to the reply, which then counts it.
+    void release()
+    {
+        size = 0;
+        if (counted)
+            reply->add(takeDifference());
     }
 
 private:
     static constexpr uint64_t step = 0x10000;
 
-    void count();
-    void countWithinLimit();
+    uint64_t takeDifference() { return size - std::exchange(counted, size); }
+    [[noreturn]] void refuse() const;
 
-    std::atomic<uint64_t> *const reply;
+    MemoryShare *const reply; // null: there is no client, and nothing is counted
     uint64_t size = 0, counted = 0;
 };
 
 /// The memory of a request: its text, and its tree if that is large.
-///
-/// The process knows all requests that hold much. If they need more than the limit together, the largest request of the
-/// client that holds most is refused. So a request that holds little never fails because of others. A refused request
-/// no longer counts, because it is about to end.
 class RequestRoom
 {
 public:
-    static void setLimit(uint64_t bytes); // for all requests together; the default is 1 GiB
-
     void setClient(uint64_t key) { client = key; } // call it first; 0: not known
+    uint64_t queryClient() const { return client; }
     /// Throws error 3213 if the request was refused.
     void add(uint64_t bytes)
     {
         size += bytes;
-        if (size >= due)
+        if (size >= held + step || isRefused())
             count();
     }
-    /// Call one of these when no thread will call `add` for a while. If the request is refused meanwhile, any thread
-    /// may call `end`, which has to be brief.
-    template <class F> void leave(F end)
+    /// Call this when the client has to send more. `arrived` is how much of the request it has sent. If the request is
+    /// refused meanwhile, any thread may call `end`, which has to be brief.
+    void wait(uint64_t arrived, std::function<void()> end);
+    /// The same, while a thread works on the request. Without `end`, it has to call `add`, or isRefused.
+    void run(std::function<void()> end = nullptr)
     {
-        if (holder)
-            hold(size, std::move(end));
-    }
-    void leave(uint64_t bytes, std::function<void()> end); ///< with the total that the request holds for that time
-    void goOn()                                            ///< from now on, `end` is not called
-    {
-        if (holder)
-            stay();
+        if (share)
+            share->run(std::move(end));
     }
 
-    bool isRefused() const;
+    bool isRefused() const { return share && share->hasToEnd(); }
     /// Returns error 3213. It is an error for operators if the request alone would have had enough memory.
     IException *makeRefusal() const;
 
 private:
     static constexpr uint64_t step = 0x10000; // the smallest amount that is counted while a thread reads the request
-    struct Holder;
-    struct Holders;
-    struct Release
-    {
-        void operator()(Holder *) const noexcept;
-    };
     void count();
-    void stay();
-    void hold(uint64_t bytes, std::function<void()> end);
+    void hold(uint64_t bytes);
 
     uint64_t client = 0, size = 0;
-    uint64_t due = step;                     // the next total that has to be counted
-    std::unique_ptr<Holder, Release> holder; // null: the request holds little
+    uint64_t held = 0, arrivedBefore = 0; // at the latest call of `hold`, and of `wait`
+    std::unique_ptr<MemoryShare> share;   // null: the request holds little
 };

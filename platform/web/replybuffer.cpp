@@ -13,7 +13,7 @@ static constexpr unsigned firstRoom = 4000; // enough for most results
 
 FlushingStringBuffer::FlushingStringBuffer(SafeSocket *client, bool isBlocked, TextMarkupFormat mlFmt, bool isRaw,
                                            bool isHttp, const IContextLogger &logger)
-    : room(client ? client->queryReplyBytes() : nullptr), client(client), logger(logger), markup(mlFmt),
+    : room(client ? client->queryReplyMemory() : nullptr), client(client), logger(logger), markup(mlFmt),
       isBlocked(isBlocked), isRaw(isRaw), isHttp(isHttp)
 {
 }
@@ -306,6 +306,7 @@ void FlushingStringBuffer::send(unsigned length, bool last)
 
 void FlushingStringBuffer::movePayload(SafeSocket &client)
 {
+    room.release();
     for (MemoryBuffer &piece : payload)
         client.write(std::move(piece));
     if (constexpr unsigned worthTaking = 0x4000; text.length() < worthTaking) {

@@ -48,7 +48,7 @@ CSafeSocket::CSafeSocket(ISocket *taken, KnownFields *known)
 
 CSafeSocket::~CSafeSocket() = default;
 
-std::atomic<uint64_t> *CSafeSocket::queryReplyBytes() { return &reply->heldBytes(); }
+MemoryShare *CSafeSocket::queryReplyMemory() { return &reply->queryMemory(); }
 
 uint64_t CSafeSocket::getStatistic(StatisticKind kind) const
 {

@@ -78,8 +78,8 @@ public:
 
     virtual void setHttpMode(bool on) = 0; // false: everything that follows is sent unchanged, and flush adds nothing
     virtual void setAdaptiveRoot(bool on) = 0;
-    virtual HttpReply &queryReply() = 0;                  // call it only while you hold queryCrit()
-    virtual std::atomic<uint64_t> *queryReplyBytes() = 0; // for ReplyRoom
+    virtual HttpReply &queryReply() = 0;         // call it only while you hold queryCrit()
+    virtual MemoryShare *queryReplyMemory() = 0; // for ReplyRoom
     virtual void write(const void *data, unsigned length) = 0;
     virtual void write(MemoryBuffer &&taken) = 0;
     /// Sends text results of native replies. The first source that sends text keeps the stream until it sends with
@@ -152,7 +152,7 @@ public:
     void setHttpKeepAlive(bool on) override;
     void setAdaptiveRoot(bool on) override;
     HttpReply &queryReply() override { return *reply; }
-    std::atomic<uint64_t> *queryReplyBytes() override;
+    MemoryShare *queryReplyMemory() override;
     void write(const void *data, unsigned length) override;
     void write(MemoryBuffer &&taken) override;
     bool sendText(const void *source, unsigned length, const void *text, bool last) override;

@@ -12,6 +12,7 @@ struct UnfinishedRequest
     struct Body
     {
         StringBuffer text;
+        uint64_t room = 0; // how much memory the text has
         uint64_t left = 0; // how much is missing of the body or of the current chunk
         bool hasBegun = false, isInChunk = false;
     };

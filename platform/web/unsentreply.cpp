@@ -7,10 +7,7 @@
 #include <linux/sockios.h>
 #include <poll.h>
 #include <sys/ioctl.h>
-#include <tuple>
-#include <unordered_map>
 #include <unordered_set>
-#include <vector>
 
 static constexpr uint64_t nsPerSecond = 1000000000;
 
@@ -29,7 +26,7 @@ AllReplies &allReplies()
 } // namespace
 
 UnsentReply::UnsentReply(ISocket &socket)
-    : socket(&socket), client(keyOfClient(socket)), since(nsTick()), lastTaken(since)
+    : socket(&socket), since(nsTick()), lastTaken(since), memory(replyMemory, MemoryUse::leaving, keyOfClient(socket))
 {
     AllReplies &all = allReplies();
     LockScope block(all.lock);
@@ -49,7 +46,7 @@ void UnsentReply::add(MemoryBuffer &&part)
         return;
     LockScope block(lock);
     left += part.length();
-    room.hold(left);
+    memory.add(part.length());
     parts.push_back(std::move(part));
 }
 
@@ -68,6 +65,7 @@ bool UnsentReply::sendSome(uint64_t &most)
     LockScope block(lock);
     if (hasEnded)
         throw makeSocketError(SocketBrokenPipe, "The reply was dropped because its client did not read it");
+    const uint64_t before = left;
     while (!parts.empty() && most) {
         const MemoryBuffer &first = parts.front();
         const size32_t wanted = std::min(first.length() - sentOfFirst, mostAtOnce);
@@ -82,12 +80,15 @@ bool UnsentReply::sendSome(uint64_t &most)
         if (sentOfFirst == first.length()) {
             parts.pop_front();
             sentOfFirst = 0;
-            room.hold(left);
         }
         if (sent < wanted)
-            return false;
+            break;
     }
-    return parts.empty();
+    if (parts.empty())
+        return true;
+    memory.add(left - before);
+    memory.wait(MemoryUse::leaving, before - left, [this] { end("other replies need its memory"); });
+    return false;
 }
 
 bool UnsentReply::send(unsigned ms, uint64_t most)
@@ -118,26 +119,16 @@ void UnsentReply::look(uint64_t now)
     queued = present;
 }
 
-/// Call this while holding the lock of all replies. Returns false if another thread is sending.
-bool UnsentReply::end(const char *reason)
+void UnsentReply::end(const char *reason)
 {
-    std::deque<MemoryBuffer> dropped;
-    if (!lock.tryEnter())
-        return false;
-    const bool isFirst = !std::exchange(hasEnded, true);
-    dropped.swap(parts);
-    left = 0;
-    room.hold(0);
-    lock.leave();
-    if (!isFirst)
-        return true;
+    if (hasEnded.exchange(true))
+        return;
     SocketEndpoint peer;
     StringBuffer client;
     socket->getPeer(peer);
     const LogContextScope noContext(nullptr); // the context of this thread may belong to another request
     DBGLOG("The reply to %s was cut off: %s", peer.getEndpointText(client).text(), reason);
-    socket->shutdown();
-    return true;
+    socket->shutdown(); // whoever sends the reply, or waits for its client, notices this
 }
 
 void UnsentReply::lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSecond)
@@ -156,41 +147,4 @@ void UnsentReply::lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSeco
         else if (leastPerSecond && (now - reply->since) / nsPerSecond > reply->taken / leastPerSecond)
             reply->end("the client reads too slowly, and the node is stopping");
     }
-}
-
-/// Whoever holds most loses replies first, and among equals those who have taken nothing for the longest time. A client
-/// that is reading loses nothing to a reply that is larger than all that the client has left. Otherwise a reply that is
-/// too large would end all others before it fails.
-bool UnsentReply::makeRoom(uint64_t size)
-{
-    struct Candidate
-    {
-        UnsentReply *reply;
-        uint64_t silentNs, ageNs;
-        uint64_t held = 0; // by its client, in this reply and in those that the client keeps longer
-
-        double weight() const { return double(held) * double(silentNs); }
-    };
-    std::vector<Candidate> candidates;
-    const uint64_t now = nsTick();
-    AllReplies &all = allReplies();
-    LockScope block(all.lock);
-    for (UnsentReply *reply : all.replies)
-        if (reply->size())
-            candidates.push_back({reply, std::max(reply->silentNs(), nsPerSecond), now - reply->since});
-    std::sort(candidates.begin(), candidates.end(), [](const Candidate &a, const Candidate &b) {
-        return std::tie(a.silentNs, a.ageNs) < std::tie(b.silentNs, b.ageNs);
-    });
-    std::unordered_map<uint64_t, uint64_t> heldByClient;
-    for (Candidate &one : candidates)
-        one.held = heldByClient[one.reply->client] += one.reply->size();
-    std::sort(candidates.begin(), candidates.end(),
-              [](const Candidate &a, const Candidate &b) { return a.weight() > b.weight(); });
-    for (const Candidate &one : candidates) {
-        if (!replyMemory.isExceeded())
-            break;
-        if (one.silentNs > nsPerSecond || one.held > size)
-            one.reply->end("other replies need its memory");
-    }
-    return !replyMemory.isExceeded();
 }

@@ -14,9 +14,7 @@ class ISocket;
 /// The parts of replies that a client has not taken yet, in order. No thread has to wait for the client. Whoever sees
 /// that the socket accepts more data calls `send`.
 ///
-/// The process knows all unsent replies. If replies need more memory than there is, clients lose their replies,
-/// starting with the client that holds most, and has taken nothing for the longest time. Data counts as taken when the
-/// client's side has confirmed it, not when the system has buffered it.
+/// If replies need more memory than there is, clients that stand still lose theirs (see findNextToEnd).
 class UnsentReply
 {
 public:
@@ -33,25 +31,24 @@ public:
     uint64_t silentNs() const; // how long the client has taken nothing
 
     /// Call this several times a second while there are unsent replies. It ends the connections of clients that have
-    /// taken nothing for `longestSilenceNs`, or that take less than `leastPerSecond` bytes per second.
+    /// taken nothing for `longestSilenceNs`, or that take less than `leastPerSecond` bytes per second. Data counts as
+    /// taken when the client's side has confirmed it, not when the system has buffered it.
     static void lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSecond = 0);
-    /// Ends replies to make room for one of that size. Returns false if that is not enough.
-    static bool makeRoom(uint64_t size);
 
 private:
     bool sendSome(uint64_t &most);
     void look(uint64_t now);
-    bool end(const char *reason);
+    void end(const char *reason);
 
     const Linked<ISocket> socket;
-    const uint64_t client;
     const uint64_t since; // as nsTick
     std::atomic<uint64_t> left{0}, taken{0}, lastTaken;
     int queued = 0; // how much was in the system's buffer at the last check
 
-    Mutex lock; // taken after the lock of all replies
+    std::atomic<bool> hasEnded{false}; // because of the client, or because others need the memory
+
+    Mutex lock; // taken before that of the memory
     std::deque<MemoryBuffer> parts GUARDED_BY(lock);
     size32_t sentOfFirst GUARDED_BY(lock) = 0;
-    ReplyRoom room GUARDED_BY(lock);
-    bool hasEnded GUARDED_BY(lock) = false;
+    MemoryShare memory;
 };

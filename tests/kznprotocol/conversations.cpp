@@ -458,7 +458,7 @@ TEST_F(ListenerTest, LargeRequestsShareTheirMemory)
     for (int i = 0; i < 20000; i++)
         values += "1,";
     const std::string expanding = R"({"foo": {")" + std::string(250, 'n') + R"(": [)" + values + "1]}}";
-    RequestRoom::setLimit(4000000);
+    requestMemory.set(4000000);
     for (int i = 0; i < 2; i++) { // each gives back what it has held
         for (const std::string &request : {large, expanding}) {
             const std::string refused = ask(post("/any", jsonType, request));
@@ -471,7 +471,7 @@ TEST_F(ListenerTest, LargeRequestsShareTheirMemory)
             ask(post("/any", jsonType, R"({"foo": {"x": 1, "y": ")" + std::string(1000000, 'x') + "\"}}"));
         EXPECT_TRUE(answer.starts_with("HTTP/1.1 200 ")) << answer.substr(0, 500);
     }
-    RequestRoom::setLimit(1 << 30);
+    requestMemory.set(1 << 30);
 }
 
 /// If requests need too much memory together, the one that holds most is refused, whether its client is slow or it
@@ -490,7 +490,7 @@ TEST_F(ListenerTest, WhoHoldsLittleLosesNothing)
     // A request that runs holds its text three times, because the rules and the log get it, too.
     const std::string small = makeRequest("", 10), slow = makeRequest("", 8000000), other = makeRequest("", 1000000),
                       running = makeRequest(R"(, "waitForEnd": 1)", 2800000);
-    RequestRoom::setLimit(9000000);
+    requestMemory.set(9000000);
     for (const auto &[request, length] : {std::pair(slow, slow.size() - 10), std::pair(running, running.size())}) {
         const Owned<ISocket> greedy = begin(request, length), little = begin(small, small.size() - 10);
         do { // at first, the node may not have read all of the greedy request
@@ -503,16 +503,16 @@ TEST_F(ListenerTest, WhoHoldsLittleLosesNothing)
         say(*little, small.substr(small.size() - 10));
         EXPECT_TRUE(hearAll(*little).starts_with("HTTP/1.1 200 "));
     }
-    RequestRoom::setLimit(1 << 30);
+    requestMemory.set(1 << 30);
 }
 
 TEST_F(ListenerTest, ARequestThatIsRefusedJustBeforeItsRunIsToldSo)
 {
     serve();
     FakeContext::beforeRun = [] {
-        RequestRoom::setLimit(100000);
+        requestMemory.set(100000);
         RequestRoom().add(100000); // the request holds more
-        RequestRoom::setLimit(1 << 30);
+        requestMemory.set(1 << 30);
     };
     const std::string large(1000000, 'x');
     const std::string answer = ask(post("/any", jsonType, R"({"foo": {"waitForEnd": 1, "y": ")" + large + "\"}}"));
@@ -605,23 +605,32 @@ TEST_F(ListenerTest, SlowReadersTakeNoWorkerAndLoseNothing)
         EXPECT_EQ(hash(hearAll(*slow[i])), hash(answers[i % std::size(requests)].substr(1))) << i;
 }
 
+/// Clients that read nothing lose their replies after some seconds, if others need the memory. One that reads slowly
+/// gets all of its reply.
 TEST_F(ListenerTest, ClientsThatReadNothingKeepNoMemoryFromOthers)
 {
     serve();
     const std::string request = post("/any", "text/xml", "<foo><rows>100000</rows><x>1</x></foo>"),
                       answer = ask(request);
-    replyMemory.set(answer.size() * 10);
+    replyMemory.set(answer.size() * 5);
+    Owned<ISocket> reader(connect());
+    say(*reader, request);
+    std::string read = hear(*reader, answer.size() / 50);
     std::vector<Owned<ISocket>> silent;
-    for (int i = 0; i < 30; i++) {
+    for (int i = 0; i < 10; i++) {
         silent.emplace_back(connect());
         say(*silent.back(), request);
         hear(*silent.back(), 1);
     }
-    sleepMs(1200);
-    Owned<ISocket> reader = std::move(silent.back()); // the last to come, and the only one to go on
-    const std::string begun = withoutDates("H" + hear(*reader, answer.size() / 3));
+    unsigned refused = 0;
+    for (ElapsedTimer waiting; ask(request) != answer && waiting.elapsedMs() < patienceMs; refused++) {
+        sleepMs(100);
+        if (read.size() < answer.size() / 2)
+            read += hear(*reader, answer.size() / 50);
+    }
+    EXPECT_GT(refused, 0u);
     EXPECT_TRUE(ask(request) == answer);
-    EXPECT_TRUE(withoutDates(begun + hearAll(*reader)) == answer);
+    EXPECT_TRUE(withoutDates(read + hearAll(*reader)) == answer);
     replyMemory.set(1 << 30);
 }
 
@@ -769,7 +778,7 @@ TEST_F(ListenerTest, TheLogHasTheTextOfFailedRequests)
 TEST_F(ListenerTest, RefusedRequestsAreNotRead)
 {
     serve();
-    RequestRoom::setLimit(4000000);
+    requestMemory.set(4000000);
     std::string members = "{}";
     for (int i = 0; i < 200000; i++)
         members += ",{}";
@@ -787,7 +796,7 @@ TEST_F(ListenerTest, RefusedRequestsAreNotRead)
         const std::string refused = ask(request);
         EXPECT_TRUE(refused.starts_with("HTTP/1.1 403 ")) << refused.substr(0, 500);
     }
-    RequestRoom::setLimit(1 << 30);
+    requestMemory.set(1 << 30);
 }
 
 TEST_F(ListenerTest, AnswersInTheClientsProtocolWithoutMemory)

@@ -30,7 +30,7 @@ TEST(IdleClients, WhoHoldsLittleMemoryNeedNotLeaveForIt)
 {
     const IpAddress loopback("127.0.0.1");
     const Owned<IListenSocket> listening(createListenSocket(0, 10, &loopback));
-    RequestRoom::setLimit(64 << 20);
+    requestMemory.set(64 << 20);
     IdleClients idle(*listening, 1000);
     idle.add(makeUnread(*listening, 0));
     idle.add(makeUnread(*listening, 65 << 20)); // more than all may have together
@@ -43,7 +43,7 @@ TEST(IdleClients, WhoHoldsLittleMemoryNeedNotLeaveForIt)
     EXPECT_TRUE(ready.empty());
     EXPECT_TRUE(idle.hasUnanswered());
     EXPECT_TRUE(idle.hasUnsent());
-    RequestRoom::setLimit(1 << 30);
+    requestMemory.set(1 << 30);
 }
 
 TEST(IdleClients, WhoHasMostAndIsSilentLongestLeavesFirstAndWhoIsInARequestLast)

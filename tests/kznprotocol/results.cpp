@@ -51,7 +51,7 @@ private:
     void setHttpMode(bool) override {}
     void setAdaptiveRoot(bool) override {}
     HttpReply &queryReply() override { throwInternalError(); }
-    std::atomic<uint64_t> *queryReplyBytes() override { return nullptr; }
+    MemoryShare *queryReplyMemory() override { return nullptr; }
     void flush() override {}
     void keepUnsent(std::function<bool()>) override {}
     bool sendRest(unsigned) override { return true; }

@@ -3,49 +3,110 @@
 #include "platform/core/refcount.h"
 
 #include <gtest/gtest.h>
-#include <vector>
+#include <random>
 
 namespace {
 
-/// If requests need too much memory, it matters how much a request holds, and how much its client holds with others.
-TEST(RequestRoom, RefusesWhoeverHoldsMost)
+constexpr uint64_t MB = 1000000, limit = 400 * MB;
+constexpr auto arriving = MemoryUse::arriving, running = MemoryUse::running, leaving = MemoryUse::leaving;
+constexpr bool still = true, slow = true;
+
+TEST(FindNextToEnd, LetsThoseFinishWhoGetOn)
 {
-    constexpr uint64_t unit = 100000; // more than is left uncounted
-    struct Requests
-    {
-        uint64_t client;
-        unsigned count, size;
-    };
     const struct
     {
-        std::vector<Requests> requests; // one after another
-        uint64_t refused;               // the client that loses one
+        const char *who;
+        std::vector<MemoryUse> all;
+        size_t next;
     } cases[] = {
-        {{{1, 1, 50}, {2, 1, 40}, {3, 1, 20}}, 1},
-        {{{1, 1, 20}, {2, 1, 40}, {3, 1, 50}}, 3},
-        {{{1, 16, 5}, {2, 1, 15}, {3, 1, 10}}, 1}, // many connections
-        {{{1, 20, 2}, {2, 1, 50}, {3, 1, 15}}, 2}, // a proxy, with many clients
+        {"began last", {{1, arriving, 9 * MB}, {2, arriving, 5 * MB}, {3, arriving, MB}}, 2},
+        {"stands still", {{1, arriving, 9 * MB}, {2, arriving, 5 * MB, still}, {3, arriving, MB}}, 1},
+        {"stands still, and has received a part", {{1, leaving, MB, still}, {2, leaving, MB}, {3, running, MB}}, 0},
+        {"holds a quarter", {{1, running, 101 * MB}, {2, running, 9 * MB}, {3, arriving, 9 * MB}}, 0},
+        {"still arrives", {{1, arriving, MB}, {2, running, 9 * MB}, {3, leaving, 9 * MB}}, 0},
+        {"has another one", {{1, arriving, 5 * MB}, {1, arriving, 5 * MB}, {2, arriving, MB}}, 1},
+        {"has most others", {{1, running, MB}, {2, running, 5 * MB}, {2, running, MB}, {1, running, MB}}, 2},
+        {"is slow and has many others", {{1, leaving, 30 * MB}, {1, leaving, MB, !still, slow}, {2, running, MB}}, 1},
+        {"is slow and has few others", {{1, leaving, 20 * MB}, {1, leaving, MB, !still, slow}, {2, running, MB}}, 2},
+        {"holds much", {{1, arriving, MB}, {2, arriving, MB / 10}}, 0},
+        {"holds little, and nobody holds more", {{1, arriving, MB / 10}, {2, running, MB / 10}}, 0},
+        {"nobody: all have received a part, or hold little", {{1, leaving, 300 * MB}, {2, running, MB / 10}}, 2},
     };
-    RequestRoom::setLimit(100 * unit);
-    for (auto &c : cases) {
-        std::vector<std::pair<uint64_t, RequestRoom>> rooms;
-        std::vector<uint64_t> refused;
-        for (const Requests &same : c.requests)
-            for (unsigned i = 0; i < same.count; ++i) {
-                RequestRoom &room = rooms.emplace_back(same.client, RequestRoom()).second;
-                room.setClient(same.client);
-                try {
-                    room.add(same.size * unit);
-                } catch (IException *e) {
-                    EXPECT_EQ(Owned<IException>(e)->errorCode(), 3213);
-                }
+    for (auto &c : cases)
+        EXPECT_EQ(findNextToEnd(c.all, limit), c.next) << c.who;
+}
+
+/// Says the same as the rule, for one pair at a time.
+TEST(FindNextToEnd, EndsNobodyBeforeAnotherOne)
+{
+    std::mt19937 random(1);
+    const auto pick = [&](unsigned count) { return unsigned(random() % count); };
+    const auto heldBefore = [](const std::vector<MemoryUse> &all, size_t place) {
+        uint64_t held = 0;
+        for (size_t i = 0; i < place; ++i)
+            held += all[i].client == all[place].client ? all[i].bytes : 0;
+        return held;
+    };
+    for (int round = 0; round < 20000; ++round) {
+        std::vector<MemoryUse> all(1 + pick(12));
+        for (MemoryUse &one : all)
+            one = {pick(4), MemoryUse::Stage(pick(3)), pick(3) ? pick(30) * MB : pick(2) * 150 * MB + pick(500000),
+                   pick(6) == 0, pick(4) == 0};
+        const auto isStill = [&](size_t i) {
+            return all[i].standsStill || (all[i].isSlow && heldBefore(all, i) > limit / 16);
+        };
+        const auto isLittle = [&](size_t i) { return all[i].bytes < 0x40000; };
+        const auto mayEnd = [&](size_t i) {
+            return all[i].bytes &&
+                   (isStill(i) || all[i].stage == arriving || (all[i].stage == running && !isLittle(i)));
+        };
+        const auto endsBefore = [&](size_t a, size_t b) {
+            if (isStill(a) != isStill(b))
+                return isStill(a);
+            const uint64_t quarter = limit / 4 + 1, quartersA = all[a].bytes / quarter,
+                           quartersB = all[b].bytes / quarter;
+            if (quartersA != quartersB)
+                return quartersA > quartersB;
+            if (isLittle(a) != isLittle(b))
+                return isLittle(b);
+            if ((all[a].stage == arriving) != (all[b].stage == arriving))
+                return all[a].stage == arriving;
+            if (heldBefore(all, a) != heldBefore(all, b))
+                return heldBefore(all, a) > heldBefore(all, b);
+            return a > b;
+        };
+        const size_t next = findNextToEnd(all, limit);
+        for (size_t i = 0; i < all.size(); ++i)
+            if (mayEnd(i)) {
+                ASSERT_LT(next, all.size()) << round;
+                ASSERT_TRUE(mayEnd(next)) << round;
+                ASSERT_TRUE(i == next || endsBefore(next, i)) << round << ' ' << next << ' ' << i;
             }
-        for (auto &[client, room] : rooms)
-            if (room.isRefused())
-                refused.push_back(client);
-        EXPECT_EQ(refused, std::vector<uint64_t>{c.refused}) << &c - cases;
+        ASSERT_TRUE(next == all.size() || mayEnd(next)) << round;
     }
-    RequestRoom::setLimit(1 << 30);
+}
+
+/// If requests need too much memory, one ends, the others go on, and all memory is given back.
+TEST(RequestRoom, EndsNoMoreThanItHasTo)
+{
+    constexpr uint64_t size = 30 * MB;
+    requestMemory.set(100 * MB);
+    for (int round = 0; round < 2; ++round) {
+        std::vector<RequestRoom> rooms(4);
+        unsigned refused = 0;
+        for (RequestRoom &room : rooms) {
+            room.setClient(uint64_t(&room - rooms.data()) + 1);
+            try {
+                room.add(size);
+            } catch (IException *e) {
+                EXPECT_EQ(Owned<IException>(e)->errorCode(), 3213);
+                ++refused;
+            }
+        }
+        EXPECT_EQ(refused, 1u);
+        EXPECT_TRUE(rooms.back().isRefused());
+    }
+    requestMemory.set(1 << 30);
 }
 
 } // namespace

@@ -1,9 +1,11 @@
 #include "platform/web/safesocket.h"
+#include "platform/web/httpreply.h"
 #include "platform/web/replybuffer.h"
 #include "tests/kit/httpdate.h"
 #include "tests/streams/support.h"
 
 #include <atomic>
+#include <gmock/gmock.h>
 #include <random>
 #include <sys/socket.h>
 #include <thread>
@@ -501,7 +503,6 @@ TEST_F(HttpTest, RepliesHaveALimit)
 {
     say(post("/any", "text/xml", "<foo/>"));
     ASSERT_TRUE(read(&http));
-    mode("foo");
     replyMemory.set(1000000);
     const struct
     {
@@ -512,8 +513,11 @@ TEST_F(HttpTest, RepliesHaveALimit)
                  {4, 300000, 0, MSGAUD_user},
                  {1, 2000000, 700000, MSGAUD_operator}};
     for (auto &c : cases) {
-        ReplyRoom others;
-        others.hold(c.ofOthers);
+        server->queryReply().reset();
+        server->queryReply().begin(http);
+        mode("foo");
+        MemoryShare others(replyMemory, MemoryUse::leaving);
+        others.add(c.ofOthers);
         QuietLogger logger;
         std::vector<Owned<FlushingStringBuffer>> results;
         EXPECT_EQ(errorOf([&] {

@@ -1,8 +1,9 @@
 #include "platform/web/unsentreply.h"
 #include "platform/core/clock.h"
 #include "platform/io/socket.h"
+#include "tests/kit/errors.h"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -30,19 +31,29 @@ TEST(UnsentReplies, StayWithClientsThatReadSlowly)
     close(ends[1]);
 }
 
-TEST(UnsentReplies, GoFirstWhereOneClientHasMost)
+/// If a reply that is being made needs more memory than there is, a client that reads nothing loses its own, and one
+/// that reads does not.
+TEST(UnsentReplies, EndOnlyIfTheirClientsStandStill)
 {
-    constexpr size32_t small = 0x100000, large = 0x180000;
+    constexpr size32_t size = 0x100000;
+    const std::string bytes(size, 'x');
     const Owned<IListenSocket> listener(createListenSocket(0, 5));
     std::vector<std::unique_ptr<UnsentReply>> replies;
-    for (const auto &[client, length] : {std::pair("127.0.0.1", small), {"127.0.0.2", large}, {"127.0.0.1", small}}) {
-        const Owned<ISocket> socket(connectSocket(SocketEndpoint(IpAddress(client), listener->queryPort()), 5000));
+    for (const unsigned ms : {1100, 0}) {
+        const Owned<ISocket> socket(connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), listener->queryPort()), 5000));
+        for (unsigned tries = 0; tries < 5; sleepMs(2)) // the system moves some of it on
+            tries = socket->writeSome(size, bytes.data()) ? 0 : tries + 1;
         replies.push_back(std::make_unique<UnsentReply>(*socket));
-        replies.back()->add(MemoryBuffer(length, std::string(length, 'x').data()));
+        replies.back()->add(MemoryBuffer(size, bytes.data()));
+        EXPECT_FALSE(replies.back()->send(0));
+        sleepMs(ms);
     }
-    replyMemory.set(small + large);
-    EXPECT_TRUE(UnsentReply::makeRoom(small));
+    replyMemory.set(3 * size);
+    MemoryShare growing(replyMemory, MemoryUse::running);
+    EXPECT_TRUE(growing.grow(2 * size));
+    EXPECT_EQ(errorOf([&] { replies[0]->send(0); }),
+              std::to_string(SocketBrokenPipe) + ": The reply was dropped because its client did not read it");
+    EXPECT_FALSE(growing.grow(2 * size));
+    EXPECT_FALSE(replies[1]->send(0));
     replyMemory.set(1 << 30);
-    const uint64_t left[] = {replies[0]->size(), replies[1]->size(), replies[2]->size()};
-    EXPECT_THAT(left, testing::ElementsAre(0, large, small)); // of two replies, the older one went
 }
