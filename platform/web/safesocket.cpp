@@ -17,6 +17,7 @@ static constexpr unsigned largestBlock =
     0x3FFFFFFF; // a larger length could look like the first letters of an HTTP request
 static constexpr uint32_t specialBlock = 0x80000000;
 static constexpr unsigned restOfRequestMs = 30000;
+static constexpr std::string_view heartbeat("\x80\0\0\1H", 5), interimReply("HTTP/1.1 100 Continue\r\n\r\n");
 
 namespace {
 class BadRequestException : public CInterfaceOf<ISocketException>
@@ -154,12 +155,14 @@ void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus,
             reader.readHead();
             if (reader.expectsContinue() && !isContinued && !body.hasBegun && !hasInput()) {
                 isContinued = true;
-                send(25, "HTTP/1.1 100 Continue\r\n\r\n");
+                send(interimReply.size(), interimReply.data());
             }
             reader.readBody();
             isContinued = false;
             isStatus = http->queryMethod() == HttpMethod::GET && http->queryPathNodes().empty();
             reply->begin(*http); // needs no lock, because no other thread uses this request yet
+            skipped.store(strcmp(http->queryVersion(), "1.0") == 0 ? nullptr : &interimReply,
+                          std::memory_order_relaxed);
             return;
         }
     } catch (const HttpRefusal &refused) {
@@ -187,6 +190,7 @@ void CSafeSocket::readNative(uint32_t head, StringBuffer &text, HttpHelper *http
     RequestRoom other;
     readRequestBody(*input, http ? http->memory() : other, length, body);
     std::swap(text, body.text);
+    skipped.store(&heartbeat, std::memory_order_relaxed);
 }
 
 void CSafeSocket::refuse(const char *reason)
@@ -484,11 +488,31 @@ void CSafeSocket::sendHeartBeat(const IContextLogger &logger)
     if (poll(&entry, 1, 0) != 1 || !(entry.revents & POLLOUT))
         return;
     try {
-        send(5, "\x80\0\0\1H");
+        send(heartbeat.size(), heartbeat.data());
     } catch (IException *e) {
         Owned<IException> caught(e);
         StringBuffer text;
         logger.CTXLOG("Could not send a heartbeat: %s", describeError(e, text).text());
+    }
+}
+
+/// If a client has closed its sending side, it has left, or it waits for its reply. If it has left, its system refuses
+/// whatever comes. So this sends once what the client would skip. Clients that use HTTP 1.0 skip nothing, so they count
+/// as waiting.
+bool CSafeSocket::checkConnection()
+{
+    pollfd entry{socket->queryHandle(), POLLRDHUP, 0};
+    if (broken || entry.fd < 0 || (poll(&entry, 1, 0) > 0 && entry.revents != POLLRDHUP))
+        return false;
+    if (!entry.revents || !crit.tryEnter())
+        return true;
+    const AtEnd leave([this]() UNCHECKED_LOCKS { crit.leave(); });
+    const std::string_view *const sent = unsent ? nullptr : skipped.exchange(nullptr);
+    try {
+        return !sent || socket->writeSome(size32_t(sent->size()), sent->data()) == sent->size();
+    } catch (ISocketException *e) {
+        e->Release();
+        return false;
     }
 }
 
@@ -519,6 +543,7 @@ void CSafeSocket::flush()
     LockScope block(crit);
     if (!reply->isActive())
         return;
+    skipped.store(nullptr, std::memory_order_relaxed);
     StringBuffer first;
     if (reply->end(first) > maxTextBlock)
         return sendLong(first);

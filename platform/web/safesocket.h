@@ -106,7 +106,8 @@ public:
     /// Answers a request that was not read to its end, or for whose reply there is no memory. Call endOutput after it.
     virtual void sendRefusal(const HttpHelper &http, const char *status, int code, const char *message) = 0;
     virtual void sendHeartBeat(const IContextLogger &logger) = 0;
-    virtual bool checkConnection() = 0; // returns false if the client has disconnected
+    /// Returns false if the client has left. A client that has only closed its sending side still gets its reply.
+    virtual bool checkConnection() = 0;
     /// Set by the thread that watches the connection, when nobody waits for the current reply any more.
     virtual void setAbandoned(bool on) = 0;
     virtual bool isAbandoned() const = 0;
@@ -169,7 +170,8 @@ public:
     void sendRefusal(const HttpHelper &http, const char *status, int code, const char *message) override;
     /// Takes the lock only if it is free, and releases it at the end.
     void sendHeartBeat(const IContextLogger &logger) override UNCHECKED_LOCKS;
-    bool checkConnection() override { return !broken && socket->isConnected(); }
+    /// Takes the lock only if it is free, and releases it at the end.
+    bool checkConnection() override UNCHECKED_LOCKS;
     void setAbandoned(bool on) override { abandoned.store(on, std::memory_order_relaxed); }
     bool isAbandoned() const override { return abandoned.load(std::memory_order_relaxed); }
     bool isReceiving() const override;
@@ -211,6 +213,8 @@ private:
     std::function<bool()> isRunNeeded; // empty: writing waits for the peer
     SharedState<bool> isBehind{false}; // there is data that was not sent
     std::atomic<bool> broken{false}, abandoned{false};
+    /// What the client skips while it waits for the current reply. Null: nothing, or it was already sent.
+    std::atomic<const std::string_view *> skipped{nullptr};
     // Only the reading thread uses these.
     bool hasUnreadRequest = false; // a request was refused without reading all of it
     bool isContinued = false;      // the client was told to send the body, which is not complete yet

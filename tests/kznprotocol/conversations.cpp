@@ -670,6 +670,27 @@ TEST_F(ListenerTest, LongRunsLearnThatTheirClientsHaveLeft)
     EXPECT_TRUE(soon([&] { return !sink->active; }));
 }
 
+TEST_F(ListenerTest, WhoOnlyStopsSendingGetsItsAnswer)
+{
+    serve();
+    const std::string http = reply("200 OK", jsonType, jsonReply);
+    const std::pair<std::string, std::string> cases[] = {
+        {"GET /any/foo/json?x=1&wait=1 HTTP/1.0\r\n\r\n", http},
+        {"GET /any/foo/json?x=1&wait=1 HTTP/1.1\r\nHost: h\r\nConnection: close\r\n\r\n",
+         "HTTP/1.1 100 Continue\r\n\r\n" + http},
+        {block("<foo><wait>1</wait><x>1</x></foo>"), special("H") + block(result) + end}};
+    for (auto &[request, answer] : cases) {
+        Owned<ISocket> client(connect());
+        say(*client, request);
+        ::shutdown(client->queryHandle(), SHUT_WR);
+        if (answer != http)
+            client->waitReadable(patienceMs); // the node asks whether the client is still there
+        sleepMs(500);
+        sink->mayGoOn.signal();
+        EXPECT_EQ(hearAll(*client), answer);
+    }
+}
+
 TEST_F(ListenerTest, AnswersWhoeverIsConnectedWhenItStops)
 {
     serve({{"@maxHttpConnectionRequests", "1000"}});

@@ -56,7 +56,7 @@ public:
     void writeLogXML(IXmlWriter &) override {}
     void startSpan(const char *, const char *, const char *, const NameValueSet *, const SpanTimeStamp &) override {}
 
-    static inline std::function<void()> beforeRun; // set while no request runs
+    static inline std::function<void()> beforeRun;       // set while no request runs
     static inline std::atomic<unsigned> faultyCopies{0}; // each makes the request start over
 
     QuietLogger logger;
@@ -110,17 +110,16 @@ public:
     {
         figures.memused += 1;
         mayHaveStats = !(flags & ProtocolFlag_NoStats);
-        if (msg->readBool("wait"))
-            mayGoOn.wait();
-        while (msg->readBool("waitForEnd")) {
+        while (msg->readBool("waitForEnd") || (msg->readBool("wait") && !mayGoOn.wait(0))) {
             if (response->isAbandoned()) // real runs fail then, too
                 throwError(1461, "Client socket closed");
             sleepMs(1);
         }
         int x = msg->readInt("x");
-        msg->setAttribute("@x", "changed by the run");
-        if (FakeContext::faultyCopies)
+        if (FakeContext::faultyCopies) {
+            msg->setAttribute("@x", "changed by the run");
             throwError(1998, "This copy is damaged");
+        }
         if (x < 0)
             throwErrorf(1999, "x too small%s", msg->readBool("tellsX") ? std::to_string(x).c_str() : "");
         runFoo(x, std::max(msg->readInt("rows"), 1), *response->queryZorvResultsSection());

@@ -2,6 +2,7 @@
 #include "platform/web/httpreply.h"
 #include "platform/web/replybuffer.h"
 #include "tests/kit/httpdate.h"
+#include "tests/kit/soon.h"
 #include "tests/streams/support.h"
 
 #include <atomic>
@@ -189,7 +190,7 @@ TEST_F(ConversationTest, ErrorsAndSeveralRequestsOnOneConnection)
     EXPECT_EQ(hear(error.size()), error);
     client->close();
     EXPECT_FALSE(read());
-    EXPECT_FALSE(server->checkConnection());
+    EXPECT_TRUE(soon([&] { return !server->checkConnection(); }));
 }
 
 TEST_F(ConversationTest, BadNativeBlocksAreAnsweredAndEndTheConnection)
