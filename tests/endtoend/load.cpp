@@ -142,6 +142,44 @@ TEST_F(LoadTest, TheLockEndsWithItsCommand)
         }
 }
 
+/// A node with little memory, whose rules search the text of each request.
+class SmallNodeTest : public NodeTest
+{
+protected:
+    SmallNodeTest()
+    {
+        settings = "  totalMemoryLimit: " + std::to_string(limitMB) + "M\n" +
+                   "  ACL:\n    - name: clients\n      Access:\n        - query: salary\n          allow: false\n";
+        portSettings = "      aclName: clients\n";
+    }
+    static constexpr long limitMB = 128;
+};
+
+/// docs/operating.md tells how much memory a node can take.
+TEST_F(SmallNodeTest, ManyLongRequestsTakeNoMoreMemoryThanAllowed)
+{
+    constexpr unsigned numClients = 48;
+    const std::string body = R"({"hello": {"name": "Ada", "more": ")" + std::string(9800000, '&') + "\"}}";
+    const long before = residentKiB();
+    std::atomic<unsigned> working{numClients}, numAnswered{0}, numOthers{0};
+    std::vector<std::jthread> clients;
+    for (unsigned i = 0; i < numClients; i++)
+        clients.emplace_back([&] {
+            const long status = HttpClient(port).post("examples", "application/json", body).status;
+            numAnswered += status == 200;
+            numOthers += status != 200 && status != 503;
+            --working;
+        });
+    long most = before;
+    for (; working; std::this_thread::sleep_for(std::chrono::milliseconds(5)))
+        most = std::max(most, residentKiB());
+    EXPECT_GT(numAnswered, 0u) << tail();
+    EXPECT_EQ(numOthers, 0u) << tail();
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they keep what was freed
+    EXPECT_LT((most - before) / 1024, limitMB * 5 / 2 + 200) << numAnswered << " answered";
+#endif
+}
+
 // ---- Without memory ----------------------------------------------------------------------------------------------
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which have allocators of their own

@@ -86,14 +86,15 @@ void NodeTest::SetUp()
                                                "  queryDir: queries\n"
                                                "  queueNames: jobs\n"
                                                "  localAgent: true\n"
-                                               "  maxHttpConnectionRequests: 1000000\n"
+                                            << settings
+                                            << "  maxHttpConnectionRequests: 1000000\n"
                                                "  QuirnServerProcess:\n"
                                                "    - netAddress: \".\"\n"
                                                "  QuirnFarmProcess:\n"
                                                "    - port: "
-                                            << port
-                                            << "\n"
-                                               "    - port: 0\n" // takes workunits
+                                            << port << "\n"
+                                            << portSettings
+                                            << "    - port: 0\n" // takes workunits
                                                "  storeDirectory: "
                                             << storeDirectory() << "\n";
     ASSERT_EQ(run("quirnpublish", publishing), 0);

@@ -62,7 +62,8 @@ protected:
     long residentKiB() const;  // the node's memory
     long countSockets() const; // that the node has open
 
-    std::string program = "quirn"; // the node
+    std::string program = "quirn";      // the node
+    std::string settings, portSettings; // further lines of its configuration, and of its port for clients
     unsigned short port = 0;
     const TestDirectory place;
     const std::string &directory = place.path;
