@@ -106,7 +106,7 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
         if (!isWatched)
             session = takeOut(added);
         else if (const size_t bytes = added.unfinished.size())
-            added.room.wait(bytes, [this, &added, fd] { endWait(added, fd); });
+            added.room.wait(bytes, fd, [this, &added, fd] { endWait(added, fd); });
     }
     if (endsSooner && isWatched)
         wake();

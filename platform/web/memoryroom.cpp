@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <poll.h>
 #include <tuple>
 #include <unordered_map>
 
@@ -101,7 +102,7 @@ uint64_t MemoryShare::size()
     return use.bytes;
 }
 
-void MemoryShare::wait(MemoryUse::Stage stage, uint64_t newlyMoved, std::function<void()> newEnd)
+void MemoryShare::wait(MemoryUse::Stage stage, int itsSocket, uint64_t newlyMoved, std::function<void()> newEnd)
 {
     constexpr uint64_t nsPerByte = nsPerSecond / 0x10000;
     LockScope block(memory.lock);
@@ -112,6 +113,7 @@ void MemoryShare::wait(MemoryUse::Stage stage, uint64_t newlyMoved, std::functio
     }
     patienceEnd = std::min(patienceEnd + newlyMoved * nsPerByte, now + longestPauseNs);
     moved += newlyMoved;
+    socket = itsSocket;
     use.stage = stage;
     setEnd(std::move(newEnd));
 }
@@ -136,7 +138,9 @@ MemoryUse MemoryShare::look(uint64_t now) const
     if (since && use.stage != MemoryUse::running) {
         constexpr double longestNs = 60 * nsPerSecond;
         const uint64_t age = now - since;
-        seen.standsStill = now > patienceEnd;
+        // If the socket is ready, it is not the client that is late.
+        pollfd entry{socket, short(use.stage == MemoryUse::leaving ? POLLOUT : POLLIN), 0};
+        seen.standsStill = now > patienceEnd && poll(&entry, 1, 0) == 0;
         seen.isSlow = age > longestPauseNs && double(use.bytes) * double(age) > longestNs * double(moved);
     }
     if (isEnding)
@@ -180,13 +184,13 @@ void RequestRoom::count()
         throw makeRefusal();
 }
 
-void RequestRoom::wait(uint64_t arrived, std::function<void()> end)
+void RequestRoom::wait(uint64_t arrived, int socket, std::function<void()> end)
 {
     constexpr uint64_t little = 0x1000;
     if (!share && arrived < little)
         return;
     hold(std::max(size, arrived));
-    share->wait(MemoryUse::arriving, arrived - std::exchange(arrivedBefore, arrived), std::move(end));
+    share->wait(MemoryUse::arriving, socket, arrived - std::exchange(arrivedBefore, arrived), std::move(end));
 }
 
 IException *RequestRoom::makeRefusal() const

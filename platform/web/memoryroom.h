@@ -90,7 +90,7 @@ public:
     uint64_t size();
     /// Call this when the client has to send, or take, more. `newlyMoved` is how much it has since the last call. If
     /// the share has to end meanwhile, any thread may call `newEnd`, which has to be brief.
-    void wait(MemoryUse::Stage stage, uint64_t newlyMoved, std::function<void()> newEnd);
+    void wait(MemoryUse::Stage stage, int itsSocket, uint64_t newlyMoved, std::function<void()> newEnd);
     void run(std::function<void()> newEnd); ///< the same, while a thread works on it; null: the thread will notice
     bool hasToEnd() const { return isEnding; }
 
@@ -107,6 +107,7 @@ private:
     bool isListed = false; // only changed under the lock of the memory, which also guards what follows
     MemoryUse use;
     std::function<void()> end;
+    int socket = -1;          // on which the client is waited for
     uint64_t since = 0;       // when its client was first waited for; as nsTick
     uint64_t moved = 0;       // how much the client has sent, or taken, since then
     uint64_t patienceEnd = 0; // when the client stands still unless something moves; as nsTick
@@ -171,7 +172,7 @@ public:
     }
     /// Call this when the client has to send more. `arrived` is how much of the request it has sent. If the request is
     /// refused meanwhile, any thread may call `end`, which has to be brief.
-    void wait(uint64_t arrived, std::function<void()> end);
+    void wait(uint64_t arrived, int socket, std::function<void()> end);
     /// The same, while a thread works on the request. Without `end`, it has to call `add`, or isRefused.
     void run(std::function<void()> end = nullptr)
     {
