@@ -109,6 +109,7 @@ Owned<IMessageResult> CRemoteResultAdaptor::receive(unsigned silenceLimit)
 {
     unsigned wait = std::min(silenceLimit, longestWait());
     bool anyActivity = false;
+    ctx->queryRowManager().makeRoomForReplies();
     // Within the process, no message is lost.
     const bool mayBeLost = !localAgent;
     if (mayBeLost && acknowledgeAllRequests) {
@@ -215,7 +216,9 @@ void CRemoteResultAdaptor::takeRows(Record &record, const QuirnPacketHeader &hea
         return;
     record.continuation.set(continuation.get());
     Record &next = **pending.insert(std::next(place), std::move(continuation));
-    next.delayed = mergeOrder; // it is sent when the merge needs it
+    // If it is delayed, it is sent when the reader or the merge needs it. Otherwise the replies of all channels would
+    // arrive while the reader takes the rows of the first one.
+    next.delayed = mergeOrder || ctx->queryRowManager().isMemoryShort();
     if (next.delayed && doTrace(traceSmartStepping, traceMax))
         activity.queryLogCtx().CTXLOG("Deferring continuation");
     if (!next.delayed)
@@ -509,7 +512,11 @@ void CRemoteResultAdaptor::reload()
         return;
     }
     if (!pending.front()->result) {
+        Packets toSend;
+        if (pending.front()->delayed)
+            release(*pending.front(), nullptr, toSend);
         block.leave();
+        send(toSend);
         getNextUnpacker();
         return;
     }

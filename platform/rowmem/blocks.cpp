@@ -7,6 +7,7 @@
 namespace quirnmem {
 
 size32_t DATA_ALIGNMENT_SIZE = 2048;
+std::atomic<unsigned> numRefusedBlocks{0};
 
 /// Allocates data blocks from pages of the process, in the same way as rows.
 class BlockHeap : public IDataBlockSource
@@ -17,6 +18,8 @@ public:
         auto *block = reinterpret_cast<DataBlock *>(heap.allocateShared(0));
         if (block)
             block->account.store(nullptr, std::memory_order_relaxed);
+        else
+            numRefusedBlocks.fetch_add(1, std::memory_order_relaxed);
         return block;
     }
     DataBlock *allocate() override
@@ -125,7 +128,7 @@ bool DataBlock::attachToRowMgr(IRowManager *manager)
     if (!manager || account.load(std::memory_order_relaxed))
         return true;
     RunHeap &run = runOf(*manager);
-    if (!run.charge(DATA_ALIGNMENT_SIZE))
+    if (!run.chargeReply(DATA_ALIGNMENT_SIZE))
         return false;
     run.hold();
     void *none = nullptr;

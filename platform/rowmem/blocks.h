@@ -25,8 +25,8 @@ public:
     byte *data() { return reinterpret_cast<byte *>(this) + headSize; }
     static size32_t dataSize() { return DATA_ALIGNMENT_SIZE - headSize; }
     /// Counts the block towards a query's memory until its last release. Returns false if that would exceed the query's
-    /// limit, and true if the manager is null or the block is attached already. It never throws and calls no code of
-    /// others, because it runs on receiving threads.
+    /// limit (and, if the run has relievers, twice the limit), and true if the manager is null or the block is attached
+    /// already. It never throws and calls no code of others, because it runs on receiving threads.
     bool attachToRowMgr(IRowManager *manager);
 
 private:

@@ -734,15 +734,16 @@ void RunHeap::setLimit(memsize_t bytes)
     limit.store(bytes ? std::max(bytes, least) : UINT64_MAX, std::memory_order_relaxed);
 }
 
-bool RunHeap::charge(uint64_t bytes)
+bool RunHeap::charge(uint64_t bytes, bool mayExceed)
 {
-    uint64_t now = inUse.fetch_add(bytes, std::memory_order_relaxed) + bytes;
-    if (now > limit.load(std::memory_order_relaxed)) {
+    const uint64_t now = inUse.fetch_add(bytes, std::memory_order_relaxed) + bytes;
+    const uint64_t most = limit.load(std::memory_order_relaxed);
+    if (now > most && !(mayExceed && now - most <= most)) {
         discharge(bytes);
         return false;
     }
-    uint64_t most = peak.load(std::memory_order_relaxed);
-    while (now > most && !peak.compare_exchange_weak(most, now, std::memory_order_relaxed)) {
+    uint64_t highest = peak.load(std::memory_order_relaxed);
+    while (now > highest && !peak.compare_exchange_weak(highest, now, std::memory_order_relaxed)) {
     }
     return true;
 }
@@ -961,6 +962,16 @@ bool RunHeap::makeRoom(unsigned roundsSeen)
     if (relief == Relief::later)
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return relief != Relief::nothing;
+}
+
+void RunHeap::makeRoomForReplies()
+{
+    if (!mayHaveRelievers.load(std::memory_order_relaxed))
+        return;
+    const unsigned refused = numRefusedBlocks.load(std::memory_order_relaxed);
+    const bool isMemoryFull = refusedBlocks.exchange(refused, std::memory_order_relaxed) != refused;
+    if (isMemoryFull || inUse.load(std::memory_order_relaxed) > limit.load(std::memory_order_relaxed))
+        makeRoom(reliefRounds.load(std::memory_order_acquire));
 }
 
 /// Asks the relievers until one releases memory. If none does, and none will soon, throws the first failure.

@@ -252,8 +252,17 @@ public:
     void close();
 
     /// Returns false if the bytes would exceed the limit. Never throws, and calls no code of others.
-    bool charge(uint64_t bytes);
+    bool charge(uint64_t bytes) { return charge(bytes, false); }
+    /// Replies arrive on threads that cannot make room. If the run has relievers, they may exceed the limit until
+    /// makeRoomForReplies is called.
+    bool chargeReply(uint64_t bytes) { return charge(bytes, mayHaveRelievers.load(std::memory_order_relaxed)); }
     void discharge(uint64_t bytes);
+    void makeRoomForReplies();
+    bool isMemoryShort() const
+    {
+        const uint64_t used = inUse.load(std::memory_order_relaxed);
+        return used > limit.load(std::memory_order_relaxed) / 2 || used > (region.numPages << pageShift) / 2;
+    }
     void hold() { holds.fetch_add(1, std::memory_order_relaxed); }
     void drop();
 
@@ -308,6 +317,7 @@ private:
         LockScope block(ownerGuard);
         return *ownSets[index];
     }
+    bool charge(uint64_t bytes, bool mayExceed);
     bool trimSets();
     void noteTracedPeak();
     bool makeRoom(unsigned roundsSeen);
@@ -340,7 +350,8 @@ private:
     IMemoryReliever *asked GUARDED_BY(reliefGuard) = nullptr;
     bool relieving GUARDED_BY(reliefGuard) = false;
     pthread_t relievingThread GUARDED_BY(reliefGuard) = 0;
-    std::atomic<unsigned> reliefRounds{0}; // how many rounds gave memory back
+    std::atomic<unsigned> reliefRounds{0};  // how many rounds gave memory back
+    std::atomic<unsigned> refusedBlocks{0}; // the number of numRefusedBlocks when the run last made room for replies
 };
 RunHeap &runOf(IRowManager &manager);
 
@@ -366,6 +377,7 @@ inline Page &pageOf(const void *place)
 
 /// These belong to the process's heap of data blocks.
 bool trimDataBlocks();
+extern std::atomic<unsigned> numRefusedBlocks; // how many blocks found no memory
 void freeDataBlock(const void *row, Page &page);
 
 } // namespace quirnmem

@@ -376,6 +376,7 @@ public:
 
     void setMemoryLimit(memsize_t bytes) override { run.setLimit(bytes); }
     memsize_t getMemoryUsage() override { return run.inUse.load(std::memory_order_relaxed); }
+    bool isMemoryShort() override { return run.isMemoryShort(); }
     memsize_t getPeakUsage() override { return run.peak.load(std::memory_order_relaxed); }
     void setTracePeak(bool on) override { run.tracePeak.store(on, std::memory_order_relaxed); }
     void reportPeak(IStatisticTarget &target) override
@@ -396,6 +397,7 @@ public:
 
     void addReliever(IMemoryReliever *reliever) override { run.addReliever(reliever); }
     void removeReliever(IMemoryReliever *reliever) override { run.removeReliever(reliever); }
+    void makeRoomForReplies() override { run.makeRoomForReplies(); }
     void detachRun() override { run.detachRun(); }
 
     RunHeap &run;

@@ -105,6 +105,7 @@ public:
 
     virtual void setMemoryLimit(memsize_t bytes) = 0; // at least 4 MiB; 0: only the limit of the process holds
     virtual memsize_t getMemoryUsage() = 0;           // in bytes; counts whole pages, and attached data blocks
+    virtual bool isMemoryShort() = 0;                 // whether the run uses more than half of what it may use
     virtual memsize_t getPeakUsage() = 0;
     virtual void setTracePeak(bool on) = 0; // logs each new peak with the five activities that use most memory
     virtual void reportPeak(IStatisticTarget &target) = 0;
@@ -114,6 +115,9 @@ public:
     virtual void addReliever(IMemoryReliever *reliever) = 0; // borrowed
     /// Waits for a call of the reliever to end, so the reliever must not call this itself.
     virtual void removeReliever(IMemoryReliever *reliever) = 0;
+    /// Call this before you wait for data blocks. Threads that receive them cannot ask the relievers, so this does it
+    /// if the run has exceeded its limit, or if blocks found no memory.
+    virtual void makeRoomForReplies() = 0;
 
     /// Forgets the time limiter and the logger, which end with the run. Rows of ONCE values may keep the manager
     /// longer.

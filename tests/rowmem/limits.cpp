@@ -238,6 +238,33 @@ TEST_F(ProcessMemory, ServesRowsWhateverTheSystemRefuses)
     EXPECT_FALSE(getQuirnMemLocked());
 }
 
+/// The threads that receive them cannot ask the relievers, and most rows of a sort may be in such blocks.
+TEST(DataBlocks, MayExceedTheLimitUntilTheirReaderMakesRoom)
+{
+    Owned<IRowManager> manager(createRowManager(4 * MiB));
+    Sorter sorter(*manager, 10);
+    manager->addReliever(&sorter);
+    auto receive = [&](unsigned bytes) {
+        bool isAccepted = true;
+        for (; bytes && isAccepted; bytes -= DATA_ALIGNMENT_SIZE) {
+            Owned<DataBlock> block(queryDataBlocks()->allocate());
+            isAccepted = block->attachToRowMgr(manager.get());
+            linkRow(block->data());
+            sorter.held.append(block->data());
+        }
+        return isAccepted;
+    };
+    for (int reply = 0; reply < 20; ++reply) {
+        EXPECT_TRUE(receive(3 * MiB));
+        manager->makeRoomForReplies();
+        EXPECT_LE(manager->getMemoryUsage(), 4 * MiB);
+    }
+    EXPECT_EQ(sorter.asked, 10);
+    EXPECT_FALSE(receive(9 * MiB));
+    sorter.held.clear();
+    manager->removeReliever(&sorter);
+}
+
 TEST(DataBlocks, AreHeldByTheRowsInside)
 {
     DataBlock *block = queryDataBlocks()->allocate();
