@@ -1,22 +1,16 @@
 #include "platform/streams/sortalgorithm.h"
-#include "platform/core/buffer.h"
+#include "platform/core/atend.h"
 #include "platform/core/clock.h"
 #include "platform/core/error.h"
 #include "platform/core/keptfailure.h"
-#include "platform/io/file.h"
-#include "platform/io/stream.h"
 #include "platform/rowmem/rowmem.h"
-#include "platform/runtime/allocator.h"
-#include "platform/runtime/codecontext.h"
-#include "platform/runtime/meta.h"
-#include "platform/runtime/rowbuilder.h"
-#include "platform/runtime/serialize.h"
 #include "platform/streams/rowbatch.h"
+#include "platform/streams/spillfile.h"
 #include "platform/threads/cpu.h"
+#include "platform/threads/lock.h"
 
 #include <algorithm>
 #include <memory>
-#include <thread>
 #include <vector>
 
 using quirnmem::OwnedRow;
@@ -133,15 +127,14 @@ private:
 /// collects rows, and also later, while they are read. Reading merges the parts and what is left in memory.
 ///
 /// The request to release memory can come on any thread, even from an allocation by this object. Whoever works on the
-/// rows sets `busy`. If a request finds it set, it is repeated later. So do not allocate rows while `busy` is set.
+/// rows holds `busy`. If a request finds it held, it is repeated later. So do not allocate rows while you hold `busy`.
 class SpillingSort : public MemorySort, private quirnmem::IMemoryReliever
 {
 public:
     SpillingSort(ICompare *compare, quirnmem::IRowManager &manager, IOutputMetaData *format, ICodeContext *context,
                  const char *directory, unsigned activityId, bool inParallel)
-        : MemorySort(compare, &manager, activityId, inParallel), manager(manager), directory(directory),
-          allocator(context->getRowAllocator(format, activityId)), serializer(allocator->createDiskSerializer(context)),
-          deserializer(allocator->createDiskDeserializer(context)), activityId(activityId)
+        : MemorySort(compare, &manager, activityId, inParallel), manager(manager), activityId(activityId),
+          file(format, context, directory, activityId)
     {
         manager.addReliever(this);
     }
@@ -168,7 +161,6 @@ public:
         rest.reset();
         parts.clear();
         file.clear();
-        fileSize = 0;
         isGathering = true;
         failure.clear();
         rows.clear();
@@ -182,28 +174,21 @@ public:
 private:
     struct Work
     {
-        explicit Work(SpillingSort &sort) : sort(sort)
+        explicit Work(SpillingSort &sort) UNCHECKED_LOCKS : sort(sort)
         {
-            while (sort.busy.exchange(true, std::memory_order_acquire))
-                std::this_thread::yield();
+            sort.busy.enter();
             sort.worker.store(pthread_self(), std::memory_order_relaxed);
         }
-        ~Work()
+        ~Work() UNCHECKED_LOCKS
         {
             sort.worker.store(0, std::memory_order_relaxed);
-            sort.busy.store(false, std::memory_order_release);
+            sort.busy.leave();
         }
         SpillingSort &sort;
     };
     struct Part
     {
-        offset_t start, length;
-    };
-    struct FileReader
-    {
-        explicit FileReader(ISerialInputStream *taken) : stream(taken), source(taken) {}
-        Owned<ISerialInputStream> stream;
-        CStreamRowSource source;
+        offset_t start, end;
     };
     /// The next row of a part. The last part is the rest, which stayed in memory, because its rows arrived after all
     /// others.
@@ -211,7 +196,7 @@ private:
     {
         OwnedRow row;
         unsigned part;
-        std::unique_ptr<FileReader> reader; // null: this is the rest
+        std::unique_ptr<SpillFile::Reader> reader; // null: this is the rest
     };
     struct After
     {
@@ -293,18 +278,12 @@ private:
         std::make_heap(opened.begin(), opened.end(), After{*this});
         heads.swap(opened);
     }
-    std::unique_ptr<FileReader> openPart(const Part &part) const
+    std::unique_ptr<SpillFile::Reader> openPart(const Part &part) const
     {
-        return std::make_unique<FileReader>(createFileSerialStream(file.get(), part.start, part.length));
+        return std::make_unique<SpillFile::Reader>(file, part.start, part.end);
     }
     const void *nextOf(Head &head) { return head.reader ? nextOf(*head.reader) : nextOfRest(); }
-    const void *nextOf(FileReader &reader)
-    {
-        if (reader.source.eos())
-            return nullptr;
-        RtlDynamicRowBuilder builder(allocator.get());
-        return builder.finish(deserializer->deserialize(builder, reader.source));
-    }
+    static const void *nextOf(SpillFile::Reader &reader) { return reader.isAtEnd() ? nullptr : reader.next(); }
     const void *nextOfRest()
     {
         {
@@ -317,17 +296,13 @@ private:
     }
 
     unsigned reliefCost() const override { return 10; }
-    quirnmem::Relief relieve() override
+    quirnmem::Relief relieve() override UNCHECKED_LOCKS
     {
-        if (busy.exchange(true, std::memory_order_acquire)) {
+        if (!busy.tryEnter()) {
             bool isMine = worker.load(std::memory_order_relaxed) == pthread_self();
             return isMine ? quirnmem::Relief::nothing : quirnmem::Relief::later;
         }
-        struct Leave
-        {
-            ~Leave() { busy.store(false, std::memory_order_release); }
-            std::atomic<bool> &busy;
-        } leave{busy};
+        const AtEnd leave([this]() UNCHECKED_LOCKS { busy.leave(); });
         failure.throwIfAny();
         try {
             if (!isWorthSpilling())
@@ -348,7 +323,7 @@ private:
         size_t bytes = 0;
         if (rows.length() < manyRows)
             for (const void *row : rows)
-                bytes += allocator->queryOutputMeta()->getRecordSize(row);
+                bytes += file.memoryOf(row);
         return rows.length() >= manyRows || bytes >= manyBytes;
     }
     /// Writes all rows to disk, and releases them only after that.
@@ -356,43 +331,24 @@ private:
     {
         if (isGathering)
             sortRows(rows, compare, inParallel);
-        if (!file)
-            file.take(createUnlinkedFile(directory.get()));
-        offset_t start = fileSize;
-        MemoryBuffer block;
-        CVundDemoRowSerializer target(block);
-        auto writeBlock = [&] {
-            file->write(fileSize, block.length(), block.toByteArray());
-            fileSize += block.length();
-            block.clear();
-        };
-        for (const void *row : rows) {
-            serializer->serialize(target, static_cast<const byte *>(row));
-            if (block.length() >= 0x100000)
-                writeBlock();
-        }
-        writeBlock();
-        parts.push_back({start, fileSize - start});
+        const offset_t start = file.size();
+        file.write(rows.begin(), rows.end());
+        parts.push_back({start, file.size()});
         rows.clear();
     }
 
     static constexpr size_t manyRows = 64; // this many rows are worth writing, whatever their size
     quirnmem::IRowManager &manager;
-    const StringAttr directory;
-    const Owned<IEngineRowAllocator> allocator;
-    const Owned<IOutputRowSerializer> serializer;
-    const Owned<IOutputRowDeserializer> deserializer;
-
     const unsigned activityId;
-    std::atomic<bool> busy{false};
-    std::atomic<pthread_t> worker{0}; // the thread that has set `busy`, unless a request for memory did
+    BriefMutex busy;
+    std::atomic<pthread_t> worker{0}; // the thread that holds `busy`, unless a request for memory does
     bool isGathering = true;
     KeptFailure failure; // the failure of a spill
-    Owned<IFileIO> file; // holds all parts
-    offset_t fileSize = 0;
+    SpillFile file;      // holds all parts
     std::vector<Part> parts;
-    std::vector<Head> heads;          // a heap; empty if nothing was written to disk before reading began
-    std::unique_ptr<FileReader> rest; // the rows that were left in memory at that time, if they had to go to disk later
+    std::vector<Head> heads; // a heap; empty if nothing was written to disk before reading began
+    // The rows that were left in memory at that time, if they had to go to disk later
+    std::unique_ptr<SpillFile::Reader> rest;
 };
 
 } // namespace

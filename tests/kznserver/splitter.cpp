@@ -4,6 +4,8 @@
 #include "platform/runtime/activities/project.h"
 #include "tests/kznserver/loopgraphs.h"
 
+#include <random>
+
 namespace {
 
 struct Split : CVundArgOf<IHVundSplitArg>
@@ -101,60 +103,72 @@ template <unsigned numRows> struct Table : CVundArgOf<IHVundInlineTableArg>
     size32_t buildRow(ARowBuilder &out, uint64_t i) override { return writeId(out, unsigned(i)); }
 };
 
-/// The sorts of a data program write to disk, so its splitters should not need memory for all rows either.
-TEST(Splitter, WaitsForSlowOutputsWhenMemoryRunsShort)
-{
-    constexpr unsigned numRows = 300000;
-    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='split' in='1'/>"
-                    "<Activity id='3' kind='pull' in='2:0'/><Activity id='4' kind='pull' in='2:1'/>"
-                    "<Activity id='5' kind='workunitwrite' in='3'/><Activity id='6' kind='workunitwrite' in='4'/>");
-    graph.options().allSortsMaySpill = true;
-    graph.options().memoryLimit = 4 << 20;
-    graph.options().sinkMode = SinkMode::Parallel;
-    graph.helper(1, [] { return new Table<numRows>; }).helper(2, [] { return new Split(2); });
-    for (const bool isSlow : {false, true})
-        graph.activity(isSlow ? 4 : 3, through([isSlow](Through &self, IEngineRowStream &input) -> const void * {
-                           for (unsigned count = 0; const void *row = input.nextRow(); quirnmem::releaseRow(row)) {
-                               if (isSlow && count % 10000 == 0)
-                                   std::this_thread::sleep_for(std::chrono::milliseconds(10));
-                               if (++count == numRows)
-                                   return row;
-                           }
-                           return nullptr;
-                       }));
-    const std::string last = std::to_string(numRows - 1);
-    EXPECT_EQ(graph.run(), last + " / " + last);
-}
-
-/// Reads a part of one input, then the same part of the other, as a merge join of rows with totals does.
-class TakesTurns : public CQuirnServerTwoInputActivity
+/// Reads the outputs of a splitter, which are its inputs, in any order, each for a while and up to a row of its own.
+/// Checks that each gives all rows in their order, in whatever form it asks for them.
+class ReadsAtRandom : public CQuirnServerTwoInputActivity
 {
 public:
     using CQuirnServerTwoInputActivity::CQuirnServerTwoInputActivity;
+    static inline std::atomic<unsigned> seed{0};
+
     const void *nextRow() override
     {
-        const quirnmem::OwnedRow others(ctx->queryRowManager().allocate(3 << 20, activityId));
-        for (bool anyMore = true; anyMore;)
-            for (IEngineRowStream *stream : {inputStream, inputStream1})
-                for (unsigned i = 0; i < 5000 && anyMore; ++i) {
-                    const quirnmem::OwnedRow row(stream->nextRow());
-                    anyMore = row.get();
+        std::minstd_rand random(++seed);
+        const quirnmem::OwnedRow others(
+            ctx->queryRowManager().allocate(700 << 10, activityId)); // so that memory is short
+        IEngineRowStream *const streams[] = {inputStream, inputStream1};
+        unsigned next[] = {0, 0}, ends[] = {numRows, random() % 4 ? numRows : unsigned(random() % numRows)};
+        while (next[0] < ends[0] || next[1] < ends[1]) {
+            const unsigned i = random() % 2;
+            for (unsigned more = 1u << random() % 16; more && next[i] < ends[i]; --more) {
+                const quirnmem::OwnedRow row(streams[i]->nextRow());
+                if (next[i] % groupSize == groupSize - 1) {
+                    EXPECT_FALSE(row);
+                } else {
+                    EXPECT_TRUE(row && idOf(row.get()) == next[i]) << next[i];
                 }
+                if (testing::Test::HasFailure())
+                    return nullptr;
+                ++next[i];
+            }
+            if (next[i] == ends[i] && ends[i] < numRows)
+                streams[i]->stop();
+        }
         return nullptr;
     }
+
+    static constexpr unsigned numRows = 100000, groupSize = 1000; // a group's end counts as a row here
 };
 
-TEST(Splitter, SoonStopsWaitingForOutputsThatWaitForOthers)
+/// Readers that pull at their own pace, stop early, or wait for each other, while there is memory for a fraction of the
+/// rows. None of them may wait for ever, lose a row, or need memory for those that others have not read.
+TEST(Splitter, NeedsLittleMemoryHoweverItsOutputsAreRead)
 {
-    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='split' in='1'/>"
-                    "<Activity id='3' kind='pull' in='2:0,2:1'/><Activity id='4' kind='workunitwrite' in='3'/>");
-    graph.options().allSortsMaySpill = true;
-    graph.options().memoryLimit = 4 << 20;
-    graph.helper(1, [] { return new Table<100000>; }).helper(2, [] { return new Split(2); });
-    graph.activity(3, [](auto... with) { return new TakesTurns(with...); });
-    const auto begun = std::chrono::steady_clock::now();
-    EXPECT_EQ(graph.run(), "");
-    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(15)); // of 40 if each part waited a second
+    std::string description = "<Activity id='1' kind='inlinetable'/><Activity id='2' kind='pull' in='1'/>"
+                              "<Activity id='3' kind='split' in='2'/>";
+    constexpr unsigned numReaders = 4; // each of two outputs
+    for (unsigned i = 0; i < numReaders; ++i) {
+        const std::string id = std::to_string(10 + i), sink = std::to_string(20 + i);
+        description += "<Activity id='" + id + "' kind='pull' in='3:" + std::to_string(2 * i) +
+                       ",3:" + std::to_string(2 * i + 1) + "'/><Activity id='" + sink + "' kind='workunitwrite' in='" +
+                       id + "'/>";
+    }
+    for (int round = 0; round < 5 && !testing::Test::HasFailure(); ++round) {
+        TestGraph graph(description.c_str());
+        graph.options().allSortsMaySpill = true;
+        graph.options().memoryLimit = 4 << 20;
+        graph.options().sinkMode = SinkMode::Parallel;
+        graph.rows(1, idLayout, "1").helper(3, [] { return new Split(2 * numReaders); });
+        graph.activity(2, through([](Through &self, IEngineRowStream &) -> const void * {
+                           constexpr unsigned groupSize = ReadsAtRandom::groupSize;
+                           const unsigned i = self.returned++;
+                           return i < ReadsAtRandom::numRows && i % groupSize != groupSize - 1 ? self.makeId(i)
+                                                                                               : nullptr;
+                       }));
+        for (unsigned i = 0; i < numReaders; ++i)
+            graph.activity(10 + i, [](auto... with) { return new ReadsAtRandom(with...); });
+        EXPECT_EQ(graph.run(), " /  /  / ");
+    }
 }
 
 TEST(Splitter, CanBeMadeWhileAQueryRuns)

@@ -6,10 +6,10 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/framework.h"
 #include "platform/streams/rowbatch.h"
+#include "platform/streams/spillfile.h"
 #include "platform/threads/semaphore.h"
 
-#include <chrono>
-#include <thread>
+#include <memory>
 
 // SPLIT, and spills whose readers are in the same graph: several consumers read the rows of one input, each at its own
 // pace.
@@ -22,10 +22,10 @@
 //
 // The thread that reads the input works for all outputs. It continues until none of their readers wants more rows.
 //
-// The rows in `buffer` stay in memory. So in data programs, which may read more than fits into memory, fast readers
-// wait for slow ones when memory gets short. But the slowest reader may itself wait for a fast one, or begin only after
-// it. So after a second in which it has taken no rows, the others go on. Each time that this happens, they wait half as
-// long the next time: a merge join of rows with the totals of their groups would otherwise wait once for each group.
+// No reader ever waits for another one, because the slow one may itself wait for the fast one, or begin only after it.
+// So the rows for the slowest reader pile up in `buffer`. Data programs may read more than fits into memory. If it gets
+// short, they move everything in `buffer` to `file`. So the items before `tailIdx` that an output still wants are in
+// the file, one after another, and the others are in `buffer`.
 
 namespace {
 
@@ -34,8 +34,7 @@ class CQuirnServerThroughSpillActivity : public CQuirnServerActivity
 public:
     CQuirnServerThroughSpillActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                                      IProbeManager *probeManager, unsigned num)
-        : CQuirnServerActivity(ctx, factory, probeManager), numOriginalOutputs(num),
-          isOfDataProgram(ctx->queryOptions().allSortsMaySpill)
+        : CQuirnServerActivity(ctx, factory, probeManager), numOriginalOutputs(num)
     {
         for (unsigned oid = 0; oid < num; ++oid)
             adaptors.push_back(Owned<OutputAdaptor>(new OutputAdaptor(*this, oid)));
@@ -107,6 +106,7 @@ private:
         void init()
         {
             taken.clear();
+            fromFile.reset();
             position = 0;
             eof = eofpending = false;
             stopped = false;
@@ -114,10 +114,14 @@ private:
 
         CQuirnServerThroughSpillActivity &parent;
         const unsigned oid;
-        /// Position of the first item that this output has not taken from `buffer`. It is changed under bufferLock,
-        /// unless this is the only output that is left.
+        /// Position of the first item that this output has not taken. It is changed under bufferLock, unless this is
+        /// the only output that is left.
         std::atomic<uint64_t> position{0};
-        quirnmem::RowArray taken;         // the next items for the consumer; used by its thread only
+        offset_t place = 0; // where the file got the item at `position`; guarded by bufferLock
+        // The consumer's thread uses these.
+        std::unique_ptr<SpillFile::Reader> fromFile; // null until this output has to read from the file
+        quirnmem::RowArray taken;                    // the next items for the consumer
+
         IRunCheck *reader = nullptr;      // what the consumer reads for, from start to stop; guarded by readersLock
         std::atomic<bool> stopped{false}; // set under bufferLock, possibly while a row is being read
         bool used = false;                // whether it has a consumer
@@ -136,12 +140,12 @@ private:
     void stopOutput(OutputAdaptor &output);
     void initOutputs();
     bool takeMore(OutputAdaptor &output, unsigned most);
-    void waitForSlowest(const OutputAdaptor &output);
-    bool isMemoryShort() const;
     void readHead(OutputAdaptor &output, unsigned most) NEEDS_LOCK(inputLock);
     void readInput(quirnmem::RowArray &taken, unsigned most) NEEDS_LOCK(inputLock);
     void showUnseen() NEEDS_LOCK(inputLock);
+    void writeBuffer() NEEDS_LOCK(bufferLock);
     void takeBlock(OutputAdaptor &output);
+    void takeFromFile(OutputAdaptor &output);
     bool isOnlyReader(const OutputAdaptor &output) const { return activeOutputs == 1 && !output.stopped; }
     uint64_t lowestPosition(const OutputAdaptor &except) const;
     void releaseBuffer() UNCHECKED_LOCKS; // called when all outputs have stopped
@@ -161,21 +165,16 @@ private:
 
     static constexpr uint64_t none = ~uint64_t(0);
     static constexpr unsigned blockLength = 64;
-    static constexpr int mostPatience = 1000;
 
     std::vector<Owned<OutputAdaptor>> adaptors;
     std::atomic<unsigned> activeOutputs{0}; // number of outputs that were not stopped in this run
     unsigned numOutputs = 0;                // number of outputs that have a consumer
     const unsigned numOriginalOutputs;
 
-    const bool isOfDataProgram;                 // its sorts write to disk when memory gets short
-    std::atomic<uint64_t> slowest{none};        // the lowest position when a fast reader last looked
-    std::atomic<int> patience{mostPatience};    // how many ms fast readers still wait for it to change
-    std::atomic<int> longestWait{mostPatience}; // the patience after each change
-
     Mutex bufferLock; // guards starts, stops, positions and the buffer
     quirnmem::RowArray buffer GUARDED_BY(bufferLock);
     uint64_t tailIdx GUARDED_BY(bufferLock) = 0;
+    std::unique_ptr<SpillFile> file GUARDED_BY(bufferLock); // null until memory gets short
     std::atomic<uint64_t> headIdx{0};
     Linked<IException> startError GUARDED_BY(bufferLock);
 
@@ -230,8 +229,6 @@ bool CQuirnServerThroughSpillActivity::takeMore(OutputAdaptor &output, unsigned 
 {
     while (!output.stopped) {
         if (output.position == headIdx) {
-            if (isOfDataProgram && !colocalParent)
-                waitForSlowest(output);
             LockScope block(inputLock);
             if (readsOn != &output)
                 showUnseen();
@@ -247,32 +244,6 @@ bool CQuirnServerThroughSpillActivity::takeMore(OutputAdaptor &output, unsigned 
         checkStep();
     }
     return false;
-}
-
-void CQuirnServerThroughSpillActivity::waitForSlowest(const OutputAdaptor &output)
-{
-    constexpr uint64_t mostRowsAhead = 4096;
-    for (;;) {
-        const uint64_t lowest = lowestPosition(output);
-        if (lowest == none || headIdx - lowest < mostRowsAhead || !isMemoryShort())
-            return;
-        if (slowest.exchange(lowest) != lowest) {
-            const bool hasHelped = patience > 0; // it has moved while the others were waiting
-            longestWait = hasHelped ? std::min(longestWait + 1, mostPatience) : longestWait / 2;
-            patience = longestWait.load();
-        }
-        if (patience <= 0)
-            return;
-        --patience;
-        checkRun();
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-}
-
-bool CQuirnServerThroughSpillActivity::isMemoryShort() const
-{
-    const memsize_t ofRun = ctx->queryOptions().memoryLimit, ofProcess = quirnmem::getTotalMemoryLimit();
-    return ctx->queryRowManager().getMemoryUsage() > (ofRun ? std::min(ofRun, ofProcess) : ofProcess) / 2;
 }
 
 void CQuirnServerThroughSpillActivity::readHead(OutputAdaptor &output, unsigned most)
@@ -312,6 +283,30 @@ void CQuirnServerThroughSpillActivity::showUnseen()
             buffer.append(unseen.takeFirst());
     unseen.clear();
     output.position = headIdx += count;
+    constexpr size_t worthWriting = 1024;
+    if (buffer.length() >= worthWriting && ctx->queryOptions().allSortsMaySpill &&
+        ctx->queryRowManager().isMemoryShort())
+        writeBuffer();
+}
+
+/// Writes the items up to the next one at which an output stands, and so on. If that fails, the others stay in
+/// `buffer`.
+void CQuirnServerThroughSpillActivity::writeBuffer()
+{
+    if (!file)
+        file =
+            std::make_unique<SpillFile>(queryOutputMeta(), ctx->queryCodeContext(), spillDirectory.text(), activityId);
+    while (buffer.length()) {
+        uint64_t next = tailIdx + buffer.length();
+        for (const auto &output : adaptors)
+            if (output->position == tailIdx)
+                output->place = file->size();
+            else if (output->position > tailIdx)
+                next = std::min(next, output->position.load());
+        file->write(buffer.begin(), buffer.begin() + (next - tailIdx));
+        buffer.removeFirst(next - tailIdx);
+        tailIdx = next;
+    }
 }
 
 /// Reads items from the input. If it fails, each output gets the failure after the rows that came before it.
@@ -334,6 +329,10 @@ void CQuirnServerThroughSpillActivity::takeBlock(OutputAdaptor &output)
     output.taken.clear();
     output.taken.ensure(blockLength);
     LockScope block(bufferLock);
+    if (output.position < tailIdx) {
+        block.leave();
+        return takeFromFile(output);
+    }
     const uint64_t needed = lowestPosition(output);
     uint64_t position = output.position;
     for (const uint64_t end = std::min(position + blockLength, tailIdx + buffer.length()); position < end; ++position) {
@@ -347,6 +346,23 @@ void CQuirnServerThroughSpillActivity::takeBlock(OutputAdaptor &output)
         output.taken.append(row);
     }
     output.position = position;
+}
+
+/// Holds no lock while it reads, because that allocates rows.
+void CQuirnServerThroughSpillActivity::takeFromFile(OutputAdaptor &output)
+{
+    std::unique_ptr<SpillFile::Reader> &reader = output.fromFile;
+    {
+        LockScope block(bufferLock);
+        if (!reader)
+            reader = std::make_unique<SpillFile::Reader>(*file, output.place, file->size());
+        else if (reader->isAtEnd()) // the file was longer when it was written to again
+            reader->reset(std::max(output.place, reader->tell()), file->size());
+    }
+    while (output.taken.length() < blockLength && !reader->isAtEnd())
+        output.taken.append(reader->next());
+    LockScope block(bufferLock);
+    output.position += output.taken.length();
 }
 
 uint64_t CQuirnServerThroughSpillActivity::lowestPosition(const OutputAdaptor &except) const
@@ -470,6 +486,8 @@ void CQuirnServerThroughSpillActivity::releaseBuffer()
     buffer.clear();
     unseen.clear();
     readsOn = nullptr;
+    if (file)
+        file->clear();
 }
 
 // ---- Reports -----------------------------------------------------------------------------------------------------
