@@ -126,14 +126,6 @@ public:
     unsigned getTraceLength() const override { return traceLength; }
     const void *queryContextData() const override { return context.data; }
     unsigned getContextLength() const override { return context.length; }
-    IQuirnQueryPacket *clonePacket(unsigned channel) const override
-    {
-        MemoryBuffer copy = copyFor(channel);
-        Owned<CQuirnQueryPacket> cloned(new CQuirnQueryPacket(copy));
-        cloned->sentInstead.set(this);
-        cloned->sealed = sealed;
-        return cloned.detach();
-    }
     IQuirnQueryPacket *repeat(uint16_t retries) const override
     {
         MemoryBuffer copy(data.length(), data.toByteArray());
@@ -161,7 +153,7 @@ public:
     bool isAcknowledged() const override { return acknowledged; }
     bool resendNeeded(unsigned now) override
     {
-        const unsigned own = timeFirstSent, sent = own || !sentInstead ? own : sentInstead->timeFirstSent.load();
+        const unsigned sent = timeFirstSent;
         const int silentFor = int(now - sent); // it may have been sent just after the caller looked at the clock
         if (!sent || acknowledged || silentFor <= int64_t(packetAcknowledgeTimeout) * (resends + 1))
             return false;
@@ -198,10 +190,8 @@ private:
     }
 
     Section continuation, smartStep, context;
-    std::shared_ptr<SealedContent> sealed;       // null if the packet is short, or is not encrypted
-    Linked<const CQuirnQueryPacket> sentInstead; // for a copy for one channel: the packet that all channels get, maybe
-                                                 // later
-    std::atomic<unsigned> timeFirstSent{0};      // msTick, never 0 once it was sent
+    std::shared_ptr<SealedContent> sealed;  // null if the packet is short, or is not encrypted
+    std::atomic<unsigned> timeFirstSent{0}; // msTick, never 0 once it was sent
     std::atomic<bool> acknowledged{false};
     std::atomic<unsigned> resends{0};
 };

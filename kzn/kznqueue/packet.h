@@ -48,8 +48,6 @@ public:
     virtual unsigned getTraceLength() const = 0;      // includes the zero byte
     virtual const void *queryContextData() const = 0; // includes the values
     virtual unsigned getContextLength() const = 0;
-    [[nodiscard]] virtual IQuirnQueryPacket *
-    clonePacket(unsigned channel) const = 0; // new: one of the copies for all channels. It is sent when this packet is
     [[nodiscard]] virtual IQuirnQueryPacket *repeat(uint16_t retries) const = 0; // new: to be sent again
     [[nodiscard]] virtual IQuirnQueryPacket *insertSkipData(unsigned length, const void *skipData) const = 0; // new
     // new reference to the form that is sent and queued

@@ -191,13 +191,12 @@ bool QuirnReceiverBase::hold(HeldRequest &request)
     const QuirnPacketHeader &header = request.packet->queryHeader();
     const byte *trace = request.packet->queryTraceInfo();
     const bool isDebugged = (*trace & (LOGGING_FLAGSPRESENT | LOGGING_DEBUGGERACTIVE)) ==
-                            (LOGGING_FLAGSPRESENT | LOGGING_DEBUGGERACTIVE);  // the debugger asks the server
-    const bool isOneOfMany = !localAgent && header.retries & QUIRN_BROADCAST; // other agents reply meanwhile, or ask
+                            (LOGGING_FLAGSPRESENT | LOGGING_DEBUGGERACTIVE); // the debugger asks the server
     if (header.isContinuation()) {
         longReplies.note(header);
         return false;
     }
-    if (!started || isDebugged || isOneOfMany || header.isSpecial())
+    if (!started || isDebugged || header.isSpecial())
         return false;
     Owned<CLocalMessageCollator> collator(receivers->findCollator(header.uid));
     return collator && collator->hold(request, longReplies.had(header));

@@ -92,8 +92,7 @@ void CRemoteResultAdaptor::senddone()
 
 void CRemoteResultAdaptor::injectResult(Owned<IMessageResult> result)
 {
-    Owned<Record> record(new Record(std::move(result), sentSequence++));
-    append(&record, 1);
+    append(Owned<Record>(new Record(std::move(result), sentSequence++)));
 }
 
 void CRemoteResultAdaptor::onStop()
@@ -335,7 +334,15 @@ void CRemoteResultAdaptor::beginPacket(ChannelBuffer &buffer, size32_t size)
 void CRemoteResultAdaptor::ask(unsigned partNo, unsigned fileNo, std::initializer_list<SentBytes> given,
                                unsigned numFiles)
 {
-    ChannelBuffer &buffer = queryChannelBuffer(partNo ? (partNo - 1) % numChannels + 1 : 0);
+    if (partNo)
+        return writeEntry(queryChannelBuffer((partNo - 1) % numChannels + 1), partNo, fileNo, given, numFiles);
+    for (unsigned channel = 1; channel <= numChannels; ++channel)
+        writeEntry(queryChannelBuffer(channel), partNo, fileNo, given, numFiles);
+}
+
+void CRemoteResultAdaptor::writeEntry(ChannelBuffer &buffer, unsigned partNo, unsigned fileNo,
+                                      std::initializer_list<SentBytes> given, unsigned numFiles)
+{
     uint64_t needed = (areRangesUsed ? 3 : 2) * sizeof(uint16_t);
     for (const SentBytes &bytes : given)
         needed += bytes.size;
@@ -373,8 +380,7 @@ void CRemoteResultAdaptor::sendBuffer(ChannelBuffer &buffer)
     activity.noteStatistic(StNumAgentRequests, 1);
     activity.noteStatistic(StSizeAgentRequests, buffer.buffer.length());
     Owned<IQuirnQueryPacket> packet(createQuirnPacket(buffer.buffer));
-    // No reply names channel 0, so its slot would never be released.
-    const bool hasSlot = flowControlled && buffer.channel && takeSlot(buffer, packet->queryHeader());
+    const bool hasSlot = flowControlled && takeSlot(buffer, packet->queryHeader());
     send(std::move(packet), hasSlot);
 }
 
@@ -420,33 +426,24 @@ void CRemoteResultAdaptor::send(Owned<IQuirnQueryPacket> packet, bool hasSlot)
 {
     QuirnPacketHeader &header = packet->queryHeader();
     setPriority(header);
-    std::vector<Owned<Record>> records;
-    if (header.channel) {
-        // Set the address before the packet is in `pending`: a thread that stops the run reads it there.
-        // This node serves its own channels without the network. Debugged requests go to all nodes in turn.
-        if (debugContext || !header.keepHere())
-            QOQ->address(header);
-        records.push_back(Owned<Record>(new Record(Linked<IQuirnQueryPacket>(packet.get()), sentSequence++)));
-        records.back()->hasSlot = hasSlot;
-    } else // the packet is sent once, and each channel sends its own reply
-        for (unsigned channel = 1; channel <= numChannels; ++channel)
-            records.push_back(
-                Owned<Record>(new Record(Owned<IQuirnQueryPacket>(packet->clonePacket(channel)), sentSequence++)));
-    if (append(records.data(), records.size()))
+    // Set the address before the packet is in `pending`: a thread that stops the run reads it there.
+    // This node serves its own channels without the network. Debugged requests go to all nodes in turn.
+    if (debugContext || !header.keepHere())
+        QOQ->address(header);
+    Owned<Record> record(new Record(Linked<IQuirnQueryPacket>(packet.get()), sentSequence++));
+    record->hasSlot = hasSlot;
+    if (append(std::move(record)))
         QOQ->sendPacket(packet.get(), activity.queryLogCtx());
 }
 
-/// Takes ownership of the records. Returns true if their packets have to be sent now.
-bool CRemoteResultAdaptor::append(Owned<Record> *records, size_t number)
+/// Returns true if the record's packet has to be sent now.
+bool CRemoteResultAdaptor::append(Owned<Record> record)
 {
-    const unsigned now = msTick();
+    record->lastSign = msTick();
     LockScope block(pendingCrit);
     const bool isDelayed = deferredStart;
-    for (; number; --number, ++records) {
-        (*records)->delayed = isDelayed && (*records)->packet;
-        (*records)->lastSign = now;
-        pending.push_back(std::move(*records));
-    }
+    record->delayed = isDelayed && record->packet;
+    pending.push_back(std::move(record));
     sentsome.notify_one();
     return !isDelayed;
 }

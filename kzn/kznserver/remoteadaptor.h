@@ -155,11 +155,13 @@ private:
     ChannelBuffer &queryChannelBuffer(unsigned channel);
     void cacheContext();
     void beginPacket(ChannelBuffer &buffer, size32_t size);
+    void writeEntry(ChannelBuffer &buffer, unsigned partNo, unsigned fileNo, std::initializer_list<SentBytes> given,
+                    unsigned numFiles);
     void sendBuffer(ChannelBuffer &buffer);
     bool takeSlot(ChannelBuffer &buffer, const QuirnPacketHeader &header);
     void setPriority(QuirnPacketHeader &header) const;
     void send(Owned<IQuirnQueryPacket> packet, bool hasSlot);
-    bool append(Owned<Record> *records, size_t number);
+    bool append(Owned<Record> record);
     /// Packets to send when no lock is held, because sending a long one takes time.
     using Packets = std::vector<Linked<IQuirnQueryPacket>>;
     void release(Record &record, const RemoteSeek *seek, Packets &toSend) NEEDS_LOCK(pendingCrit);

@@ -249,6 +249,14 @@ protected:
         const Reply reply = HttpClient(port, node.host).get(pathOf(key));
         return reply.status == 200 ? reply.body : "status " + std::to_string(reply.status) + reply.body;
     }
+    std::string askErrands(const Node &node) const
+    {
+        return HttpClient(port, node.host)
+            .post("examples", "application/json",
+                  R"({"errands": {"key": 7, "wanted": [{"key": 3}, {"key": 41}],
+                      "chosen": [{"text": "a", "keys": [{"key": 5}, {"key": 6}]}, {"text": "b", "keys": []}]}})")
+            .body;
+    }
     static std::string pathOf(unsigned key) { return "examples/census/json?key=" + std::to_string(key); }
 
     /// The answer to each key, computed here.
@@ -353,15 +361,8 @@ TEST_F(Cluster, GivesTheAnswersOfOneNode)
 /// What child queries find, values and rows of the request, datasets of a parent row, and long texts.
 TEST_F(Cluster, GivesAgentsWhatTheirHelpersNeed)
 {
-    auto askAll = [this](const Node &node) {
-        return HttpClient(port, node.host)
-            .post("examples", "application/json",
-                  R"({"errands": {"key": 7, "wanted": [{"key": 3}, {"key": 41}],
-                      "chosen": [{"text": "a", "keys": [{"key": 5}, {"key": 6}]}, {"text": "b", "keys": []}]}})")
-            .body;
-    };
     start(1, 1);
-    const std::string expected = askAll(nodes[0]);
+    const std::string expected = askErrands(nodes[0]);
     for (const char *part :
          {R"("ByNumbers": {"Row": [{"key": 0,"name": "n1"},{"key": 0,"name": "n10"})",
           R"("AmongWanted": {"Row": [{"key": 3,"name": "n7"},{"key": 41,"name": "n7"}]})",
@@ -374,7 +375,7 @@ TEST_F(Cluster, GivesAgentsWhatTheirHelpersNeed)
     nodes.clear();
     start(3, 1);
     for (const Node &node : nodes)
-        EXPECT_EQ(askAll(node), expected) << node.host;
+        EXPECT_EQ(askErrands(node), expected) << node.host;
 }
 
 /// They are computed when nodes start, with the help of agents that may be away. Both channels run the remote graph.
@@ -457,6 +458,40 @@ TEST_F(Cluster, ReplacesFaultyCopies)
         fs::remove_all(directory + "/0");
         fs::remove_all(directory + "/1");
     }
+}
+
+/// The index consists of two files. One node has a damaged copy of the part that tells where the keys of one of them
+/// are.
+TEST_F(Cluster, ReadsSeveralFilesOfWhichACopyIsFaulty)
+{
+    haveOwnDisks = true;
+    const std::string lastPart = "." + std::to_string(numParts + 1);
+    for (unsigned part = 1; part <= numParts + 1; ++part) {
+        const std::string number = "." + std::to_string(part), folder = directory + "/data/";
+        fs::copy_file(folder + indexName + number, folder + "more" + number);
+    }
+    std::ofstream(directory + "/packages.xml")
+        << "<PackageMap><Package id='data' queries='*'>"
+        << "<File id='census::rows' numparts='8' directory='data' partmask='rows.%p'/>"
+        << "<File id='census::first' numparts='9' directory='data' partmask='" << indexName << ".%p' kind='key'/>"
+        << "<File id='census::more' numparts='9' directory='data' partmask='more.%p' kind='key'/>"
+        << "<SuperFile id='census::names'><SubFile value='census::first'/><SubFile value='census::more'/></SuperFile>"
+        << "</Package></PackageMap>";
+    start(3, 2, 0, "  nodeCacheMem: 0\n  leafCacheMem: 0\n  agentConfig: cyclic\n");
+    const std::string expected = askErrands(nodes[1]);
+    EXPECT_THAT(expected, HasSubstr(R"("WithNames": {"Row": [{"key": 0,"name": "n0"},{"key": 0,"name": "n0"},)"));
+    for (const std::string file : {"more" + lastPart, indexName + lastPart}) { // one of them, then both
+        const std::string path = nodes[0].directory + "/data/" + file;
+        const auto time = fs::last_write_time(path);
+        std::string bytes = readFile(path);
+        for (size_t i = bytes.size() / 10; i < bytes.size(); i += 10)
+            bytes[i] = char(~bytes[i]);
+        std::ofstream(path) << bytes;
+        fs::last_write_time(path, time);
+        for (const Node &node : nodes)
+            EXPECT_EQ(askErrands(node), expected) << node.host << " without " << file;
+    }
+    EXPECT_THAT(HttpClient(port, nodes[0].host).get("control/listFileOpenErrors/json").body, HasSubstr(indexName));
 }
 
 TEST_F(Cluster, AnswersWhileNodesAndTheStoreDie)

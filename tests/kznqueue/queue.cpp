@@ -115,12 +115,6 @@ TEST(Requests, AreSentAgainUntilAcknowledged)
     packet->clearAcknowledged(); // its agent went silent
     packet->noteTimeSent();
     EXPECT_TRUE(packet->resendNeeded(msTick() + 150)); // the first one again
-
-    request.take(makeRequest(11));
-    Owned<IQuirnQueryPacket> toAll(request->deserialize()), copy(toAll->clonePacket(2));
-    EXPECT_FALSE(copy->resendNeeded(msTick() + 5000)) << "the broadcast waits for its turn";
-    toAll->noteTimeSent();
-    EXPECT_TRUE(copy->resendNeeded(msTick() + 5000));
 }
 
 TEST(EarlyNotices, AreKeptForAWhile)

@@ -164,6 +164,35 @@ TEST(RemoteRows, ComeInTheOrderOfRequestsOrInThatOfTheirFields)
     EXPECT_EQ(readRemotely<Merging>(), listIds(1, 20));
 }
 
+/// Asks for all parts of one file and, for the same row, for single parts of others.
+class AsksForBoth : public Reader
+{
+public:
+    using Reader::Reader;
+    void ask() override
+    {
+        for (const auto &[part, file] : {std::pair(0, 1), {2, 2}, {0, 3}, {3, 4}}) {
+            remote.ask(unsigned(part), unsigned(file));
+            remote.flush();
+        }
+    }
+};
+
+TEST(RemoteRows, OfAllChannelsAreNotTakenForThoseOfOne)
+{
+    LocalAgents agents(
+        [](TestActivity &activity) {
+            Owned<IMessagePacker> reply(QOQ->createOutputStream(activity.header(), false, activity.logctx));
+            const std::string question = activity.question();
+            uint16_t asked[2]; // part and file
+            memcpy(asked, question.data() + question.size() - sizeof(asked), sizeof(asked));
+            putId(*reply, asked[1] * 100u + asked[0] * 10u + activity.header().channel);
+            return reply.detach();
+        },
+        3);
+    EXPECT_EQ(readRemotely<AsksForBoth>(), "101; 102; 103; 222; 301; 302; 303; 433");
+}
+
 TEST(RemoteRows, OfEachReplyAreAGroup)
 {
     LocalAgents agents(
