@@ -125,7 +125,8 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         if (eof)
             return nullptr;
-        recordsReady.wait();
+        while (!recordsReady.wait(runCheckMs))
+            checkAbort();
         const void *row;
         if (!ready.dequeue(row)) {
             eof = true;
