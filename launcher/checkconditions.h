@@ -5,6 +5,7 @@
 // process, because the code may need things that only exist in a real run. If it fails in another way, or needs much
 // time or memory, the result is unknown.
 
+#include "launcher/askapart.h"
 #include "platform/core/error.h"
 #include "platform/runtime/activities.h"
 #include "platform/runtime/rowbuilder.h"
@@ -17,7 +18,6 @@
 #include <string>
 #include <sys/resource.h>
 #include <sys/time.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 class ConditionCheck
@@ -26,24 +26,10 @@ public:
     /// Returns what is wrong. Empty: no mistake was found.
     static std::string findMistake(HelperFactory create)
     {
-        int ends[2];
-        if (pipe2(ends, O_CLOEXEC) != 0)
-            return {};
-        const pid_t process = fork();
-        if (process == 0) {
+        return askApart([create] {
             becomeHarmless();
-            const std::string mistake = askFor(create);
-            _exit(write(ends[1], mistake.data(), mistake.size()) < 0);
-        }
-        close(ends[1]);
-        std::string mistake;
-        char bytes[4096];
-        for (ssize_t length; process > 0 && (length = read(ends[0], bytes, sizeof(bytes))) > 0;)
-            mistake.append(bytes, size_t(length));
-        close(ends[0]);
-        if (process > 0)
-            waitpid(process, nullptr, 0);
-        return mistake;
+            return askFor(create);
+        });
     }
 
 private:

@@ -27,10 +27,11 @@ class NewData
 public:
     using Names = DataProgram::Names;
 
-    /// If a program fails, the error is added to `mistakes`, and the others continue.
+    /// If a program fails, the error is added to `mistakes`, and the others continue. A program whose present version
+    /// could not be built has failed, too: new input often comes with a new version.
     NewData(const std::vector<std::string> &libraries, const std::vector<std::string> &queries,
-            std::vector<std::string> &mistakes)
-        : queries(queries), mistakes(mistakes)
+            const StringArray &unbuilt, std::vector<std::string> &mistakes)
+        : queries(queries), unbuilt(unbuilt), mistakes(mistakes)
     {
         for (const std::string &library : libraries)
             load(library);
@@ -58,6 +59,19 @@ public:
         std::vector<std::string> others = listNewFiles(); // files of programs that no longer exist
         std::erase_if(others, [&](const std::string &name) { return kept.count(name); });
         removeNewFiles(others);
+    }
+    /// After `publish`: returns the queries whose data was written by an earlier version of its program. New versions
+    /// of these queries may expect something else in the same fields.
+    std::string listWaiting() const
+    {
+        std::string names;
+        for (const auto &[query, writers] : readTogether)
+            if (std::any_of(writers.begin(), writers.end(), [this](const Step *step) {
+                    return step->isHeldBack && (unbuilt.contains(step->program.getName().c_str()) ||
+                                                step->newNames.count(step->program.queryLibrary()));
+                }))
+                names += query + ",";
+        return names;
     }
 
 private:
@@ -110,6 +124,9 @@ private:
                     step.sources.insert(&other);
         }
         refuseCommonFiles();
+        for (Step &step : steps)
+            if (unbuilt.contains(step.program.getName().c_str()))
+                fail(step, "its present version could not be built, as shown above");
     }
     void refuseCommonFiles()
     {
@@ -308,6 +325,7 @@ private:
     }
 
     const std::vector<std::string> queries; // libraries
+    const StringArray &unbuilt;             // names of programs and queries
     std::deque<Step> steps;
     std::vector<std::string> unloadable; // libraries
     HeldFiles sources;

@@ -7,6 +7,7 @@
 #include "launcher/fileversions.h"
 #include "launcher/servingnodes.h"
 #include "launcher/storeclient.h"
+#include "launcher/trial.h"
 #include "platform/core/buildhash.h"
 #include "platform/loader/publish.h"
 #include "platform/observe/log.h"
@@ -26,7 +27,10 @@ static constexpr char usage[] =
     "       quirnpublish --removeFile=NAME... [--servers=HOST,...] [--config=FILE]\n"
     "Without --querySet, the first query set of the configuration is used.\n"
     "  --createStore   creates the cluster store if it does not exist yet\n"
-    "  --wait=false    does not wait until the nodes serve the change\n";
+    "  --wait=false    does not wait until the nodes serve the change\n"
+    "  --trial=[QUERY,...]   leaves out new versions that cannot be loaded on this machine although the published "
+    "ones\n"
+    "                  can, and those of these queries, whose data is still old\n";
 
 static std::string queryIdOf(const char *library)
 {
@@ -115,7 +119,8 @@ static bool isServed(const std::string &id, const char *querySet, const ServingN
 
 /// Returns the libraries without those that nodes could not run, and reports these.
 static std::vector<QueryToPublish> leaveOutFaulty(const std::vector<const char *> &libraries, const char *id,
-                                                  const char *querySet, const ServingNodes &nodes)
+                                                  const char *querySet, const ServingNodes &nodes,
+                                                  const Trial::Texts &refused)
 {
     std::vector<QueryToPublish> sound;
     const std::string checker = nameChecker();
@@ -127,6 +132,8 @@ static std::vector<QueryToPublish> leaveOutFaulty(const std::vector<const char *
             if (!checked.have(library))
                 checkLibrary(library);
             checkIsNoProgram(queryId, library);
+            if (const auto found = refused.find(queryId); found != refused.end())
+                throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s: %s", library, found->second.c_str());
             sound.push_back({library, queryId, checker});
         } catch (IException *e) {
             Owned<IException> failure(e);
@@ -136,6 +143,16 @@ static std::vector<QueryToPublish> leaveOutFaulty(const std::vector<const char *
         }
     }
     return sound;
+}
+
+static Trial::Texts tryLibraries(const IPropertyTree &options, const std::string &querySet,
+                                 const std::vector<const char *> &libraries, const char *id)
+{
+    Trial::Texts versions;
+    for (const char *library : libraries)
+        if (std::filesystem::exists(library))
+            versions[id ? id : queryIdOf(library)] = std::filesystem::absolute(library);
+    return Trial::findRefused(options, querySet.c_str(), versions);
 }
 
 /// Returns the change that nodes have to serve, and adds the names of the queries.
@@ -201,6 +218,8 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
     if (querySet.empty())
         throwError(MSGAUD_user, DllErrNotFound,
                    "Name the configuration of the nodes (--config=FILE), or the query set (--querySet=SET)");
+    const Trial::Texts refused =
+        options.queryAttribute("@trial") ? tryLibraries(options, querySet, libraries, id) : Trial::Texts();
     connectToStore(options, !removesQueries);
     ServingNodes nodes(querySet.c_str());
     nodes.noteFailures();
@@ -215,7 +234,7 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
         change = unpublishQueries(querySet.c_str(), removals.queries);
     }
     if (!libraries.empty()) {
-        std::vector<QueryToPublish> queries = leaveOutFaulty(libraries, id, querySet.c_str(), nodes);
+        std::vector<QueryToPublish> queries = leaveOutFaulty(libraries, id, querySet.c_str(), nodes, refused);
         if (queries.empty())
             return Outcome::Partly;
         areSound = queries.size() == libraries.size();
@@ -238,6 +257,7 @@ int main(int argc, char **argv)
                   {"removeFile", OwnOption::Values},
                   {"createStore", OwnOption::Flag},
                   {"wait"},
+                  {"trial"},
                   {"servers"}});
     removeLog(); // the program itself says what is wrong
     const Removals removals{readValues(argv, "remove"), readValues(argv, "removeFile")};

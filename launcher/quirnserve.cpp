@@ -6,10 +6,10 @@
 #include "kzn/kznmain/entry.h"
 #include "launcher/newdata.h"
 #include "launcher/nodearguments.h"
-#include "launcher/othernodes.h"
 #include "launcher/ownnode.h"
 #include "launcher/storeclient.h"
 #include "platform/loader/publish.h"
+#include "platform/store/noderecord.h"
 
 #include <csignal>
 #include <cstdio>
@@ -29,7 +29,8 @@ constexpr char usage[] =
     "Publishes the query libraries to the node of the configuration. If the node is not running, starts it.\n"
     "Libraries whose names end in _data write the data of the others. All options of a node are allowed.\n"
     "  --try=PATH,...   example requests to print when a new node has started, such as hello?name=Ada\n"
-    "  --service=NAME   the systemd service that runs the node. The node is then not started here\n";
+    "  --service=NAME   the systemd service that runs the node. The node is then not started here\n"
+    "  --unbuilt=NAME,...   queries whose present version could not be built\n";
 
 constexpr char makeOption[] = "--make=";
 
@@ -45,18 +46,25 @@ struct Arguments
                 examples = argument.substr(6);
             else if (argument.starts_with("--service="))
                 service = argument.substr(10);
+            else if (argument.starts_with("--unbuilt="))
+                splitList(argument.c_str() + 10, ',', unbuilt, true);
             else if (argument.starts_with("--greet="))
                 greeted = atoi(argument.c_str() + 8);
             else if (argument.starts_with("--mistakes="))
                 mistakes = argument.substr(11);
             else
                 (argument.starts_with("--") ? options : libraries).push_back(argument);
+        isPlain = std::none_of(options.begin(), options.end(), [](const std::string &option) {
+            return option.starts_with("--config=") || option.starts_with("--querySets=");
+        });
         options = readNodeArguments(std::move(options));
     }
 
     std::vector<std::string> options, libraries;
     std::string examples;
     std::string service;  // empty: there is none
+    StringArray unbuilt;  // names of libraries
+    bool isPlain;         // the caller has not said what the node serves
     int greeted = 0;      // for a call that only greets: the process of the node that is starting; otherwise 0
     std::string mistakes; // for the greeting, one on each line
     bool asksForHelp = false;
@@ -203,8 +211,7 @@ private:
 class Service
 {
 public:
-    Service(const IPropertyTree &options, const Arguments &arguments)
-        : options(options), arguments(arguments), node(options)
+    Service(const IPropertyTree &options, Arguments &arguments) : options(options), arguments(arguments), node(options)
     {
     }
     /// Returns false if this process has to become the node. `mistakes` gets what the node does not serve in the
@@ -215,17 +222,24 @@ public:
         if (isRunning) // a new node reports this itself
             for (const std::string &name : findUnknownOptions(options))
                 fprintf(stderr, "There is no option %s\n", name.c_str());
+        if (isRunning)
+            followNode();
         connect();
-        makeData(mistakes);
+        for (unsigned i = 0; i < arguments.unbuilt.length(); ++i)
+            if (!writesData(arguments.unbuilt.item(i)))
+                mistakes.push_back(
+                    std::string(arguments.unbuilt.item(i)) +
+                    ": its present version could not be built, as shown above. If an earlier one is published, it "
+                    "stays in use");
+        const std::string waiting = makeData(mistakes);
         isRunning = isRunning || node.isRunning() || waitForService(); // it may have been started in the meantime
         if (isRunning && node.hasOtherEngine()) {
-            mistakes.push_back(
-                "The node on port " + std::to_string(node.queryPort()) +
-                " still runs the previous build. To use the new one, stop the node (Ctrl-C where it runs, or " +
-                node.getCommandCall() + "/control/closedown) and start again");
+            mistakes.push_back(getNodeName() +
+                               " still runs the previous build of Quirn. It serves no new data and no " +
+                               "new queries until you restart it: " + describeRestart());
             return true;
         }
-        publish(mistakes);
+        publish(waiting, mistakes);
         const std::string &unit = arguments.service;
         if (isRunning)
             reload(mistakes);
@@ -233,7 +247,7 @@ public:
             mistakes.push_back("The node is not running. It will serve the new version when its service has started: "
                                "systemctl start " +
                                unit);
-        reloadOthers(mistakes);
+        reloadOthers(isRunning);
         removeUnusedLibraries();
         return isRunning || !unit.empty();
     }
@@ -241,6 +255,31 @@ public:
     void greet() const;
 
 private:
+    std::string getNodeName() const { return "The node on port " + std::to_string(node.queryPort()); }
+    std::string describeRestart() const
+    {
+        const std::string &unit = arguments.service, call = node.getCommandCall() + "/control/";
+        return unit.empty() ? "stop it (Ctrl-C where it runs, or " + call + "closedown), and start ./run again"
+                            : "systemctl restart " + unit + " (or without root rights: " + call +
+                                  "restart), and start ./run again";
+    }
+    /// The node may have been started with another configuration, and serves only the query sets of that one.
+    void followNode()
+    {
+        constexpr unsigned patienceMs = 10000;
+        Owned<IPropertyTree> answer(node.ask("topology", patienceMs));
+        const IPropertyTree *used = answer ? answer->queryChild("Endpoint/quirn") : nullptr;
+        const char *present = used ? used->queryAttribute("@querySets") : nullptr;
+        const char *wanted = options.queryAttribute("@querySets");
+        if (!present || (wanted && !strcmp(present, wanted)))
+            return;
+        if (!arguments.isPlain)
+            throwErrorf(MSGAUD_user, -1,
+                        "%s serves the query set \"%s\", and your configuration names \"%s\". Start ./run with the "
+                        "configuration of the node (--config=FILE). Or, to use yours, stop the node first: %s",
+                        getNodeName().c_str(), present, wanted ? wanted : "", describeRestart().c_str());
+        arguments.options.push_back(std::string("--querySets=") + present);
+    }
     void connect() const
     {
         Owned<IPropertyTree> creating(copyPTree(&options));
@@ -261,13 +300,15 @@ private:
                 return true;
         return false;
     }
-    void makeData(Mistakes &mistakes) const
+    /// Returns the queries whose new versions have to wait for their data.
+    std::string makeData(Mistakes &mistakes) const
     {
         const MoreOpenFiles more;
         std::vector<std::string> programs, queries;
         for (const std::string &library : arguments.libraries)
-            (writesData(library) ? programs : queries).push_back(std::filesystem::absolute(library));
-        NewData data(programs, queries, mistakes);
+            if (writesData(library) || std::filesystem::exists(library))
+                (writesData(library) ? programs : queries).push_back(std::filesystem::absolute(library));
+        NewData data(programs, queries, arguments.unbuilt, mistakes);
         data.make([this](const DataProgram &program, const std::string &label, HeldFiles &sources, auto &asked) {
             fprintf(stderr, "Preparing data (%s)\n", program.getName().c_str());
             std::vector<std::string> call{makeOption + label};
@@ -281,34 +322,45 @@ private:
             return reason;
         });
         data.publish();
+        return data.listWaiting();
     }
-    void publish(Mistakes &mistakes) const
+    void publish(const std::string &waiting, Mistakes &mistakes) const
     {
         std::vector<std::string> call(arguments.options.begin() + 1, arguments.options.end());
         std::erase_if(call, [](const std::string &option) {
             return !isNodeOption(std::string_view(option).substr(2, option.find('=') - 2));
         });
-        call.push_back("--wait=false"); // `reload` waits
+        call.insert(call.end(), {"--wait=false", "--trial=" + waiting}); // `reload` waits
         const size_t numOptions = call.size();
         for (const std::string &library : arguments.libraries)
-            if (!writesData(library))
+            if (!writesData(library) && !arguments.unbuilt.contains(getQueryName(library).c_str()))
                 call.push_back(library);
         if (call.size() == numOptions)
             return;
         const Mistakes reasons = runOrExplain("quirnpublish", call, true);
         mistakes.insert(mistakes.end(), reasons.begin(), reasons.end());
     }
+    /// A node that is restarting answers when it is back. Returns null if it does not come back.
+    Owned<IPropertyTree> askForReload() const
+    {
+        constexpr unsigned patienceMs = 600000, returnMs = 30000, pauseMs = 200;
+        Owned<IPropertyTree> answer = node.ask("reload", patienceMs);
+        for (const ElapsedTimer timer; (!answer || OwnNode::isLeaving(answer.get())) && timer.elapsedMs() < returnMs;
+             sleepMs(pauseMs))
+            if (node.isRunning())
+                answer = node.ask("reload", patienceMs);
+        return answer;
+    }
     void reload(Mistakes &mistakes) const
     {
-        constexpr unsigned patienceMs = 600000;
-        Owned<IPropertyTree> answer = node.ask("reload", patienceMs);
+        Owned<IPropertyTree> answer = askForReload();
         // If the store was deleted, and has been created again above, the node finds it when it checks its connection.
         constexpr unsigned pauseMs = 1000, longestLookMs = 40000;
         for (ElapsedTimer timer; answer && lacksStore(*answer) && timer.elapsedMs() < longestLookMs;) {
             sleepMs(pauseMs);
-            answer = node.ask("reload", patienceMs);
+            answer = askForReload();
         }
-        const std::string name = "The node on port " + std::to_string(node.queryPort());
+        const std::string name = getNodeName();
         if (!answer || OwnNode::isLeaving(answer.get())) {
             mistakes.push_back(name + (answer ? " is stopping" : " has not answered") +
                                ". After its next start, it will serve the new version");
@@ -319,20 +371,18 @@ private:
                 mistakes.empty() ? "" : ", except for this:");
     }
 
-    void reloadOthers(Mistakes &mistakes) const
+    /// Other nodes may have been started in this folder with another port. They watch the store.
+    static void reloadOthers(bool isRunning)
     {
-        OtherNodes(node.queryPort()).reload([&](const std::string &address, bool isServed) {
-            if (isServed)
-                fprintf(stderr, "The node at %s uses the same data, and has loaded the new version, too\n",
-                        address.c_str());
-            else
-                mistakes.push_back("The node at " + address +
-                                   " uses the same data, but has not loaded the new version");
-        });
+        long numNodes = 0;
+        for (const NodeRecords &cluster : readAllNodeRecords())
+            numNodes += std::count_if(cluster.begin(), cluster.end(), [](auto &one) { return one.second.isConnected; });
+        if (numNodes > isRunning)
+            requestReload();
     }
 
     const IPropertyTree &options;
-    const Arguments &arguments;
+    Arguments &arguments;
     const OwnNode node;
 };
 

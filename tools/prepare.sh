@@ -54,6 +54,18 @@ configure() {
   cmp -s CMakePresets.json "$used" || { cmake --preset "$1" && cp CMakePresets.json "$used"; }
 }
 
+# Ninja goes by times, but a file that is put back has its old one. So a file whose content has changed since the last
+# build gets a newer time, unless it has one.
+touch_replaced() {
+  local seen=build/$1/sources log=build/$1/.ninja_log file
+  find CMakeLists.txt cmake kzn kzncache launcher platform queries tests -type f -not -path 'queries/*/*/*.xml' \
+    -regex '.*\.\(cpp\|h[a-z]*\|inc\|xml\|txt\|cmake\|ld\)' -exec cksum {} + | sort >"$seen.new" || true # some are gone
+  [ ! -e "$seen" ] || comm -13 "$seen" "$seen.new" | cut -d' ' -f3- | while IFS= read -r file; do
+    [ "$file" -nt "$log" ] || touch -d "@$(($(stat -c %Y "$log") + 1))" "$file"
+  done
+  mv "$seen.new" "$seen"
+}
+
 # build PRESET [TARGET...]: shows the progress and, if the build fails, the errors
 build() {
   local preset=$1; shift
@@ -69,6 +81,8 @@ build() {
     rm -r "build/$preset"
   fi
   say "Building ($preset)"
+  mkdir -p "build/$preset"
+  touch_replaced "$preset"
   if ! { configure "$preset" && cmake --build --preset "$preset" ${1:+--target "$@"}; } 2>&1 | tee "$log" | show_progress; then
     grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^(env|cd) .*/|build\.ninja|^/.*cmake --regenerate|^--|^See also' | cat -s | head -n 60 >&2
     say "The build failed. The full output is in $log"

@@ -37,16 +37,20 @@ std::string findOriginalName(const fs::path &file)
     return stem.substr(0, stem.size() - suffixLength) + file.extension().string();
 }
 
-/// Installs by renaming, so that a process that has mapped an existing file keeps its pages.
-static fs::path install(const fs::path &library)
+std::string getInstalledName(const fs::path &library)
 {
     if (!findOriginalName(library).empty())
-        return library;
+        return library.filename();
     StringBuffer bytes;
     if (!readWholeFile(library.c_str(), bytes))
         throwErrorf(MSGAUD_user, errno, "Cannot open query library %s", library.c_str());
-    fs::path installed =
-        library.parent_path() / (library.stem().string() + suffixFor(bytes) + library.extension().string());
+    return library.stem().string() + suffixFor(bytes) + library.extension().string();
+}
+
+/// Installs by renaming, so that a process that has mapped an existing file keeps its pages.
+static fs::path install(const fs::path &library)
+{
+    fs::path installed = library.parent_path() / getInstalledName(library);
     if (!fs::exists(installed)) {
         Owned<IFile> from(createFileObject(library.c_str())), to(createFileObject(installed.c_str()));
         copyFile(to.get(), from.get());

@@ -36,6 +36,8 @@ uint64_t publishLibraries(std::vector<QueryToPublish> &queries, const char *quer
 StringBuffer &publishLibrary(StringBuffer &installed, const char *library, const char *querySet, const char *queryId,
                              const char *user);
 
+/// Returns the name under which a library is installed.
+std::string getInstalledName(const std::filesystem::path &library);
 /// Returns a name such as "libsales.so" for a file that publishLibrary installed, and an empty text for other files.
 std::string findOriginalName(const std::filesystem::path &file);
 /// Removes libraries from the store if publishLibrary put them there and no query set has named them for a day.

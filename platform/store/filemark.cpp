@@ -157,6 +157,8 @@ FileMark::FileMark(const char *directory, const char *suffix, bool isOffered)
     getStorePlace(store);
     if (::write(lock->query(), store.text(), store.length()) != ssize_t(store.length()))
         settle(); // otherwise another store that shares the folder would take the files for its own
+    else if (isOffered)
+        fsync(lock->query()); // a power failure must not bring back the files without their mark
 }
 
 void FileMark::offer()

@@ -13,12 +13,15 @@
 #include "platform/store/changesignal.h"
 #include "platform/store/sqlitedb.h"
 #include "platform/store/sqlstore.h"
+#include <cstring>
 #include <fcntl.h>
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
+#include <vector>
 
 namespace {
 
@@ -101,6 +104,7 @@ private:
     // A session without its file counts as dead, even if the transaction is rolled back.
     void forget(SessionId session) override { unlink(sessionFile(session).c_str()); }
 
+    void removeLostFiles(SqlDb &db);
     std::string sessionFile(SessionId session) const { return directory + "/session." + std::to_string(session); }
 
     std::string directory;
@@ -176,8 +180,21 @@ bool SqliteStore::isAlive(SqlDb &, SessionId session)
     return flock(tested.query(), LOCK_SH | LOCK_NB) != 0;
 }
 
-void SqliteStore::markAlive(SqlDb &, SessionId session)
+/// A power failure can bring back the files of sessions that the tables have forgotten.
+void SqliteStore::removeLostFiles(SqlDb &db)
 {
+    std::vector<SessionId> found;
+    for (const std::filesystem::directory_entry &file : std::filesystem::directory_iterator(directory))
+        if (const std::string name = file.path().filename(); name.starts_with("session."))
+            found.push_back(strtoll(name.c_str() + strlen("session."), nullptr, 10));
+    for (SessionId one : found)
+        if (!SqlQuery(db, "SELECT 1 FROM session WHERE id=$1").bind(one).next() && !isAlive(db, one))
+            forget(one);
+}
+
+void SqliteStore::markAlive(SqlDb &db, SessionId session)
+{
+    removeLostFiles(db);
     std::string name = sessionFile(session);
     auto held = std::make_unique<Descriptor>(open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     if (held->query() < 0 || flock(held->query(), LOCK_EX | LOCK_NB) != 0)

@@ -123,9 +123,13 @@ TEST_F(HeldFilesTest, NewNamesAreOfTheSameMomentOrRefused)
 
 TEST_F(HeldFilesTest, ChangesAreNoticed)
 {
-    write("a", "a1");
-    write("b", "b1");
-    EXPECT_NE(files.open({"a", "b"}), "") << "others may be replaced right after these";
+    bool isNew = false;
+    for (int i = 0; i < 100 && !isNew; ++i) { // on a busy machine, they may be old by the time they are opened
+        write("a", "a1");
+        write("b", "b1");
+        isNew = !files.open({"a", "b"}).empty();
+    }
+    EXPECT_TRUE(isNew) << "others may be replaced right after these";
     openAll({"a", "b"});
     std::ofstream writer("b", std::ios::in);
     writer << "b2" << std::flush;

@@ -1,0 +1,30 @@
+#pragma once
+
+// Calls code of queries in a process of its own, because it may crash, or never return.
+
+#include <fcntl.h>
+#include <string>
+#include <sys/wait.h>
+#include <unistd.h>
+
+/// Returns the text that ask() returns there. If the process fails, returns what it has said until then.
+template <class Ask> std::string askApart(Ask ask)
+{
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0)
+        return {};
+    const pid_t process = fork();
+    if (process == 0) {
+        const std::string answer = ask();
+        _exit(write(ends[1], answer.data(), answer.size()) < 0);
+    }
+    close(ends[1]);
+    std::string answer;
+    char bytes[4096];
+    for (ssize_t length; process > 0 && (length = read(ends[0], bytes, sizeof(bytes))) > 0;)
+        answer.append(bytes, size_t(length));
+    close(ends[0]);
+    if (process > 0)
+        waitpid(process, nullptr, 0);
+    return answer;
+}
