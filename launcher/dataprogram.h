@@ -4,7 +4,9 @@
 // from. If that has not changed and the written files exist, the program need not run again.
 
 #include "kzn/kznplan/querydll.h"
+#include "launcher/askapart.h"
 #include "launcher/madefrom.h"
+#include "platform/core/caught.h"
 #include "platform/core/hash.h"
 #include "platform/index/format.h"
 #include "platform/io/file.h"
@@ -83,9 +85,20 @@ inline std::string getQueryName(const std::string &library)
     return std::filesystem::path(library).stem().string().substr(3);
 }
 
+/// Throws if the library cannot be loaded, even if its code would end this process.
 inline Owned<IQueryDll> openQueryLibrary(const std::string &path)
 {
     allowDllPath(path.c_str());
+    const bool canReturn = !askApart([&path]() -> std::string {
+                                try {
+                                    Owned<IQueryDll>(createQueryDll(path.c_str()));
+                                } catch (...) { // this process will see it, too
+                                    dropCaught();
+                                }
+                                return "yes";
+                            }).empty();
+    if (!canReturn)
+        throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s: the process that loads it ends", path.c_str());
     return Owned<IQueryDll>(createQueryDll(path.c_str()));
 }
 

@@ -128,12 +128,12 @@ static std::vector<QueryToPublish> leaveOutFaulty(const std::vector<const char *
     for (const char *library : libraries) {
         const std::string queryId = id ? id : queryIdOf(library);
         try {
+            if (const auto found = refused.find(queryId); found != refused.end())
+                throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s: %s", library, found->second.c_str());
             checkQueryId(queryId);
             if (!checked.have(library))
                 checkLibrary(library);
             checkIsNoProgram(queryId, library);
-            if (const auto found = refused.find(queryId); found != refused.end())
-                throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s: %s", library, found->second.c_str());
             sound.push_back({library, queryId, checker});
         } catch (IException *e) {
             Owned<IException> failure(e);

@@ -232,7 +232,7 @@ public:
                     ": its present version could not be built, as shown above. If an earlier one is published, it "
                     "stays in use");
         const std::string waiting = makeData(mistakes);
-        isRunning = isRunning || node.isRunning() || waitForService(); // it may have been started in the meantime
+        isRunning = isRunning || node.isRunning() || isStarting(); // it may have been started in the meantime
         if (isRunning && node.hasOtherEngine()) {
             mistakes.push_back(getNodeName() +
                                " still runs the previous build of Quirn. It serves no new data and no " +
@@ -276,8 +276,9 @@ private:
         if (!arguments.isPlain)
             throwErrorf(MSGAUD_user, -1,
                         "%s serves the query set \"%s\", and your configuration names \"%s\". Start ./run with the "
-                        "configuration of the node (--config=FILE). Or, to use yours, stop the node first: %s",
+                        "configuration of the node (--config=FILE). Or, to use yours, %s",
                         getNodeName().c_str(), present, wanted ? wanted : "", describeRestart().c_str());
+        fprintf(stderr, "Continuing with the query set \"%s\", which the node serves\n", present);
         arguments.options.push_back(std::string("--querySets=") + present);
     }
     void connect() const
@@ -286,19 +287,11 @@ private:
         creating->writeBool("@createStore", true);
         connectToStore(*creating, true);
     }
-    /// If the service has just been started, its node is still loading the queries. Returns whether the node is
-    /// running.
-    bool waitForService() const
+    /// If the service has just been started, its node is still loading the queries.
+    bool isStarting() const
     {
-        constexpr unsigned patienceMs = 60000, pauseMs = 200;
-        const auto isActive = [this] {
-            return !arguments.service.empty() &&
-                   run("/usr/bin/systemctl", {"is-active", "--quiet", arguments.service}) == 0;
-        };
-        for (const ElapsedTimer timer; isActive() && timer.elapsedMs() < patienceMs; sleepMs(pauseMs))
-            if (node.isRunning())
-                return true;
-        return false;
+        return !arguments.service.empty() &&
+               run("/usr/bin/systemctl", {"is-active", "--quiet", arguments.service}) == 0;
     }
     /// Returns the queries whose new versions have to wait for their data.
     std::string makeData(Mistakes &mistakes) const
@@ -340,10 +333,10 @@ private:
         const Mistakes reasons = runOrExplain("quirnpublish", call, true);
         mistakes.insert(mistakes.end(), reasons.begin(), reasons.end());
     }
-    /// A node that is restarting answers when it is back. Returns null if it does not come back.
+    /// A node that is starting answers when it serves. Returns null if it does not come back.
     Owned<IPropertyTree> askForReload() const
     {
-        constexpr unsigned patienceMs = 600000, returnMs = 30000, pauseMs = 200;
+        constexpr unsigned patienceMs = 600000, returnMs = 60000, pauseMs = 200;
         Owned<IPropertyTree> answer = node.ask("reload", patienceMs);
         for (const ElapsedTimer timer; (!answer || OwnNode::isLeaving(answer.get())) && timer.elapsedMs() < returnMs;
              sleepMs(pauseMs))

@@ -68,21 +68,21 @@ private:
     std::string run(Texts libraries)
     {
         const Owned<IPropertyTree> published(store->getQuerySet(querySet));
-        std::erase_if(libraries, [&](const auto &one) {
-            const IPropertyTree *query = published->findChild("Query", "@id", one.first.c_str());
-            return query && getInstalledName(one.second) == query->queryAttribute("@dll");
-        });
-        std::string refused;
         StringArray waiting;
         splitList(topology->queryAttribute("@trial"), ',', waiting, true);
+        std::string refused;
         std::erase_if(libraries, [&](const auto &one) {
-            const bool waits =
-                waiting.contains(one.first.c_str()) && published->findChild("Query", "@id", one.first.c_str());
-            if (waits)
-                refused += one.first + '\0' + "its data was written by an earlier version of the data program" + '\0';
-            return waits;
+            const auto &[id, library] = one;
+            const IPropertyTree *query = published->findChild("Query", "@id", id.c_str());
+            if (query && getInstalledName(library) == query->queryAttribute("@dll"))
+                return true; // it has not changed
+            const std::string mistake = query && waiting.contains(id.c_str())
+                                            ? "its data was written by an earlier version of the data program"
+                                            : findMistake(library);
+            if (!mistake.empty())
+                refused += id + '\0' + mistake + '\0';
+            return !mistake.empty();
         });
-        std::erase_if(libraries, [](const auto &one) { return !isSound(one.second); });
         if (libraries.empty() || !store->connected())
             return refused;
         const Owned<const CQuirnPackageSetWatcher> before(loadPackageSets(*store, nullptr, Retry::none));
@@ -95,15 +95,23 @@ private:
         store->disconnect();
         return refused;
     }
-    static bool isSound(const std::string &library)
+    /// The library's code may also end the process that loads it, or never return.
+    static std::string findMistake(const std::string &library)
     {
-        try {
-            checkLibrary(library.c_str());
-            return true;
-        } catch (...) { // the caller makes the same check, and reports the mistake
-            dropCaught();
-            return false;
-        }
+        constexpr unsigned patienceSeconds = 60;
+        constexpr char sound[] = "sound";
+        const std::string answer = askApart([&]() -> std::string {
+            alarm(patienceSeconds);
+            try {
+                checkQuery(library.c_str());
+                return sound;
+            } catch (...) {
+                const Owned<IException> failure(takeCaught());
+                StringBuffer reason;
+                return failure->errorMessage(reason).text();
+            }
+        });
+        return answer == sound ? "" : answer.empty() ? "the process that loads it ends or hangs" : answer;
     }
     Owned<const CQuirnPackageSetWatcher> load(const IPropertyTree &published, const Texts &libraries) const
     {

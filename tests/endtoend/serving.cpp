@@ -71,16 +71,58 @@ TEST_F(ServingTest, WritesDataAgainWhenItIsGoneOrMadeFromSomethingElse)
     for (const fs::directory_entry &entry : fs::recursive_directory_iterator(directory + "/data"))
         fs::last_write_time(entry, fs::file_time_type::clock::now() + std::chrono::hours(1)); // as cp -r does
     expect(2, serve(), true);
-    fs::rename(copyLibrary("characters"), libraryPath("editions")); // whose data nobody has written
-    for (const bool isReplaced : {false, true}) {
-        if (isReplaced)
-            writeEdition(3);
-        const Outcome outcome = serve();
+}
+
+/// The version that works has to get the new data. Otherwise the node could not load it again after a restart.
+TEST_F(ServingTest, NewVersionsThatCannotBeServedAreNotPublished)
+{
+    expect(1, serve(), true);
+    const auto expectRefusal = [&](int edition, const Outcome &outcome, std::initializer_list<const char *> said) {
         EXPECT_EQ(outcome.status, 1);
-        EXPECT_NE(outcome.says.find("Old version still served: editions: "), outcome.says.npos) << outcome.says;
-        EXPECT_EQ(outcome.says.find("before the node restarts") != outcome.says.npos, isReplaced) << outcome.says;
-        EXPECT_NE(ask(port).find("\"edition\": 2}"), std::string::npos);
-    }
+        for (const char *part : said)
+            EXPECT_NE(outcome.says.find(part), outcome.says.npos) << part << " in " << outcome.says;
+        EXPECT_NE(ask(port).find("\"edition\": " + std::to_string(edition) + "}"), std::string::npos) << outcome.says;
+    };
+    const std::string library = libraryPath("editions"), good = readFile(library);
+    fs::rename(copyLibrary("characters"), library); // whose data nobody has written
+    writeEdition(2);
+    expectRefusal(2, serve(), {"Not published: ", "characters::by_", "The old version is still served"});
+
+    std::ofstream(library) << good << "as it is after a change";
+    writeEdition(3);
+    expectRefusal(2, serve({"--unbuilt=editions_data"}),
+                  {"editions_data: its present version could not be built", "Its old data stays in use",
+                   "Not published: ", "an earlier version of the data program"});
+    expectRefusal(3, serve({"--unbuilt=editions"}), {"editions: its present version could not be built"});
+    expect(3, serve(), false);
+
+    fs::rename(copyLibrary("characters"), library);
+    EXPECT_EQ(publish("editions", "editions"), 1); // by hand, it may be published before its data
+    writeEdition(4);
+    expectRefusal(3, serve(), {"Old version still served: editions: ", "before the node restarts"});
+}
+
+TEST_F(ServingTest, ContinuesWithTheQuerySetOfTheNode)
+{
+    const std::string other = std::to_string(reservePort()), log = directory + "/other.log";
+    const int node =
+        startProgram(directory, "quirn", {"--config=node.yaml", "--port=" + other, "--querySets=shop"}, log);
+    for (int i = 0; i < 3000 && readFile(log).find("Waiting for queries") == std::string::npos; ++i)
+        std::this_thread::sleep_for(10ms);
+    const Outcome refused = serve({"--port=" + other});
+    EXPECT_EQ(refused.status, 1);
+    EXPECT_NE(refused.says.find("serves the query set \"shop\""), refused.says.npos) << refused.says;
+    std::string says;
+    EXPECT_EQ(run("quirnserve",
+                  {"--port=" + other, "--storeDirectory=" + storeDirectory(), libraryPath("editions_data"),
+                   libraryPath("editions")},
+                  &says),
+              0)
+        << says;
+    const std::string body = HttpClient(uint16_t(std::stoi(other))).get("shop/editions/json?n=1").body;
+    EXPECT_NE(body.find("\"edition\": 1}"), body.npos) << body << says;
+    kill(node, SIGTERM);
+    waitpid(node, nullptr, 0);
 }
 
 TEST_F(ServingTest, NoticesChangesOfFilesThatOwnCodeOpens)
@@ -142,7 +184,13 @@ TEST_F(ServingTest, BecomesTheNodeWhenThereIsNone)
     const Outcome outcome = serve({"--port=" + std::to_string(other)});
     EXPECT_EQ(outcome.status, 0) << outcome.says;
     EXPECT_NE(ask(other).find("\"edition\": 2}"), std::string::npos);
-    EXPECT_NE(ask(port).find("\"edition\": 2}"), std::string::npos) << "the other node of the folder: " << outcome.says;
+    const auto awaitOther = [&](const char *edition) { // the other node of the folder
+        std::string body;
+        for (int i = 0; i < 1000 && body.find(edition) == body.npos; ++i, std::this_thread::sleep_for(10ms))
+            body = ask(port);
+        EXPECT_NE(body.find(edition), body.npos) << body;
+    };
+    awaitOther("\"edition\": 2}");
 
     HttpClient(other).get("control/closedown"); // it goes on for a second
     const int second = start();
@@ -155,7 +203,7 @@ TEST_F(ServingTest, BecomesTheNodeWhenThereIsNone)
     const Outcome down = serve({"--port=" + std::to_string(other), "--service=unit"}); // would run for ever as the node
     EXPECT_EQ(down.status, 1);
     EXPECT_NE(down.says.find("systemctl start unit"), std::string::npos) << down.says;
-    EXPECT_NE(ask(port).find("\"edition\": 3}"), std::string::npos) << down.says;
+    awaitOther("\"edition\": 3}");
 }
 
 /// A new version comes into service when it has the values that its runs share. This may take longer than a request
@@ -189,6 +237,46 @@ TEST_F(NodeTest, ServesTheOldVersionUntilTheNewOneHasItsSharedValues)
     expect("3");
     std::ofstream(file) << 4;
     expect("4");
+}
+
+/// Otherwise the caller would be lost with the next restart, although nothing is wrong with it.
+TEST_F(NodeTest, LibrariesStayAsTheirCallersNeedThem)
+{
+    std::string says;
+    const std::vector<std::string> libraries{"--config=node.yaml", copyLibrary("rate"), copyLibrary("priced")};
+    ASSERT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=stock"}), 0); // which no server can run
+    std::ofstream(directory + "/rate.txt") << 3;
+    EXPECT_EQ(run("quirnserve", libraries, &says), 0) << says;
+    fs::copy_file(libraryPath("hello"), libraryPath("rate"), fs::copy_options::overwrite_existing);
+    EXPECT_EQ(run("quirnserve", libraries, &says), 1);
+    EXPECT_NE(says.find("priced calls it, and would fail: "), says.npos) << says;
+    EXPECT_EQ(says.find("Old version still served"), says.npos) << says;
+}
+
+/// The build goes by times.
+TEST(Building, FilesThatArePutBackGetANewTime)
+{
+    const TestDirectory place;
+    const auto touch = [&] {
+        const std::string shell = "cd " + place.path + "; . " + (projectRoot() / "tools/prepare.sh").string() +
+                                  "; mkdir -p kzn build/x; touch_replaced x; touch build/x/.ninja_log";
+        return system(("bash -c '" + shell + "' 2>" + place / "errors").c_str());
+    };
+    const auto now = fs::file_time_type::clock::now();
+    const std::string source = place / "queries/a/a.xml", header = place / "queries/a/a.h",
+                      data = place / "queries/a/data/a.xml";
+    fs::create_directories(place / "queries/a/data");
+    for (const std::string &file : {source, header, data})
+        std::ofstream(file) << "new";
+    EXPECT_EQ(touch(), 0) << readFile(place / "errors");
+    for (const std::string &file : {source, data})
+        std::ofstream(file) << "old";
+    for (const std::string &file : {source, header, data})
+        fs::last_write_time(file, now - 1h);
+    EXPECT_EQ(touch(), 0);
+    EXPECT_GT(fs::last_write_time(source), now);
+    EXPECT_LT(fs::last_write_time(header), now) << "its content is the same";
+    EXPECT_LT(fs::last_write_time(data), now) << "nothing is built from it";
 }
 
 /// Five programs, named in the opposite order to the one in which they have to run: see chain.h.

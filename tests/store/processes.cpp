@@ -99,6 +99,20 @@ TEST_F(StoreProcesses, ABusyStoreLosesNoUnlockAndNoWrite)
     EXPECT_TRUE(connectTo("Held", createAndWrite, 5000));
 }
 
+/// A power failure can undo that they were deleted.
+TEST_F(StoreProcesses, FilesOfForgottenSessionsAreRemoved)
+{
+    if (queryPostgres())
+        GTEST_SKIP() << "of the embedded store";
+    ASSERT_TRUE(connectStore());
+    closedownClientProcess();
+    const std::string file = directory + "/store/session.7";
+    std::ofstream(file).close();
+    ASSERT_TRUE(connectStore());
+    EXPECT_FALSE(std::filesystem::exists(file));
+    EXPECT_TRUE(Owned<IPropertyTree>(querySessionManager().getSession(querySessionManager().queryOwnSession())));
+}
+
 TEST_F(StoreProcesses, WaiterIsServedWhenTheHolderIsKilled)
 {
     OtherProcess holder([](OtherProcess &parent) {
