@@ -477,17 +477,18 @@ TEST_F(Cluster, ReadsSeveralFilesOfWhichACopyIsFaulty)
         << "<File id='census::more' numparts='9' directory='data' partmask='more.%p' kind='key'/>"
         << "<SuperFile id='census::names'><SubFile value='census::first'/><SubFile value='census::more'/></SuperFile>"
         << "</Package></PackageMap>";
-    start(3, 2, 0, "  nodeCacheMem: 0\n  leafCacheMem: 0\n  agentConfig: cyclic\n");
+    start(3, 2, 0, "  agentConfig: cyclic\n");
     const std::string expected = askErrands(nodes[1]);
     EXPECT_THAT(expected, HasSubstr(R"("WithNames": {"Row": [{"key": 0,"name": "n0"},{"key": 0,"name": "n0"},)"));
-    for (const std::string file : {"more" + lastPart, indexName + lastPart}) { // one of them, then both
+    for (const std::string &file : {"more" + lastPart, indexName + lastPart}) { // one of them, then both
+        end(nodes[0], SIGTERM);
         const std::string path = nodes[0].directory + "/data/" + file;
         const auto time = fs::last_write_time(path);
-        std::string bytes = readFile(path);
-        for (size_t i = bytes.size() / 10; i < bytes.size(); i += 10)
-            bytes[i] = char(~bytes[i]);
-        std::ofstream(path) << bytes;
+        const std::string bytes = readFile(path);
+        std::ofstream(path) << std::string(bytes).replace(4096, 4096, 4096, 'x');
         fs::last_write_time(path, time);
+        run(nodes[0]);
+        waitFor(nodes[0]);
         for (const Node &node : nodes)
             EXPECT_EQ(askErrands(node), expected) << node.host << " without " << file;
     }

@@ -340,7 +340,7 @@ public:
     explicit LossyQueue(std::function<bool()> isLost) : isLost(std::move(isLost))
     {
         SocketEndpoint self;
-        self.set("127.0.0.1:9876");
+        self.set("127.0.0.9:9876"); // serves none of the channels itself
         myNode.setIp(self.address);
         setAgents(1);
         localAgent = false;

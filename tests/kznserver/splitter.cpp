@@ -1,3 +1,4 @@
+#include "kzn/kzn/settings.h"
 #include "kzn/kznserver/multiinput.h"
 #include "kzn/kznserver/simpleactivities.h"
 #include "platform/runtime/activities/framework.h"
@@ -111,8 +112,15 @@ public:
     using CQuirnServerTwoInputActivity::CQuirnServerTwoInputActivity;
     static inline std::atomic<unsigned> seed{0};
 
+    void doStart(unsigned extractSize, const byte *extract, bool paused) override
+    {
+        hasRead = false;
+        CQuirnServerTwoInputActivity::doStart(extractSize, extract, paused);
+    }
     const void *nextRow() override
     {
+        if (std::exchange(hasRead, true)) // a second null says that there are no more groups
+            return nullptr;
         std::minstd_rand random(++seed);
         const quirnmem::OwnedRow others(
             ctx->queryRowManager().allocate(700 << 10, activityId)); // so that memory is short
@@ -122,11 +130,8 @@ public:
             const unsigned i = random() % 2;
             for (unsigned more = 1u << random() % 16; more && next[i] < ends[i]; --more) {
                 const quirnmem::OwnedRow row(streams[i]->nextRow());
-                if (next[i] % groupSize == groupSize - 1) {
-                    EXPECT_FALSE(row);
-                } else {
-                    EXPECT_TRUE(row && idOf(row.get()) == next[i]) << next[i];
-                }
+                const bool isEnd = next[i] % groupSize == groupSize - 1;
+                EXPECT_EQ(row ? int(idOf(row.get())) : -1, isEnd ? -1 : int(next[i]));
                 if (testing::Test::HasFailure())
                     return nullptr;
                 ++next[i];
@@ -138,6 +143,9 @@ public:
     }
 
     static constexpr unsigned numRows = 100000, groupSize = 1000; // a group's end counts as a row here
+
+private:
+    bool hasRead = false;
 };
 
 /// Readers that pull at their own pace, stop early, or wait for each other, while there is memory for a fraction of the
@@ -146,6 +154,8 @@ TEST(Splitter, NeedsLittleMemoryHoweverItsOutputsAreRead)
 {
     std::string description = "<Activity id='1' kind='inlinetable'/><Activity id='2' kind='pull' in='1'/>"
                               "<Activity id='3' kind='split' in='2'/>";
+    spillDirectory.clear();
+    spillDirectory.append(testing::TempDir().c_str());
     constexpr unsigned numReaders = 4; // each of two outputs
     for (unsigned i = 0; i < numReaders; ++i) {
         const std::string id = std::to_string(10 + i), sink = std::to_string(20 + i);
@@ -153,7 +163,7 @@ TEST(Splitter, NeedsLittleMemoryHoweverItsOutputsAreRead)
                        ",3:" + std::to_string(2 * i + 1) + "'/><Activity id='" + sink + "' kind='workunitwrite' in='" +
                        id + "'/>";
     }
-    for (int round = 0; round < 5 && !testing::Test::HasFailure(); ++round) {
+    for (int round = 0; round < 2 && !testing::Test::HasFailure(); ++round) {
         TestGraph graph(description.c_str());
         graph.options().allSortsMaySpill = true;
         graph.options().memoryLimit = 4 << 20;

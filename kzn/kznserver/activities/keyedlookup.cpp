@@ -136,7 +136,7 @@ void KeyedLookup::noteKeys(bool asksAgents)
         IKeyIndexSet *subFiles = index.keySet->querySet(partNo);
         for (unsigned i = 0; subFiles && i < subFiles->count(); ++i)
             if (IKeyIndex *key = subFiles->queryKey(i); key && asksAgents && key->isLeftAlone())
-                noteAllParts(*key, i);
+                leftAlone.push_back({key->isTopLevelKey() ? 0u : 1u, i});
             else if (key)
                 several.push_back({key, partNo, i, nullptr});
     }
@@ -146,14 +146,6 @@ void KeyedLookup::noteKeys(bool asksAgents)
     const bool areAllWhole =
         files && files->count() == several.size() && std::none_of(several.begin(), several.end(), isTop);
     wholeFiles = areAllWhole ? files : nullptr;
-}
-
-/// Asks for each part by its number, so that the matches keep the order of the index.
-void KeyedLookup::noteAllParts(const IKeyIndex &key, unsigned subFile)
-{
-    const unsigned end = key.isTopLevelKey() ? index.numParts : 2;
-    for (unsigned partNo = 1; partNo < end; ++partNo)
-        leftAlone.push_back({partNo, subFile});
 }
 
 void KeyedLookup::findInKeys(uint64_t token)

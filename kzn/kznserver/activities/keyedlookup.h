@@ -103,7 +103,6 @@ private:
     void startAhead(const void *left);
     void openIndex(const ReadIndex &searched);
     void noteKeys(bool asksAgents);
-    void noteAllParts(const IKeyIndex &key, unsigned subFile);
     void findInKeys(uint64_t token);
     void findInTurn(uint64_t token);
     void findTogether(uint64_t token);

@@ -22,10 +22,10 @@
 //
 // The thread that reads the input works for all outputs. It continues until none of their readers wants more rows.
 //
-// No reader ever waits for another one, because the slow one may itself wait for the fast one, or begin only after it.
-// So the rows for the slowest reader pile up in `buffer`. Data programs may read more than fits into memory. If it gets
-// short, they move everything in `buffer` to `file`. So the items before `tailIdx` that an output still wants are in
-// the file, one after another, and the others are in `buffer`.
+// No reader waits until a slower one has taken its rows, because the slower one may itself wait for it, or begin only
+// after it. So rows pile up in `buffer`. Data programs may read more than fits into memory: if it gets short, they move
+// everything in `buffer` to `file`. The items before `tailIdx` that an output still wants are in the file, one after
+// another.
 
 namespace {
 
@@ -283,7 +283,7 @@ void CQuirnServerThroughSpillActivity::showUnseen()
             buffer.append(unseen.takeFirst());
     unseen.clear();
     output.position = headIdx += count;
-    constexpr size_t worthWriting = 1024;
+    constexpr size_t worthWriting = 256;
     if (buffer.length() >= worthWriting && ctx->queryOptions().allSortsMaySpill &&
         ctx->queryRowManager().isMemoryShort())
         writeBuffer();
