@@ -60,7 +60,8 @@ void CommonMemory::keepLimit()
         const size_t next = findNextToEnd(uses, limit);
         if (next == uses.size())
             return;
-        shares[next]->endNow();
+        if (!uses[next].standsStill || !shares[next]->isReady(now))
+            shares[next]->endNow();
     }
 }
 
@@ -75,8 +76,9 @@ void MemoryShare::leave()
 
 void MemoryShare::change(uint64_t difference)
 {
-    if (!std::exchange(isListed, true))
+    if (!isListed)
         memory.shares.push_back(this);
+    isListed = true;
     use.bytes += difference;
     if (!isEnding)
         memory.inUse += difference;
@@ -121,7 +123,8 @@ void MemoryShare::wait(MemoryUse::Stage stage, int itsSocket, uint64_t newlyMove
 void MemoryShare::run(std::function<void()> newEnd)
 {
     LockScope block(memory.lock);
-    use.stage = MemoryUse::running;
+    if (newEnd)
+        use.stage = MemoryUse::running;
     setEnd(std::move(newEnd));
 }
 
@@ -135,17 +138,25 @@ void MemoryShare::setEnd(std::function<void()> newEnd)
 MemoryUse MemoryShare::look(uint64_t now) const
 {
     MemoryUse seen = use;
-    if (since && use.stage != MemoryUse::running) {
+    if (end && use.stage != MemoryUse::running) {
         constexpr double longestNs = 60 * nsPerSecond;
         const uint64_t age = now - since;
-        // If the socket is ready, it is not the client that is late.
-        pollfd entry{socket, short(use.stage == MemoryUse::leaving ? POLLOUT : POLLIN), 0};
-        seen.standsStill = now > patienceEnd && poll(&entry, 1, 0) == 0;
+        seen.standsStill = now > patienceEnd;
         seen.isSlow = age > longestPauseNs && double(use.bytes) * double(age) > longestNs * double(moved);
     }
     if (isEnding)
         seen.bytes = 0;
     return seen;
+}
+
+/// If the socket is ready, the node is late, and not the client. So the client gets another second.
+bool MemoryShare::isReady(uint64_t now)
+{
+    pollfd entry{socket, short(use.stage == MemoryUse::leaving ? POLLOUT : POLLIN), 0};
+    if (poll(&entry, 1, 0) <= 0)
+        return false;
+    patienceEnd = now + nsPerSecond;
+    return true;
 }
 
 void MemoryShare::endNow()
@@ -173,7 +184,7 @@ void ReplyRoom::refuse() const
 void RequestRoom::hold(uint64_t bytes)
 {
     if (!share)
-        share = std::make_unique<MemoryShare>(requestMemory, MemoryUse::running, client);
+        share = std::make_unique<MemoryShare>(requestMemory, MemoryUse::arriving, client);
     share->grow(bytes - std::exchange(held, bytes));
 }
 

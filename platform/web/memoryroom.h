@@ -91,7 +91,7 @@ public:
     /// Call this when the client has to send, or take, more. `newlyMoved` is how much it has since the last call. If
     /// the share has to end meanwhile, any thread may call `newEnd`, which has to be brief.
     void wait(MemoryUse::Stage stage, int itsSocket, uint64_t newlyMoved, std::function<void()> newEnd);
-    void run(std::function<void()> newEnd); ///< the same, while a thread works on it; null: the thread will notice
+    void run(std::function<void()> newEnd); ///< the same, when its query runs; null: a thread reads it, and will notice
     bool hasToEnd() const { return isEnding; }
 
 private:
@@ -100,6 +100,7 @@ private:
     void change(uint64_t difference) NEEDS_LOCK(memory.lock);
     // The memory calls these while it holds its lock.
     MemoryUse look(uint64_t now) const;
+    bool isReady(uint64_t now);
     void endNow();
     void setEnd(std::function<void()> newEnd);
 
@@ -173,7 +174,7 @@ public:
     /// Call this when the client has to send more. `arrived` is how much of the request it has sent. If the request is
     /// refused meanwhile, any thread may call `end`, which has to be brief.
     void wait(uint64_t arrived, int socket, std::function<void()> end);
-    /// The same, while a thread works on the request. Without `end`, it has to call `add`, or isRefused.
+    /// The same, when the query runs. Null: a thread reads the request, and will notice.
     void run(std::function<void()> end = nullptr)
     {
         if (share)
