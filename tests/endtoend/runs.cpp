@@ -288,6 +288,17 @@ TEST_F(WorkUnitsOfNode, LeaveNothingOnAgents)
     EXPECT_NE(tail().find("Unload received for channel 1"), std::string::npos) << tail();
 }
 
+TEST_F(WorkUnitsOfNode, AreTakenAgainSoonAfterTheStoreWasAway)
+{
+    HttpClient client(port);
+    EXPECT_EQ(client.get("control/lockPilk").status, 200);
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    EXPECT_EQ(client.get("control/unlockPilk").status, 200);
+    const auto returned = std::chrono::steady_clock::now();
+    EXPECT_EQ(submit("spread", "<Parameters/>")->getState(), WUStateCompleted) << tail();
+    EXPECT_LT(std::chrono::steady_clock::now() - returned, std::chrono::seconds(20));
+}
+
 TEST_F(WorkUnitsOfNode, RunUnderTheDebugger)
 {
     HttpClient client(port);
