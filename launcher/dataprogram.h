@@ -41,10 +41,9 @@ inline void addFileName(FileNames &names, const char *given)
     names.insert(isInCatalogue(given) ? logical.get() : getPlainPath(given));
 }
 
-/// Calls visit(node) for each activity of the library.
-template <class Visit> void forEachActivity(const IQueryDll &dll, Visit visit)
+/// Calls visit(node) for each activity. `workunit` may be null.
+template <class Visit> void forEachActivity(const IConstWorkUnit *workunit, Visit visit)
 {
-    const IConstWorkUnit *workunit = dll.queryWorkUnit();
     for (unsigned i = 0; workunit && i < workunit->numGraphs(GraphTypeActivities); ++i) {
         Owned<IWorkUnitGraph> graph(workunit->getGraph(i, GraphTypeActivities));
         Owned<IPropertyTree> tree(graph->getTree(false));
@@ -53,11 +52,11 @@ template <class Visit> void forEachActivity(const IQueryDll &dll, Visit visit)
     }
 }
 
-/// Returns the files that the library says it reads. It may choose others when it runs.
-inline FileNames getFilesRead(const IQueryDll &dll)
+/// Returns the files that the query says it reads. It may choose others when it runs.
+inline FileNames getFilesRead(const IConstWorkUnit *workunit)
 {
     FileNames names;
-    forEachActivity(dll, [&](const IPropertyTree &node) {
+    forEachActivity(workunit, [&](const IPropertyTree &node) {
         for (const char *file : {"att[@name='_fileName']/@value", "att[@name='_indexFileName']/@value"})
             addFileName(names, node.queryText(file));
     });
@@ -67,7 +66,7 @@ inline FileNames getFilesRead(const IQueryDll &dll)
 inline FileNames getFilesWritten(const IQueryDll &dll)
 {
     FileNames names;
-    forEachActivity(dll, [&](const IPropertyTree &node) {
+    forEachActivity(dll.queryWorkUnit(), [&](const IPropertyTree &node) {
         const HelperFactory create = dll.getFactory(("fAc" + std::to_string(node.readInt("@id"))).c_str());
         Owned<IHVundArg> helper(create ? create() : nullptr);
         constexpr unsigned later = VDXvarfilename | VDXdynamicfilename | VDXtemporary | VDXjobtemp;
@@ -98,7 +97,7 @@ inline Owned<IQueryDll> openQueryLibrary(const std::string &path)
                                 return "yes";
                             }).empty();
     if (!canReturn)
-        throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s: the process that loads it ends", path.c_str());
+        throwError(MSGAUD_user, DllErrCannotLoad, "the process that loads it ends");
     return Owned<IQueryDll>(createQueryDll(path.c_str()));
 }
 
@@ -112,7 +111,7 @@ public:
     explicit DataProgram(const std::string &library) : library(library)
     {
         const Owned<IQueryDll> dll = openQueryLibrary(library);
-        named = getFilesRead(*dll);
+        named = getFilesRead(dll->queryWorkUnit());
         written = getFilesWritten(*dll);
         program = toText(hashProgram(*dll->queryDll()));
         noteRead(named);

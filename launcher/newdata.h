@@ -294,19 +294,31 @@ private:
         });
         steps.emplace_back(DataProgram(unloadable.front(), written)).state = State::Failed;
     }
-    /// Finds out what each query reads. This is only necessary if a program has failed.
+    /// Finds out what each query reads, in its new and in its published version: either may be served next. This is
+    /// only necessary if a program has failed.
     void findReadTogether()
     {
         for (const std::string &library : queries)
             try {
-                const Names read = DataProgram::getMembers(getFilesRead(*openQueryLibrary(library)));
-                std::set<const Step *> &writers = readTogether[getQueryName(library)];
-                for (const Step &step : steps)
-                    if (step.program.writesAny(read))
-                        writers.insert(&step);
+                noteReadTogether(getQueryName(library), openQueryLibrary(library)->queryWorkUnit());
             } catch (IException *e) { // quirnpublish will report this
                 e->Release();
             }
+        constexpr unsigned patienceMs = 30000;
+        Owned<IRemoteConnection> querySets(querySDS().connect("QuerySets", 0, StoreModeNone, patienceMs));
+        if (!querySets)
+            return;
+        Owned<IWorkUnitFactory> workunits(getWorkUnitFactory());
+        for (const IPropertyTree &query : eachMatch(querySets->queryTree(), "QuerySet/Query"))
+            if (const char *wuid = query.queryAttribute("@wuid"))
+                noteReadTogether(query.queryAttribute("@id"), Owned<IConstWorkUnit>(workunits->open(wuid)).get());
+    }
+    void noteReadTogether(const std::string &query, const IConstWorkUnit *workunit)
+    {
+        const Names read = DataProgram::getMembers(getFilesRead(workunit));
+        for (const Step &step : steps)
+            if (step.program.writesAny(read))
+                readTogether[query].insert(&step);
     }
     /// Returns why the new data of one program does not match the old data of the other. Empty: it does.
     std::string findTie(const Step &one, const Step &other) const

@@ -9,6 +9,7 @@
 #include "launcher/ownnode.h"
 #include "launcher/storeclient.h"
 #include "platform/loader/publish.h"
+#include "platform/observe/log.h"
 #include "platform/store/noderecord.h"
 
 #include <csignal>
@@ -451,6 +452,7 @@ int main(int argc, const char **argv)
     }
     if (arguments.greeted && fork() != 0) // the node waits for none of its child processes
         return 0;
+    removeLog(); // the program itself says what is wrong
     bool isServed = false;
     Mistakes mistakes;
     const int result =

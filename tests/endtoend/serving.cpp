@@ -401,7 +401,8 @@ TEST_F(ChainTest, BrokenDeliveriesAreNotPublished)
     const std::string last = present();
     expect(last);
 
-    std::ofstream(libraryPath("editions_data")) << "no library";
+    for (const char *name : {"editions_data", "alongside"}) // the published version of the query still reads both
+        std::ofstream(libraryPath(name)) << "no library";
     write('a');
     EXPECT_EQ(serve(&says), 1);
     EXPECT_NE(says.find("has to match the data of editions_data, which is still old: the query alongside reads both"),
