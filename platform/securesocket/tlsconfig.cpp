@@ -53,11 +53,6 @@ public:
         }
         return renewals;
     }
-    void setTree(IPropertyTree *taken) override
-    {
-        releaseIfSet(taken);
-        throwUnexpectedCall("setTree of an issuer's configuration");
-    }
 
 private:
     const StringAttr issuer;

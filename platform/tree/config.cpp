@@ -7,7 +7,6 @@
 #include "platform/tree/xml.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <string>
@@ -305,7 +304,7 @@ void releaseComponentConfig()
     std::swap(componentConfig, old);
 }
 
-// ---- Renewed trees -------------------------------------------------------------------------------------------------
+// ---- Other trees ---------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -314,29 +313,12 @@ class SyncedPropertyTree final : public CInterfaceOf<ISyncedPropertyTree>
 public:
     explicit SyncedPropertyTree(IPropertyTree *taken) : tree(taken) {}
 
-    IPropertyTree *getTree() const override
-    {
-        LockScope guard(lock);
-        return tree.getLink();
-    }
-    bool isValid() const override
-    {
-        LockScope guard(lock);
-        return bool(tree);
-    }
-    unsigned getVersion() const override { return version.load(std::memory_order_acquire); }
-    void setTree(IPropertyTree *taken) override
-    {
-        Owned<IPropertyTree> old(taken);
-        LockScope guard(lock);
-        std::swap(tree, old);
-        version.fetch_add(1, std::memory_order_release);
-    }
+    IPropertyTree *getTree() const override { return tree.getLink(); }
+    bool isValid() const override { return bool(tree); }
+    unsigned getVersion() const override { return 1; }
 
 private:
-    mutable Mutex lock;
-    Owned<IPropertyTree> tree GUARDED_BY(lock);
-    std::atomic<unsigned> version{1};
+    const Owned<IPropertyTree> tree;
 };
 
 } // namespace

@@ -29,9 +29,9 @@ public:
     virtual bool isValid() const = 0; // returns whether there is a tree
     /// Increases when the tree is renewed; objects made from the old tree then have to be made again.
     virtual unsigned getVersion() const = 0;
-    virtual void setTree(IPropertyTree *taken) = 0;
 };
-ISyncedPropertyTree *createSyncedPropertyTree(IPropertyTree *taken); // `taken` may be null
+/// Returns one that is never renewed. `taken` may be null.
+ISyncedPropertyTree *createSyncedPropertyTree(IPropertyTree *taken);
 
 // ---- Places and values that the configuration gives --------------------------------------------------------------
 

@@ -228,17 +228,35 @@ TEST_F(Tls, RefusesBadConfigurations)
     EXPECT_EQ(codeOf([] { Owned<ITlsContext>(createTlsServerContext(nullptr)); }), errorTlsConfig);
 }
 
+class RenewedConfig final : public CInterfaceOf<ISyncedPropertyTree>
+{
+public:
+    explicit RenewedConfig(Owned<IPropertyTree> first) : tree(std::move(first)) {}
+    IPropertyTree *getTree() const override { return tree.getLink(); }
+    bool isValid() const override { return true; }
+    unsigned getVersion() const override { return version; }
+    void renew(Owned<IPropertyTree> next)
+    {
+        tree = std::move(next);
+        ++version;
+    }
+
+private:
+    Owned<IPropertyTree> tree;
+    unsigned version = 1;
+};
+
 TEST_F(Tls, NewConnectionsGetTheRenewedCertificate)
 {
-    Owned<ISyncedPropertyTree> synced(createSyncedPropertyTree(config("server", nullptr).detach()));
+    Owned<RenewedConfig> synced(new RenewedConfig(config("server", nullptr)));
     Owned<ITlsContext> serverSide(createTlsServerContext(synced.get()));
     Owned<IPropertyTree> onlyNew = config(nullptr, "ca");
     onlyNew->writeText("verify/trusted_peers", "client");
     Owned<ITlsContext> clientSide(createTlsClientContext(onlyNew.get()));
     EXPECT_LT(Pair(*serverSide, *clientSide, nullptr).clientResult, 0);
-    synced->setTree(config("client", nullptr).detach());
+    synced->renew(config("client", nullptr));
     EXPECT_EQ(Pair(*serverSide, *clientSide, nullptr).clientResult, 0);
-    synced->setTree(config("missing", nullptr).detach());
+    synced->renew(config("missing", nullptr));
     EXPECT_EQ(Pair(*serverSide, *clientSide, nullptr).clientResult, 0);
 }
 

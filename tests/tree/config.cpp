@@ -130,16 +130,3 @@ TEST_F(Configuration, Directories)
     EXPECT_NE(errorOf([&] { getTempFilePath(temp, "quirn"); }), ""); // someone else's link
     unsetenv("TMPDIR");
 }
-
-TEST_F(Configuration, RenewedTree)
-{
-    Owned<ISyncedPropertyTree> synced(createSyncedPropertyTree(nullptr));
-    EXPECT_FALSE(synced->isValid());
-    unsigned version = synced->getVersion();
-    synced->setTree(createPTree("certificate"));
-    EXPECT_TRUE(synced->isValid());
-    EXPECT_GT(synced->getVersion(), version);
-    Owned<IPropertyTree> held(synced->getTree());
-    synced->setTree(nullptr);
-    EXPECT_STREQ(held->queryName(), "certificate");
-}
