@@ -100,7 +100,6 @@ public:
     }
     /// Whether it is time to call `expect`, so that the thread need not wait.
     bool needsExpect(uint64_t taken) const { return taken >= enoughUntil; }
-    uint64_t countAllowed() const { return allowed; }
     uint64_t countRead() const { return numPulled; } // call it only while no thread is reading
     bool hasThread() const { return isThreaded; }
 

@@ -7,15 +7,12 @@
 #include <climits>
 #include <fcntl.h>
 #include <linux/filter.h>
-#include <mutex>
 #include <netinet/tcp.h>
 #include <optional>
 #include <poll.h>
 #include <sys/eventfd.h>
 
 namespace {
-
-constexpr size32_t maxDatagram = 65507;
 
 class SocketException final : public CInterfaceOf<ISocketException>
 {
@@ -420,7 +417,6 @@ public:
     }
     size32_t setReceiveBufferSize(size32_t size) override { return setBufferSize(SO_RCVBUF, size); }
     size32_t setSendBufferSize(size32_t size) override { return setBufferSize(SO_SNDBUF, size); }
-    size32_t getMaxSendSize() const override { return maxDatagram; }
     bool joinGroup(const IpAddress &group) override
     {
         Descriptor::Use fd(descriptor);

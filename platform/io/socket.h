@@ -170,7 +170,6 @@ public:
     // These return the size that the system reports, which is twice the size that it grants.
     virtual size32_t setReceiveBufferSize(size32_t size) = 0;
     virtual size32_t setSendBufferSize(size32_t size) = 0;
-    virtual size32_t getMaxSendSize() const = 0;
     virtual bool joinGroup(const IpAddress &group) = 0;
     virtual void shutdown() noexcept = 0;
     virtual void close() noexcept = 0;

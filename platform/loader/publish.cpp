@@ -153,14 +153,6 @@ uint64_t publishLibraries(std::vector<QueryToPublish> &queries, const char *quer
     return last;
 }
 
-StringBuffer &publishLibrary(StringBuffer &installed, const char *library, const char *querySet, const char *queryId,
-                             const char *user)
-{
-    std::vector<QueryToPublish> one{{library, queryId}};
-    publishLibraries(one, querySet, user);
-    return installed.append(one.front().installed.c_str());
-}
-
 /// `seen` is the "@unusedSince" on which the decision was based.
 static void noteLibraryUse(const char *name, bool isUsed, int64_t seen)
 {

@@ -32,15 +32,12 @@ struct QueryToPublish
 /// engines identify a library by its name and never check whether the file has changed. If a query already has this
 /// library, nothing changes. Returns the number of the store's last change to the query set, or 0 if there was none.
 uint64_t publishLibraries(std::vector<QueryToPublish> &queries, const char *querySet, const char *user);
-/// Publishes one library, and appends the name under which it was installed.
-StringBuffer &publishLibrary(StringBuffer &installed, const char *library, const char *querySet, const char *queryId,
-                             const char *user);
 
 /// Returns the name under which a library is installed.
 std::string getInstalledName(const std::filesystem::path &library);
-/// Returns a name such as "libsales.so" for a file that publishLibrary installed, and an empty text for other files.
+/// Returns a name such as "libsales.so" for a file that publishLibraries installed, and an empty text for other files.
 std::string findOriginalName(const std::filesystem::path &file);
-/// Removes libraries from the store if publishLibrary put them there and no query set has named them for a day.
+/// Removes libraries from the store if publishLibraries put them there and no query set has named them for a day.
 void removeUnusedLibraries();
 
 /// Returns a new reference to the "PackageMap" of an XML file.

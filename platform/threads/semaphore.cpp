@@ -137,9 +137,3 @@ void InterruptableSemaphore::reinitialise(unsigned newCount)
     count = newCount;
     changed.notify_all();
 }
-
-bool InterruptableSemaphore::isInterrupted() const
-{
-    LockScope block(lock);
-    return bool(interruption);
-}

@@ -65,7 +65,6 @@ public:
     /// Sets the count and drops a stored exception. Use it when no thread is waiting, because a waiting thread would
     /// just continue to wait.
     void reinitialise(unsigned newCount);
-    bool isInterrupted() const;
 
 private:
     mutable Mutex lock;

@@ -61,24 +61,13 @@ public:
 
 IWorkUnitFactory *getWorkUnitFactory() { return new Factory; }
 
-static IPropertyTree *copyForRuns(const IConstWorkUnit &query, bool withGraphs)
-{
-    Owned<IPropertyTree> tree(query.getTree());
-    for (const char *part : {"Graphs", "Statistics", "Exceptions"})
-        while ((!withGraphs || strcmp(part, "Graphs") != 0) && tree->remove(part)) {
-        }
-    return tree.detach();
-}
-
-IWorkUnit *createQueryWorkUnit(const IConstWorkUnit &query, const char *user)
-{
-    return storeNew(copyForRuns(query, false), user);
-}
-
 StringBuffer addQueryWorkUnit(StoreWrites &writes, const IConstWorkUnit &query, const char *user)
 {
     StringBuffer id;
-    Owned<IPropertyTree> tree(copyForRuns(query, true));
+    Owned<IPropertyTree> tree(query.getTree());
+    for (const char *part : {"Statistics", "Exceptions"})
+        while (tree->remove(part)) {
+        }
     begin(*tree, appendNewId(id).text(), user);
     StoredWorkUnit::addNew(writes, id.text(), tree.detach());
     return id;

@@ -159,13 +159,6 @@ IWorkUnitGraph *WorkUnitHandle::getGraph(unsigned idx, WUGraphType type) const
     REQUIRE(!"a graph of that number");
     return nullptr;
 }
-IWorkUnitGraph *WorkUnitHandle::findGraph(const char *name) const
-{
-    WorkUnitReading workunit(*state);
-    const IPropertyTree *graphs = workunit->queryChildNamed("Graphs");
-    IPropertyTree *graph = graphs ? graphs->findChild("Graph", "@name", name) : nullptr;
-    return graph ? new Graph(*state, *graph) : nullptr;
-}
 
 IWorkUnitResult *WorkUnitHandle::getResult(const char *name, int sequence) const
 {

@@ -41,7 +41,6 @@ public:
     IPropertyTree *queryWorkflowTree() const override;
     unsigned numGraphs(WUGraphType type) const override;
     IWorkUnitGraph *getGraph(unsigned idx, WUGraphType type) const override;
-    IWorkUnitGraph *findGraph(const char *name) const override;
     IWorkUnitResult *getResult(const char *name, int sequence) const override;
     IWorkUnitResult *findResult(const char *name) const override;
     StringBuffer &getParameters(StringBuffer &out) const override;

@@ -80,12 +80,6 @@ void setPublished(IPropertyTree &registry, const char *id, const char *dll, cons
     query->setAttribute("@wuid", wuid);
 }
 
-void publishQuery(const char *querySet, const char *id, const char *dll, const char *wuid)
-{
-    updateStore({registryEntry(querySet)},
-                [&](StoreTrees &trees, StoreWrites &) { setPublished(*trees.front(), id, dll, wuid); });
-}
-
 uint64_t unpublishQueries(const char *querySet, const std::vector<std::string> &ids)
 {
     return updateStore({registryEntry(querySet)},

@@ -21,7 +21,6 @@ void gatherLibraryNames(StringArray &names, StringArray &unresolved, IWorkUnitFa
 /// Returns true if the query was published from this library, and has its workunit.
 bool isPublished(const IPropertyTree &registry, const char *id, const char *dll);
 void setPublished(IPropertyTree &registry, const char *id, const char *dll, const char *wuid);
-void publishQuery(const char *querySet, const char *id, const char *dll, const char *wuid);
 /// Returns the path of a query set's entry in the store. Change the entry only with updateStore.
 std::string registryEntry(const char *querySet);
 /// Removes queries and their aliases. Throws, and removes none, if one of the ids does not exist. Returns the number of

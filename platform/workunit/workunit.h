@@ -148,7 +148,6 @@ public:
     virtual IPropertyTree *queryWorkflowTree() const = 0; // borrowed; null: there is none
     virtual unsigned numGraphs(WUGraphType type) const = 0;
     [[nodiscard]] virtual IWorkUnitGraph *getGraph(unsigned idx, WUGraphType type) const = 0; // a new reference
-    [[nodiscard]] virtual IWorkUnitGraph *findGraph(const char *name) const = 0; // a new reference, or null
     /// Returns a new reference, or null. Results with sequences from 0 on are found by the sequence only, and others by
     /// sequence and name.
     [[nodiscard]] virtual IWorkUnitResult *getResult(const char *name, int sequence) const = 0;
@@ -226,11 +225,7 @@ public:
 };
 /// Returns a new reference. The factory's calls need a session with the cluster store.
 [[nodiscard]] IWorkUnitFactory *getWorkUnitFactory();
-/// Stores a copy of the query's own workunit. Workunits for a job queue need no graphs, because the run reads them from
-/// the library.
-IWorkUnit *createQueryWorkUnit(const IConstWorkUnit &query, const char *user);
-/// Does the same, but with the graphs, and adds the workunit to other writes. If the id is in use, call it again.
-/// Returns the id.
+/// Adds a copy of the query's own workunit to other writes. If the id is in use, call it again. Returns the id.
 StringBuffer addQueryWorkUnit(StoreWrites &writes, const IConstWorkUnit &query, const char *user);
 
 /// Makes a workunit that is only in memory. Takes ownership of the tree.

@@ -16,6 +16,7 @@
 #include "tests/kit/indexes.h"
 #include "tests/kit/port.h"
 #include "tests/kit/postgres.h"
+#include "tests/kit/published.h"
 #include "tests/kit/silentlink.h"
 #include "tests/kit/soon.h"
 

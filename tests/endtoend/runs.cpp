@@ -9,6 +9,7 @@
 #include "platform/workunit/queryregistry.h"
 #include "platform/workunit/workunit.h"
 #include "tests/endtoend/node.h"
+#include "tests/kit/published.h"
 
 #include <algorithm>
 #include <chrono>

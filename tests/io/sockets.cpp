@@ -302,7 +302,8 @@ TEST(Datagrams, OnlyThoseOfTheAskedSizeArrive)
     EXPECT_EQ(from.port, writer->queryPort());
     EXPECT_EQ(codeOf([&] { reader->read(1, 8, text, 10); }), SocketTimeout);
     EXPECT_GE(reader->setReceiveBufferSize(100000), 100000u);
-    std::string large(writer->getMaxSendSize(), 'x');
+    constexpr size_t longest = 65507;
+    std::string large(longest, 'x');
     EXPECT_EQ(writer->write(to, size32_t(large.size()), large.data()), large.size());
     EXPECT_NE(codeOf([&] { writer->write(to, size32_t(large.size()) + 1, large.data()); }), 0);
     EXPECT_EQ(reader->read(1, size32_t(large.size()), large.data(), 2000), large.size());

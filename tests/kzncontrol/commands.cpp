@@ -10,6 +10,7 @@
 #include "platform/store/nodegroup.h"
 #include "platform/threads/cpu.h"
 #include "tests/kit/page.h"
+#include "tests/kit/published.h"
 #include "tests/kit/references.h"
 #include "tests/kznpilk/node.h"
 

@@ -7,6 +7,7 @@
 #include "platform/loader/publish.h"
 #include "platform/workunit/jobqueue.h"
 #include "platform/workunit/workunit.h"
+#include "tests/kit/published.h"
 #include "tests/kznpilk/node.h"
 
 namespace {

@@ -19,6 +19,7 @@
 #include "platform/store/nodegroup.h"
 #include "platform/udp/transport.h"
 #include "platform/workunit/queryregistry.h"
+#include "tests/kit/published.h"
 #include "tests/kznpilk/node.h"
 
 #include <atomic>

@@ -5,6 +5,7 @@
 #include "platform/tree/xml.h"
 #include "platform/workunit/queryregistry.h"
 #include "platform/workunit/workunit.h"
+#include "tests/kit/published.h"
 #include "tests/loader/library.h"
 #include "tests/store/support.h"
 

@@ -1,6 +1,7 @@
 #include "platform/runtime/kinds.h"
 #include "platform/workunit/queryregistry.h"
 #include "platform/workunit/workunit.h"
+#include "tests/kit/published.h"
 #include "tests/packagemap/packages.h"
 #include "tests/store/support.h"
 

@@ -57,7 +57,6 @@ TEST(InterruptableSemaphore, KeepsTheFirstExceptionForAllWaits)
     EXPECT_EQ(thrownBy(semaphore), 5);    // goes before the count
     EXPECT_EQ(thrownBy(semaphore, 0), 5); // and before a time-out
     semaphore.reinitialise(2);
-    EXPECT_FALSE(semaphore.isInterrupted());
     EXPECT_TRUE(semaphore.wait(0));
     EXPECT_TRUE(semaphore.wait(0));
     EXPECT_FALSE(semaphore.wait(0));

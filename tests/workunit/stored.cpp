@@ -7,6 +7,7 @@
 #include "platform/workunit/queryregistry.h"
 #include "platform/workunit/workflow.h"
 #include "platform/workunit/workunit.h"
+#include "tests/kit/published.h"
 #include "tests/store/support.h"
 
 #include <thread>
@@ -408,7 +409,6 @@ TEST_F(Stored, PublishedQueriesAndTheirLibraries)
     };
     Owned<IConstWorkUnit> stored = openWorkUnit(publish(*library, "Outer"));
     EXPECT_STREQ(stored->queryLibraryName(), "liblib.so");
-    EXPECT_EQ(stored->numGraphs(GraphTypeActivities), 0u);
     Owned<IWorkUnitResult> result(stored->getResult(nullptr, 0));
     ASSERT_TRUE(result);
     EXPECT_STREQ(result->queryTypeText(), "int8");

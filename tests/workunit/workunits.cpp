@@ -65,7 +65,6 @@ TEST(WorkUnit, DescribesAQuery)
     EXPECT_EQ(graph->getWfid(), 3u);
     Owned<IPropertyTree> tree(graph->getTree(false));
     EXPECT_TRUE(tree->exists("node[@id='1']"));
-    EXPECT_EQ(wu->findGraph("g3"), nullptr);
 
     Owned<IWorkUnitResult> result(wu->getResult("another name", 0)); // the number decides
     ASSERT_TRUE(result);
