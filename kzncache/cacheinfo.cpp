@@ -3,7 +3,6 @@
 #include "platform/core/text.h"
 
 #include <cctype>
-#include <cstdlib>
 #include <cstring>
 
 namespace {

@@ -1,4 +1,3 @@
-#include "kzn/kzn/settings.h"
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/parallelaggregate.h"
 #include "platform/observe/timing.h"

@@ -1,6 +1,5 @@
 #include "kzn/kznactivities/diskgroupaggregate.h"
 
-#include "kzn/kzn/settings.h"
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/parallelaggregate.h"
 #include "platform/observe/timing.h"

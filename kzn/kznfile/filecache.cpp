@@ -16,7 +16,6 @@
 #include "platform/tree/config.h"
 #include "platform/udp/topology.h"
 
-#include <cerrno>
 #include <cstring>
 #include <filesystem>
 #include <map>

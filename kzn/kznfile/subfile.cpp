@@ -6,7 +6,6 @@
 #include "platform/runtime/storedlayout.h"
 #include "platform/udp/topology.h"
 
-#include <algorithm>
 
 bool isPartOfChannel(unsigned part, unsigned channel) { return !channel || part % numChannels + 1 == channel; }
 

@@ -16,7 +16,6 @@
 #include "platform/workunit/jobqueue.h"
 
 #include <atomic>
-#include <string>
 
 namespace {
 

@@ -6,7 +6,6 @@
 #include "platform/threads/bycore.h"
 #include <atomic>
 #include <cstdint>
-#include <iterator>
 
 class IQuirnMetricsManager : public IInterface
 {

@@ -2,7 +2,6 @@
 // removed when they are old, or when there are too many. The store lists them by their ids, which begin with the time.
 #pragma once
 
-#include "platform/core/types.h"
 
 void noteStatsWorkUnit(const char *wuid);
 

@@ -3,7 +3,6 @@
 #include "platform/core/caught.h"
 #include "platform/core/process.h"
 
-#include <algorithm>
 #include <atomic>
 #include <memory>
 #include <mutex>

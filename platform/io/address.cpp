@@ -3,7 +3,6 @@
 #include "platform/io/socketaddress.h"
 #include "platform/observe/log.h"
 #include "platform/observe/repeated.h"
-#include <algorithm>
 #include <arpa/inet.h>
 #include <atomic>
 #include <charconv>

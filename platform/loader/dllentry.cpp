@@ -11,8 +11,6 @@
 #include "platform/tree/xml.h"
 #include "platform/workunit/workunit.h"
 
-#include <cerrno>
-#include <cstdlib>
 #include <dlfcn.h>
 #include <filesystem>
 #include <link.h>

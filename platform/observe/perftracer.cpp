@@ -22,7 +22,6 @@
 #include <sys/time.h>
 #include <ucontext.h>
 #include <unistd.h>
-#include <vector>
 
 namespace {
 constexpr size_t bufferWords = size_t(4) << 20; // this only reserves addresses; memory is used as samples arrive

@@ -2,7 +2,6 @@
 #include "platform/loader/filenames.h"
 #include "platform/packagemap/packagemap.h"
 #include "platform/workunit/workunit.h"
-#include <unordered_set>
 
 namespace {
 

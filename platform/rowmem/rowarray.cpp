@@ -2,7 +2,6 @@
 #include "platform/rowmem/heap.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 
 namespace quirnmem {

@@ -11,7 +11,6 @@
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/scalar.h"
 #include <algorithm>
-#include <bit>
 
 namespace {
 

@@ -4,7 +4,6 @@
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/scalar.h"
 #include "platform/runtime/xmlwriter.h"
-#include <algorithm>
 #include <charconv>
 #include <cmath>
 

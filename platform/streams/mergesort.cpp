@@ -6,8 +6,6 @@
 #include "platform/threads/parallel.h"
 
 #include <algorithm>
-#include <cstring>
-#include <memory>
 
 namespace {
 

@@ -6,7 +6,6 @@
 #include "platform/streams/junctions.h"
 #include "platform/threads/lock.h"
 
-#include <memory>
 #include <thread>
 #include <vector>
 

@@ -1,7 +1,6 @@
 #include "platform/udp/replysocket.h"
 #include "platform/io/receivesoon.h"
 #include "platform/observe/keepgoing.h"
-#include <cerrno>
 #include <netinet/in.h>
 #include <sys/time.h>
 

@@ -5,7 +5,6 @@
 #include "platform/threads/lock.h"
 #include <algorithm>
 #include <map>
-#include <memory>
 #include <sched.h>
 #include <sys/resource.h>
 #include <unistd.h>

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/sinkusers.h"
 

@@ -1,4 +1,3 @@
-#include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/buffered.h"
 #include "kzn/kznserver/pieces.h"

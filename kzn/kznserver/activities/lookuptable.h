@@ -6,7 +6,6 @@
 
 #include <memory>
 #include <span>
-#include <vector>
 
 struct IEngineRowAllocator;
 struct IHVundHashJoinArg;

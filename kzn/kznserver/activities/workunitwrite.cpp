@@ -4,7 +4,6 @@
 #include "kzn/kznplan/silenthelper.h"
 #include "kzn/kznprotocol/response.h"
 #include "kzn/kznserver/activities.h"
-#include "kzn/kznserver/batches.h"
 #include "kzn/kznserver/internalsink.h"
 #include "kzn/kznserver/simpleactivities.h"
 #include "platform/core/buffer.h"
