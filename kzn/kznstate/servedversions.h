@@ -11,6 +11,11 @@
 
 /// Returns the store's last change of what nodes serve, in all query sets or in one.
 uint64_t findLastPublished(const char *querySet = nullptr);
+/// Returns whether servers of other nodes ask the agents of this node.
+bool isShared();
+/// Returns the name of this node's record. Several nodes that answer by themselves may have the same address.
+std::string ownAddress();
+std::string addressOf(const SocketEndpoint &agent);
 
 /// The number of a change of the cluster store means nothing in another session: a restored store uses numbers again.
 struct SeenChange
