@@ -23,6 +23,7 @@
 #include <set>
 #include <string>
 
+/// Use it after checkLoading, which shows that each activity has a helper of its kind.
 class LibraryCheck
 {
 public:
@@ -54,17 +55,10 @@ private:
             return;
         const auto id = unsigned(node.readInt("@id"));
         const HelperFactory create = dll.getFactory(("fAc" + std::to_string(id)).c_str());
-        if (!create)
-            throwErrorf(MSGAUD_user, errorInternal, "Activity %u (%s) has no helper: add QUIRN_HELPER(%u, ...)", id,
-                        getActivityText(kind), id);
-        Owned<IHVundArg> helper(create());
-        if (!helper || !helperServesKind(*helper, kind))
-            throwErrorf(MSGAUD_user, errorInternal, "Activity %u (%s) has a helper for another kind of activity", id,
-                        getActivityText(kind));
         if (readsFiles(kind))
             if (const std::string mistake = ConditionCheck::findMistake(create); !mistake.empty())
                 throwErrorf(MSGAUD_user, errorInternal, "Activity %u: %s", id, mistake.c_str());
-        activities[id] = {kind, std::move(helper)};
+        activities[id] = {kind, Owned<IHVundArg>(create())};
     }
     /// Asks for child queries in the way in which the activity does when it first runs. Everything else can only be
     /// checked during a run.
@@ -145,13 +139,13 @@ inline void checkQuery(const char *path)
     checkWorkunitVersionConsistency(dll.get());
     if (const std::string unknown = findUnknownOption(*workunit); !unknown.empty())
         throwErrorf(MSGAUD_user, errorInternal, "There is no option %s", unknown.c_str());
+    checkLoading(dll.getLink());
     LibraryCheck check(*dll);
     for (unsigned i = 0; i < workunit->numGraphs(GraphTypeActivities); i++) {
         Owned<IWorkUnitGraph> graph(workunit->getGraph(i, GraphTypeActivities));
         Owned<IPropertyTree> tree(graph->getTree(false));
         check.checkGraph(*tree);
     }
-    checkLoading(dll.getLink());
 }
 
 inline void checkLibrary(const char *path)

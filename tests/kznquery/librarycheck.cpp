@@ -41,7 +41,8 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
         {makeArg<IHVundFilterArg>, makeNumberedResult<0>, makeNumberedResult<1>,
          "1413: Activity 5: another result has the name rows"},
         {makeArg<IHVundFilterArg>, makeNumberedResult<0>, nullptr,
-         "1413: Activity 5 (workunitwrite) has no helper: add QUIRN_HELPER(5, ...)"},
+         "1413: Internal error: helper function fAc5 not exported. Activity 5 (workunitwrite) has no helper: add "
+         "QUIRN_HELPER(5, ...)"},
     };
     for (auto &one : cases) {
         TestLibrary library("libcheck.so", R"(<Graph name="graph1"><Subgraph id="1">
@@ -57,9 +58,9 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
             library.helper(5, one.second);
         EXPECT_EQ(errorOf([&] {
                       Owned<IQueryDll> dll(library.load());
+                      checkLoading(dll.getLink());
                       Owned<IWorkUnitGraph> graph(dll->queryWorkUnit()->getGraph(0, GraphTypeActivities));
                       LibraryCheck(*dll).checkGraph(*Owned<IPropertyTree>(graph->getTree(false)));
-                      checkLoading(dll.getLink());
                   }),
                   one.error);
     }
