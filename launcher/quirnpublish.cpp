@@ -8,7 +8,6 @@
 #include "launcher/servingnodes.h"
 #include "launcher/storeclient.h"
 #include "launcher/trial.h"
-#include "platform/core/buildhash.h"
 #include "platform/loader/publish.h"
 #include "platform/observe/log.h"
 #include "platform/workunit/queryregistry.h"
@@ -106,12 +105,6 @@ static void tidyUp()
     }
 }
 
-/// Names the builds of this program, which has the checks, and of the engine.
-static std::string nameChecker()
-{
-    return getBuildHash(reinterpret_cast<const void *>(&nameChecker)) + "-" + getBuildHash();
-}
-
 static bool isServed(const std::string &id, const char *querySet, const ServingNodes &nodes)
 {
     return Owned<IPropertyTree>(resolveQueryAlias(querySet, id.c_str())) && !nodes.haveSuspended(id);
@@ -123,18 +116,17 @@ static std::vector<QueryToPublish> leaveOutFaulty(const std::vector<const char *
                                                   const Trial::Texts &refused)
 {
     std::vector<QueryToPublish> sound;
-    const std::string checker = nameChecker();
-    const CheckedLibraries checked(checker);
+    const Owned<IPropertyTree> published(getQueryRegistry(querySet));
     for (const char *library : libraries) {
         const std::string queryId = id ? id : queryIdOf(library);
         try {
             if (const auto found = refused.find(queryId); found != refused.end())
                 throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s: %s", library, found->second.c_str());
             checkQueryId(queryId);
-            if (!checked.have(library))
+            if (!published || !isPublished(*published, queryId.c_str(), getInstalledName(library).c_str()))
                 checkLibrary(library);
             checkIsNoProgram(queryId, library);
-            sound.push_back({library, queryId, checker});
+            sound.push_back({library, queryId});
         } catch (IException *e) {
             Owned<IException> failure(e);
             StringBuffer reason;

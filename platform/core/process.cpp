@@ -22,18 +22,9 @@
 
 const char *queryBuildVersion() { return QUIRN_BUILD_VERSION; }
 
-namespace {
-struct BuildHash
+static int findBuildHash(dl_phdr_info *object, size_t, void *hash)
 {
-    const void *code;
-    StringBuffer text;
-};
-} // namespace
-
-static int findBuildHash(dl_phdr_info *object, size_t, void *wanted)
-{
-    BuildHash &hash = *static_cast<BuildHash *>(wanted);
-    const uintptr_t here = uintptr_t(hash.code) - object->dlpi_addr;
+    const uintptr_t here = uintptr_t(&findBuildHash) - object->dlpi_addr;
     const ElfW(Phdr) *const segments = object->dlpi_phdr, *const end = segments + object->dlpi_phnum;
     if (std::none_of(segments, end,
                      [&](auto &one) { return one.p_type == PT_LOAD && here - one.p_vaddr < one.p_memsz; }))
@@ -48,18 +39,18 @@ static int findBuildHash(dl_phdr_info *object, size_t, void *wanted)
             const char *content = at + sizeof(note) + aligned(note.n_namesz);
             if (note.n_type == NT_GNU_BUILD_ID)
                 for (unsigned i = 0; i < note.n_descsz; ++i)
-                    hash.text.appendFormat("%02x", byte(content[i]));
+                    static_cast<StringBuffer *>(hash)->appendFormat("%02x", byte(content[i]));
             at = content + aligned(note.n_descsz);
         }
     }
     return 1;
 }
 
-std::string getBuildHash(const void *code)
+std::string getBuildHash()
 {
-    BuildHash hash{code ? code : reinterpret_cast<const void *>(&findBuildHash), {}};
+    StringBuffer hash;
     dl_iterate_phdr(findBuildHash, &hash);
-    return hash.text.text();
+    return hash.text();
 }
 
 static int starterPipe = -1; // set in a daemon while the process that started it waits

@@ -96,8 +96,6 @@ uint64_t publishTogether(const std::vector<Installed> &queries, const char *quer
                                const QueryToPublish &order = queries[i].order;
                                const char *name = order.installed.c_str(), *id = order.id.c_str();
                                setDll(*trees[i + 1], more, name, "query", queries[i].file.c_str(), queries[i].bytes);
-                               trees[i + 1]->writeText("@checker",
-                                                       order.checker.empty() ? nullptr : order.checker.c_str());
                                // Checks of packages read which files the query names.
                                if (!isPublished(*trees.front(), id, name))
                                    setPublished(*trees.front(), id, name,
@@ -108,24 +106,6 @@ uint64_t publishTogether(const std::vector<Installed> &queries, const char *quer
 }
 
 } // namespace
-
-CheckedLibraries::CheckedLibraries(const std::string &checker)
-{
-    std::vector<StoreEntry> entries;
-    getStoreBackend()->readAll({"Dlls"}, entries);
-    for (StoreEntry &entry : entries) {
-        Owned<IPropertyTree> library(entry.tree.length() ? deserializePTree(entry.tree) : nullptr);
-        const char *last = library ? library->queryAttribute("@checker") : nullptr;
-        if (last && last == checker)
-            hashes.insert(library->queryAttribute("@hash"));
-    }
-}
-
-bool CheckedLibraries::have(const char *library) const
-{
-    StringBuffer bytes;
-    return readWholeFile(library, bytes) && hashes.count(hashOfDll(bytes).text());
-}
 
 uint64_t publishLibraries(std::vector<QueryToPublish> &queries, const char *querySet, const char *user)
 {

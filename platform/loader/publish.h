@@ -3,28 +3,14 @@
 #include "platform/core/text.h"
 
 #include <filesystem>
-#include <set>
 #include <string>
 #include <vector>
 
 class IPropertyTree;
 
-/// The published libraries in which `checker` has found no mistake, so that it can leave them alone. The store notes
-/// this with each library. It ends when the store removes the library, or when another checker publishes it.
-class CheckedLibraries
-{
-public:
-    explicit CheckedLibraries(const std::string &checker); // reads the store
-    bool have(const char *library) const;                  // compares the contents
-
-private:
-    std::set<std::string> hashes;
-};
-
 struct QueryToPublish
 {
     std::string library, id;
-    std::string checker = {};   // the program that has checked the library; it names its build. Empty: none
     std::string installed = {}; // the name under which the library was installed
 };
 /// Publishes libraries as queries of a query set, all in one change unless they are large. Each library is copied next

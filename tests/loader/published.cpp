@@ -65,28 +65,6 @@ TEST_F(Published, LibrariesAreFetchedByNameAndChecked)
     EXPECT_TRUE(std::filesystem::is_empty(local));
 }
 
-TEST_F(Published, LibrariesAreCheckedOnceByEachBuild)
-{
-    ASSERT_TRUE(connectStore());
-    const std::string library = directory + "/libsales.so";
-    const auto compile = [&](const char *number) {
-        compileQueryLibrary(directory, "sales", ("<Query><Option name='a' value='"s + number + "'/></Query>").c_str());
-    };
-    const auto publish = [&](const char *checker) {
-        std::vector<QueryToPublish> queries{{library, "sales", checker}};
-        publishLibraries(queries, "main", "ann");
-    };
-    compile("1");
-    EXPECT_FALSE(CheckedLibraries("first").have(library.c_str()));
-    publish("first");
-    EXPECT_TRUE(CheckedLibraries("first").have(library.c_str()));
-    EXPECT_FALSE(CheckedLibraries("second").have(library.c_str()));
-    publish("second");
-    EXPECT_TRUE(CheckedLibraries("second").have(library.c_str()));
-    compile("2");
-    EXPECT_FALSE(CheckedLibraries("second").have(library.c_str()));
-}
-
 TEST_F(Published, LibrariesThatNothingNamesGoAway)
 {
     ASSERT_TRUE(connectStore());
