@@ -1,5 +1,6 @@
 #include "kzn/kznactivities/codecontext.h"
 
+#include "kzn/kznqueue/agentlogger.h"
 #include "platform/formats/rowtext.h"
 
 IVundChildGraph *AgentCodeContext::resolveChildQuery(int64_t activityId, IHVundArg *colocal)

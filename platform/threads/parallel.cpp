@@ -1,6 +1,5 @@
 #include "platform/threads/parallel.h"
 #include "platform/core/caught.h"
-#include "platform/core/hash.h"
 #include "platform/core/keptfailure.h"
 #include "platform/threads/carry.h"
 #include "platform/threads/keptthread.h"
@@ -18,16 +17,9 @@ namespace {
 class Loop
 {
 public:
-    Loop(CAsyncFor &body, unsigned num, bool stopAfterFailure, bool shuffle)
+    Loop(CAsyncFor &body, unsigned num, bool stopAfterFailure)
         : body(body), num(num), stopAfterFailure(stopAfterFailure)
     {
-        if (!shuffle)
-            return;
-        order.resize(num);
-        for (unsigned i = 0; i < num; i++)
-            order[i] = i;
-        for (unsigned i = num; i > 1; i--)
-            std::swap(order[i - 1], order[randomBelow(i)]);
     }
 
     /// Takes indexes until there are none left.
@@ -38,7 +30,7 @@ public:
             if (taken >= num)
                 return;
             try {
-                body.Do(order.empty() ? unsigned(taken) : order[taken]);
+                body.Do(unsigned(taken));
             } catch (...) {
                 LockScope block(lock);
                 first.keepCurrent();
@@ -54,7 +46,6 @@ private:
     CAsyncFor &body;
     const uint64_t num;
     const bool stopAfterFailure;
-    std::vector<unsigned> order; // empty: in ascending order
     std::atomic<uint64_t> next{0};
     std::atomic<bool> failed{false};
     Mutex lock; // guards `first`
@@ -62,7 +53,7 @@ private:
 
 } // namespace
 
-void CAsyncFor::For(unsigned num, unsigned maxAtOnce, bool stopAfterFailure, bool shuffle)
+void CAsyncFor::For(unsigned num, unsigned maxAtOnce, bool stopAfterFailure)
 {
     if (!num)
         return;
@@ -70,7 +61,7 @@ void CAsyncFor::For(unsigned num, unsigned maxAtOnce, bool stopAfterFailure, boo
         Do(0);
         return;
     }
-    Loop loop(*this, num, stopAfterFailure, shuffle);
+    Loop loop(*this, num, stopAfterFailure);
     unsigned helpers = std::min(num, std::max(maxAtOnce, 1u)) - 1;
     std::vector<KeptThread *> workers;
     std::vector<CarriedContext> contexts(helpers);

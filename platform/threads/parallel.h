@@ -10,8 +10,8 @@ public:
     /// else the process does, so they may wait for each other, and may call For, too. A `maxAtOnce` of 0 counts as 1.
     /// The caller is one of the threads. If `num` or `maxAtOnce` is 1, all calls run on the caller's thread, in order.
     /// The function returns after all calls have ended, and then throws the first failure.
-    /// `stopAfterFailure` starts no further calls after a failure. `shuffle` uses the indexes in random order.
-    void For(unsigned num, unsigned maxAtOnce, bool stopAfterFailure = false, bool shuffle = false);
+    /// `stopAfterFailure` starts no further calls after a failure.
+    void For(unsigned num, unsigned maxAtOnce, bool stopAfterFailure = false);
 
 protected:
     ~CAsyncFor() = default;

@@ -208,21 +208,19 @@ TEST(PersistentThread, DropsAFailureThatIsNotPassedOn)
 TEST(ParallelFor, DoesEachIndexOnceWithinItsWidth)
 {
     for (auto [num, width] : {std::pair{0u, 4u}, {1u, 4u}, {100u, 0u}, {100u, 1u}, {100u, 7u}, {20u, 100u}}) {
-        for (bool shuffle : {false, true}) {
-            std::vector<std::atomic<int>> done(num);
-            std::atomic<int> now{0}, most{0};
-            Loop loop([&](unsigned i) {
-                int together = ++now;
-                for (int seen = most; together > seen && !most.compare_exchange_weak(seen, together);) {
-                }
-                done[i]++;
-                now--;
-            });
-            loop.For(num, width, false, shuffle);
-            for (auto &count : done)
-                EXPECT_EQ(count, 1);
-            EXPECT_LE(most, int(std::max(width, 1u)));
-        }
+        std::vector<std::atomic<int>> done(num);
+        std::atomic<int> now{0}, most{0};
+        Loop loop([&](unsigned i) {
+            int together = ++now;
+            for (int seen = most; together > seen && !most.compare_exchange_weak(seen, together);) {
+            }
+            done[i]++;
+            now--;
+        });
+        loop.For(num, width);
+        for (auto &count : done)
+            EXPECT_EQ(count, 1);
+        EXPECT_LE(most, int(std::max(width, 1u)));
     }
 }
 
