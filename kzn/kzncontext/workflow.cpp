@@ -1,5 +1,6 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/workflowmachine.h"
+#include "platform/core/runscope.h"
 #include "platform/observe/contextlogger.h"
 #include "platform/workunit/workunit.h"
 #include <mutex>
@@ -88,6 +89,8 @@ void QuirnWorkflowMachine::reportContingencyFailure(const char *type, IException
 
 void QuirnWorkflowMachine::checkForAbort(unsigned wfid, IException *e)
 {
+    if (!e)
+        checkRun(); // its time may be over, also while it waits for others
     if (!workunit || !workunit->isAborting())
         return;
     if (Owned<IException> late{e}) {

@@ -236,8 +236,10 @@ void markRepeatable(const CWorkflowItems &items)
     }
 }
 
-/// Returns the items that no other item names. A clause that uses its own item names it, too. Such an item is found
-/// because no other item leads to it.
+bool isOnce(const CWorkflowItems &items, unsigned wfid) { return items.item(wfid).mode == ItemMode::once; }
+
+/// Returns the items that no other item names, and those of mode "once". A clause that uses its own item names it, too.
+/// Such an item is found because no other item leads to it.
 UnsignedArray findTopItems(const CWorkflowItems &items)
 {
     std::unordered_set<unsigned> named, clauses, reached;
@@ -266,7 +268,7 @@ UnsignedArray findTopItems(const CWorkflowItems &items)
             reach(reach, item.wfid);
         }
     };
-    add([&](unsigned wfid) { return !named.count(wfid); });
+    add([&](unsigned wfid) { return isOnce(items, wfid) || !named.count(wfid); });
     add([&](unsigned wfid) { return !reached.count(wfid); });
     std::sort(top.begin(), top.end());
     return top;
@@ -400,7 +402,15 @@ void WorkflowMachine::runMissedClauses()
     }
 }
 
-void WorkflowMachine::runTopItems() { executeInParallel(findTopItems(*workflow)); }
+/// Any item may use what the items of mode "once" compute, also without naming them.
+void WorkflowMachine::runTopItems()
+{
+    UnsignedArray once, others;
+    for (unsigned wfid : findTopItems(*workflow))
+        (isOnce(*workflow, wfid) ? once : others).append(wfid);
+    executeInParallel(once);
+    executeInParallel(others);
+}
 
 // ---- Events
 

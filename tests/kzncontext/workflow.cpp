@@ -2,6 +2,8 @@
 // and processes, some of which are killed.
 
 #include "kzn/kzncontext/workflow.h"
+#include "platform/core/clock.h"
+#include "platform/core/runscope.h"
 #include "platform/runtime/codecontext.h"
 #include "platform/runtime/helperbase.h"
 #include "platform/store/catalogue.h"
@@ -133,6 +135,19 @@ TEST(PredeployedWorkflow, RunsWhatIsItsShareAndRefusesWhatNeedsAWorkUnit)
 }
 
 // ---- Persists ----------------------------------------------------------------------------------------------------
+
+/// In requests, these values are always there, whether an item names them or not.
+TEST_F(Workflow, AWorkUnitComputesWhatIsComputedOnceFirst)
+{
+    ASSERT_TRUE(connectStore());
+    constexpr const char *items = "<Workflow><Item wfid='1' onFailure='5'/><Item wfid='2'><Dependency wfid='3'/></Item>"
+                                  "<Item wfid='3' mode='once'/><Item wfid='4' mode='once'/>"
+                                  "<Item wfid='5' mode='once'/></Workflow>";
+    for (unsigned threads : {1, 3}) {
+        const std::string ran = WorkflowRun(items, createWorkUnit(items).get(), {}, false, threads).perform();
+        EXPECT_THAT(ran, testing::AnyOf("3 4 1 2", "4 3 1 2", "3 4 2 1", "4 3 2 1"));
+    }
+}
 
 TEST_F(Workflow, PersistsAreBuiltWhenTheyAreStale)
 {
@@ -371,7 +386,6 @@ TEST_F(Workflow, RunsThatNeedTheSameLocksGoOnAsSoonAsTheseAreFree)
                      "'/><Item wfid='" + std::to_string(4 + 2 * i) + "'/>";
         return items + "</Workflow>";
     };
-    std::atomic<unsigned> done{0};
     auto run = [&](unsigned number) {
         const std::string items = describe(number);
         Owned<IConstWorkUnit> wu = createWorkUnit(items.c_str());
@@ -384,8 +398,7 @@ TEST_F(Workflow, RunsThatNeedTheSameLocksGoOnAsSoonAsTheseAreFree)
             };
         }
         const std::string outcome = WorkflowRun(items.c_str(), wu.get(), code).perform();
-        EXPECT_THAT(outcome, HasSubstr("3")) << outcome;
-        ++done;
+        EXPECT_THAT(outcome, testing::Not(HasSubstr(":"))) << "a failure";
     };
     const ElapsedTimer timer;
     std::vector<std::thread> runs;
@@ -393,7 +406,6 @@ TEST_F(Workflow, RunsThatNeedTheSameLocksGoOnAsSoonAsTheseAreFree)
         runs.emplace_back(run, number);
     for (std::thread &one : runs)
         one.join();
-    EXPECT_EQ(done, numRuns);
     EXPECT_LT(timer.elapsedMs(), 20000u);
 }
 
@@ -540,8 +552,21 @@ TEST_F(Workflow, AnAbortedRunWaitsForNoLock)
         client.join();
     };
     std::thread other([&] { abortWaiting(onePersist); });
-    abortWaiting("<Workflow><Item wfid='1' mode='critical' critical='c'/></Workflow>");
+    constexpr const char *isCritical = "<Workflow><Item wfid='1' mode='critical' critical='c'/></Workflow>";
+    abortWaiting(isCritical);
     other.join();
+
+    struct TimeLimit : IRunCheck
+    {
+        void checkAbort() override
+        {
+            if (timer.elapsedMs() > 200)
+                throwError(1407, "too late");
+        }
+        const ElapsedTimer timer;
+    } limit;
+    const RunScope scope(&limit);
+    EXPECT_EQ(WorkflowRun(isCritical, createWorkUnit(isCritical).get(), {}).perform(), "1407: too late");
 }
 
 // ---- What the workunit is told -----------------------------------------------------------------------------------
