@@ -221,14 +221,6 @@ void CQuirnServerContext::process()
     doPostProcess();
 }
 
-void CQuirnServerContext::executeGraph(const char *name, bool realVund, unsigned parentExtractSize,
-                                       const void *parentExtract)
-{
-    if (isOnce)
-        executedGraphs.insert(name);
-    CQuirnContextBase::executeGraph(name, realVund, parentExtractSize, parentExtract);
-}
-
 /// Agents cannot ask for shared values that are being computed, because they would wait for the end of this run.
 void CQuirnServerContext::serializeValues(MemoryBuffer &out, bool stored)
 {

@@ -5,7 +5,6 @@
 #include "platform/tree/tree.h"
 
 #include <functional>
-#include <set>
 #include <string>
 
 class ContextLogger;
@@ -41,8 +40,6 @@ public:
     /// Call this if no agent that is there has this version. Returns true if the run ends for that reason.
     virtual bool endForOtherVersion() { return false; }
     virtual void process() = 0; // runs the query
-    /// The names of the graphs that the query has executed. Only the run that computes shared values notes them.
-    virtual std::set<std::string> getExecutedGraphs() const { return {}; }
     virtual void done(bool failed) = 0;
     virtual void finalize(unsigned seqNo) = 0;
     virtual memsize_t getMemoryUsage() = 0;

@@ -46,8 +46,6 @@ public:
     void allowOtherVersion(std::function<bool()> hasOther) override { hasOtherVersion = std::move(hasOther); }
     bool endForOtherVersion() override;
     void process() override;
-    std::set<std::string> getExecutedGraphs() const override { return executedGraphs; }
-    void executeGraph(const char *name, bool realVund, unsigned parentExtractSize, const void *parentExtract) override;
     void done(bool failed) override;
     void finalize(unsigned seqNo) override;
     void serializeValues(MemoryBuffer &out, bool stored) override;
@@ -215,8 +213,7 @@ private:
     const unsigned protocolFlags = 0;
     AskedThreads askedThreads;
     const bool isOnce = false;
-    IRunCheck *outerRun = nullptr;        // null unless `isOnce`; ends the run when nobody needs the values any more
-    std::set<std::string> executedGraphs; // stays empty unless `isOnce`
+    IRunCheck *outerRun = nullptr; // null unless `isOnce`; ends the run when nobody needs the values any more
     CQuirnServerDebugContext *debugSession = nullptr; // the same as `debugContext`; null unless the run is being
                                                       // debugged
     bool sendHeartBeats = false;

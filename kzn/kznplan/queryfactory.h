@@ -76,9 +76,6 @@ public:
     virtual IOxtProcess *createProcess() const = 0; // new: the query's code, for one run
     virtual IConstWorkUnit *queryWorkUnit() const = 0;
     virtual ISharedOnceContext *querySharedOnceContext() const = 0; // null if the query has no such values
-    /// Hashes the files and settings that the query reads. Two versions of a query for which this is the same get the
-    /// same results from these graphs. Returns 0 if only a run of them can tell what they read.
-    virtual hash64_t hashSources(const std::set<std::string> &graphs) const = 0;
     virtual IDeserializedResultStore &queryOnceResultStore() const = 0;
     virtual IPropertyTree &queryOnceContext(const IQuirnContextLogger &logctx) const = 0;
     virtual const IQuirnPackage &queryPackage() const = 0;

@@ -70,8 +70,7 @@ bool CQueryFactory::hasReplacedFiles() const
 {
     return std::any_of(files.libraries.begin(), files.libraries.end(),
                        [](const auto &used) { return used.second->hasReplacedFiles(); }) ||
-           std::any_of(files.all.begin(), files.all.end(),
-                       [](const UsedFiles::File &used) { return used.file && !used.file->isCurrent(); });
+           std::any_of(files.all.begin(), files.all.end(), [](const auto &file) { return !file->isCurrent(); });
 }
 
 CQueryFactory *CQueryFactory::obtain(hash64_t hash, unsigned channel, bool retryFailed,
@@ -279,8 +278,7 @@ std::string CQueryFactory::findFault() const
 {
     std::string found;
     for (size_t i = 0; i < files.all.size() && found.empty(); ++i)
-        if (files.all[i].file)
-            found = files.all[i].file->findFault();
+        found = files.all[i]->findFault();
     return found;
 }
 
@@ -351,23 +349,6 @@ IConstWorkUnit *CQueryFactory::queryWorkUnit() const
 }
 
 const char *CQueryFactory::loadResource(unsigned resourceId) { return queryDll()->loadResource(resourceId); }
-
-hash64_t CQueryFactory::hashSources(const std::set<std::string> &graphs) const
-{
-    const hash64_t settings[] = {package->hashEnvironment(), optionChanges};
-    hash64_t hash = rtlHash64Data(sizeof(settings), settings, 0);
-    for (const UsedFiles::File &used : files.all) {
-        if (!used.file && graphs.count(used.graph))
-            return 0;
-        if (!used.file)
-            continue;
-        constexpr unsigned anyChannel = 0;
-        MemoryBuffer parts;
-        used.file->serializePartial(parts, anyChannel, false);
-        hash = used.file->addHash64(rtlHash64Data(parts.length(), parts.toByteArray(), hash));
-    }
-    return files.areKnown ? hash : 0;
-}
 
 char *CQueryFactory::getEnv(const char *name, const char *defaultValue) const
 {

@@ -26,13 +26,7 @@ class CQueryFactory;
 /// The files that the graphs of a query read, and the libraries that they call.
 struct UsedFiles
 {
-    struct File
-    {
-        std::string graph;
-        Linked<const IResolvedFile> file; // null: the graph also reads something that only its run can tell
-    };
-    std::vector<File> all;
-    bool areKnown = false;
+    std::vector<Linked<const IResolvedFile>> all;
     std::map<std::string, Linked<CQueryFactory>> libraries; // by the names in the calls
     /// The hash of their versions, if only the server's side depends on them. Otherwise 0: the hash of the query
     /// includes them.
@@ -109,7 +103,6 @@ public:
     IOxtProcess *createProcess() const override;
     IConstWorkUnit *queryWorkUnit() const override;
     ISharedOnceContext *querySharedOnceContext() const override { return sharedOnceContext.get(); }
-    hash64_t hashSources(const std::set<std::string> &graphs) const override;
     IDeserializedResultStore &queryOnceResultStore() const override;
     IPropertyTree &queryOnceContext(const IQuirnContextLogger &logctx) const override;
     const IQuirnPackage &queryPackage() const override { return *package; }

@@ -19,79 +19,14 @@
 
 namespace {
 
-/// What one run has computed. Versions of the query whose sources are the same share it.
-class OnceValues final : public CFindable
+/// What one run has computed.
+struct OnceValues
 {
-public:
-    explicit OnceValues(const IQueryFactory &query) : key(keyOf(query)) {}
-    void beforeDispose() override
-    {
-        LockScope block(latest.crit);
-        latest.values.removeIfValue(key, this);
-    }
-
-    void compute(const IQueryFactory &query, const IQuirnContextLogger &logctx)
-    {
-        Owned<IQuirnServerContext> context(createOnceServerContext(&query, logctx));
-        manager.link(&context->queryRowManager());
-        allocatorCache.link(&context->queryAllocatorCache());
-        try {
-            context->process();
-            graphs = context->getExecutedGraphs();
-            context->done(false);
-        } catch (...) {
-            context->done(true);
-            throw;
-        }
-    }
-    /// Lets later versions of the query find the values.
-    void offer(const IQueryFactory &query)
-    {
-        sources = query.hashSources(graphs);
-        if (!sources)
-            return;
-        LockScope block(latest.crit);
-        latest.values.setValue(key, this);
-    }
-    /// Returns the values that an earlier version has computed, if they are also those of this version, or null.
-    static Owned<OnceValues> find(const IQueryFactory &query)
-    {
-        Owned<OnceValues> found;
-        {
-            LockScope block(latest.crit);
-            found.take(latest.values.getAlive(keyOf(query)));
-        }
-        if (found && found->sources != query.hashSources(found->graphs))
-            found.clear();
-        return found;
-    }
-
     // The rows of the results belong to the manager, and need the formats of the allocators.
     Owned<IRowAllocatorMetaActIdCache> allocatorCache;
     Owned<quirnmem::IRowManager> manager;
     const Owned<IPropertyTree> stored{createPTree("Query", ipt_lowmem)};
     const Owned<IDeserializedResultStore> results{createDeserializedResultStore()};
-
-private:
-    /// Two versions have the same key only if they also have the same library, which the formats of the rows are in.
-    static uint64_t keyOf(const IQueryFactory &query)
-    {
-        const ILoadedDllEntry *library = query.queryDll();
-        return rtlHash64VStr(query.queryQueryName(), rtlHash64Data(sizeof(library), &library, 0));
-    }
-
-    /// The values that were computed last, for each query and library. It is never destroyed, because queries may be
-    /// released when the process ends.
-    struct Latest
-    {
-        Mutex crit;
-        CopyMapToMyClass<uint64_t, OnceValues> values GUARDED_BY(crit);
-    };
-    static inline Latest &latest = *new Latest;
-
-    const uint64_t key;
-    std::set<std::string> graphs; // those that the run has executed
-    hash64_t sources = 0;         // the hash of what these graphs have read
 };
 
 class CSharedOnceContext final : public CInterfaceOf<ISharedOnceContext>
@@ -145,6 +80,7 @@ private:
     bool isOwnRun() const NEEDS_LOCK(lock) { return pthread_equal(runner, pthread_self()); }
     /// Returns the number of the attempt that decides. If that has ended already, its result stays.
     unsigned begin(const IQueryFactory &server, const IQuirnContextLogger &logctx) NEEDS_LOCK(lock);
+    void runAttempt(const IQueryFactory &server, const char *logPrefix);
     void compute(const IQueryFactory &server, const char *logPrefix);
     void end(Owned<IException> cause) NEEDS_LOCK(lock); // null: there are values now
 
@@ -154,7 +90,7 @@ private:
     pthread_t runner GUARDED_BY(lock) = 0;                           // the thread of the present one, or 0
     Owned<IException> failure GUARDED_BY(lock);                      // of the last one
     std::atomic<bool> isComplete{false};
-    Owned<OnceValues> values; // only the present attempt and its run use them until they are complete
+    std::unique_ptr<OnceValues> values; // only the present attempt and its run use them until they are complete
 };
 
 // ---- One attempt ---------------------------------------------------------------------------------------------------
@@ -178,7 +114,7 @@ public:
     int run() override
     {
         const RunScope scope(this);
-        owner.compute(*server, logPrefix.get());
+        owner.runAttempt(*server, logPrefix.get());
         return 0;
     }
 
@@ -270,8 +206,24 @@ void CSharedOnceContext::end(Owned<IException> cause)
     changed.notify_all();
 }
 
-/// Always ends the attempt, because others wait for that.
 void CSharedOnceContext::compute(const IQueryFactory &server, const char *logPrefix)
+{
+    values = std::make_unique<OnceValues>();
+    const StringContextLogger logctx(logPrefix);
+    Owned<IQuirnServerContext> context(createOnceServerContext(&server, logctx));
+    values->manager.link(&context->queryRowManager());
+    values->allocatorCache.link(&context->queryAllocatorCache());
+    try {
+        context->process();
+        context->done(false);
+    } catch (...) {
+        context->done(true);
+        throw;
+    }
+}
+
+/// Always ends the attempt, because others wait for that.
+void CSharedOnceContext::runAttempt(const IQueryFactory &server, const char *logPrefix)
 {
     {
         LockScope block(lock);
@@ -279,13 +231,7 @@ void CSharedOnceContext::compute(const IQueryFactory &server, const char *logPre
     }
     Owned<IException> cause;
     try {
-        values = OnceValues::find(server);
-        if (!values) {
-            const StringContextLogger logctx(logPrefix);
-            values.take(new OnceValues(server));
-            values->compute(server, logctx);
-            values->offer(server);
-        }
+        compute(server, logPrefix);
     } catch (...) {
         cause = noteFailure(server);
     }

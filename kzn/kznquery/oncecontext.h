@@ -17,9 +17,6 @@ struct MissingValues;
 ///
 /// A failure is thrown to all callers that have waited. If the next attempt may succeed (see mayPass), the next caller
 /// starts it. Otherwise the failure is kept, and the query is suspended until it is loaded again.
-///
-/// When a new version of the query is loaded, it takes over the values of the version before, if the query would read
-/// the same files with the same settings.
 class ISharedOnceContext : public IInterface
 {
 public:

@@ -40,7 +40,6 @@ private:
 
 struct Node
 {
-    std::string graph;
     const IPropertyTree &tree; // belongs to the workunit
     VundActivityKind kind;
     bool isOnAgents; // it is in a child query of an activity that agents run
@@ -51,14 +50,14 @@ VundActivityKind kindOf(const IPropertyTree &node)
     return VundActivityKind(node.readInt("att[@name='_kind']/@value"));
 }
 
-void addNodes(const char *name, const IPropertyTree &graph, bool isOnAgents, std::vector<Node> &out)
+void addNodes(const IPropertyTree &graph, bool isOnAgents, std::vector<Node> &out)
 {
     for (const IPropertyTree &node : eachMatch(graph, "node")) {
-        out.push_back({name, node, kindOf(node), isOnAgents});
+        out.push_back({node, kindOf(node), isOnAgents});
         const char *parentId = node.queryText("att[@name='_parentActivity']/@value");
         const IPropertyTree *parent = parentId ? graph.findChild("node", "@id", parentId) : nullptr;
         for (const IPropertyTree &inner : eachMatch(node, "att/graph"))
-            addNodes(name, inner, isOnAgents || (parent && findAgentActivity(kindOf(*parent))), out);
+            addNodes(inner, isOnAgents || (parent && findAgentActivity(kindOf(*parent))), out);
     }
 }
 
@@ -68,7 +67,7 @@ std::vector<Node> listNodes(const IConstWorkUnit &workunit)
     for (unsigned i = 0; i < workunit.numGraphs(GraphTypeActivities); ++i) {
         Owned<IWorkUnitGraph> graph(workunit.getGraph(i, GraphTypeActivities));
         Owned<IPropertyTree> tree(graph->getTree(false));
-        addNodes(graph->queryName(), *tree, false, nodes);
+        addNodes(*tree, false, nodes);
     }
     return nodes;
 }
@@ -117,10 +116,7 @@ public:
 
     void addFilesOf(const Node &one)
     {
-        const auto &[graph, node, kind, _] = one;
-        if (changesAnything(kind) || kind == VAKworkunitread || node.exists("att[@name='_file_dynamic']") ||
-            node.exists("att[@name='_indexFile_dynamic']"))
-            files.all.push_back({graph, {}});
+        const auto &[node, kind, _] = one;
         if (writesFile(kind))
             return;
         add(queryNodeIndexName(node, kind), one, "att[@name='_isIndexOpt']/@value");
@@ -138,7 +134,7 @@ private:
             package.lookupFileName(name, isOpt, true, true, workunit, true, isCodeSignedNode(node.tree)));
         if (!file)
             return;
-        files.all.push_back({node.graph, Linked(file.get())});
+        files.all.push_back(Linked(file.get()));
         hash.add(*file);
         hash.trace(" from index ", name);
     }
@@ -173,7 +169,6 @@ hash64_t CQueryFactory::getQueryHash(const char *id, const IQueryDll *dll, const
                     files.serversLibraries = libraries;
                 hash.trace(" from libraries");
             }
-            files.areKnown = !filesMayChange;
             FileHasher hasher(hash, package, workunit, files);
             for (const Node &node : nodes)
                 if (!filesMayChange)

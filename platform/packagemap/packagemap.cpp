@@ -118,15 +118,6 @@ const char *CPackageNode::queryEnv(const char *name) const
     return found == environment.end() ? nullptr : found->second.c_str();
 }
 
-hash64_t CPackageNode::hashEnvironment() const
-{
-    hash64_t hashed = 0;
-    for (const auto &[name, value] : environment)
-        for (const std::string &text : {name, value})
-            hashed = hashBytes64(text.size() + 1, text.c_str(), hashed);
-    return hashed;
-}
-
 RecordTranslationMode CPackageNode::getEnableFieldTranslation() const
 {
     const char *mode = queryEnv("control:enableFieldTranslation");

@@ -209,7 +209,6 @@ public:
     REFUSED(void setLoadFailed(const char *) const)
     REFUSED(void resetQueryTimings())
     REFUSED(ActivityArray *lookupGraphActivities(const char *) const)
-    hash64_t hashSources(const std::set<std::string> &) const override { return 0; }
     REFUSED(IDeserializedResultStore &queryOnceResultStore() const)
     REFUSED(IPropertyTree &queryOnceContext(const IQuirnContextLogger &) const)
     REFUSED(void getActivityMetrics(StringBuffer &) const)

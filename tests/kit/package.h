@@ -35,7 +35,6 @@ public:
     bool hasSuperFile(const char *) const override { return false; }
     const char *locateSuperFile(const char *) const override { return nullptr; }
     const char *queryEnv(const char *) const override { return nullptr; }
-    hash64_t hashEnvironment() const override { return 0; }
     RecordTranslationMode getEnableFieldTranslation() const override { return translation; }
     bool isCompulsory() const override { return false; }
     bool isPreload() const override { return false; }

@@ -135,14 +135,13 @@ TEST_F(Once, AReaderThatGivesUpDoesNotEndTheComputation)
     EXPECT_EQ(timesRun, 1u);
 }
 
-TEST_F(Once, ValuesStayUntilAFileOfTheQueryChanges)
+TEST_F(Once, ValuesBelongToOneVersionOfTheQuery)
 {
     EXPECT_EQ(read(), "42");
-    const Owned<IQueryFactory> first = std::move(query);
-    load("<Query id='sales' note='renamed'/>");
-    EXPECT_NE(query.get(), first.get());
+    load();
     EXPECT_EQ(read(), "42");
     EXPECT_EQ(timesRun, 1u);
+    const Owned<IQueryFactory> before = std::move(query);
     package.files["people"] = 2; // another graph reads it
     load();
     EXPECT_EQ(read(), "42");
