@@ -206,7 +206,7 @@ void CQueryFactory::loadGraphs(IConstWorkUnit &workunit)
 
 void CQueryFactory::suspend(const IException *reason)
 {
-    queryReloadQueue().noteFailedLoad();
+    queryReloadQueue().loadAgainLater();
     StringBuffer message;
     reason->errorMessage(message);
     setLoadFailed(message.text());

@@ -292,7 +292,7 @@ bool dropReplacedFiles()
     if (!changes.isFollowing() || CResolvedFileCache::getAllFiles().ordinality())
         changes.update();
     if (queryFileCache()->testFaultyCopies())
-        queryReloadQueue().noteFailedLoad(); // looks again after a while
+        queryReloadQueue().loadAgainLater(); // looks again after a while
     bool any = false;
     for (const IResolvedFile *file : CResolvedFileCache::getAllFiles())
         any |= const_cast<IResolvedFile *>(file)->leaveIfReplaced(changes);
@@ -308,6 +308,6 @@ void noteResolvedFileChanged()
     queryReloadQueue().request(false, false, false);
 }
 
-void lookAgainLater() { queryReloadQueue().noteFailedLoad(); }
+void lookAgainLater() { queryReloadQueue().loadAgainLater(); }
 
 unsigned countResolvedFileChanges() { return resolvedFileChanges; }

@@ -128,6 +128,8 @@ void awaitCommonMoment()
     sleepMs(everyMs - unsigned(getTimeStampNowValue() / 1000 % everyMs));
 }
 
+bool hasOtherNodes() { return Owned<const ITopologyServer>(getTopology())->isShared(); }
+
 // ---- Life -----------------------------------------------------------------------------------------------------------
 
 CQuirnPackageSetManager::CQuirnPackageSetManager(IQueryDll *taken)
@@ -143,12 +145,14 @@ CQuirnPackageSetManager::CQuirnPackageSetManager(IQueryDll *taken)
 void CQuirnPackageSetManager::load()
 {
     try {
-        if (!standAloneDll && !oneShotQuirn && hasSavedStateCache())
-            loadSaved();
-        reload(Retry::none, queryLastChange());
-        while (!allQueryPackages.isSet()) { // something newer was published already
-            awaitCommonMoment();
+        const bool isRestart = !standAloneDll && !oneShotQuirn && hasSavedStateCache();
+        for (;;) {
+            if (isRestart)
+                loadSaved();
             reload(Retry::none, queryLastChange());
+            if (allQueryPackages.isSet())
+                break;
+            awaitCommonMoment(); // something newer was published already
         }
     } catch (IException *e) {
         logException(e, "No configuration could be loaded");
@@ -273,8 +277,7 @@ void CQuirnPackageSetManager::choose()
 /// true if there was anything to compute.
 bool CQuirnPackageSetManager::preloadLatest()
 {
-    constexpr unsigned patienceMs = 1000;
-    return canRun && !std::exchange(isLatestPreloaded, true) && versions.queryLatest()->preloadOnce(patienceMs);
+    return canRun && !std::exchange(isLatestPreloaded, true) && versions.queryLatest()->preloadOnce();
 }
 
 void CQuirnPackageSetManager::loadMissed()
@@ -311,13 +314,16 @@ void CQuirnPackageSetManager::saveState()
     }
 }
 
-/// A step that never ends does not keep the node from serving its other queries.
+/// A slow step does not keep the node from serving its other queries. But if there are other nodes, these serve
+/// meanwhile. So this one waits longer, because the next of them may only be restarted when it has the values.
 void CQuirnPackageSetManager::preloadOnce()
 {
-    constexpr unsigned patienceMs = 300000;
+    constexpr unsigned besideOthersMs = 60000, pauseMs = 20;
     canRun = true;
-    if (Owned<const CQuirnPackageSetWatcher> served{Snapshot::Reader(allQueryPackages).getLink()})
-        served->preloadOnce(patienceMs);
+    const Owned<const CQuirnPackageSetWatcher> served(getConfiguration());
+    served->preloadOnce();
+    for (const ElapsedTimer timer; hasOtherNodes() && served->isPreloading() && timer.elapsedMs() < besideOthersMs;)
+        sleepMs(pauseMs);
 }
 
 void CQuirnPackageSetManager::finishReload()
@@ -381,7 +387,7 @@ int CQuirnPackageSetManager::AutoReloadThread::run()
         const Owned<IException> failure = owner.serve(batch);
         if (failure) {
             report(*failure);
-            queue.noteFailedLoad();
+            queue.loadAgainLater();
         }
         if (failure || !owner.versions.isWaiting() || !queue.postpone(batch))
             queue.finish(batch, failure.get());
@@ -396,7 +402,7 @@ int CQuirnPackageSetManager::AutoReloadThread::run()
 void CQuirnPackageSetManager::awaitWork()
 {
     constexpr unsigned whileWaitingMs = 1000, otherwiseMs = 5000;
-    const bool hasOthers = Owned<const ITopologyServer>(getTopology())->isShared();
+    const bool hasOthers = hasOtherNodes();
     while (!queryReloadQueue().awaitWork(versions.isWaiting()                ? whileWaitingMs
                                          : versions.mayChange() || hasOthers ? otherwiseMs
                                                                              : WAIT_FOREVER)) {

@@ -5,6 +5,7 @@
 #include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznpilk/statecache.h"
 #include "kzn/kznstate/reloadqueue.h"
+#include "platform/core/clock.h"
 #include "platform/core/pattern.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
@@ -85,35 +86,39 @@ const SharedQuery *CQuirnPackageSetWatcher::findWorking(const char *querySet, co
     return found && !found->query->loadFailed() ? found : nullptr;
 }
 
-bool CQuirnPackageSetWatcher::preloadOnce(unsigned patienceMs) const
+bool CQuirnPackageSetWatcher::preloadOnce() const
+{
+    constexpr unsigned patienceMs = 1000;
+    const ElapsedTimer timer;
+    bool any = false;
+    forEachActive([&](const IQueryFactory &query) {
+        any |= !query.findMissingValues().reason.empty();
+        query.preloadOnce(patienceMs - std::min(timer.elapsedMs(), patienceMs));
+    });
+    return any;
+}
+
+bool CQuirnPackageSetWatcher::isPreloading() const
 {
     bool any = false;
-    for (const Binding &binding : bindings)
-        if (binding.isActive())
-            binding.queries->server->forEachQuery([&](const char *, const IQueryFactory *query) {
-                any |= !query->findMissingValues().reason.empty();
-                query->preloadOnce(patienceMs);
-            });
+    forEachActive([&](const IQueryFactory &query) {
+        const MissingValues lack = query.findMissingValues();
+        any |= !lack.reason.empty() && !lack.isGivenUp;
+    });
     return any;
 }
 
 unsigned CQuirnPackageSetWatcher::countFailedQueries() const
 {
     unsigned count = 0;
-    for (const Binding &binding : bindings)
-        if (binding.isActive())
-            binding.queries->server->forEachQuery(
-                [&](const char *, const IQueryFactory *query) { count += query->loadFailed(); });
+    forEachActive([&](const IQueryFactory &query) { count += query.loadFailed(); });
     return count;
 }
 
 bool CQuirnPackageSetWatcher::canServe() const
 {
     bool can = false;
-    for (const Binding &binding : bindings)
-        if (binding.isActive())
-            binding.queries->server->forEachQuery(
-                [&](const char *, IQueryFactory *query) { can |= !query->suspended(); });
+    forEachActive([&](const IQueryFactory &query) { can |= !query.suspended(); });
     return can;
 }
 

@@ -42,6 +42,12 @@ public:
     const SharedQuery *findFallback(const char *querySet, const char *id) const; // borrowed, or null
 
     const std::vector<Binding> &queryBindings() const { return bindings; }
+    template <class F> void forEachActive(F visit) const // visit(const IQueryFactory &)
+    {
+        for (const Binding &binding : bindings)
+            if (binding.isActive())
+                binding.queries->server->forEachQuery([&](const char *, const IQueryFactory *query) { visit(*query); });
+    }
     const std::vector<Failure> &queryFailures() const { return failures; }
     hash64_t queryHash() const;                       // of all queries, and of their order
     void addAgentsVersions(QueryVersions &out) const; // adds the versions that this node's agents have loaded
@@ -50,8 +56,10 @@ public:
     // borrowed; null if there is none, or it failed
     const SharedQuery *findWorking(const char *querySet, const char *id) const;
     /// Has the values computed that the runs of a query share, for one query after another, so that requests keep most
-    /// of the processors. Waits for each query at most for that time. Returns true if there was anything to compute.
-    bool preloadOnce(unsigned patienceMs) const;
+    /// of the processors. After a second, it no longer waits for any of them: slow ones hold up nothing else. Returns
+    /// true if there was anything to compute.
+    bool preloadOnce() const;
+    bool isPreloading() const; // some values are still being computed
     unsigned countFailedQueries() const;
     bool canServe() const; // returns whether it has any query to serve
 

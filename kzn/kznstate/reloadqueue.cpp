@@ -72,17 +72,17 @@ bool ReloadQueue::take(Batch &batch)
         pending.changes++;
         pending.incremental = false;
         pending.retry = std::max(pending.retry, Retry::failed);
-        retryPauseMs = std::min(2 * retryPauseMs, longestPauseMs);
     }
     awaitChange(WAIT_FOREVER);
     mergeBurst(batch);
     if (batch.retry != Retry::none)
         retryAt.reset();
     isOnlyRetry = isRetry && batch.changes == 1;
+    retryPauseMs = isOnlyRetry ? std::min(2 * retryPauseMs, longestPauseMs) : shortestPauseMs; // for what is new
     return !closed;
 }
 
-void ReloadQueue::noteFailedLoad()
+void ReloadQueue::loadAgainLater()
 {
     LockScope block(lock);
     if (retryAt)

@@ -43,7 +43,7 @@ public:
 
     /// Any thread, also between reloads. What was missing may be there later, such as a file, memory or disk space, so
     /// loading is tried again after a while.
-    void noteFailedLoad();
+    void loadAgainLater();
     /// Any thread. Returns whether the log is to have the steps of the present load. If nothing has changed, and only
     /// what failed is tried again, nobody wants to read them every minute.
     bool isTraced() const;

@@ -141,6 +141,27 @@ protected:
     StringBuffer answered;
 };
 
+/// Lets runs ask agents.
+struct Agents
+{
+    Agents()
+    {
+        queryReplacedAgents().open();
+        QOQ = createOutputQueueManager(1, false);
+        QOQ->start();
+    }
+    ~Agents()
+    {
+        globalPackageSetManager.clear();
+        awaitOnceRuns();
+        QOQ->stop();
+        QOQ->join();
+        QOQ->Release();
+        QOQ = nullptr;
+        queryReplacedAgents().close();
+    }
+};
+
 } // namespace
 
 TEST_F(Served, FindsQueriesByNameAliasAndTarget)
@@ -545,25 +566,7 @@ TEST_F(Served, AVersionIsServedWhenTheAgentsOfAllNodesHaveIt)
 /// Other nodes must not take a version either, as long as this node's agents lack the values.
 TEST_F(Served, AVersionIsServedAndReportedWhenItHasTheValuesThatItsRunsShare)
 {
-    struct Agents
-    {
-        Agents()
-        {
-            queryReplacedAgents().open();
-            QOQ = createOutputQueueManager(1, false);
-            QOQ->start();
-        }
-        ~Agents()
-        {
-            globalPackageSetManager.clear();
-            awaitOnceRuns();
-            QOQ->stop();
-            QOQ->join();
-            QOQ->Release();
-            QOQ = nullptr;
-            queryReplacedAgents().close();
-        }
-    } agents;
+    Agents agents;
     const std::string thought = directory + "/thought";
     setenv("QUIRN_TEST_THOUGHT", thought.c_str(), 1);
     std::ofstream(thought) << "yes";
@@ -595,6 +598,24 @@ TEST_F(Served, AVersionIsServedAndReportedWhenItHasTheValuesThatItsRunsShare)
     const hash64_t secondVersion = find("thinker")->queryHash();
     EXPECT_TRUE(before.has.count(firstVersion) && !before.has.count(secondVersion));
     EXPECT_TRUE(ownRecord().has.count(secondVersion));
+}
+
+TEST_F(Served, NothingElseWaitsForValuesThatAreNeverComplete)
+{
+    Agents agents;
+    const std::string thought = directory + "/thought";
+    setenv("QUIRN_TEST_THOUGHT", thought.c_str(), 1);
+    connect();
+    for (const char *id : {"one", "two", "three"})
+        publish("sales", id, 0, "thinker");
+    publish("sales", "people");
+    start();
+    const ElapsedTimer timer;
+    globalPackageSetManager->preloadOnce();
+    const std::string second = publish("sales", "people", 1);
+    EXPECT_TRUE(soon([&] { return libraryOf("people") == second; }));
+    EXPECT_LT(timer.elapsedMs(), 5000u);
+    std::ofstream(thought) << "yes"; // ends them after all
 }
 
 TEST_F(Served, AQueryChangesWhenTheAgentsOfAllNodesHaveItsLibrary)
@@ -887,7 +908,7 @@ TEST(Reloads, OnlyARetryWithoutChangesIsNotLogged)
 {
     ReloadQueue queue;
     for (bool isChanged : {false, true}) {
-        queue.noteFailedLoad();
+        queue.loadAgainLater();
         queue.planRetry();
         if (isChanged)
             queue.request(false, false, false);
@@ -896,6 +917,9 @@ TEST(Reloads, OnlyARetryWithoutChangesIsNotLogged)
         EXPECT_EQ(batch.retry, Retry::failed);
         EXPECT_EQ(queue.isTraced(), isChanged);
     }
+    queue.loadAgainLater();
+    queue.planRetry();
+    EXPECT_TRUE(queue.awaitWork(1500)) << "what is new does not wait as long as what has failed before";
 }
 
 TEST(Reloads, AFailureWhileRequestsAreGatheredIsTriedAgain)
@@ -904,7 +928,7 @@ TEST(Reloads, AFailureWhileRequestsAreGatheredIsTriedAgain)
     queue.request(false, false, true);
     std::thread other([&] {
         sleepMs(100);
-        queue.noteFailedLoad();
+        queue.loadAgainLater();
     });
     ReloadQueue::Batch batch;
     ASSERT_TRUE(queue.take(batch));
