@@ -145,7 +145,7 @@ unsigned QuirnPacketHeader::findMySubChannel() const
 static constexpr uint32_t packetRevision = 1; // increase it if other builds would misread packets
 static constexpr unsigned revisionShift = 16;
 
-std::atomic<bool> areFileRangesRead{true};
+std::atomic<bool> areFileRangesRead{true}, areLibrariesHashed{true};
 
 uint32_t getClusterLayout() { return packetRevision << revisionShift | numChannels; }
 

@@ -59,6 +59,10 @@ public:
     virtual hash64_t queryHash() const = 0; // identifies the query on every node; packets name it
     /// Returns the same, or another hash that also depends on the libraries that only the server's side calls.
     virtual hash64_t queryVersion() const { return queryHash(); }
+    /// Returns the hash that builds use which leave the libraries out (see areLibrariesHashed), or 0 if agents do not
+    /// need any.
+    virtual hash64_t hashWithoutLibraries() const { return 0; }
+    virtual void countUsers(int /*change*/) const {} // see QueryUse
     /// Adds the hashes of all queries for which agents are asked: of this one, and of the libraries that it calls.
     virtual void addHashes(std::set<hash64_t> &out) const { out.insert(queryHash()); }
     virtual const char *queryQueryName() const = 0;
@@ -139,9 +143,8 @@ IQueryFactory *createAgentQueryFactory(const char *id, const IQueryDll *dll, con
 /// Returns null if there is none.
 IQueryFactory *createServerQueryFactoryFromWu(IConstWorkUnit *wu, const IQueryDll *dll);
 IQueryFactory *createAgentQueryFactoryFromWu(IConstWorkUnit *wu, unsigned channel);
-/// Visits the versions of the server's queries that are still in use, by configurations and by runs that began earlier.
-/// Queries of workunits are left out.
-void forEachVersionInUse(const std::function<void(hash64_t version)> &visit);
+/// Returns the hashes for which agents may be asked: by what is served now, and by runs that began earlier.
+std::set<hash64_t> getHashesInUse();
 /// Returns null if the query is not loaded.
 IQueryFactory *getQueryFactory(hash64_t hashValue, unsigned channel);
 /// Waits until no run computes shared values any more. When the node stops, these runs end early.

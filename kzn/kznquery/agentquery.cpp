@@ -97,7 +97,7 @@ MissingValues CAgentQueryFactory::findMissingValues() const
 {
     if (!sharedOnceContext || knownValues || sharedOnceContext->hasValues())
         return {};
-    const Owned<IQueryFactory> server(findLoaded(queryHash(), serversChannel));
+    const Owned<IQueryFactory> server(findLoaded(queryVersion(), serversChannel));
     return server ? server->findMissingValues() : MissingValues();
 }
 
@@ -105,7 +105,7 @@ MissingValues CAgentQueryFactory::findMissingValues() const
 Owned<IQueryFactory> CAgentQueryFactory::getServerSide() const
 {
     const char *id = queryQueryName();
-    Owned<IQueryFactory> server(findLoaded(queryHash(), serversChannel));
+    Owned<IQueryFactory> server(findLoaded(queryVersion(), serversChannel));
     if (!server)
         server.take(createServerQueryFactory(
             id, dll.getLink(), *package, stateInfo.get(), isDynamic(), false,
@@ -169,7 +169,8 @@ void CAgentQueryFactory::addFetchHalf(const ActivityNode &node, ActivityArray &a
     allActivities.setValue(fetch->queryId() | RemoteActivityId::fetchHalf, fetch);
 }
 
-CQueryFactory *obtainAgentQuery(QuerySource source, bool retryFailed)
+/// `files` are those that agents need, and those of `source` are for the server's side.
+CQueryFactory *obtainAgentQuery(QuerySource source, const UsedFiles &files, bool retryFailed)
 {
     // The server's side has the values that both sides share. It has to be loaded first, and outside of the lock that
     // `obtain` takes, because another thread may be loading it.
@@ -179,13 +180,8 @@ CQueryFactory *obtainAgentQuery(QuerySource source, bool retryFailed)
         server->init();
         source.onceContext = server->querySharedOnceContext();
     }
-    UsedFiles files = *source.files;
-    if (files.serversLibraries) {
-        files.libraries.clear();
-        files.serversLibraries = 0;
-    }
     source.files = &files;
-    return CQueryFactory::obtain(source.hash, source.channel, retryFailed,
+    return CQueryFactory::obtain(files.versionOf(source.hash), source.channel, retryFailed,
                                  [&] { return new CAgentQueryFactory(source); });
 }
 
@@ -199,9 +195,10 @@ IQueryFactory *createAgentQueryFactory(const char *id, const IQueryDll *dll, con
     UsedFiles files;
     hash64_t hash = CQueryFactory::getQueryHash(id, dll, package, stateInfo, files, isDynamic, findLibrary);
     bool retryFailed = forceRetry || reloadRetriesFailed;
-    Owned<CQueryFactory> query(CQueryFactory::findCached(hash, channel, retryFailed));
+    const UsedFiles own = files.ofAgents();
+    Owned<CQueryFactory> query(CQueryFactory::findCached(own.versionOf(hash), channel, retryFailed));
     if (!query)
-        query.take(obtainAgentQuery({id, dll, package, hash, channel, isDynamic, stateInfo, &files}, retryFailed));
+        query.take(obtainAgentQuery({id, dll, package, hash, channel, isDynamic, stateInfo, &files}, own, retryFailed));
     query->init();
     return query.detach();
 }

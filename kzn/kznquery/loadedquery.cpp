@@ -48,12 +48,12 @@ uint64_t queryKey(hash64_t hash, unsigned channel) { return rtlHash64Data(sizeof
 
 // ---- Life ----------------------------------------------------------------------------------------------------------
 
-CQueryFactory *CQueryFactory::findCached(hash64_t hash, unsigned channel, bool retryFailed)
+CQueryFactory *CQueryFactory::findCached(hash64_t version, unsigned channel, bool retryFailed)
 {
     Owned<CQueryFactory> found;
     {
         LockScope block(queryCache.crit);
-        found.take(queryCache.queries.getAlive(queryKey(hash, channel)));
+        found.take(queryCache.queries.getAlive(queryKey(version, channel)));
     }
     return found && found->isUsable(retryFailed) ? found.detach() : nullptr;
 }
@@ -73,16 +73,17 @@ bool CQueryFactory::hasReplacedFiles() const
            std::any_of(files.all.begin(), files.all.end(), [](const auto &file) { return !file->isCurrent(); });
 }
 
-CQueryFactory *CQueryFactory::obtain(hash64_t hash, unsigned channel, bool retryFailed,
+CQueryFactory *CQueryFactory::obtain(hash64_t version, unsigned channel, bool retryFailed,
                                      const std::function<CQueryFactory *()> &make)
 {
+    const uint64_t key = queryKey(version, channel);
     Owned<CQueryFactory> known, made; // declared first, to be released after the lock
     LockScope block(queryCache.crit);
-    known.take(queryCache.queries.getAlive(queryKey(hash, channel)));
+    known.take(queryCache.queries.getAlive(key));
     if (known && known->isUsable(retryFailed))
         return known.detach();
     made.take(make());
-    queryCache.queries.setValue(queryKey(hash, channel), made.get());
+    queryCache.queries.setValue(key, made.get());
     return made.detach();
 }
 
@@ -92,13 +93,16 @@ CQueryFactory *CQueryFactory::findLoaded(hash64_t hash, unsigned channel)
     return activeQueries.queries.getAlive(queryKey(hash, channel));
 }
 
-void forEachVersionInUse(const std::function<void(hash64_t)> &visit)
+std::set<hash64_t> getHashesInUse()
 {
+    std::set<hash64_t> hashes;
     ReadLockScope block(activeQueries.lock);
     activeQueries.queries.forEach([&](uint64_t, const CQueryFactory *query) {
-        if (!query->queryChannel() && !query->isDynamic() && !query->loadFailed())
-            visit(query->queryHash());
+        const bool isUsed = query->hasUsers() || query->isDynamic(); // a workunit's query only exists for its run
+        if (!query->queryChannel() && isUsed && !query->loadFailed())
+            query->addHashes(hashes);
     });
+    return hashes;
 }
 
 CQueryFactory::CQueryFactory(const QuerySource &source)
@@ -115,21 +119,23 @@ CQueryFactory::~CQueryFactory() = default;
 
 void CQueryFactory::beforeDispose()
 {
-    uint64_t key = queryKey(queryVersion(), channelNo);
     {
         LockScope block(queryCache.crit);
-        queryCache.queries.removeIfValue(key, this);
+        queryCache.queries.removeIfValue(queryKey(queryVersion(), channelNo), this);
     }
     WriteLockScope block(activeQueries.lock);
-    activeQueries.queries.removeIfValue(key, this);
+    activeQueries.queries.removeIfValue(activeKey(), this);
 }
+
+/// Packets name agents by the hash of the query.
+uint64_t CQueryFactory::activeKey() const { return queryKey(channelNo ? hashValue : queryVersion(), channelNo); }
 
 void CQueryFactory::init()
 {
     std::call_once(started, [&] {
         try {
             load();
-            const uint64_t key = queryKey(queryVersion(), channelNo);
+            const uint64_t key = activeKey();
             if (doTrace(traceQuirnPackets))
                 DBGLOG("addToMap %s: hashvalue = %llx channel %u", id.isEmpty() ? "" : id.get(),
                        (unsigned long long)hashValue, channelNo);
@@ -371,7 +377,8 @@ char *CQueryFactory::getEnv(const char *name, const char *defaultValue) const
 
 void CQueryFactory::addHashes(std::set<hash64_t> &out) const
 {
-    out.insert(hashValue);
+    if (!dynamic) // the agents load the query of a workunit when they are asked
+        out.insert(hashValue);
     for (const auto &[_, library] : files.libraries)
         library->addHashes(out);
 }

@@ -28,9 +28,20 @@ struct UsedFiles
 {
     std::vector<Linked<const IResolvedFile>> all;
     std::map<std::string, Linked<CQueryFactory>> libraries; // by the names in the calls
-    /// The hash of their versions, if only the server's side depends on them. Otherwise 0: the hash of the query
-    /// includes them.
-    hash64_t serversLibraries = 0;
+    bool doAgentsNeedLibraries = false;
+    /// The hash of their versions, if the hash of the query does not include them. Otherwise 0.
+    hash64_t otherLibraries = 0;
+    hash64_t hashWithoutLibraries = 0; // 0 unless agents need them
+    hash64_t versionOf(hash64_t query) const { return query ^ otherLibraries; }
+    UsedFiles ofAgents() const
+    {
+        UsedFiles own = *this;
+        if (!doAgentsNeedLibraries) {
+            own.libraries.clear();
+            own.otherLibraries = 0;
+        }
+        return own;
+    }
 };
 
 /// What a query is made from.
@@ -57,14 +68,14 @@ public:
 
     // ---- Loading
 
-    // These return the existing query of that hash and channel. A query does not count if its files have changed,
+    // These return the existing query of that version and channel. A query does not count if its files have changed,
     // though the hash may not show that. The same holds for its libraries. With `retryFailed`, a query that failed to
     // load, or is older than a change of the process's options, does not count either. They return new references. The
     // caller has to call `init`.
-    static CQueryFactory *findCached(hash64_t hash, unsigned channel, bool retryFailed); // may return null
-    static CQueryFactory *obtain(hash64_t hash, unsigned channel, bool retryFailed,
+    static CQueryFactory *findCached(hash64_t version, unsigned channel, bool retryFailed); // may return null
+    static CQueryFactory *obtain(hash64_t version, unsigned channel, bool retryFailed,
                                  const std::function<CQueryFactory *()> &make);
-    /// Returns null if the query is not loaded.
+    /// Returns null if the query is not loaded. Agents are found by the hash of the query, and servers by its version.
     static CQueryFactory *findLoaded(hash64_t hash, unsigned channel);
 
     /// Returns the 64 bits that identify the query on every node. They depend on its library, its files, the versions
@@ -77,6 +88,7 @@ public:
     /// Loads the query, unless that was done. If another thread is loading it, waits for that thread, and throws its
     /// failure here, too.
     void init();
+    bool hasUsers() const { return numUsers; }
 
     // ---- IQueryFactory
 
@@ -86,7 +98,9 @@ public:
     IAgentActivityFactory *getAgentActivityFactory(unsigned activityId) const override;
     IQuirnServerActivityFactory *getQuirnServerActivityFactory(unsigned activityId) const override;
     hash64_t queryHash() const override { return hashValue; }
-    hash64_t queryVersion() const override { return hashValue ^ files.serversLibraries; }
+    hash64_t queryVersion() const override { return files.versionOf(hashValue); }
+    hash64_t hashWithoutLibraries() const override { return files.hashWithoutLibraries; }
+    void countUsers(int change) const override { numUsers += unsigned(change); }
     void addHashes(std::set<hash64_t> &out) const override;
     const char *queryQueryName() const override { return id.get(); }
     const char *queryErrorMessage() const override { return errorMessage.load(std::memory_order_acquire); }
@@ -179,6 +193,7 @@ private:
     struct Dependency;
 
     bool isUsable(bool retryFailed) const;
+    uint64_t activeKey() const;
     void load();
     static bool isCompiledForQuirn(const IConstWorkUnit &workunit);
     void loadGraphs(IConstWorkUnit &workunit);
@@ -206,6 +221,7 @@ private:
     mutable std::atomic<bool> isSuspended{false};
     mutable std::atomic<bool> isLoadFailed{false};
 
+    mutable std::atomic<unsigned> numUsers{0};
     mutable std::atomic<unsigned> timeActResetLastLogged{0};
     mutable SharedStatistics stats; // over all runs; on the server, without those of the activities
     std::once_flag started;

@@ -1,4 +1,5 @@
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/packetheader.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznplan/dispatch.h"
@@ -163,10 +164,11 @@ hash64_t CQueryFactory::getQueryHash(const char *id, const IQueryDll *dll, const
             // These come first, because they may not be loaded yet.
             const hash64_t libraries = findLibrary ? findLibraries(nodes, findLibrary, files) : 0;
             if (libraries && !isDynamic) {
-                if (doAgentsDependOnLibraries(*dll, nodes))
+                files.doAgentsNeedLibraries = doAgentsDependOnLibraries(*dll, nodes);
+                if (files.doAgentsNeedLibraries && areLibrariesHashed)
                     hash.add(libraries);
                 else
-                    files.serversLibraries = libraries;
+                    files.otherLibraries = libraries;
                 hash.trace(" from libraries");
             }
             FileHasher hasher(hash, package, workunit, files);
@@ -186,5 +188,7 @@ hash64_t CQueryFactory::getQueryHash(const char *id, const IQueryDll *dll, const
         hash.trace(" from stateInfo");
     }
     hash.trace("");
+    if (UsedFiles same; files.doAgentsNeedLibraries)
+        files.hashWithoutLibraries = getQueryHash(id, dll, package, stateInfo, same, isDynamic, {});
     return hash.value;
 }

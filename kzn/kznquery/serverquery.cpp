@@ -100,8 +100,7 @@ bool hasOnceSection(const IQueryDll &dll)
 CQueryFactory *obtainServerQuery(QuerySource source, bool retryFailed)
 {
     source.channel = 0;
-    const hash64_t version = source.hash ^ (source.files ? source.files->serversLibraries : 0);
-    return CQueryFactory::obtain(version, source.channel, retryFailed, [&] {
+    return CQueryFactory::obtain(source.files->versionOf(source.hash), source.channel, retryFailed, [&] {
         Owned<ISharedOnceContext> onceContext;
         if (selfTestMode)
             source.dll = nullptr;

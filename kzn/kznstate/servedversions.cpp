@@ -5,6 +5,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznstate/reloadqueue.h"
 #include "kzn/kznstate/savedversions.h"
 #include "platform/loader/headerstamp.h"
 #include "platform/store/backend.h"
@@ -113,6 +114,7 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
     std::vector<const SharedQuery *> picked;
     std::vector<ReplacedAgents::Agents> unneeded;
     NodeRecords all;
+    const bool wereLibrariesHashed = areLibrariesHashed;
     auto decide = [&](NodeRecords &records, const Others &others) {
         picked = pickAll(others);
         NodeRecord &own = records[ownAddress()];
@@ -124,7 +126,7 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
         unneeded = queryReplacedAgents().findUnneeded(needed, present);
         own.has = queryReplacedAgents().getVersions(unneeded);
         own.has.insert(present.begin(), present.end());
-        own.has.insert(readsFileRanges);
+        own.has.insert({readsFileRanges, choosesHashes});
         if (served)
             served->addAgentsVersions(own.has);
         lacks = !std::includes(own.has.begin(), own.has.end(), needed.begin(), needed.end());
@@ -151,6 +153,8 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
         return goOnWithoutStore();
     }
     queryReplacedAgents().remove(unneeded);
+    if (areLibrariesHashed != wereLibrariesHashed) // the other nodes know the queries by other hashes
+        return {};
     return serve(picked);
 }
 
@@ -310,6 +314,14 @@ static bool doAllAgentsHave(hash64_t version, const NodeRecords &records)
     return true;
 }
 
+/// Returns whether the node has a build that leaves the libraries out of the hashes of queries.
+static bool leavesLibrariesOut(const NodeRecord &node, const CQuirnPackageSetWatcher &latest)
+{
+    bool any = false;
+    latest.forEachActive([&](const IQueryFactory &query) { any |= node.has.count(query.hashWithoutLibraries()); });
+    return any && !node.has.count(choosesHashes);
+}
+
 bool ServedVersions::lookAtOthers()
 {
     if (!session || session != querySessionManager().queryOwnSession() || !isStoreExpected())
@@ -331,6 +343,11 @@ void ServedVersions::compare(const NodeRecords &records) const
     compareLayouts(records);
     compareVersions(records);
     areFileRangesRead = !isShared() || doAllAgentsHave(readsFileRanges, records);
+    const bool isAnyWithout = isShared() && std::any_of(records.begin(), records.end(), [&](const auto &node) {
+                                  return node.second.isShared && leavesLibrariesOut(node.second, *latest);
+                              });
+    if (areLibrariesHashed.exchange(!isAnyWithout) == isAnyWithout)
+        queryReloadQueue().request(false, false, false);
 }
 
 // ---- Telling --------------------------------------------------------------------------------------------------------
@@ -350,8 +367,7 @@ void ServedVersions::fillRecord(NodeRecord &own) const
     for (unsigned i = 0; i < allQuerySetNames.length(); ++i)
         own.querySets.insert(allQuerySetNames.item(i));
     own.loadedChange = loadedChange.in(session);
-    own.needs.clear();
-    forEachVersionInUse([&](hash64_t version) { own.needs.insert(version); });
+    own.needs = getHashesInUse();
 }
 
 IPropertyTree *ServedVersions::describe() const

@@ -22,6 +22,8 @@
 #include "tests/kit/published.h"
 #include "tests/kznpilk/node.h"
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 
 namespace fs = std::filesystem;
@@ -39,6 +41,7 @@ protected:
         allQuerySetNames.clear();
         allQuerySetNames.append("sales");
         allQuerySetNames.append("tests");
+        preloadOnceData = true;
     }
     ~Served() override { globalPackageSetManager.clear(); }
 
@@ -535,8 +538,8 @@ TEST_F(Served, AgentsKeepAVersionWhileARunNeedsIt)
     publish("sales", "people");
     queryReplacedAgents().open();
     start();
-    Owned<IQueryFactory> used = find("people");
-    const hash64_t version = used->queryHash();
+    Owned<QueryUse> used(globalPackageSetManager->getQueryUse("people", answered));
+    const hash64_t version = used->object->queryHash();
     const std::string second = publish("sales", "people", 1);
     EXPECT_TRUE(soon([&] { return libraryOf("people") == second; }));
     auto isThere = [&] {
@@ -546,6 +549,26 @@ TEST_F(Served, AgentsKeepAVersionWhileARunNeedsIt)
     EXPECT_TRUE(isThere());
     used.clear();
     EXPECT_TRUE(soon([&] { return !isThere(); }));
+    queryReplacedAgents().close();
+}
+
+/// Its agents have the library, too, because of what the runs share.
+TEST_F(Served, ReplacedVersionsAreReleasedTogetherWithTheirLibraries)
+{
+    preloadOnceData = false;
+    connect();
+    publish("sales", "teller", 1, "teller");
+    publish("sales", "keeper", 0, "keeper");
+    queryReplacedAgents().open();
+    start();
+    const std::array<hash64_t, 2> before{find("keeper")->queryHash(), find("teller")->queryHash()};
+    const std::string second = publish("sales", "teller", 2, "teller");
+    EXPECT_TRUE(soon([&] {
+        globalPackageSetManager->requestReload(true, false, false);
+        return calledBy("keeper") == second && std::none_of(before.begin(), before.end(), [](hash64_t version) {
+                   return bool(Owned<IQueryFactory>(getQueryFactory(version, 1)));
+               });
+    }));
     queryReplacedAgents().close();
 }
 
@@ -821,6 +844,34 @@ TEST_F(Served, FileRangesAreSentWhenAllNodesCanReadThem)
     follow({readsFileRanges}); // as a node of an earlier build does
     reload();
     EXPECT_FALSE(areFileRangesRead);
+}
+
+/// Earlier builds leave libraries out of the hash of a query. The nodes are updated one after another, or back.
+TEST_F(Served, QueriesHaveHashesThatAllNodesKnow)
+{
+    preloadOnceData = false;
+    connect();
+    shareAgents();
+    publish("sales", "teller", 1, "teller");
+    publish("sales", "keeper", 0, "keeper");
+    start();
+    follow();
+    const hash64_t usual = find("keeper")->queryHash(), earlier = find("keeper")->hashWithoutLibraries();
+    changeNodeRecords(quirnName.text(), [&](NodeRecords &nodes) {
+        QueryVersions &has = nodes["127.0.0.2"].has;
+        has.erase(usual);
+        has.erase(choosesHashes);
+        has.insert(earlier);
+    });
+    auto isServedAs = [&](hash64_t hash) { return find("keeper")->queryHash() == hash; };
+    EXPECT_TRUE(soon([&] { return isServedAs(earlier); }));
+    globalPackageSetManager.clear();
+    start();
+    EXPECT_TRUE(isServedAs(earlier)) << "from the first request on";
+    EXPECT_TRUE(soon([&] {
+        follow();
+        return isServedAs(usual);
+    }));
 }
 
 TEST_F(Served, AClusterThatIsAwayHoldsUpNoOther)

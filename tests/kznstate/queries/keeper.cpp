@@ -1,0 +1,2 @@
+// Calls a library, and its runs share values.
+#include "asker.cpp"
