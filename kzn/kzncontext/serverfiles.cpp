@@ -26,6 +26,8 @@ static StringBuffer &expandName(StringBuffer &out, const char *name, const ICons
     return out;
 }
 
+/// A file that the query also reads by a fixed name stays the one that this version of the query knows. So a run never
+/// has rows of two versions of a file.
 const IResolvedFile *CQuirnServerContext::resolveLFN(const char *filename, bool isOpt, bool isPrivilegedUser)
 {
     StringBuffer expanded;
@@ -38,7 +40,8 @@ const IResolvedFile *CQuirnServerContext::resolveLFN(const char *filename, bool 
     if (Owned<IDistributedFile> file{findNewFile(expanded.text())})
         found.take(createResolvedFile(expanded.text(), file.get(), Owned<IQuirnPilkHelper>(connectToPilk(0)).get(),
                                       true, false));
-    else
+    else if (found.take(factory->findFile(expanded.text()));
+             !found || (found->isRestrictedAccess() && !isPrivilegedUser))
         found.take(factory->queryPackage().lookupFileName(filename, isOpt, false, false, workUnit.get(), false,
                                                           isPrivilegedUser));
     if (found) {

@@ -280,6 +280,17 @@ void CQueryFactory::checkSuspended() const
                 *reason ? " because " : "", reason);
 }
 
+const IResolvedFile *CQueryFactory::findFile(const char *name) const
+{
+    for (const auto &file : files.all)
+        if (equalNoCase(file->queryFileName(), name))
+            return file.getLink();
+    for (const auto &[_, library] : files.libraries)
+        if (const IResolvedFile *file = library->findFile(name))
+            return file;
+    return nullptr;
+}
+
 std::string CQueryFactory::findFault() const
 {
     std::string found;

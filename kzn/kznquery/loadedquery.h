@@ -146,6 +146,7 @@ public:
     bool changesAnything() const override;
     bool hasReplacedFiles() const override;
     void checkSuspended() const override;
+    const IResolvedFile *findFile(const char *name) const override;
     std::string findFault() const override;
     void onTermination(TerminationCallbackInfo *taken) const override;
     void preloadOnce(unsigned patienceMs) const override;

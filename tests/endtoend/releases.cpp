@@ -285,7 +285,7 @@ protected:
     }
 };
 
-/// A request reads the data with which it began to its end, also if it calls a library late.
+/// A request reads the data with which it began to its end, also if it calls a library late, or names a file itself.
 TEST_F(Editions, ChangeForAQueryAndItsLibraryTogether)
 {
     copyLibrary("editions_data");
@@ -293,7 +293,7 @@ TEST_F(Editions, ChangeForAQueryAndItsLibraryTogether)
     startReader("compared", {"edition"});
     constexpr bool areSame = true;
     askDuring(
-        "compared", {"Own", "ByLibrary"},
+        "compared", {"Own", "ByLibrary", "ByName"},
         [&] {
             for (unsigned i = 0; i < 5; ++i) {
                 write();
