@@ -181,6 +181,49 @@ TEST(Splitter, NeedsLittleMemoryHoweverItsOutputsAreRead)
     }
 }
 
+struct LongRows : CVundArgOf<IHVundInlineTableArg>
+{
+    LongRows() : CVundArgOf(layout()) {}
+    static IOutputMetaData *layout()
+    {
+        static const Owned<IOutputMetaData> meta(createRecordMeta("string text"));
+        return meta.get();
+    }
+    uint64_t getRowCount() override { return 500; }
+    size32_t buildRow(ARowBuilder &out, uint64_t) override
+    {
+        RtlRowWriter writer(out, *layout()->queryTypeInfo());
+        writer.put(std::string(100000, 'x'));
+        return writer.finish();
+    }
+};
+
+class ReadsOneAfterTheOther : public CQuirnServerTwoInputActivity
+{
+public:
+    using CQuirnServerTwoInputActivity::CQuirnServerTwoInputActivity;
+    const void *nextRow() override
+    {
+        for (IEngineRowStream *stream : {inputStream, inputStream1})
+            while (const void *row = stream->nextRow())
+                quirnmem::releaseRow(row);
+        return nullptr;
+    }
+};
+
+TEST(Splitter, NeedsLittleMemoryForAFewLongRows)
+{
+    spillDirectory.clear();
+    spillDirectory.append(testing::TempDir().c_str());
+    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='split' in='1'/>"
+                    "<Activity id='3' kind='pull' in='2:0,2:1'/><Activity id='4' kind='workunitwrite' in='3'/>");
+    graph.options().allSortsMaySpill = true;
+    graph.options().memoryLimit = 32 << 20;
+    graph.helper(1, [] { return new LongRows; }).helper(2, [] { return new Split(2); });
+    graph.activity(3, [](auto... with) { return new ReadsOneAfterTheOther(with...); });
+    EXPECT_EQ(graph.run(), "");
+}
+
 TEST(Splitter, CanBeMadeWhileAQueryRuns)
 {
     Owned<IQuirnServerActivityFactory> splitters;

@@ -143,6 +143,7 @@ private:
     void readHead(OutputAdaptor &output, unsigned most) NEEDS_LOCK(inputLock);
     void readInput(quirnmem::RowArray &taken, unsigned most) NEEDS_LOCK(inputLock);
     void showUnseen() NEEDS_LOCK(inputLock);
+    bool isWorthWriting() NEEDS_LOCK(bufferLock);
     void writeBuffer() NEEDS_LOCK(bufferLock);
     void takeBlock(OutputAdaptor &output);
     void takeFromFile(OutputAdaptor &output);
@@ -283,10 +284,18 @@ void CQuirnServerThroughSpillActivity::showUnseen()
             buffer.append(unseen.takeFirst());
     unseen.clear();
     output.position = headIdx += count;
-    constexpr size_t worthWriting = 256;
-    if (buffer.length() >= worthWriting && ctx->queryOptions().allSortsMaySpill &&
-        ctx->queryRowManager().isMemoryShort())
+    if (ctx->queryOptions().allSortsMaySpill && ctx->queryRowManager().isMemoryShort() && isWorthWriting())
         writeBuffer();
+}
+
+/// A few small rows are not. Otherwise outputs that keep pace would get all rows through the file.
+bool CQuirnServerThroughSpillActivity::isWorthWriting()
+{
+    constexpr size_t manyItems = 256, manyBytes = 0x400000;
+    size_t bytes = 0;
+    for (const void *row : buffer)
+        bytes += row ? queryOutputMeta()->getRecordSize(row) : 0;
+    return buffer.length() >= manyItems || bytes >= manyBytes;
 }
 
 /// Writes the items up to the next one at which an output stands, and so on. If that fails, the others stay in
