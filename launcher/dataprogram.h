@@ -84,11 +84,13 @@ inline std::string getQueryName(const std::string &library)
     return std::filesystem::path(library).stem().string().substr(3);
 }
 
-/// Throws if the library cannot be loaded, even if its code would end this process.
+/// Throws if the library cannot be loaded, even if its code would end this process, or never return.
 inline Owned<IQueryDll> openQueryLibrary(const std::string &path)
 {
+    constexpr unsigned patienceSeconds = 60;
     allowDllPath(path.c_str());
     const bool canReturn = !askApart([&path]() -> std::string {
+                                alarm(patienceSeconds);
                                 try {
                                     Owned<IQueryDll>(createQueryDll(path.c_str()));
                                 } catch (...) { // this process will see it, too
@@ -97,7 +99,7 @@ inline Owned<IQueryDll> openQueryLibrary(const std::string &path)
                                 return "yes";
                             }).empty();
     if (!canReturn)
-        throwError(MSGAUD_user, DllErrCannotLoad, "the process that loads it ends");
+        throwError(MSGAUD_user, DllErrCannotLoad, "the process that loads it ends or hangs");
     return Owned<IQueryDll>(createQueryDll(path.c_str()));
 }
 
