@@ -5,6 +5,7 @@
 #include "kzn/kzncontext/serverrun.h"
 #include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznfile/writehandler.h"
+#include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznstate/package.h"
 #include "platform/fileservice/fileservice.h"
 #include "platform/io/socket.h"
@@ -33,6 +34,8 @@ const IResolvedFile *CQuirnServerContext::resolveLFN(const char *filename, bool 
     StringBuffer expanded;
     if (expandName(expanded, filename, workUnit.get()).isEmpty())
         expanded.append(filename); // a path
+    const bool isClientWaiting = protocol;
+    const BriefStoreReads brief(isClientWaiting);
     LockScope block(resolveCrit);
     if (const IResolvedFile *known = fileCache.getValue(expanded.text()))
         return linked(known);

@@ -5,7 +5,6 @@
 #include "kzn/kznfile/filecache.h"
 #include "kzn/kznpilk/cataloguechanges.h"
 #include "kzn/kznpilk/pilkhelper.h"
-#include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznpilk/storefiles.h"
 #include "kzn/kznstate/reloadqueue.h"
 #include "kzn/kznstate/resolvedfilecache.h"
@@ -191,7 +190,6 @@ private:
     {
         const std::string key = std::string(how.isPrivilegedUser ? "+" : "-") + name;
         try {
-            const BriefStoreReads brief(!how.useCache && !isWrite());
             Owned<IDistributedFile> found(pilk.resolveLFN(name, how.cacheResult, accessMode, how.isPrivilegedUser));
             if (!how.useCache && !isWrite())
                 lastAnswers.note(key, found.get());
