@@ -9,24 +9,27 @@
 #include <map>
 #include <string>
 
-/// Remembers the files that were on this machine's disk when the logical file was resolved.
+/// Remembers the files that were on this machine's disk when the logical file was resolved, and which were missing.
 class FilesOnDisk
 {
 public:
     void add(IFileDescriptor &file)
     {
-        for (unsigned i = 0; i < file.countParts(); ++i)
-            for (unsigned copy = 0; copy < file.queryPartAt(i)->countCopies(); ++copy) {
+        for (unsigned i = 0; i < file.countParts(); ++i) {
+            IPartDescriptor &part = *file.queryPartAt(i);
+            const bool mayArrive = !part.queryProperties().queryAttribute("@modified"); // others may come as copies
+            for (unsigned copy = 0; copy < part.countCopies(); ++copy) {
                 StringBuffer path;
-                const auto stamp = lookAtFile(file.queryPartAt(i)->getLocalPath(path, copy).text());
-                if (!stamp || stamp->exists())
+                const auto stamp = lookAtFile(part.getLocalPath(path, copy).text());
+                if (!stamp || stamp->exists() || mayArrive)
                     found.emplace(path.text(), stamp.value_or(FileStamp()));
             }
+        }
     }
     bool any() const { return !found.empty(); }
-    /// Returns whether other files have these paths now. A missing file does not count, because it may come back and is
-    /// open until then. But a file that cannot be examined any more does: whoever looks it up again gets an error, or the
-    /// file that is there now.
+    /// Returns whether other files have these paths now. A file that has gone does not count, because it may come back
+    /// and is open until then. But a file that cannot be examined any more does: whoever looks it up again gets an
+    /// error, or the file that is there now.
     bool areReplaced() const
     {
         return std::any_of(found.begin(), found.end(), [](const auto &file) {
@@ -58,5 +61,5 @@ public:
     }
 
 private:
-    std::map<std::string, FileStamp> found; // by path; the stamp is empty if the file could not be examined
+    std::map<std::string, FileStamp> found; // by path; the stamp is empty if the file was missing or not readable
 };

@@ -224,6 +224,17 @@ TEST_F(ReplacedFiles, ComeIntoServiceWithAReload)
     });
 }
 
+TEST_F(ReplacedFiles, MayArriveLaterIfTheyAreOptional)
+{
+    release({"timed.key", "local.key"});
+    publishMap();
+    startReader("replaced");
+    expectLatest({"Timed", "Local"});
+    release({"untimed.key"});
+    reload();
+    expectLatest({"Untimed"});
+}
+
 TEST_F(ReplacedFiles, ServeAgainOnceTheyAreRestored)
 {
     release({"timed.key", "untimed.key", "local.key"});

@@ -9,9 +9,15 @@ struct Read : IndexRead
     int64_t n = 0;
 };
 
+struct ReadIfThere : Read
+{
+    using Read::Read;
+    unsigned getFlags() override { return Read::getFlags() | VIRoptional; }
+};
+
 QUIRN_HELPER(2, Read("replaced::timed"))
 QUIRN_RESULT(3, 0, "Timed", issue)
-QUIRN_HELPER(4, Read("replaced::untimed"))
+QUIRN_HELPER(4, ReadIfThere("replaced::untimed"))
 QUIRN_RESULT(5, 1, "Untimed", issue)
 QUIRN_HELPER(6, Read("./local.key"))
 QUIRN_RESULT(7, 2, "Local", issue)
