@@ -9,6 +9,7 @@
 #include "platform/store/postgresdb.h"
 #include "platform/store/sqlstore.h"
 #include "platform/threads/thread.h"
+#include <algorithm>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <openssl/crypto.h>
@@ -224,7 +225,7 @@ private:
         tcp_info heard;
         socklen_t size = sizeof(heard);
         return !writer->isLost() && getsockopt(writerSocket, IPPROTO_TCP, TCP_INFO, &heard, &size) == 0 &&
-               heard.tcpi_last_ack_recv > mostMs;
+               std::min(heard.tcpi_last_ack_recv, heard.tcpi_last_data_recv) > mostMs; // data delays the next probe
     }
     const char *queryNewSession() const override
     {
