@@ -8,7 +8,7 @@ namespace {
 
 IOutputMetaData *metaOf(bool isOther)
 {
-    static const Owned<IOutputMetaData> one(createRecordMeta("unsigned4 id")), other(createRecordMeta("string id"));
+    static const Owned<IOutputMetaData> one(createRecordMeta("unsigned4 id")), other(createRecordMeta("unsigned4 age"));
     return isOther ? other.get() : one.get();
 }
 
@@ -35,7 +35,7 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
         {makeArg<IHVundSplitArg>, makeNumberedResult<0>, makeNumberedResult<2>,
          "1413: Activity 3 (filter) has a helper for another kind of activity"},
         {makeArg<IHVundFilterArg, true>, makeNumberedResult<0>, makeNumberedResult<2>,
-         "1413: Activity 3 has rows of \"string id\", but gets \"unsigned4 id\" from 2"},
+         "1413: Activity 3 has rows of \"unsigned4 age\", but gets \"unsigned4 id\" from 2"},
         {makeArg<IHVundFilterArg>, makeNumberedResult<0>, makeNumberedResult<0>,
          "1413: Activity 5: another result has the number 0"},
         {makeArg<IHVundFilterArg>, makeNumberedResult<0>, makeNumberedResult<1>,
