@@ -220,6 +220,7 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
         const Arrival arrival = readOrRefuse(client, text, source);
         if (arrival != Arrival::request)
             return arrival == Arrival::later;
+        http.memory().run([] {}); // it is complete, so those that still arrive have to end before it
         noteStart(client.getStatistic(StTimeSocketReadIO)); // since the request's first byte
         source.startNs = startNs;
         if (!msgctx)

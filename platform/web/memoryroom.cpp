@@ -23,12 +23,12 @@ uint64_t keyOfClient(const ISocket &socket)
 
 // ---- Who has to end --------------------------------------------------------------------------------------------
 
-size_t findNextToEnd(const std::vector<MemoryUse> &all, uint64_t limit)
+size_t findNextToEnd(const std::vector<MemoryUse> &all, uint64_t limit, uint64_t missing)
 {
     constexpr uint64_t little = 0x40000;
     const uint64_t quarter = limit / 4 + 1;
     std::unordered_map<uint64_t, uint64_t> heldByClient; // in those that it began earlier
-    std::tuple<bool, uint64_t, bool, bool, uint64_t> most;
+    std::tuple<bool, uint64_t, bool, bool, uint64_t, bool> most;
     size_t next = all.size();
     for (size_t i = 0; i < all.size(); ++i) {
         const MemoryUse &one = all[i];
@@ -36,7 +36,7 @@ size_t findNextToEnd(const std::vector<MemoryUse> &all, uint64_t limit)
         const bool isLittle = one.bytes < little, isArriving = one.stage == MemoryUse::arriving;
         const bool isSafe = one.stage == MemoryUse::leaving || (isLittle && !isArriving);
         const bool standsStill = one.standsStill || (one.isSlow && held > limit / 16);
-        const std::tuple order(standsStill, one.bytes / quarter, !isLittle, isArriving, held);
+        const std::tuple order(standsStill, one.bytes / quarter, !isLittle, isArriving, held, one.bytes >= missing);
         held += one.bytes;
         if (one.bytes && (standsStill || !isSafe) && (next == all.size() || order >= most)) {
             next = i;
@@ -57,7 +57,7 @@ void CommonMemory::keepLimit()
         uses.reserve(shares.size());
         for (const MemoryShare *share : shares)
             uses.push_back(share->look(now));
-        const size_t next = findNextToEnd(uses, limit);
+        const size_t next = findNextToEnd(uses, limit, inUse - limit);
         if (next == uses.size())
             return;
         if (!uses[next].standsStill || !shares[next]->isReady(now))
@@ -71,7 +71,7 @@ void MemoryShare::leave()
 {
     LockScope block(memory.lock);
     change(0 - use.bytes);
-    memory.shares.erase(std::find(memory.shares.begin(), memory.shares.end(), this));
+    std::erase(memory.shares, this);
 }
 
 void MemoryShare::change(uint64_t difference)

@@ -38,13 +38,14 @@ struct MemoryUse
 /// 2. that holds a quarter of the memory, or more
 /// 3. that is still arriving, and not running
 /// 4. whose client holds most in others
-/// 5. that began last.
+/// 5. that holds all that is missing, so that a long request does not end many short ones
+/// 6. that began last.
 ///
 /// "Others" are those that the client began earlier, so it loses its latest ones first. Only by 1 can a reply end of
 /// which the client has received a part. Whoever holds little ends after all others, and not at all if it runs.
 ///
 /// `all` are in the order in which they began. Returns a place in it, or its size if nobody has to end.
-size_t findNextToEnd(const std::vector<MemoryUse> &all, uint64_t limit);
+size_t findNextToEnd(const std::vector<MemoryUse> &all, uint64_t limit, uint64_t missing);
 
 class MemoryShare;
 

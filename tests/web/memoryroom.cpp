@@ -18,6 +18,7 @@ TEST(FindNextToEnd, LetsThoseFinishWhoGetOn)
         const char *who;
         std::vector<MemoryUse> all;
         size_t next;
+        uint64_t missing = 0;
     } cases[] = {
         {"began last", {{1, arriving, 9 * MB}, {2, arriving, 5 * MB}, {3, arriving, MB}}, 2},
         {"stands still", {{1, arriving, 9 * MB}, {2, arriving, 5 * MB, still}, {3, arriving, MB}}, 1},
@@ -28,12 +29,13 @@ TEST(FindNextToEnd, LetsThoseFinishWhoGetOn)
         {"has most others", {{1, running, MB}, {2, running, 5 * MB}, {2, running, MB}, {1, running, MB}}, 2},
         {"is slow and has many others", {{1, leaving, 30 * MB}, {1, leaving, MB, !still, slow}, {2, running, MB}}, 1},
         {"is slow and has few others", {{1, leaving, 20 * MB}, {1, leaving, MB, !still, slow}, {2, running, MB}}, 2},
+        {"holds all that is missing", {{1, arriving, 9 * MB}, {2, arriving, 9 * MB}, {3, arriving, MB}}, 1, 8 * MB},
         {"holds much", {{1, arriving, MB}, {2, arriving, MB / 10}}, 0},
         {"holds little, and nobody holds more", {{1, arriving, MB / 10}, {2, running, MB / 10}}, 0},
         {"nobody: all have received a part, or hold little", {{1, leaving, 300 * MB}, {2, running, MB / 10}}, 2},
     };
     for (auto &c : cases)
-        EXPECT_EQ(findNextToEnd(c.all, limit), c.next) << c.who;
+        EXPECT_EQ(findNextToEnd(c.all, limit, c.missing), c.next) << c.who;
 }
 
 /// Says the same as the rule, for one pair at a time.
@@ -52,6 +54,7 @@ TEST(FindNextToEnd, EndsNobodyBeforeAnotherOne)
         for (MemoryUse &one : all)
             one = {pick(4), MemoryUse::Stage(pick(3)), pick(3) ? pick(30) * MB : pick(2) * 150 * MB + pick(500000),
                    pick(6) == 0, pick(4) == 0};
+        const uint64_t missing = pick(20) * MB;
         const auto isStill = [&](size_t i) {
             return all[i].standsStill || (all[i].isSlow && heldBefore(all, i) > limit / 16);
         };
@@ -73,9 +76,11 @@ TEST(FindNextToEnd, EndsNobodyBeforeAnotherOne)
                 return all[a].stage == arriving;
             if (heldBefore(all, a) != heldBefore(all, b))
                 return heldBefore(all, a) > heldBefore(all, b);
+            if ((all[a].bytes >= missing) != (all[b].bytes >= missing))
+                return all[a].bytes >= missing;
             return a > b;
         };
-        const size_t next = findNextToEnd(all, limit);
+        const size_t next = findNextToEnd(all, limit, missing);
         for (size_t i = 0; i < all.size(); ++i)
             if (mayEnd(i)) {
                 ASSERT_LT(next, all.size()) << round;
@@ -105,6 +110,30 @@ TEST(RequestRoom, EndsNoMoreThanItHasTo)
         }
         EXPECT_EQ(refused, 1u);
         EXPECT_TRUE(rooms.back().isRefused());
+    }
+    requestMemory.set(1 << 30);
+}
+
+/// A long request that asks for more than there is does not end many short ones, unless it is complete.
+TEST(RequestRoom, EndsWhoAsksForTooMuchWhileItArrives)
+{
+    requestMemory.set(100 * MB);
+    for (const bool isComplete : {false, true}) {
+        std::vector<RequestRoom> rooms(19);
+        for (RequestRoom &room : rooms) {
+            room.setClient(uint64_t(&room - rooms.data()) + 1);
+            room.add(5 * MB);
+        }
+        if (isComplete)
+            rooms[0].run([] {});
+        try {
+            rooms[0].add(15 * MB);
+            EXPECT_TRUE(isComplete);
+        } catch (IException *e) {
+            EXPECT_EQ(Owned<IException>(e)->errorCode(), 3213);
+            EXPECT_FALSE(isComplete);
+        }
+        EXPECT_EQ(rooms.back().isRefused(), isComplete);
     }
     requestMemory.set(1 << 30);
 }
