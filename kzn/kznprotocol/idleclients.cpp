@@ -113,9 +113,10 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
 }
 
 /// Has the listener's thread take out a session whose request was refused. A client that can still be told so is at
-/// once ready.
+/// once ready. The thread may be late, but others need the memory now.
 void IdleClients::endWait(ClientSession &session, int fd) const
 {
+    session.unfinished.body.text = {};
     if (session.unfinished.body.hasBegun)
         watchFor(whatComes | EPOLLOUT, watch, fd, &session, EPOLL_CTL_MOD);
     else
@@ -171,8 +172,6 @@ bool IdleClients::wait(unsigned ms, Sessions &ready)
                 LockScope block(crit);
                 session = takeOut(waiting);
             }
-            if (session->room.isRefused())
-                session->unfinished.body.text = {}; // others need the memory before a worker is free for this client
             if (session->wait != ClientSession::ending && !hasLeft(events[i], *session->socket))
                 ready.push_back(std::move(session));
         }
