@@ -46,11 +46,7 @@ constexpr unsigned silenceMs = 1000;
 class Cluster : public testing::Test
 {
 protected:
-    struct Node
-    {
-        std::string host, directory;
-        pid_t process = 0;
-    };
+    using Node = ClusterNode;
 
     Cluster()
     {
@@ -117,16 +113,10 @@ protected:
     /// As many nodes with that many copies of each channel.
     void start(unsigned count, unsigned copies, unsigned faults = 0, const std::string &options = "")
     {
-        const auto process = unsigned(getpid());
         for (unsigned i = 0; i < count; ++i) {
-            Node node;
-            node.host = "127." + std::to_string(process >> 8 & 0x7f) + "." + std::to_string(process & 0xff) + "." +
-                        std::to_string(nodes.size() + 10);
-            node.directory = directory + "/" + std::to_string(nodes.size());
-            fs::create_directory(node.directory);
+            nodes.emplace_back(directory, std::to_string(nodes.size()), unsigned(nodes.size()) + 10);
             if (haveOwnDisks)
-                copyData(node);
-            nodes.push_back(node);
+                copyData(nodes.back());
         }
         std::ofstream config(directory + "/node.yaml");
         config << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  expert:\n    storeBackend: postgres\n"
@@ -152,13 +142,9 @@ protected:
             fs::copy_file(builtLibrary(query), directory + "/lib" + query + ".so");
         const std::string config = "--config=" + directory + "/node.yaml";
         for (const char *what :
-             {"libcensus.so", "libspread.so", "libsettled.so", "liberrands.so", "--packages=packages.xml"}) {
-            int status = -1;
-            waitpid(startProgram(directory, "quirnpublish", {config, "--createStore", "--querySet=examples", what},
-                                 "output"),
-                    &status, 0);
-            ASSERT_EQ(status, 0) << readFile(directory + "/output");
-        }
+             {"libcensus.so", "libspread.so", "libsettled.so", "liberrands.so", "--packages=packages.xml"})
+            ASSERT_EQ(runProgram(directory, "quirnpublish", {config, "--createStore", "--querySet=examples", what}), 0)
+                << readFile(directory + "/output");
         for (const auto &file : fs::directory_iterator(directory))
             if (file.path().extension() == ".so") // nodes have them from the store
                 fs::remove(file);
@@ -214,35 +200,17 @@ protected:
     /// `unreachable`: what the node sends to that address is lost, but not what comes from there.
     void run(Node &node, unsigned faults = 0, const std::string &unreachable = "")
     {
-        std::vector<std::string> environment{"QUIRN_HOST=" + node.host, "QUIRN_SECRETS=" + directory + "/secrets"};
+        std::vector<std::string> environment{"QUIRN_SECRETS=" + directory + "/secrets"};
         if (faults || !unreachable.empty()) {
             environment.push_back("LD_PRELOAD=" + builtFile("lib/libfaultynet.so"));
             environment.push_back("ASAN_OPTIONS=verify_asan_link_order=0"); // that library is first
             environment.push_back("FAULTY_DATAGRAMS=" + std::to_string(faults));
             environment.push_back("UNREACHABLE=" + (unreachable.empty() ? "0.0.0.0" : unreachable));
         }
-        node.process =
-            startProgram(node.directory, "quirn", {"--config=" + directory + "/node.yaml"}, "log", environment);
-        ASSERT_GT(node.process, 0);
+        node.start(directory + "/node.yaml", std::move(environment));
     }
-    static void waitFor(const Node &node)
-    {
-        auto serves = [&] {
-            return readFile(node.directory + "/log").find("Waiting for queries") != std::string::npos;
-        };
-        for (int i = 0; i < 20000 && !serves(); ++i)
-            sleepMs(10);
-        ASSERT_TRUE(serves()) << readFile(node.directory + "/log");
-    }
-    static void end(Node &node, int signal)
-    {
-        if (!node.process)
-            return;
-        int status = -1;
-        kill(node.process, signal);
-        waitpid(std::exchange(node.process, 0), &status, 0);
-        EXPECT_EQ(status, signal == SIGKILL ? SIGKILL : 0) << readFile(node.directory + "/log");
-    }
+    static void waitFor(const Node &node) { node.waitUntilServing(); }
+    static void end(Node &node, int signal) { node.end(signal); }
     /// For an answer while something is missing. On a busy machine the nodes took long to start, too.
     unsigned patienceMs() const { return 10000 + startMs; }
     std::string ask(const Node &node, unsigned key) const

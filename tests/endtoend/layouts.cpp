@@ -3,8 +3,8 @@
 // A new query takes part without any work: the test asks the query's helpers which parameters they read, and takes
 // their values from earlier answers. A new layout needs one row in `layouts`.
 //
-// ./test compares a few random queries. To compare all queries of the project for an hour, with new random ones in each
-// round, run tests/endtoend/layouts/compare.
+// ./test compares a few random queries and those in corpus/. To compare all queries of the project for an hour, with
+// new random ones in each round, run tests/endtoend/layouts/compare.
 
 #include "kzn/kznplan/querydll.h"
 #include "platform/core/clock.h"
@@ -14,6 +14,7 @@
 #include "platform/runtime/runtime.h"
 #include "platform/tree/tree.h"
 #include "platform/workunit/workunit.h"
+#include "tests/endtoend/corpus.h"
 #include "tests/endtoend/node.h"
 #include "tests/kit/port.h"
 
@@ -177,7 +178,6 @@ public:
     Site(const Layout &layout, const std::string &directory, unsigned number) : layout(layout), directory(directory)
     {
         fs::create_directory(directory);
-        const auto process = unsigned(getpid());
         std::ofstream config(directory + "/node.yaml");
         config << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  storeDirectory: " << directory << "/store\n"
                << "  querySets: examples\n  queryDir: queries\n  maxHttpConnectionRequests: 1000000\n  "
@@ -185,15 +185,14 @@ public:
                << (layout.numParts > 1 && !layout.areSmallReadHere ? "\n  disableLocalOptimizations: true" : "")
                << "\n  QuirnFarmProcess:\n    - port: " << port << "\n  QuirnServerProcess:\n";
         for (unsigned i = 0; i < layout.numNodes; ++i) {
-            hosts.push_back("127." + std::to_string(process >> 8 & 0x7f) + "." + std::to_string(process & 0xff) + "." +
-                            std::to_string(10 * number + i + 1));
-            config << "    - netAddress: " << hosts.back() << "\n";
+            nodes.emplace_back(directory, std::to_string(i), 10 * number + i + 1);
+            config << "    - netAddress: " << nodes.back().host << "\n";
         }
     }
     ~Site()
     {
-        for (const pid_t node : nodes)
-            end(node, SIGTERM);
+        for (ClusterNode &node : nodes)
+            node.end();
     }
     /// Runs a data program. Returns false if a file is missing that it reads.
     bool write(const std::string &library)
@@ -214,7 +213,9 @@ public:
     {
         std::ofstream(directory + "/map.xml")
             << "<PackageMap><Package id='made' queries='*'><SuperFile id='made::by_id_twice'>"
-            << "<SubFile value='made::by_id'/><SubFile value='made::by_id'/></SuperFile></Package></PackageMap>";
+            << "<SubFile value='made::by_id'/><SubFile value='made::by_id'/></SuperFile>"
+            << writeCorpusData(directory + "/corpus", directory + "/corpus", 1, layout.numParts)
+            << "</Package></PackageMap>";
         ASSERT_EQ(run("quirnpublish", {"--createStore", "--querySet=examples", "--packages=map.xml"}), 0) << output();
         std::vector<std::string> arguments{"--querySet=examples"};
         for (const std::string &library : libraries) { // publishing leaves a copy next to each library
@@ -222,27 +223,21 @@ public:
             fs::copy_file(library, arguments.back());
         }
         ASSERT_EQ(run("quirnpublish", arguments), 0) << output();
-        for (unsigned i = 0; i < layout.numNodes; ++i) {
-            const std::string own = directory + "/" + std::to_string(i);
-            fs::create_directory(own);
-            std::vector<std::string> environment{"QUIRN_HOST=" + hosts[i]};
-            if (layout.isDiskFaulty && !i) {
+        for (ClusterNode &node : nodes) {
+            std::vector<std::string> environment;
+            if (layout.isDiskFaulty && &node == nodes.data()) {
                 environment.push_back("LD_PRELOAD=" + builtFile("lib/libfaultydisk.so"));
                 environment.push_back("ASAN_OPTIONS=verify_asan_link_order=0"); // that library is first
                 environment.push_back("FAULTY_DISK=made/by_");
             }
-            nodes.push_back(
-                startProgram(own, "quirn", {"--config=" + directory + "/node.yaml"}, "log", std::move(environment)));
+            node.start(directory + "/node.yaml", std::move(environment));
         }
-        for (unsigned i = 0; i < layout.numNodes; ++i) {
-            auto serves = [&] { return logOf(i).find("Waiting for queries") != std::string::npos; };
-            for (unsigned wait = 0; wait < 6000 && !serves(); ++wait)
-                sleepMs(10);
-            ASSERT_TRUE(serves()) << logOf(i);
-            clients.push_back(std::make_unique<HttpClient>(port, hosts[i]));
+        for (const ClusterNode &node : nodes) {
+            ASSERT_NO_FATAL_FAILURE(node.waitUntilServing());
+            clients.push_back(std::make_unique<HttpClient>(port, node.host));
         }
         if (layout.isOneDown) {
-            end(nodes.back(), SIGKILL);
+            nodes.back().end(SIGKILL);
             nodes.pop_back();
             clients.pop_back();
         }
@@ -256,33 +251,23 @@ public:
     }
     bool areAllUp() const
     {
-        return std::none_of(nodes.begin(), nodes.end(), [](pid_t node) { return waitpid(node, nullptr, WNOHANG); });
+        return std::none_of(nodes.begin(), nodes.end(),
+                            [](const ClusterNode &node) { return waitpid(node.process, nullptr, WNOHANG); });
     }
     std::string output() const { return readFile(directory + "/output"); } // of the last program
-    std::string logOf(unsigned node) const { return readFile(directory + "/" + std::to_string(node) + "/log"); }
 
 private:
     int run(const char *program, std::vector<std::string> arguments)
     {
         arguments.insert(arguments.begin(), "--config=" + directory + "/node.yaml");
-        int status = -1;
-        waitpid(startProgram(directory, program, std::move(arguments), "output", {"QUIRN_HOST=" + hosts[0]}), &status,
-                0);
-        return status;
-    }
-    static void end(pid_t node, int signal)
-    {
-        int status = -1;
-        kill(node, signal);
-        waitpid(node, &status, 0);
-        EXPECT_EQ(status, signal == SIGKILL ? SIGKILL : 0);
+        return runProgram(directory, program, std::move(arguments), "output", {"QUIRN_HOST=" + nodes[0].host});
     }
 
     const Layout &layout;
     const std::string directory;
     const unsigned short port = reservePort();
-    std::vector<std::string> hosts, files;
-    std::vector<pid_t> nodes;
+    std::vector<std::string> files;
+    std::vector<ClusterNode> nodes;
     std::vector<std::unique_ptr<HttpClient>> clients;
     unsigned next = 0;
 };
@@ -307,13 +292,6 @@ bool canDiffer(const std::string &wanted, const std::string &found)
     return found.ends_with(badRow) || (wanted.ends_with(badRow) && found.find(error) != found.npos);
 }
 
-std::string difference(const std::string &one, const std::string &other)
-{
-    const size_t same = size_t(std::mismatch(one.begin(), one.end(), other.begin(), other.end()).first - one.begin());
-    const size_t from = same < 100 ? 0 : same - 100;
-    return "one node: ..." + one.substr(from, 300) + "\nhere:     ..." + other.substr(from, 300);
-}
-
 class Layouts : public testing::TestWithParam<Layout>
 {
 protected:
@@ -333,6 +311,8 @@ TEST_P(Layouts, GiveTheAnswersOfOneNode)
         writers.push_back(builtLibrary("made_data"));
         for (const auto &file : fs::directory_iterator(builtFile("lib/random")))
             readers.push_back(file.path());
+        for (const std::string &library : listCorpusLibraries())
+            readers.push_back(library);
     }
     std::sort(readers.begin(), readers.end());
 

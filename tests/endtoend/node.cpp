@@ -11,6 +11,7 @@
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -144,15 +145,22 @@ int startProgram(const std::string &directory, const std::string &program, std::
     return failure ? -1 : process;
 }
 
-int NodeTest::run(const std::string &program, std::vector<std::string> arguments, std::string *output)
+int runProgram(const std::string &directory, const std::string &program, std::vector<std::string> arguments,
+               const std::string &output, std::vector<std::string> environment)
 {
-    int process = startProgram(directory, program, std::move(arguments), "output");
+    const int process = startProgram(directory, program, std::move(arguments), output, std::move(environment));
     int status = -1;
     if (process < 0 || waitpid(process, &status, 0) != process)
         return -1;
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+int NodeTest::run(const std::string &program, std::vector<std::string> arguments, std::string *output)
+{
+    const int status = runProgram(directory, program, std::move(arguments));
     if (output)
         *output = readFile(directory + "/output");
-    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    return status;
 }
 
 int NodeTest::publish(const std::string &library, const std::string &query)
@@ -182,3 +190,41 @@ std::string NodeTest::tail() const
     std::string log = readFile(directory + "/node.log");
     return log.size() > enough ? log.substr(log.size() - enough) : log;
 }
+
+// ---- A node of a cluster -------------------------------------------------------------------------------------------
+
+ClusterNode::ClusterNode(const std::string &cluster, const std::string &name, unsigned number)
+    : directory(cluster + "/" + name)
+{
+    const auto process = unsigned(getpid()); // other tests have other addresses
+    host = "127." + std::to_string(process >> 8 & 0x7f) + "." + std::to_string(process & 0xff) + "." +
+           std::to_string(number);
+    fs::create_directory(directory);
+}
+
+void ClusterNode::start(const std::string &config, std::vector<std::string> environment)
+{
+    environment.push_back("QUIRN_HOST=" + host);
+    process = startProgram(directory, "quirn", {"--config=" + config}, "log", std::move(environment));
+    ASSERT_GT(process, 0);
+}
+
+void ClusterNode::waitUntilServing() const
+{
+    auto serves = [this] { return log().find("Waiting for queries") != std::string::npos; };
+    for (int i = 0; i < 20000 && !serves(); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    ASSERT_TRUE(serves()) << log();
+}
+
+void ClusterNode::end(int signal)
+{
+    if (!process)
+        return;
+    int status = -1;
+    kill(process, signal);
+    waitpid(std::exchange(process, 0), &status, 0);
+    EXPECT_EQ(status, signal == SIGKILL ? SIGKILL : 0) << log();
+}
+
+std::string ClusterNode::log() const { return readFile(directory + "/log"); }

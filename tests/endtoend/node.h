@@ -4,6 +4,7 @@
 
 #include "tests/kit/directory.h"
 
+#include <csignal>
 #include <curl/curl.h>
 #include <gtest/gtest.h>
 #include <string>
@@ -43,8 +44,25 @@ private:
 /// -1.
 int startProgram(const std::string &directory, const std::string &program, std::vector<std::string> arguments,
                  const std::string &output, std::vector<std::string> environment = {});
+/// Runs a program to its end. Its exit status, or -1.
+int runProgram(const std::string &directory, const std::string &program, std::vector<std::string> arguments,
+               const std::string &output = "output", std::vector<std::string> environment = {});
 std::string builtFile(const std::string &name); // such as "bin/quirn"
 std::string builtLibrary(const std::string &query);
+
+/// A node of a cluster. It has an address of its own, and a folder in that of the cluster.
+class ClusterNode
+{
+public:
+    ClusterNode(const std::string &cluster, const std::string &name, unsigned number); // the last number of its address
+    void start(const std::string &config, std::vector<std::string> environment = {});
+    void waitUntilServing() const;
+    void end(int signal = SIGTERM); // if it runs; it has to end well
+    std::string log() const;
+
+    std::string host, directory;
+    int process = 0;
+};
 
 class NodeTest : public testing::Test
 {

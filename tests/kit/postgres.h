@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
 #include <grp.h>
 #include <pwd.h>
 #include <string>
@@ -64,6 +65,25 @@ public:
             waitFor(server);
         }
         server = 0;
+    }
+    /// The server keeps its connections, but says nothing until it continues.
+    void pause(bool isPaused) const
+    {
+        const std::string process = std::to_string(server);
+        std::ifstream children("/proc/" + process + "/task/" + process + "/children");
+        ::kill(server, isPaused ? SIGSTOP : SIGCONT); // first, so that it starts no more children
+        for (pid_t child; children >> child;)
+            ::kill(child, isPaused ? SIGSTOP : SIGCONT);
+    }
+    /// Returns the answer to a query with one value.
+    std::string ask(const std::string &query) const
+    {
+        const std::string answer = directory + "/answer";
+        waitFor(run({"psql", "--host=" + host(), "--port=" + port, "--username=quirn", "--dbname=postgres",
+                     "--tuples-only", "--no-align", "--output=" + answer, "--command=" + query}));
+        std::string text;
+        std::ifstream(answer) >> text;
+        return text;
     }
 
 private:
