@@ -291,7 +291,8 @@ const std::vector<OptionGroup> optionTable = {
          {"@targetAliases", none, Text, none, any, readElsewhere,
           "Other names for query sets, written `alias=target` and separated by commas"},
          {"Directories", none, Text, none, any, readElsewhere,
-          "Directories of the node: `query`, `data`, `data2`, `data3`, `data4`, `spill` and `temp`"},
+          "Directories of the node: `query`, `data`, `data2`, `data3`, `data4`, `spill` and `temp`. Write each as a "
+          "line below this one, such as `spill: /srv/spill`"},
          {"preload", none, Text, none, any, readElsewhere,
           "List of plug-ins to load. Without this list, all plug-ins are loaded; `none` loads none"},
          {"@packageFolder", none, Text, none, any, readElsewhere, "Directory where the platform is installed"},
@@ -810,7 +811,8 @@ const std::vector<OptionGroup> optionTable = {
          {"@allFilesDynamic", none, Bool, false, any, to(allFilesDynamic),
           "Look up files again for each run of a query"},
          {"@lockSuperFiles", none, Bool, false, any, to(lockSuperFiles),
-          "Keep using the files that a superfile had when the query was loaded, even if the superfile changes"},
+          "Keep using the files that a superfile had when the query was loaded. A superfile is a name for several "
+          "files"},
          {"@inMemoryKeysEnabled", none, Bool, true, any, to(inMemoryKeysEnabled),
           "Use the indexes that package maps keep in memory"},
          {"@alwaysTrustFormatCrcs", none, Bool, true, any, to(alwaysTrustFormatCrcs),

@@ -191,7 +191,14 @@ IPropertyTree *readPackageMap(const char *file)
     StringBuffer text;
     if (!readWholeFile(file, text))
         throwErrorf(MSGAUD_user, errno, "Cannot open package map %s", file);
-    Owned<IPropertyTree> map(createPTreeFromXMLString(text.text()));
+    Owned<IPropertyTree> map;
+    try {
+        map.take(createPTreeFromXMLString(text.text()));
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer reason;
+        throwErrorf(MSGAUD_user, -1, "%s is not a package map: %s", file, failure->errorMessage(reason).text());
+    }
     if (strcmp(map->queryName(), "PackageMap") != 0)
         throwErrorf(MSGAUD_user, -1, "%s is not a package map: its outermost element has to be PackageMap", file);
     return map.detach();

@@ -122,7 +122,9 @@ TEST_F(Published, PackageMapsReplaceThoseOfTheirName)
     toXML(sets->queryTree(), text, 0, ptw_oneLine);
     EXPECT_STREQ(text.text(), "<PackageSets><PackageSet id=\"main\"><PackageMap id=\"it&apos;s\" querySet=\"main\"/>"
                               "</PackageSet></PackageSets>");
-    std::ofstream(file) << "<Other/>";
-    EXPECT_THAT(errorOf([&] { Owned<IPropertyTree>(readPackageMap(file.c_str())); }),
-                testing::HasSubstr("is not a package map"));
+    for (const char *other : {"<Other/>", "title,author"}) {
+        std::ofstream(file) << other;
+        EXPECT_THAT(errorOf([&] { Owned<IPropertyTree>(readPackageMap(file.c_str())); }),
+                    testing::HasSubstr(file + " is not a package map"));
+    }
 }
