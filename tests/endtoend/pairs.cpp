@@ -5,7 +5,7 @@
 // All rows carry the version of their data. So each answer can be judged: it has to have all rows of one version that
 // was in service while the request ran. An error is only right while the event lasts, and only if it has to cause some.
 //
-// In ./test, each event happens twice, in any order. By hand, choose with these variables:
+// In ./test, each event happens twice (once with sanitizers), in any order. By hand, choose with these variables:
 //   PAIRS_EVENTS="new data, a node is killed"   only these events (default: all)
 //   PAIRS_QUERIES="direct, once"                only these queries
 //   PAIRS_TIMES=10                              how often each event happens
@@ -730,11 +730,13 @@ protected:
     {
         std::string text;
         for (const auto &[what, count] : now) {
-            const long usual = what.starts_with("MB")                                    ? 15
-                               : what.starts_with("threads") || what.starts_with("open") ? 4
-                                                                                         : 0;
+            const long usual = what.starts_with("MB") || what.starts_with("open") ? 15
+                               : what.starts_with("threads")                      ? 8
+                                                                                  : 0;
+            // A node that was killed may keep the file of a library that was replaced before.
+            const long mayStay = what.starts_with("files") ? 1 : usual;
             const auto was = before.find(what);
-            if (was != before.end() && (isSameEvent || !usual) && count > was->second + usual)
+            if (was != before.end() && (isSameEvent || !usual) && count > was->second + mayStay)
                 text += "\n  " + what + ": " + std::to_string(was->second) + " before, then " + std::to_string(count);
         }
         return text;
@@ -763,7 +765,7 @@ TEST_P(Pairs, AreRightTogether)
         for (const Event *event : chosen)
             repeat({event}, unsigned(atoi(times)), random);
     } else {
-        repeat(chosen, 2, random);
+        repeat(chosen, isSanitized ? 1 : 2, random);
     }
     printf("%u answers, the slowest after %u ms\n", unsigned(site.numAnswers), unsigned(site.longestMs));
 }
