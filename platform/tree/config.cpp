@@ -124,7 +124,8 @@ private:
                 return;
             if (entry.first.IsScalar() && name.IsScalar() &&
                 equalNoCase(entry.first.Scalar().c_str(), name.Scalar().c_str()))
-                failAt(name, (name.Scalar() + " is given twice. Write everything below the first one").c_str());
+                failAt(name,
+                       (name.Scalar() + " is given twice. Write a single one with what you need of both").c_str());
         }
     }
 

@@ -94,9 +94,9 @@ TEST_F(Configuration, ErrorsNameTheSource)
     EXPECT_EQ(load("quirn:\n  a: 1\n b: 2\n"),
               "line 3, column 2: end of map not found. Check this line and the spaces before it");
     EXPECT_EQ(load("quirn:\n  ACL: [{name: a}]\n  b: 1\n  acl: [{name: b}]\n"),
-              "line 4, column 3: acl is given twice. Write everything below the first one");
+              "line 4, column 3: acl is given twice. Write a single one with what you need of both");
     EXPECT_EQ(load("quirn:\n  b: 1\nquirn:\n  ACL: [{name: b}]\n"),
-              "line 3, column 1: quirn is given twice. Write everything below the first one");
+              "line 3, column 1: quirn is given twice. Write a single one with what you need of both");
 
     const char *missing[] = {"program", "--config=/nonexistent.yaml", nullptr};
     EXPECT_EQ(errorOf([&] { loadConfiguration(nullptr, missing, "quirn", nullptr, nullptr); }),
