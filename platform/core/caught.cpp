@@ -9,14 +9,10 @@ IException *takeCaught() noexcept
 {
     try {
         throw;
-    } catch (IException *e) {
-        return e;
-    } catch (const std::bad_alloc &) {
-        return linked(&queryMemoryError());
     } catch (const std::exception &e) {
-        return makeError(errorInternal, e.what());
+        return takeCaught(errorInternal, e.what());
     } catch (...) {
-        return makeError(errorInternal, "Unknown exception");
+        return takeCaught(errorInternal, "Unknown exception");
     }
 }
 

@@ -78,17 +78,12 @@ static byte foldCase(char c) { return byte(c) | 0x20; }
 
 void TextPattern::findPlainPart()
 {
-    constexpr size_t size = sizeof(plainPart);
     const std::string_view all(source());
-    if (all.find_first_of("\\^$.|?*+()[]{}") != all.npos)
-        return;
     // S and K are also the lower or upper case of characters that are not in ASCII.
-    const auto isUnique = [](char c) { return c > 0 && !strchr("sSkK", c); };
-    for (size_t i = 0; i + size <= all.size(); ++i)
-        if (std::all_of(&all[i], &all[i] + size, isUnique)) {
-            std::transform(&all[i], &all[i] + size, plainPart, foldCase);
-            return;
-        }
+    const auto isUnique = [](char c, int) { return c > 0 && !strchr("sSkK", c); };
+    const auto found = std::search_n(all.begin(), all.end(), sizeof(plainPart), 0, isUnique);
+    if (found != all.end() && all.find_first_of("\\^$.|?*+()[]{}") == all.npos)
+        std::transform(found, found + sizeof(plainPart), plainPart, foldCase);
 }
 
 bool TextPattern::mayBeIn(size_t length, const char *text) const
@@ -99,18 +94,14 @@ bool TextPattern::mayBeIn(size_t length, const char *text) const
         return byte((foldCase(c[0]) == first) & (foldCase(c[1]) == second) & (foldCase(c[2]) == third) &
                     (foldCase(c[3]) == fourth));
     };
+    byte any = 0;
     size_t i = 0;
-    for (; i + atOnce + size <= length; i += atOnce) {
-        byte any = 0;
+    for (; !any && i + atOnce + size <= length; i += atOnce)
         for (size_t j = 0; j < atOnce; ++j)
             any |= isAt(text + i + j);
-        if (any)
-            return true;
-    }
-    for (; i + size <= length; ++i)
-        if (isAt(text + i))
-            return true;
-    return false;
+    for (; !any && i + size <= length; ++i)
+        any = isAt(text + i);
+    return any;
 }
 
 /// Returns whether the expression has no loop, and no condition on the text around a match. Returns false if this is
