@@ -61,17 +61,15 @@ private:
     void prepareDirectory() NEEDS_LOCK(crit)
     {
         // A library that is named on the command line is loaded before the query directory exists.
-        if (started || queryDirectory.isEmpty())
+        if (queryDirectory.isEmpty())
             return;
         if (!makeDirectoryPath(queryDirectory.text()))
             throwErrorf(MSGAUD_operator, errorFile, "Unable to create directory %s (%s)", queryDirectory.text(),
                         strerrordesc_np(errno));
         initDllServer(queryDirectory.text());
-        started = true;
     }
 
     Mutex crit; // held by each fetch, as only one runs at a time
-    bool started GUARDED_BY(crit) = false;
 };
 
 } // namespace

@@ -352,9 +352,10 @@ void CQuirnPackageSetManager::removeOldFiles()
 /// Other processes may share the query directory with a node, but they do not clean it up.
 void CQuirnPackageSetManager::removeOldLibraries()
 {
-    if (standAloneDll || oneShotQuirn)
+    if (standAloneDll || oneShotQuirn || queryDirectory.isEmpty())
         return;
     try {
+        initDllServer(queryDirectory.text()); // a node that has restarted may not have fetched any
         removeFetchedDlls(isQueryDllInUse);
     } catch (IException *e) {
         Owned<IException> failure(e);

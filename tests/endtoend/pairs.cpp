@@ -733,10 +733,8 @@ protected:
             const long usual = what.starts_with("MB") || what.starts_with("open") ? 15
                                : what.starts_with("threads")                      ? 8
                                                                                   : 0;
-            // A node that was killed may keep the file of a library that was replaced before.
-            const long mayStay = what.starts_with("files") ? 1 : usual;
             const auto was = before.find(what);
-            if (was != before.end() && (isSameEvent || !usual) && count > was->second + mayStay)
+            if (was != before.end() && (isSameEvent || !usual) && count > was->second + usual)
                 text += "\n  " + what + ": " + std::to_string(was->second) + " before, then " + std::to_string(count);
         }
         return text;
