@@ -291,13 +291,11 @@ public:
     /// Sends all queries with this option.
     void askWith(const std::string &option, bool mayFail)
     {
-        for (const ClusterNode &node : nodes) {
-            HttpClient client(port, node.host);
-            for (const Query *query : asked) {
-                const Reply reply = client.post("corpus", "application/json", makeRequest(*query, option));
-                if (!mayFail || errorIn(reply).empty())
-                    noteIfWrong(*query, "JSON", node, reply, oldest);
-            }
+        for (size_t node = 0; node < nodes.size(); ++node) {
+            HttpClient client(port, nodes[node].host);
+            for (const Query *query : asked)
+                judgeAnswer(*query, "JSON", node, mayFail,
+                            [&] { return client.post("corpus", "application/json", makeRequest(*query, option)); });
         }
     }
     static std::string makeRequest(const Query &query, const std::string &option = "")
@@ -340,7 +338,10 @@ public:
     /// Returns what may be left behind. The store keeps replaced libraries for a day.
     Figures measure()
     {
-        control("reload"); // the end of one removes old libraries from the disk
+        // Nodes keep this until the next reload, for ten minutes, or until something else needs the memory.
+        for (const char *command :
+             {"reload", "resetcache", "nodeCacheMem?@val=0", "leafCacheMem?@val=0", "nodeCacheMem", "leafCacheMem"})
+            control(command);
         Figures figures;
         figures["entries in the store"] = atol(database
                                                    .ask("SELECT count(*) FROM quirn.entry WHERE path NOT LIKE "
@@ -491,11 +492,18 @@ private:
     {
         return std::string(query.name) + " as " + form + " at node " + fs::path(node.directory).filename().string();
     }
-    void noteIfWrong(const Query &query, const char *form, const ClusterNode &node, const Reply &reply, size_t from)
+    /// An error is only right while there is a reason for it.
+    template <class Ask> void judgeAnswer(const Query &query, const char *form, size_t node, bool mayFail, Ask ask)
     {
+        const unsigned before = everywhere.countEnded(), beforeHere = troubles[node].countEnded();
+        const size_t from = oldest;
+        const Reply reply = ask();
+        mayFail |= everywhere.wasThereSince(before) || troubles[node].wasThereSince(beforeHere);
+        if (mayFail && !errorIn(reply).empty())
+            return;
         if (std::string wrong = judge(query, form, reply, from); !wrong.empty()) {
             std::lock_guard lock(looking);
-            wrongAnswers.try_emplace(describe(query, form, node), std::move(wrong));
+            wrongAnswers.try_emplace(describe(query, form, nodes[node]), std::move(wrong));
         }
     }
     void askAll(unsigned number)
@@ -520,14 +528,9 @@ private:
     }
     void askOne(HttpClient &client, size_t node, const Query &query, const char *form)
     {
-        const unsigned before = everywhere.countEnded(), beforeHere = troubles[node].countEnded();
-        const size_t from = oldest;
         ElapsedTimer timer;
-        const Reply reply = ask(client, query, form);
+        judgeAnswer(query, form, node, false, [&] { return ask(client, query, form); });
         const unsigned ms = timer.elapsedMs();
-        const bool mayFail = everywhere.wasThereSince(before) || troubles[node].wasThereSince(beforeHere);
-        if (!mayFail || errorIn(reply).empty())
-            noteIfWrong(query, form, nodes[node], reply, from);
         ++numAnswers;
         for (unsigned known = longestMs; ms > known && !longestMs.compare_exchange_weak(known, ms);) {
         }
