@@ -558,7 +558,7 @@ bool RequestRun::runMember(IPropertyTree &member, unsigned index, PTreeReaderOpt
     }
     if (!failure)
         return true;
-    if (msgctx.beginAnew())
+    if (requestArraySize == 1 && msgctx.beginAnew()) // members of an array run side by side
         return false;
     if (!isLogged) {
         SanitizedText text;

@@ -22,7 +22,8 @@ public:
     {
         return answer.matchPacket(header) && (!name || equalNoCase(name, lfn.get()));
     }
-    void interrupt(int code) { ready.interrupt(makeError(code, "Interrupted")); }
+    /// Servers ask other agents after this error.
+    void interrupt() { ready.interrupt(makeError(errorServerAborted, "Interrupted")); }
     void answer(const void *bytes, unsigned length)
     {
         if (gotData) // the server repeated itself
@@ -72,7 +73,7 @@ void QuirnReceiverBase::stop()
         LockScope block(callbacksCrit);
         isStopped = true; // no answer will come
         for (CallbackEntry *entry : callbacks)
-            entry->interrupt(0);
+            entry->interrupt();
     }
     for (QuirnQueue *queue : queues)
         queue->stop();
@@ -94,7 +95,7 @@ IPendingCallback *QuirnReceiverBase::notePendingCallback(const QuirnPacketHeader
     LockScope block(callbacksCrit);
     callbacks.append(entry);
     if (isStopped)
-        entry->interrupt(0);
+        entry->interrupt();
     return entry;
 }
 
@@ -137,7 +138,7 @@ void QuirnReceiverBase::doFileCallback(const IQuirnQueryPacket &packet)
         if (doTrace(traceQuirnFiles, traceMax))
             DBGLOG("File callback return matched a waiting query");
         if (header.retries == QUERY_ABORTED) // the request has ended, and no other agent has to try it
-            entry->interrupt(errorServerAborted);
+            entry->interrupt();
         else
             entry->answer(answer, answerLength);
     }

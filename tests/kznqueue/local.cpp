@@ -260,6 +260,11 @@ TEST_F(LocalAgent, AsksTheServerFromAWorker)
     request.send("");
     QOQ->sendAbortCallback(request.receiveQuestion(), "some::file", StringContextLogger());
     EXPECT_EQ(request.receive().rows, "none1462: Interrupted ");
+
+    request.send("");
+    request.receiveQuestion();
+    QOQ->stop();
+    EXPECT_EQ(request.receive().rows, "none1462: Interrupted ") << "the node stops";
 }
 
 TEST_F(LocalAgent, DiscardsWhatNobodyWaitsFor)
