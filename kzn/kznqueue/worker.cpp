@@ -431,7 +431,9 @@ void CQuirnWorker::throwRemoteException(IException *taken, bool isUser)
         // An agent that only lacks the query may have it when the server asks again, which happens when the other
         // agents have failed, too. The query of a workunit does not arrive by itself.
         const bool mayCome = e->errorCode() == errorUnknownQuery && !*logctx.queryWuid();
-        if (!isUser && offerToOthers(e.get(), mySubChannel) && mayCome)
+        const bool isOffered = !isUser && offerToOthers(e.get(), mySubChannel);
+        // When the node ends, failures say nothing about the request. If nobody is left, the server asks again.
+        if ((isOffered && mayCome) || (isEndDue && !packet->queryHeader().staysInProcess()))
             return;
         sendException(e.get(), mySubChannel, isUser);
     } catch (...) {

@@ -474,6 +474,23 @@ TEST_F(Network, AQueryThatDoesNotComeIsLeftToTheOthers)
     EXPECT_TRUE(isAnswered(5, 7));
 }
 
+/// Its sockets are closed, for example, which says nothing about the request. The server asks the others.
+TEST_F(Network, ANodeThatEndsReportsNoFailures)
+{
+    static const TestActivity::Body fails = [](TestActivity &) -> IMessagePacker * { // workers may be late
+        throwError(SocketNotOpened, "The socket was closed");
+    };
+    query.clear();
+    query.take(TestAgentQuery::load(1, fails));
+    for (const bool ends : {false, true}) {
+        isEndDue = ends;
+        Request request;
+        send(makeRequest(request, 0, 0, 12)); // the other agent has failed
+        EXPECT_EQ(answer(request, ends ? 100 : 5000), ends ? "none" : "rows ");
+    }
+    isEndDue = false;
+}
+
 /// The first agent's node has just started, for example.
 TEST_F(Network, WhileAnAgentLacksSharedValuesTheOthersMayTakeItsRequests)
 {
