@@ -328,7 +328,12 @@ private:
 class UdpSocket final : public CInterfaceOf<IUdpSocket>
 {
 public:
-    UdpSocket(int fd, const IpAddress &bound) : descriptor(fd), bound(bound), port(localEndpoint(fd).port) {}
+    /// The system keeps some 200 KB for a machine that is off, for three seconds. These must not fill the buffer:
+    /// otherwise all requests to other machines have to wait, too.
+    UdpSocket(int fd, const IpAddress &bound) : descriptor(fd), bound(bound), port(localEndpoint(fd).port)
+    {
+        setOption(fd, SOL_SOCKET, SO_SNDBUF, 1 << 20);
+    }
 
     size32_t read(size32_t least, size32_t most, void *data, unsigned ms, SocketEndpoint *from) override
     {

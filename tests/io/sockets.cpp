@@ -7,6 +7,7 @@
 #include <ifaddrs.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sched.h>
 #include <sys/socket.h>
 #include <thread>
 
@@ -321,6 +322,28 @@ TEST(Datagrams, ShutdownWakesTheReader)
         EXPECT_EQ(codeOf([&] { socket->read(0, 1, &c, ms); }), SocketNotOpened);
         stopper.join();
     }
+}
+
+/// In a network of its own, where nobody answers. Returns 0 if no packet had to wait, and 2 without such a network.
+int sendToMachineThatIsOff()
+{
+    if (unshare(CLONE_NEWNET) != 0 || system("ip link add near type veth peer far && ip addr add 10.9.9.1/24 dev near "
+                                             "&& ip link set near up && ip link set far up") != 0)
+        return 2;
+    const IpAddress own("10.9.9.1");
+    const SocketEndpoint off(IpAddress("10.9.9.2"), 9);
+    Owned<IUdpSocket> socket(createUdpSocket(0, &own));
+    const ElapsedTimer timer;
+    for (int i = 0; i < 2000; ++i)
+        socket->write(off, 1, "x");
+    return timer.elapsedMs() > 1000;
+}
+
+/// The same socket sends to other machines.
+TEST(DatagramsDeathTest, DoNotWaitForAMachineThatIsOff)
+{
+    const auto didNotWait = [](int status) { return WIFEXITED(status) && WEXITSTATUS(status) != 1; };
+    EXPECT_EXIT(_exit(sendToMachineThatIsOff()), didNotWait, ""); // only root can make a network
 }
 
 } // namespace
