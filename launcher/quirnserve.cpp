@@ -397,8 +397,8 @@ void Service::greet() const
     splitList(options.queryAttribute("@querySets"), ',', querySets, true);
     splitList(arguments.examples.c_str(), ',', examples, true);
     const std::string address = node.getAddress() + "/" + (querySets.length() ? querySets.item(0) : "");
-    fprintf(stderr, "\nServing the queries at %s until you press Ctrl-C. In another terminal, try:\n\n",
-            address.c_str());
+    fprintf(stderr, "\nServing the queries at %s until you press Ctrl-C.%s\n\n", address.c_str(),
+            examples.length() ? " In another terminal, try:" : "");
     for (unsigned i = 0; i < examples.length(); ++i)
         fprintf(stderr, "  curl %s'%s/%s'\n", node.getCurlOptions().c_str(), address.c_str(), examples.item(i));
     fputc('\n', stderr);
@@ -466,7 +466,8 @@ int main(int argc, const char **argv)
             else if (!arguments.service.empty()) {
                 fprintf(stderr, "To start the new build: systemctl restart %s\n", arguments.service.c_str());
                 isServed = true;
-            }
+            } else
+                arguments.examples.clear(); // perhaps they are not published
             if (isServed)
                 print(mistakes);
             return !isServed || mistakes.empty();

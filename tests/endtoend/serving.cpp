@@ -206,6 +206,27 @@ TEST_F(ServingTest, BecomesTheNodeWhenThereIsNone)
     awaitOther("\"edition\": 3}");
 }
 
+/// The queries of a cluster are published by hand. A request for one that is not published would fail.
+TEST(Serving, ANodeOfAClusterNamesNoExamples)
+{
+    const TestDirectory place;
+    const ClusterNode node(place.path, "node", 10), other(place.path, "other", 11);
+    std::ofstream(node.directory + "/cluster.yaml")
+        << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  querySets: examples\n  QuirnFarmProcess:\n    - port: "
+        << reservePort() << "\n    - public: false\n  QuirnServerProcess:\n    - netAddress: " << node.host
+        << "\n    - netAddress: " << other.host << "\n";
+    const int process =
+        startProgram(node.directory, "quirnserve",
+                     {"--config=cluster.yaml", "--createStore=true", "--try=hello?name=Ada", builtLibrary("hello")},
+                     "log", {"QUIRN_HOST=" + node.host});
+    for (int i = 0; i < 3000 && node.log().find("until you press Ctrl-C.\n") == std::string::npos; ++i)
+        std::this_thread::sleep_for(10ms);
+    kill(process, SIGTERM);
+    waitpid(process, nullptr, 0);
+    EXPECT_NE(node.log().find("until you press Ctrl-C.\n"), std::string::npos) << node.log();
+    EXPECT_EQ(node.log().find("curl"), std::string::npos) << node.log();
+}
+
 /// A new version comes into service when it has the values that its runs share. This may take longer than a request
 /// may.
 TEST_F(NodeTest, ServesTheOldVersionUntilTheNewOneHasItsSharedValues)
