@@ -14,6 +14,8 @@ inline uint16_t reservePort()
     constexpr unsigned first = 10000, count = 20000;
     for (unsigned i = 0; i < count; i++) {
         const auto port = uint16_t(first + (unsigned(getpid()) * 31 + i) % count);
+        if (port / 10 % 2) // a node may also open the port 10 above its own
+            continue;
 
         // Only one process at a time can hold this name, and the name disappears with the process.
         sockaddr_un name{};
