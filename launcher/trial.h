@@ -50,8 +50,8 @@ private:
     {
         constexpr unsigned patienceMs = 30000;
         topology.take(copyPTree(&options));
-        if (Owned<IPropertyTree> node{
-                OwnNode(options).ask("topology", patienceMs)}) // may have been started with others
+        // The running node may have been started with other options.
+        if (const Owned<IPropertyTree> node{OwnNode(options).ask("topology", patienceMs)})
             if (const IPropertyTree *used = node->queryChild("Endpoint/quirn"))
                 for (const char *option : {"@resolveLocally", "@fieldTranslationEnabled"})
                     topology->setAttribute(option, used->queryAttribute(option));
