@@ -9,7 +9,6 @@
 #include <chrono>
 #include <csignal>
 #include <random>
-#include <set>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <thread>
@@ -101,10 +100,6 @@ class CommandsTest : public testing::Test
 protected:
     void SetUp() override
     {
-        std::set<unsigned> reserved;
-        for (; !reserved.count(operators - 10u); reserved.insert(operators))
-            operators = reservePort();
-        clients = uint16_t(operators - 10);
         node = startProgram(place.path, "quirnserve", {"--port=" + std::to_string(clients), builtLibrary("hello")},
                             "node.log");
         for (int i = 0; i < 6000 && log().find("Serving the queries") == std::string::npos; ++i)
@@ -145,7 +140,7 @@ protected:
     }
 
     const TestDirectory place;
-    uint16_t clients = 0, operators = 0;
+    const uint16_t clients = reservePort(), operators = uint16_t(clients + 10);
     int node = 0;
 };
 

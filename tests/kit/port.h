@@ -8,13 +8,14 @@
 #include <unistd.h>
 
 /// Returns a TCP port for a program that the test starts. The port is below those that the system gives to clients,
-/// which could take it before the program listens. No other test gets it while this process lives.
+/// which could take it before the program listens. While this process lives, no other test gets it, nor the one 10 above
+/// it, which a node uses for commands.
 inline uint16_t reservePort()
 {
     constexpr unsigned first = 10000, count = 20000;
     for (unsigned i = 0; i < count; i++) {
         const auto port = uint16_t(first + (unsigned(getpid()) * 31 + i) % count);
-        if (port / 10 % 2) // a node may also open the port 10 above its own
+        if (port / 10 % 2)
             continue;
 
         // Only one process at a time can hold this name, and the name disappears with the process.
