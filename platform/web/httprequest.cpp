@@ -281,6 +281,8 @@ static void readPieces(SocketInput &input, RequestRoom &room, UnfinishedRequest:
             const uint64_t more = length >= body.left / 8 ? body.left : piece;
             const uint64_t before = std::exchange(body.room, std::max(length + more, 2 * body.room));
             room.add(body.room - before);
+            if (more == body.left && !body.isInChunk)
+                room.letIn();
             body.text.ensureCapacity(more);
         }
         body.text.append(piece, reinterpret_cast<const char *>(bytes));

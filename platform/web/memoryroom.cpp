@@ -28,15 +28,15 @@ size_t findNextToEnd(const std::vector<MemoryUse> &all, uint64_t limit, uint64_t
     constexpr uint64_t little = 0x40000;
     const uint64_t quarter = limit / 4 + 1;
     std::unordered_map<uint64_t, uint64_t> heldByClient; // in those that it began earlier
-    std::tuple<bool, uint64_t, bool, bool, uint64_t, bool> most;
+    std::tuple<bool, uint64_t, bool, int, uint64_t, bool> most;
     size_t next = all.size();
     for (size_t i = 0; i < all.size(); ++i) {
         const MemoryUse &one = all[i];
         uint64_t &held = heldByClient[one.client];
-        const bool isLittle = one.bytes < little, isArriving = one.stage == MemoryUse::arriving;
-        const bool isSafe = one.stage == MemoryUse::leaving || (isLittle && !isArriving);
+        const bool isLittle = one.bytes < little;
+        const bool isSafe = one.stage == MemoryUse::leaving || (isLittle && one.stage == MemoryUse::running);
         const bool standsStill = one.standsStill || (one.isSlow && held > limit / 16);
-        const std::tuple order(standsStill, one.bytes / quarter, !isLittle, isArriving, held, one.bytes >= missing);
+        const std::tuple order(standsStill, one.bytes / quarter, !isLittle, -one.stage, held, one.bytes >= missing);
         held += one.bytes;
         if (one.bytes && (standsStill || !isSafe) && (next == all.size() || order >= most)) {
             next = i;
@@ -201,7 +201,7 @@ void RequestRoom::wait(uint64_t arrived, int socket, std::function<void()> end)
     if (!share && arrived < little)
         return;
     hold(std::max(size, arrived));
-    share->wait(MemoryUse::arriving, socket, arrived - std::exchange(arrivedBefore, arrived), std::move(end));
+    share->wait(stage, socket, arrived - std::exchange(arrivedBefore, arrived), std::move(end));
 }
 
 IException *RequestRoom::makeRefusal() const

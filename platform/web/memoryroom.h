@@ -20,7 +20,8 @@ struct MemoryUse
 {
     enum Stage
     {
-        arriving, // a request that is not complete
+        arriving, // a request of which nobody knows whether it needs more memory
+        letIn,    // a request that still arrives, and has memory for its whole length
         running,  // a complete request, or a reply that is still being made
         leaving   // a reply of which the client has received a part
     };
@@ -36,7 +37,7 @@ struct MemoryUse
 ///
 /// 1. whose client stands still, or is slow and holds a sixteenth of the memory in others
 /// 2. that holds a quarter of the memory, or more
-/// 3. that is still arriving, and not running
+/// 3. that is at the earliest stage
 /// 4. whose client holds most in others
 /// 5. that holds all that is missing, so that a long request does not end many short ones
 /// 6. that began last.
@@ -172,6 +173,7 @@ public:
         if (size >= held + step || isRefused())
             count();
     }
+    void letIn() { stage = MemoryUse::letIn; } ///< it has memory for its whole length
     /// Call this when the client has to send more. `arrived` is how much of the request it has sent. If the request is
     /// refused meanwhile, any thread may call `end`, which has to be brief.
     void wait(uint64_t arrived, int socket, std::function<void()> end);
@@ -191,6 +193,7 @@ private:
     void count();
     void hold(uint64_t bytes);
 
+    MemoryUse::Stage stage = MemoryUse::arriving;
     uint64_t client = 0, size = 0;
     uint64_t held = 0, arrivedBefore = 0; // at the latest call of `hold`, and of `wait`
     std::unique_ptr<MemoryShare> share;   // null: the request holds little

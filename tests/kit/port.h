@@ -8,8 +8,8 @@
 #include <unistd.h>
 
 /// Returns a TCP port for a program that the test starts. The port is below those that the system gives to clients,
-/// which could take it before the program listens. While this process lives, no other test gets it, nor the one 10 above
-/// it, which a node uses for commands.
+/// which could take it before the program listens. While this process lives, no other test gets it, nor the one 10
+/// above it, which a node uses for commands.
 inline uint16_t reservePort()
 {
     constexpr unsigned first = 10000, count = 20000;

@@ -8,7 +8,8 @@
 namespace {
 
 constexpr uint64_t MB = 1000000, limit = 400 * MB;
-constexpr auto arriving = MemoryUse::arriving, running = MemoryUse::running, leaving = MemoryUse::leaving;
+constexpr auto arriving = MemoryUse::arriving, letIn = MemoryUse::letIn, running = MemoryUse::running,
+               leaving = MemoryUse::leaving;
 constexpr bool still = true, slow = true;
 
 TEST(FindNextToEnd, LetsThoseFinishWhoGetOn)
@@ -24,7 +25,8 @@ TEST(FindNextToEnd, LetsThoseFinishWhoGetOn)
         {"stands still", {{1, arriving, 9 * MB}, {2, arriving, 5 * MB, still}, {3, arriving, MB}}, 1},
         {"stands still, and has received a part", {{1, leaving, MB, still}, {2, leaving, MB}, {3, running, MB}}, 0},
         {"holds a quarter", {{1, running, 101 * MB}, {2, running, 9 * MB}, {3, arriving, 9 * MB}}, 0},
-        {"still arrives", {{1, arriving, MB}, {2, running, 9 * MB}, {3, leaving, 9 * MB}}, 0},
+        {"still arrives", {{1, letIn, MB}, {2, running, 9 * MB}, {3, leaving, 9 * MB}}, 0},
+        {"may need more memory", {{1, arriving, MB}, {2, letIn, 9 * MB}, {2, letIn, 9 * MB}}, 0},
         {"has another one", {{1, arriving, 5 * MB}, {1, arriving, 5 * MB}, {2, arriving, MB}}, 1},
         {"has most others", {{1, running, MB}, {2, running, 5 * MB}, {2, running, MB}, {1, running, MB}}, 2},
         {"is slow and has many others", {{1, leaving, 30 * MB}, {1, leaving, MB, !still, slow}, {2, running, MB}}, 1},
@@ -52,7 +54,7 @@ TEST(FindNextToEnd, EndsNobodyBeforeAnotherOne)
     for (int round = 0; round < 20000; ++round) {
         std::vector<MemoryUse> all(1 + pick(12));
         for (MemoryUse &one : all)
-            one = {pick(4), MemoryUse::Stage(pick(3)), pick(3) ? pick(30) * MB : pick(2) * 150 * MB + pick(500000),
+            one = {pick(4), MemoryUse::Stage(pick(4)), pick(3) ? pick(30) * MB : pick(2) * 150 * MB + pick(500000),
                    pick(6) == 0, pick(4) == 0};
         const uint64_t missing = pick(20) * MB;
         const auto isStill = [&](size_t i) {
@@ -60,8 +62,7 @@ TEST(FindNextToEnd, EndsNobodyBeforeAnotherOne)
         };
         const auto isLittle = [&](size_t i) { return all[i].bytes < 0x40000; };
         const auto mayEnd = [&](size_t i) {
-            return all[i].bytes &&
-                   (isStill(i) || all[i].stage == arriving || (all[i].stage == running && !isLittle(i)));
+            return all[i].bytes && (isStill(i) || all[i].stage < running || (all[i].stage == running && !isLittle(i)));
         };
         const auto endsBefore = [&](size_t a, size_t b) {
             if (isStill(a) != isStill(b))
@@ -72,8 +73,8 @@ TEST(FindNextToEnd, EndsNobodyBeforeAnotherOne)
                 return quartersA > quartersB;
             if (isLittle(a) != isLittle(b))
                 return isLittle(b);
-            if ((all[a].stage == arriving) != (all[b].stage == arriving))
-                return all[a].stage == arriving;
+            if (all[a].stage != all[b].stage)
+                return all[a].stage < all[b].stage;
             if (heldBefore(all, a) != heldBefore(all, b))
                 return heldBefore(all, a) > heldBefore(all, b);
             if ((all[a].bytes >= missing) != (all[b].bytes >= missing))
