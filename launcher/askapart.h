@@ -2,6 +2,8 @@
 
 // Calls code of queries in a process of its own, because it may crash, or never return.
 
+#include "platform/core/caught.h"
+
 #include <fcntl.h>
 #include <string>
 #include <sys/wait.h>
@@ -27,4 +29,23 @@ template <class Ask> std::string askApart(Ask ask)
     if (process > 0)
         waitpid(process, nullptr, 0);
     return answer;
+}
+
+/// Returns why load() fails, or nothing. The code of a library may also end the process that loads it, or never return.
+template <class Load> std::string findFailureApart(Load load)
+{
+    constexpr unsigned patienceSeconds = 60;
+    constexpr char sound[] = "sound";
+    const std::string answer = askApart([&]() -> std::string {
+        alarm(patienceSeconds);
+        try {
+            (void)load();
+            return sound;
+        } catch (...) {
+            const Owned<IException> failure(takeCaught());
+            StringBuffer reason;
+            return failure->errorMessage(reason).text();
+        }
+    });
+    return answer == sound ? "" : answer.empty() ? "the process that loads it ends or hangs" : answer;
 }

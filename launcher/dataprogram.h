@@ -6,7 +6,6 @@
 #include "kzn/kznplan/querydll.h"
 #include "launcher/askapart.h"
 #include "launcher/madefrom.h"
-#include "platform/core/caught.h"
 #include "platform/core/hash.h"
 #include "platform/index/format.h"
 #include "platform/io/file.h"
@@ -87,20 +86,11 @@ inline std::string getQueryName(const std::string &library)
 /// Throws if the library cannot be loaded, even if its code would end this process, or never return.
 inline Owned<IQueryDll> openQueryLibrary(const std::string &path)
 {
-    constexpr unsigned patienceSeconds = 60;
     allowDllPath(path.c_str());
-    const bool canReturn = !askApart([&path]() -> std::string {
-                                alarm(patienceSeconds);
-                                try {
-                                    Owned<IQueryDll>(createQueryDll(path.c_str()));
-                                } catch (...) { // this process will see it, too
-                                    dropCaught();
-                                }
-                                return "yes";
-                            }).empty();
-    if (!canReturn)
-        throwError(MSGAUD_user, DllErrCannotLoad, "the process that loads it ends or hangs");
-    return Owned<IQueryDll>(createQueryDll(path.c_str()));
+    const auto load = [&path] { return Owned<IQueryDll>(createQueryDll(path.c_str())); };
+    if (const std::string mistake = findFailureApart(load); !mistake.empty())
+        throwError(MSGAUD_user, DllErrCannotLoad, mistake.c_str());
+    return load();
 }
 
 class DataProgram

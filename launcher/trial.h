@@ -78,7 +78,7 @@ private:
                 return true; // it has not changed
             const std::string mistake = query && waiting.contains(id.c_str())
                                             ? "its data was written by an earlier version of the data program"
-                                            : findMistake(library);
+                                            : findFailureApart([&] { checkQuery(library.c_str()); });
             if (!mistake.empty())
                 refused += id + '\0' + mistake + '\0';
             return !mistake.empty();
@@ -94,24 +94,6 @@ private:
             }
         store->disconnect();
         return refused;
-    }
-    /// The library's code may also end the process that loads it, or never return.
-    static std::string findMistake(const std::string &library)
-    {
-        constexpr unsigned patienceSeconds = 60;
-        constexpr char sound[] = "sound";
-        const std::string answer = askApart([&]() -> std::string {
-            alarm(patienceSeconds);
-            try {
-                checkQuery(library.c_str());
-                return sound;
-            } catch (...) {
-                const Owned<IException> failure(takeCaught());
-                StringBuffer reason;
-                return failure->errorMessage(reason).text();
-            }
-        });
-        return answer == sound ? "" : answer.empty() ? "the process that loads it ends or hangs" : answer;
     }
     Owned<const CQuirnPackageSetWatcher> load(const IPropertyTree &published, const Texts &libraries) const
     {
