@@ -105,7 +105,7 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
         isWatched = fd >= 0 && watchFor(added.unsent ? EPOLLOUT : whatComes, watch, fd, &added);
         if (!isWatched)
             session = takeOut(added);
-        else if (const size_t bytes = added.unfinished.size())
+        else if (const size_t bytes = added.unsent ? 0 : added.unfinished.size())
             added.room.wait(bytes, fd, [this, &added, fd] { endWait(added, fd); });
     }
     if (endsSooner && isWatched)

@@ -271,17 +271,20 @@ void HttpRequestReader::readFraming(const NameValueSet &headers)
 
 // ---- The body --------------------------------------------------------------------------------------------------
 
-/// Counts the memory that the text gets, not what has arrived, and before the text gets it.
-static void readPieces(SocketInput &input, RequestRoom &room, UnfinishedRequest::Body &body)
+/// Counts the memory that the text gets, not what has arrived, and before the text gets it. `longest` is the limit of a
+/// body in chunks, which do not tell how long it gets. 0: `left` does.
+static void readPieces(SocketInput &input, RequestRoom &room, UnfinishedRequest::Body &body, uint64_t longest = 0)
 {
     input.readPieces(body.left, [&](size_t piece, const byte *bytes) {
         const uint64_t length = body.text.length();
         if (length + piece > body.room) {
             // A client that only announces a long body gets no memory for it.
-            const uint64_t more = length >= body.left / 8 ? body.left : piece;
+            const uint64_t rest = longest ? longest - length : body.left;
+            const bool isSerious = length >= rest / (longest ? 3 : 8);
+            const uint64_t more = isSerious ? rest : piece;
             const uint64_t before = std::exchange(body.room, std::max(length + more, 2 * body.room));
             room.add(body.room - before);
-            if (more == body.left && !body.isInChunk)
+            if (isSerious)
                 room.letIn();
             body.text.ensureCapacity(more);
         }
@@ -364,7 +367,7 @@ void HttpRequestReader::readChunks()
             body.isInChunk = true;
             input.pass();
         }
-        readPieces(input, request.room, body);
+        readPieces(input, request.room, body, maxBody);
         headLeft = 4096;
         if (!readLine().empty())
             throw badRequest;

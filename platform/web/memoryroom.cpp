@@ -104,7 +104,13 @@ uint64_t MemoryShare::size()
     return use.bytes;
 }
 
-void MemoryShare::wait(MemoryUse::Stage stage, int itsSocket, uint64_t newlyMoved, std::function<void()> newEnd)
+void MemoryShare::letIn()
+{
+    LockScope block(memory.lock);
+    use.stage = MemoryUse::letIn;
+}
+
+void MemoryShare::wait(int itsSocket, uint64_t newlyMoved, std::function<void()> newEnd)
 {
     constexpr uint64_t nsPerByte = nsPerSecond / 0x10000;
     LockScope block(memory.lock);
@@ -116,7 +122,6 @@ void MemoryShare::wait(MemoryUse::Stage stage, int itsSocket, uint64_t newlyMove
     patienceEnd = std::min(patienceEnd + newlyMoved * nsPerByte, now + longestPauseNs);
     moved += newlyMoved;
     socket = itsSocket;
-    use.stage = stage;
     setEnd(std::move(newEnd));
 }
 
@@ -201,7 +206,7 @@ void RequestRoom::wait(uint64_t arrived, int socket, std::function<void()> end)
     if (!share && arrived < little)
         return;
     hold(std::max(size, arrived));
-    share->wait(stage, socket, arrived - std::exchange(arrivedBefore, arrived), std::move(end));
+    share->wait(socket, arrived - std::exchange(arrivedBefore, arrived), std::move(end));
 }
 
 IException *RequestRoom::makeRefusal() const

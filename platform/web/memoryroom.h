@@ -20,8 +20,8 @@ struct MemoryUse
 {
     enum Stage
     {
-        arriving, // a request of which nobody knows whether it needs more memory
-        letIn,    // a request that still arrives, and has memory for its whole length
+        arriving, // a request that may need more memory before it is complete
+        letIn,    // a request that still arrives, and has memory for all of it
         running,  // a complete request, or a reply that is still being made
         leaving   // a reply of which the client has received a part
     };
@@ -90,9 +90,10 @@ public:
     /// The same, but if the memory is exceeded then, some have to end. Returns false if this one does.
     bool grow(uint64_t difference);
     uint64_t size();
+    void letIn(); ///< the request has memory for all of it
     /// Call this when the client has to send, or take, more. `newlyMoved` is how much it has since the last call. If
     /// the share has to end meanwhile, any thread may call `newEnd`, which has to be brief.
-    void wait(MemoryUse::Stage stage, int itsSocket, uint64_t newlyMoved, std::function<void()> newEnd);
+    void wait(int itsSocket, uint64_t newlyMoved, std::function<void()> newEnd);
     void run(std::function<void()> newEnd); ///< the same, when its query runs; null: a thread reads it, and will notice
     bool hasToEnd() const { return isEnding; }
 
@@ -173,7 +174,11 @@ public:
         if (size >= held + step || isRefused())
             count();
     }
-    void letIn() { stage = MemoryUse::letIn; } ///< it has memory for its whole length
+    void letIn() ///< it has memory for all of it
+    {
+        if (share)
+            share->letIn();
+    }
     /// Call this when the client has to send more. `arrived` is how much of the request it has sent. If the request is
     /// refused meanwhile, any thread may call `end`, which has to be brief.
     void wait(uint64_t arrived, int socket, std::function<void()> end);
@@ -193,7 +198,6 @@ private:
     void count();
     void hold(uint64_t bytes);
 
-    MemoryUse::Stage stage = MemoryUse::arriving;
     uint64_t client = 0, size = 0;
     uint64_t held = 0, arrivedBefore = 0; // at the latest call of `hold`, and of `wait`
     std::unique_ptr<MemoryShare> share;   // null: the request holds little

@@ -87,8 +87,7 @@ bool UnsentReply::sendSome(uint64_t &most)
     if (parts.empty())
         return true;
     memory.add(left - before);
-    memory.wait(MemoryUse::leaving, socket->queryHandle(), before - left,
-                [this] { end("other replies need its memory"); });
+    memory.wait(socket->queryHandle(), before - left, [this] { end("other replies need its memory"); });
     return false;
 }
 

@@ -506,6 +506,37 @@ TEST_F(ListenerTest, WhoHoldsLittleLosesNothing)
     requestMemory.set(1 << 30);
 }
 
+/// And not one whose chunks need more and more, although that one began first.
+TEST_F(ListenerTest, WhoHasMemoryForItsWholeRequestFinishes)
+{
+    serve();
+    const std::string announced = post("/any", jsonType, R"({"foo": {"x": 1}})" + std::string(2000000, ' ')),
+                      chunk = "124F80\r\n" + std::string(1200000, ' ') + "\r\n";
+    requestMemory.set(10000000);
+    std::vector<RequestRoom> others(3);
+    for (RequestRoom &other : others) {
+        other.setClient(uint64_t(&other - others.data()) + 1);
+        other.add(2000000);
+    }
+    constexpr unsigned rounds = 10;
+    unsigned numFinished = 0;
+    for (unsigned round = 0; round < rounds; ++round) {
+        const Owned<ISocket> growing(connect()), steady(connect());
+        say(*growing, "POST /any HTTP/1.1\r\nHost: a\r\nTransfer-Encoding: chunked\r\n\r\n" + chunk);
+        say(*steady, announced.substr(0, 1000000));
+        sleepMs(100);
+        say(*growing, chunk);
+        while (!growing->waitReadable(10) && !steady->waitReadable(0)) { // until one of them is refused
+        }
+        if (steady->waitReadable(0))
+            continue;
+        say(*steady, announced.substr(1000000));
+        numFinished += hearAll(*steady).starts_with("HTTP/1.1 200 ");
+    }
+    EXPECT_GE(numFinished, rounds / 2); // if the node is late, it sees them in another order
+    requestMemory.set(1 << 30);
+}
+
 TEST_F(ListenerTest, ARequestThatIsRefusedJustBeforeItsRunIsToldSo)
 {
     serve();

@@ -32,11 +32,13 @@ TEST(IdleClients, WhoHoldsLittleMemoryNeedNotLeaveForIt)
     const Owned<IListenSocket> listening(createListenSocket(0, 10, &loopback));
     requestMemory.set(64 << 20);
     IdleClients idle(*listening, 1000);
-    idle.add(makeUnread(*listening, 0));
-    idle.add(makeUnread(*listening, 65 << 20)); // more than all may have together
-    std::unique_ptr<ClientSession> sending = makeSession(*listening, 1);
-    sending->wait = ClientSession::restOfRequest;
-    idle.add(std::move(sending));
+    idle.add(makeUnread(*listening, 5000)); // has sent its next request, and then nothing
+    sleepMs(1100);
+    for (const size_t bytes : {1, 65 << 20}) { // more than all may have together
+        std::unique_ptr<ClientSession> sending = makeSession(*listening, bytes);
+        sending->wait = ClientSession::restOfRequest;
+        idle.add(std::move(sending));
+    }
 
     IdleClients::Sessions ready;
     idle.wait(0, ready);
