@@ -232,13 +232,23 @@ void CQuirnServerContext::serializeValues(MemoryBuffer &out, bool stored)
         serializePTree(copyValues(ResultSequenceStored).get(), out);
 }
 
+/// A client's rows in their stored form, of which only the agents that read them know the format.
+class RowsForAgents final : public IRequestText
+{
+    const char *text() const override { return "rows in their stored form"; }
+    bool isReadable() const override { return false; }
+};
+
 /// Copies the values. Rows that the run has kept are copied in their stored form.
 Owned<IPropertyTree> CQuirnServerContext::copyValues(int sequence)
 {
     Owned<IPropertyTree> copies(createPTree("Values", ipt_caseInsensitive | ipt_fast));
     for (IPropertyTree &value : eachMatch(useContext(unsigned(sequence)), "*")) {
         const char *format = value.queryAttribute("@format");
-        if (!format || strcmp(format, "deserialized") != 0 || isClients(value.queryName(), unsigned(sequence))) {
+        const bool areClients = isClients(value.queryName(), unsigned(sequence));
+        if (areClients && protocol && format && strcmp(format, "raw") == 0)
+            protocol->checkRows(RowsForAgents());
+        if (!format || strcmp(format, "deserialized") != 0 || areClients) {
             copies->addChild(nullptr, copyPTree(&value));
             continue;
         }

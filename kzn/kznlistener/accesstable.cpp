@@ -38,6 +38,10 @@ void AccessTable::Rule::findLast(std::vector<const Rule *> &rules, const IReques
 {
     if (rules.empty())
         return;
+    if (!request.isReadable()) {
+        found = rules.back();
+        return rules.clear();
+    }
     size_t overlap = 0; // so that each match is whole in one of the pieces
     for (const Rule *rule : rules)
         overlap = std::max(overlap, rule->longestMatch);

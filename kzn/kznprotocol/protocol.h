@@ -55,6 +55,7 @@ public:
     {
         take(text());
     }
+    virtual bool isReadable() const { return true; } ///< false: any rule by content may apply to it
 
 protected:
     ~IRequestText() = default;

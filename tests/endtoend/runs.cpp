@@ -177,7 +177,7 @@ TEST_F(NodeTest, RulesByContentReadEverySpelling)
 {
     HttpClient client(port);
     const std::string update =
-        "<control:aclupdate><ACL><Access allow='0' query='\\bEve\\b|\\b77\\b'/></ACL></control:aclupdate>";
+        "<control:aclupdate><ACL><Access allow='0' query='\\bEve\\b|\\b77\\b|A&amp;amp;T'/></ACL></control:aclupdate>";
     ASSERT_EQ(client.post("", "text/xml", update).status, 200);
     struct
     {
@@ -188,6 +188,7 @@ TEST_F(NodeTest, RulesByContentReadEverySpelling)
         {"text/xml", "<values><string>Eve</string></values>", 403},
         {"text/xml", "<values><string __binary__='base64'>QWRh</string></values>", 200},
         {"text/xml", "<values><string __binary__='base64'>RXZl</string></values>", 403},
+        {"text/xml", "<values><string __binary__='base64'>QSZU</string></values>", 403}, // A&T
         {"application/json", R"({"values": {"string": {"@__binary__": "base64", "#value": "RXZl"}}})", 403},
         {"text/xml", "<values><people format='raw' __binary__='base64'>AQAAAAMAAABBZGE=</people></values>", 200},
         {"text/xml", "<values><people format='raw' __binary__='base64'>AQAAAAMAAABFdmU=</people></values>", 403},

@@ -4,6 +4,7 @@
 
 #include "kzn/kzncontext/servercontext.h"
 #include "kzn/kznplan/logger.h"
+#include "kzn/kznprotocol/protocol.h"
 #include "kzn/kznprotocol/response.h"
 #include "kzn/kznquery/oncecontext.h"
 #include "platform/loader/dllserver.h"
@@ -126,6 +127,11 @@ public:
 
     unsigned getFlags() const override { return 0; }
     IZorvProtocolResultsWriter *queryZorvResultsSection() override { return this; }
+    void checkRows(const IRequestText &rows) const override
+    {
+        if (!rows.isReadable())
+            throwError(1418, "refused");
+    }
     void appendContent(TextMarkupFormat, const char *, const char *) override {}
     IXmlWriter *writeAppendContent(const char *) override { return nullptr; }
     void finalize(unsigned) override {}

@@ -221,6 +221,20 @@ TEST(StoredValues, DatasetsComeAsRows)
                            "request does not have it. To send no rows, send []]]"));
 }
 
+/// Agents cannot check them, because access rules hold for clients, and servers do not know the format.
+TEST(StoredValues, AgentsOnlyGetRowsThatTheClientMaySend)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
+    const auto sendToAgents = [](RequestRun &run) {
+        MemoryBuffer values;
+        dynamic_cast<IQuirnAgentContext &>(*run.code().queryEngineContext()).serializeValues(values, true);
+    };
+    RequestRun readable(*query, "<Query><people><Row><id>1</id></Row></people></Query>");
+    sendToAgents(readable);
+    RequestRun stored(*query, "<Query><people format='raw'/></Query>");
+    EXPECT_EQ(codeOf([&] { sendToAgents(stored); }), 1418);
+}
+
 /// Not as a value that does not fit, for which the client would be to blame.
 TEST(StoredValues, ReadingThemAfterTheTimeLimitFailsAsLate)
 {

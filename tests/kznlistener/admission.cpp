@@ -138,6 +138,20 @@ TEST(Access, RulesHoldInEveryForm)
     }
 }
 
+TEST(Access, RulesByContentHoldForWhatNobodyCanRead)
+{
+    struct Rows final : IRequestText
+    {
+        const char *text() const override { return "rows"; }
+        bool isReadable() const override { return false; }
+    } rows;
+    for (const char *query : {"^control:", "Eve"}) {
+        Owned<IZorvProtocolMsgSink> sink = createSink();
+        sink->addAccess(false, false, nullptr, nullptr, query, nullptr, -1);
+        EXPECT_EQ(verdict(*sink, "192.0.2.1", "q", rows, false).empty(), *query == '^') << query;
+    }
+}
+
 /// A long request is searched piece by piece, with the same result as if it was searched as a whole.
 TEST(Access, RulesFindTheirWordsAnywhereInLongRequests)
 {
