@@ -702,7 +702,7 @@ const std::vector<OptionGroup> optionTable = {
           "Rows that concatenations read ahead. -1: all"},
          {"@defaultFetchPreload", none, Int, 0, any, to(defaultFetchPreload), "Rows that fetches read ahead. -1: all"},
          {"@defaultFullKeyedJoinPreload", none, Int, 0, any, to(defaultFullKeyedJoinPreload),
-          "Accepted, but has no effect"},
+          "Rows that full keyed joins read ahead. -1: all"},
          {"@defaultKeyedJoinPreload", none, Int, 0, any, to(defaultKeyedJoinPreload),
           "Rows that half keyed joins read ahead. -1: all"},
          {"@defaultPrefetchProjectPreload", none, Int, 10, any, to(defaultPrefetchProjectPreload),

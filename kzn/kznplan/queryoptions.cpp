@@ -58,7 +58,7 @@ const Option optionTable[] = {
     {"@parallelJoinPreload", "_ParallelJoinPreload", &QueryOptions::parallelJoinPreload, both,
      "`defaultParallelJoinPreload`", "Rows that parallel joins read ahead. -1: all"},
     {"@fullKeyedJoinPreload", "_FullKeyedJoinPreload", &QueryOptions::fullKeyedJoinPreload, both,
-     "`defaultFullKeyedJoinPreload`", "Accepted, but has no effect"},
+     "`defaultFullKeyedJoinPreload`", "Rows that full keyed joins read ahead. -1: all"},
     {"@keyedJoinPreload", "_KeyedJoinPreload", &QueryOptions::keyedJoinPreload, both, "`defaultKeyedJoinPreload`",
      "Rows that half keyed joins read ahead. -1: all"},
     {"@concatPreload", "_ConcatPreload", &QueryOptions::concatPreload, both, "`defaultConcatPreload`",

@@ -217,6 +217,11 @@ TEST_F(Fetches, ReadHardlyMoreThanAPageNeeds)
         EXPECT_EQ(rowsOf(fetch(formats[0], rows, channels, false, true)).size(), 20u);
         constexpr unsigned runs = 2, needed = 1000;
         EXPECT_LE(numAskedFor, runs * needed * 2);
+        numAskedFor = 0;
+        defaultFetchPreload = -1; // all
+        EXPECT_EQ(rowsOf(fetch(formats[0], rows, channels, false, true)).size(), 20u);
+        defaultFetchPreload = 0;
+        EXPECT_EQ(numAskedFor, runs * 4000);
     }
 }
 

@@ -140,7 +140,7 @@ protected:
                                             factory.isActivityCodeSigned()));
             map.take(varFileInfo ? varFileInfo->getFileMap() : nullptr);
         }
-        startLookups(parentExtractSize, parentExtract, paused);
+        startLookups(parentExtractSize, parentExtract, paused, ctx->queryOptions().fetchPreload);
     }
 
 private:

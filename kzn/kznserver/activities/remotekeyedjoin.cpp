@@ -205,7 +205,9 @@ void RemoteKeyedJoin::doStart(unsigned parentExtractSize, const byte *parentExtr
         keys.useFileRanges();
     if (records)
         records->onStart(parentExtractSize, parentExtract);
-    startLookups(parentExtractSize, parentExtract, paused);
+    const QueryOptions &options = ctx->queryOptions();
+    startLookups(parentExtractSize, parentExtract, paused,
+                 records ? options.fullKeyedJoinPreload : options.keyedJoinPreload);
     recordsMissing = records.get();
     if (records && !isInputDone())
         startRecordThread();

@@ -47,7 +47,7 @@ public:
     const void *createLimitFailRow(bool) override { throwInternalError(); }
 
 protected:
-    static constexpr unsigned fewRows = 50; // are looked up before the consumer asks for any
+    static constexpr unsigned fewRows = 50;
     /// How many rows are expected for a reader that takes single rows, and so does not say it. Asking for a few rows at
     /// a time would cost a request to each agent each time.
     static constexpr unsigned likelyRows = 100;
@@ -58,16 +58,18 @@ protected:
         return localAgent ? own : own | QuirnSourceCharacteristics::hasRowLatency;
     }
     virtual void lookUp(const void *takenRow) = 0; // called on the thread that reads the input
-    /// Call this at the end of doStart.
-    void startLookups(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+    /// Call this at the end of doStart. `preload` is how many rows are looked up before the consumer asks for any. 0: a
+    /// few.
+    void startLookups(unsigned parentExtractSize, const byte *parentExtract, bool paused, int preload)
     {
         inputDone = false;
         if (!std::exchange(hasRun, true))
             isDelayed = hasAny(this->puller.queryInput()->getSourceCharacteristics(), worthStartingEarly);
         requests.setReaderSends(!isDelayed);
-        this->puller.start(parentExtractSize, parentExtract, paused, fewRows, !isDelayed, this->ctx);
+        const unsigned early = preload ? unsigned(preload) : fewRows;
+        this->puller.start(parentExtractSize, parentExtract, paused, early, !isDelayed, this->ctx);
         if (isDelayed)
-            this->puller.expect(0, fewRows);
+            this->puller.expect(0, early);
     }
     void endThreads() override
     {
