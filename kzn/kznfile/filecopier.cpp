@@ -98,16 +98,6 @@ static bool hasRoom(const char *directory, const char *target, IFile &source)
     return false;
 }
 
-class FileCopier::Progress final : public ICopyFileProgress
-{
-public:
-    explicit Progress(const FileCopier &copier) : copier(copier) {}
-    CFPmode onProgress(offset_t, offset_t) override { return copier.isStopping() ? CFPcancel : CFPcontinue; }
-
-private:
-    const FileCopier &copier;
-};
-
 void FileCopier::copyData(IFile &source, CQuirnLazyFileIO &file, const char *what)
 {
     IFile &target = file.queryTarget();
@@ -116,8 +106,7 @@ void FileCopier::copyData(IFile &source, CQuirnLazyFileIO &file, const char *wha
     section.append(source.queryFilename());
     TimeSection timed(doTrace(traceQuirnFiles) ? queryActiveTimer() : nullptr, section.text());
     ElapsedTimer timer;
-    Progress progress(*this);
-    if (!copyFile(&target, &source, largePageSize, &progress, CFflush_rdwr))
+    if (!copyFile(&target, &source, largePageSize, this, CFflush_rdwr))
         throwErrorf(0, "%s of %s was stopped", what, source.queryFilename());
     unsigned ms = timer.elapsedMs();
     double megabytes = double(target.size()) / 0x100000;
@@ -125,24 +114,7 @@ void FileCopier::copyData(IFile &source, CQuirnLazyFileIO &file, const char *wha
            ms ? megabytes / ms * 1000 : 0.0);
 }
 
-/// Copies to the same name wait for each other, because otherwise an older version could be copied last.
 void FileCopier::copy(CQuirnLazyFileIO &file, const char *what)
-{
-    const std::string target = file.queryFilename();
-    {
-        LockScope block(targetLock);
-        while (!targets.insert(target).second)
-            targetFree.wait(targetLock);
-    }
-    const AtEnd letNextCopy([&] {
-        LockScope block(targetLock);
-        targets.erase(target);
-        targetFree.notify_all();
-    });
-    copyToTarget(file, what);
-}
-
-void FileCopier::copyToTarget(CQuirnLazyFileIO &file, const char *what)
 {
     const char *target = file.queryFilename();
     StringBuffer directory;

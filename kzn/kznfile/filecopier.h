@@ -4,11 +4,8 @@
 #include "kzn/kznfile/lazyfile.h"
 #include "platform/core/containers.h"
 
-#include <set>
-#include <string>
-
 /// Copies remote parts to the local disk, at once or one after another in the background.
-class FileCopier final : public CacheThread
+class FileCopier final : public CacheThread, private ICopyFileProgress
 {
 public:
     FileCopier() : CacheThread("CQuirnFileCache-BackgroundCopyThread") {}
@@ -26,18 +23,13 @@ public:
 
 private:
     void run() override;
-    class Progress;
+    CFPmode onProgress(offset_t, offset_t) override { return isStopping() ? CFPcancel : CFPcontinue; }
     Owned<CQuirnLazyFileIO> takeNext();
     void copyInBackground(CQuirnLazyFileIO &file);
     void noteDone();
     void copyData(IFile &source, CQuirnLazyFileIO &file, const char *what);
-    void copyToTarget(CQuirnLazyFileIO &file, const char *what);
 
     mutable Mutex crit;
     UnownedArrayOf<CQuirnLazyFileIO> todo GUARDED_BY(crit); // the last one is copied next
     bool reportedFilesToCopy GUARDED_BY(crit) = false; // set until it was reported that there are no more files to copy
-
-    Mutex targetLock;
-    Condition targetFree;
-    std::set<std::string> targets GUARDED_BY(targetLock); // names to which copies are being made
 };

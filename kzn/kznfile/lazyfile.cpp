@@ -6,7 +6,6 @@
 #include "platform/io/compress.h"
 #include "platform/observe/log.h"
 #include "platform/observe/repeated.h"
-#include "platform/store/filemark.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -112,7 +111,7 @@ bool CQuirnLazyFileIO::isReplaced() const
     LockScope block(crit);
     const FileStamp found = getStamp();
     const std::optional<FileStamp> now = lookAtFile(queryFilename());
-    return (isAtTarget() && found.exists() && (!now || now->exists()) && now != found) || isRestored();
+    return (found.exists() && (!now || now->exists()) && now != found) || isRestored();
 }
 
 bool CQuirnLazyFileIO::hasLostName() const
@@ -121,7 +120,7 @@ bool CQuirnLazyFileIO::hasLostName() const
         return false;
     LockScope block(crit);
     const FileStamp found = getStamp();
-    return isAtTarget() && found.exists() && lookAtFile(queryFilename()) != found;
+    return found.exists() && lookAtFile(queryFilename()) != found;
 }
 
 bool CQuirnLazyFileIO::isRestored() const
@@ -262,25 +261,16 @@ void CQuirnLazyFileIO::askForReload()
         noteResolvedFileChanged();
 }
 
-/// Tests a source. Once the part has been read, only the version that its readers know is valid.
-QuirnFileStatus CQuirnLazyFileIO::testSource(IFile &source, FileStamp &stamp) const
-{
-    const FileStamp found = getStamp();
-    const bool isTarget = &source == target.get();
-    stamp = isTarget && found.exists() ? getFileStamp(queryFilename()) : found;
-    const QuirnFileStatus outcome = fileUpToDate(source, version);
-    const bool isKnown = !lastAccess || stamp == found;
-    return outcome == FileIsValid && !isKnown ? FileDateMismatch : outcome;
-}
-
 QuirnFileStatus CQuirnLazyFileIO::openSource(IFile &source)
 {
     QuirnFileStatus outcome = FileNotFound;
     try {
         if (doTrace(traceQuirnFiles, traceDetailed))
             DBGLOG("Trying to open %s", source.queryFilename());
-        FileStamp stamp;
-        outcome = testSource(source, stamp);
+        const FileStamp found = getStamp(), stamp = found.exists() ? getFileStamp(queryFilename()) : found;
+        outcome = fileUpToDate(source, version);
+        if (outcome == FileIsValid && lastAccess && stamp != found)
+            outcome = FileDateMismatch; // its readers know another version
         if (outcome != FileIsValid)
             return outcome;
         setStamp(stamp);
@@ -446,10 +436,9 @@ bool CQuirnLazyFileIO::createHardFileLink()
     splitFilename(queryFilename(), &targetDrive, nullptr, nullptr, nullptr);
     for (IFile *source : candidates) {
         StringBuffer drive;
-        FileStamp stamp;
         splitFilename(source->queryFilename(), &drive, nullptr, nullptr, nullptr);
         try {
-            if (!equalNoCase(drive.text(), targetDrive.text()) || testSource(*source, stamp) != FileIsValid)
+            if (!equalNoCase(drive.text(), targetDrive.text()) || fileUpToDate(*source, version) != FileIsValid)
                 continue;
             DBGLOG("Trying to create Hard Link for %s", source->queryFilename());
             createHardLink(queryFilename(), source->queryFilename());

@@ -135,8 +135,6 @@ private:
     void openAnySource() NEEDS_LOCK(crit);
     void dump() const NEEDS_LOCK(crit); // writes its sources to the log
     QuirnFileStatus openSource(IFile &source) NEEDS_LOCK(crit);
-    QuirnFileStatus testSource(IFile &source, FileStamp &stamp) const;
-    bool isAtTarget() const NEEDS_LOCK(crit) { return sources.length() == 1 && sources.item(0) == target.get(); }
     FileStamp getStamp() const
     {
         LockScope block(stampLock);

@@ -6,7 +6,6 @@
 #include "platform/runtime/storedlayout.h"
 #include "platform/udp/topology.h"
 
-
 bool isPartOfChannel(unsigned part, unsigned channel) { return !channel || part % numChannels + 1 == channel; }
 
 SubFile describeSubFile(const char *name, IFileDescriptor *descriptor, IFileDescriptor *remote)
