@@ -126,6 +126,11 @@ public:
     unsigned getTraceLength() const override { return traceLength; }
     const void *queryContextData() const override { return context.data; }
     unsigned getContextLength() const override { return context.length; }
+    IQuirnQueryPacket *clonePacket(unsigned channel) const override
+    {
+        MemoryBuffer copy = copyFor(channel);
+        return new CQuirnQueryPacket(copy);
+    }
     IQuirnQueryPacket *repeat(uint16_t retries) const override
     {
         MemoryBuffer copy(data.length(), data.toByteArray());

@@ -48,7 +48,8 @@ public:
     virtual unsigned getTraceLength() const = 0;      // includes the zero byte
     virtual const void *queryContextData() const = 0; // includes the values
     virtual unsigned getContextLength() const = 0;
-    [[nodiscard]] virtual IQuirnQueryPacket *repeat(uint16_t retries) const = 0; // new: to be sent again
+    [[nodiscard]] virtual IQuirnQueryPacket *clonePacket(unsigned channel) const = 0; // new: a copy for one channel
+    [[nodiscard]] virtual IQuirnQueryPacket *repeat(uint16_t retries) const = 0;      // new: to be sent again
     [[nodiscard]] virtual IQuirnQueryPacket *insertSkipData(unsigned length, const void *skipData) const = 0; // new
     // new reference to the form that is sent and queued
     [[nodiscard]] virtual ISerializedQuirnQueryPacket *serialize() const = 0;

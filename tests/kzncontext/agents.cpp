@@ -118,6 +118,10 @@ TEST(RequestPackets, AreReadWithinTheirBytes)
     EXPECT_EQ(std::string(reinterpret_cast<const char *>(skipping->querySmartStepInfoData()), 2), "ab");
     EXPECT_EQ(std::string(static_cast<const char *>(skipping->queryContextData()), 4), "rest");
     EXPECT_NE(errorOf([&] { Owned<IQuirnQueryPacket>(skipping->insertSkipData(1, "c")); }), "");
+
+    Owned<IQuirnQueryPacket> copy(packet->clonePacket(3));
+    EXPECT_EQ(copy->queryHeader().channel, 3);
+    EXPECT_EQ(copy->queryHeader().retries, QUIRN_BROADCAST);
 }
 
 TEST(RequestPackets, RepliesNameTheirRequest)
