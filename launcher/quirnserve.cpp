@@ -14,7 +14,6 @@
 
 #include <csignal>
 #include <cstdio>
-#include <fcntl.h>
 #include <functional>
 #include <spawn.h>
 #include <sys/prctl.h>

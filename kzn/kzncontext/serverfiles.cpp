@@ -40,13 +40,15 @@ const IResolvedFile *CQuirnServerContext::resolveLFN(const char *filename, bool 
     if (const IResolvedFile *known = fileCache.getValue(expanded.text()))
         return linked(known);
     Owned<const IResolvedFile> found;
-    if (Owned<IDistributedFile> file{findNewFile(expanded.text())})
+    if (Owned<IDistributedFile> file{findNewFile(expanded.text())}) {
         found.take(createResolvedFile(expanded.text(), file.get(), Owned<IQuirnPilkHelper>(connectToPilk(0)).get(),
                                       true, false));
-    else if (found.take(factory->findFile(expanded.text()));
-             !found || (found->isRestrictedAccess() && !isPrivilegedUser))
-        found.take(factory->queryPackage().lookupFileName(filename, isOpt, false, false, workUnit.get(), false,
-                                                          isPrivilegedUser));
+    } else {
+        found.take(factory->findFile(expanded.text()));
+        if (!found || (found->isRestrictedAccess() && !isPrivilegedUser))
+            found.take(factory->queryPackage().lookupFileName(filename, isOpt, false, false, workUnit.get(), false,
+                                                              isPrivilegedUser));
+    }
     if (found) {
         fileCache.setValue(expanded.text(), found.get());
         hasCachedFiles = true;

@@ -37,7 +37,6 @@
 #include "platform/remotefile/remotefile.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/store/backend.h"
-#include "platform/store/nodegroup.h"
 #include "platform/store/planes.h"
 #include "platform/store/storeplace.h"
 #include "platform/threads/thread.h"

@@ -27,8 +27,8 @@ public:
     /// Notes that a question in that session got no answer. The session ends, unless another one has begun. With the
     /// next session, everything that watches the store reads it again.
     void noteUnanswered(SessionId asked);
-    /// Returns whether the store has answered everything since this was the session. Without a session (0), nobody may
-    /// have expected an answer.
+    /// Returns whether the store has answered all that was loaded since this was the session. Without a session (0),
+    /// nobody may have expected an answer.
     static bool hasAnsweredSince(SessionId session);
     /// Changes the entry with which other processes see this one. Does nothing while there is no connection.
     template <class F> void changeStatus(F change)

@@ -279,7 +279,8 @@ void RequestRun::runQuery()
     bool isDebugCommand = equalNoCase(request.prefix.text(), "debug");
     if (!isDebugCommand)
         msgctx.initQuery(querySetName, name);
-    if (constexpr unsigned worthIt = 0x10000; source.text.length() >= worthIt)
+    constexpr unsigned worthIt = 0x10000;
+    if (source.text.length() >= worthIt)
         checkNamesAccess(isDebugCommand ? "debug:" : "");
     PTreeReaderOptions readFlags = chooseReadFlags();
     std::optional<TreeMemoryWatch> treeMemory([this](size_t bytes) { holdMemory(bytes); });

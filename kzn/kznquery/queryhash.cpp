@@ -188,7 +188,9 @@ hash64_t CQueryFactory::getQueryHash(const char *id, const IQueryDll *dll, const
         hash.trace(" from stateInfo");
     }
     hash.trace("");
-    if (UsedFiles same; files.doAgentsNeedLibraries)
+    if (files.doAgentsNeedLibraries) {
+        UsedFiles same;
         files.hashWithoutLibraries = getQueryHash(id, dll, package, stateInfo, same, isDynamic, {});
+    }
     return hash.value;
 }

@@ -2,7 +2,6 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/packetheader.h"
-#include "kzn/kzn/settings.h"
 #include "kzn/kznqueue/queue.h"
 #include "platform/core/error.h"
 #include "platform/observe/log.h"

@@ -1,5 +1,4 @@
 #include "kzn/kzn/packetheader.h"
-#include "kzn/kzn/settings.h"
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznqueue/callback.h"
 #include "kzn/kznqueue/queue.h"

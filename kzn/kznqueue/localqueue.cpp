@@ -1,6 +1,5 @@
 #include "kzn/kznqueue/localqueue.h"
 
-#include "kzn/kzn/settings.h"
 #include "kzn/kznqueue/receiverbase.h"
 #include "platform/observe/contextlogger.h"
 

@@ -46,8 +46,9 @@ public:
 
 private:
     // Maybe only some nodes get no fragments, so one channel is watched at a time.
-    static inline std::atomic<unsigned> watched{0}, inARow{0}; // requests for it that arrived only when repeated
-    static inline std::atomic<unsigned> since{0};              // msTick; 0: no fragments get lost
+    static inline std::atomic<unsigned> watched{0};
+    static inline std::atomic<unsigned> inARow{0}; // requests for it that arrived only when repeated
+    static inline std::atomic<unsigned> since{0};  // msTick; 0: no fragments get lost
 };
 
 /// Puts pieces together. The pieces that arrived are kept when a server sends its request again, so a few lost

@@ -1,6 +1,5 @@
 #include "kzn/kznqueue/packetgate.h"
 
-#include "kzn/kzn/settings.h"
 #include "kzn/kznqueue/agentsocket.h"
 #include "kzn/kznqueue/longrequests.h"
 #include "kzn/kznqueue/requestseal.h"

@@ -1,6 +1,5 @@
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kzn/errors.h"
-#include "kzn/kzn/settings.h"
 #include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznfile/filecache.h"
 #include "kzn/kznpilk/cataloguechanges.h"

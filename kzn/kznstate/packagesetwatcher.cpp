@@ -6,7 +6,6 @@
 #include "kzn/kznpilk/statecache.h"
 #include "kzn/kznstate/reloadqueue.h"
 #include "platform/core/clock.h"
-#include "platform/core/pattern.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
 #include "platform/tree/xml.h"

@@ -1,6 +1,5 @@
 #include "kzn/kznstate/querybinding.h"
 #include "kzn/kzn/errors.h"
-#include "kzn/kzn/settings.h"
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznplan/optionchanges.h"

@@ -4,7 +4,6 @@
 #include "platform/core/keptfailure.h"
 #include "platform/core/text.h"
 #include "platform/observe/log.h"
-#include "platform/threads/carry.h"
 #include "platform/threads/thread.h"
 
 #include <algorithm>

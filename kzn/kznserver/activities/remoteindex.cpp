@@ -1,5 +1,4 @@
 #include "kzn/kznserver/activities/remoteindex.h"
-#include "kzn/kzn/settings.h"
 #include "kzn/kznplan/queryoptions.h"
 #include "platform/debugger/debugger.h"
 
