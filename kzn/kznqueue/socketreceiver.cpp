@@ -1,5 +1,6 @@
 #include "kzn/kznqueue/socketreceiver.h"
 
+#include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznqueue/agentsocket.h"
@@ -331,6 +332,8 @@ void QuirnSocketQueueManager::processCallback(MemoryBuffer &message)
 
 void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, const SocketEndpoint &from, QuirnQueue &queue)
 {
+    if (isEndDue) // another agent serves it, as if this node was gone, which may take long
+        return;
     Owned<ISerializedQuirnQueryPacket> packet(createSerializedQuirnPacket(message));
     const QuirnPacketHeader &header = packet->queryHeader();
     if (wasTaken(header, queue))

@@ -474,20 +474,30 @@ TEST_F(Network, AQueryThatDoesNotComeIsLeftToTheOthers)
     EXPECT_TRUE(isAnswered(5, 7));
 }
 
-/// Its sockets are closed, for example, which says nothing about the request. The server asks the others.
-TEST_F(Network, ANodeThatEndsReportsNoFailures)
+/// Its sockets are closed, for example, which says nothing about the request. The server asks the others. They also get
+/// new requests, because the end may take long.
+TEST_F(Network, ANodeThatEndsLeavesRequestsToOthers)
 {
+    static std::atomic<bool> ends;
+    static std::atomic<unsigned> numRuns;
+    numRuns = 0;
     static const TestActivity::Body fails = [](TestActivity &) -> IMessagePacker * { // workers may be late
+        ++numRuns;
+        isEndDue = ends.load();
         throwError(SocketNotOpened, "The socket was closed");
     };
     query.clear();
     query.take(TestAgentQuery::load(1, fails));
-    for (const bool ends : {false, true}) {
-        isEndDue = ends;
+    for (const bool isNext : {false, true}) {
+        ends = isNext;
         Request request;
         send(makeRequest(request, 0, 0, 12)); // the other agent has failed
-        EXPECT_EQ(answer(request, ends ? 100 : 5000), ends ? "none" : "rows ");
+        EXPECT_EQ(answer(request, isNext ? 500 : 5000), isNext ? "none" : "rows ");
     }
+    Request late;
+    send(makeRequest(late, 0, 0, 12));
+    EXPECT_EQ(answer(late, 100), "none");
+    EXPECT_EQ(numRuns, 2u);
     isEndDue = false;
 }
 
