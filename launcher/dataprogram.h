@@ -114,6 +114,7 @@ public:
 
     std::string getName() const { return getQueryName(library); }
     const std::string &queryLibrary() const { return library; }
+    bool isLoaded() const { return !program.empty(); }
     const Names &queryRead() const { return read; }
     const Names &queryWritten() const { return written; }
     bool writesAny(const Names &files) const
@@ -233,6 +234,8 @@ public:
                 names.insert(name);
         return names;
     }
+    /// Returns whether its data in use was made by other code.
+    bool hasNewCode(HeldFiles &sources) const { return findNew(sources).count(library); }
     /// Returns whether there is data of an earlier run.
     bool hasWrittenAny() const
     {

@@ -35,6 +35,8 @@ public:
     {
         for (const std::string &library : libraries)
             load(library);
+        if (!unloadable.empty())
+            addUnloadable();
     }
 
     /// Calls run(program, label, sources, asked) for each program. The program has to give the label to its new files
@@ -116,7 +118,7 @@ private:
     {
         reasons.clear();
         for (Step &step : steps) {
-            step.state = State::Waiting;
+            step.state = step.program.isLoaded() ? State::Waiting : State::Failed;
             step.sources.clear();
             const Names read = DataProgram::getMembers(step.program.queryRead());
             for (Step &other : steps)
@@ -223,7 +225,8 @@ private:
         if (program.isDone())
             return true;
         for (const Step *source : step.sources)
-            if (source->state == State::Failed && !source->program.findNew(sources).empty()) {
+            if (source->state == State::Failed &&
+                (program.hasNewCode(sources) || !source->program.findNew(sources).empty())) {
                 fail(step, "reads files of " + source->program.getName() + ", which are still old");
                 return false;
             }
@@ -261,7 +264,6 @@ private:
                     fail(step, reason);
         if (reasons.empty() && unloadable.empty())
             return;
-        addUnloadable();
         for (Step &step : steps)
             step.newNames = step.program.findNew(sources);
         findReadTogether();
@@ -285,14 +287,12 @@ private:
     /// Published files that no other program has written may belong to the programs that cannot be loaded.
     void addUnloadable()
     {
-        if (unloadable.empty())
-            return;
         Names written = DataProgram::listMadeFiles();
         std::erase_if(written, [this](const std::string &name) {
             return std::any_of(steps.begin(), steps.end(),
                                [&](const Step &step) { return step.program.hasWritten(name); });
         });
-        steps.emplace_back(DataProgram(unloadable.front(), written)).state = State::Failed;
+        steps.emplace_back(DataProgram(unloadable.front(), written));
     }
     /// Finds out what each query reads, in its new and in its published version: either may be served next. This is
     /// only necessary if a program has failed.
@@ -312,6 +312,10 @@ private:
         for (const IPropertyTree &query : eachMatch(querySets->queryTree(), "QuerySet/Query"))
             if (const char *wuid = query.queryAttribute("@wuid"))
                 noteReadTogether(query.queryAttribute("@id"), Owned<IConstWorkUnit>(workunits->open(wuid)).get());
+        for (bool isMore = true; std::exchange(isMore, false);)
+            for (const auto &[query, library] : calls)
+                for (const Step *writer : std::set(readTogether[library]))
+                    isMore |= readTogether[query].insert(writer).second;
     }
     void noteReadTogether(const std::string &query, const IConstWorkUnit *workunit)
     {
@@ -319,6 +323,10 @@ private:
         for (const Step &step : steps)
             if (step.program.writesAny(read))
                 readTogether[query].insert(&step);
+        forEachActivity(workunit, [&](const IPropertyTree &node) {
+            if (const char *library = node.queryText("att[@name='libname']/@value"))
+                calls.emplace(query, library);
+        });
     }
     /// Returns why the new data of one program does not match the old data of the other. Empty: it does.
     std::string findTie(const Step &one, const Step &other) const
@@ -342,6 +350,7 @@ private:
     std::vector<std::string> unloadable; // libraries
     HeldFiles sources;
     std::map<std::string, std::set<const Step *>> readTogether; // by a query: the programs that write its files
+    std::set<std::pair<std::string, std::string>> calls;        // a query, and a library that it calls
     std::vector<std::string> reasons;                           // of the last try
     std::vector<std::string> &mistakes;
 };

@@ -68,17 +68,13 @@ private:
     std::string run(Texts libraries)
     {
         const Owned<IPropertyTree> published(store->getQuerySet(querySet));
-        StringArray waiting;
-        splitList(topology->queryAttribute("@trial"), ',', waiting, true);
         std::string refused;
         std::erase_if(libraries, [&](const auto &one) {
             const auto &[id, library] = one;
             const IPropertyTree *query = published->findChild("Query", "@id", id.c_str());
             if (query && getInstalledName(library) == query->queryAttribute("@dll"))
                 return true; // it has not changed
-            const std::string mistake = query && waiting.contains(id.c_str())
-                                            ? "its data was written by an earlier version of the data program"
-                                            : findFailureApart([&] { checkQuery(library.c_str()); });
+            const std::string mistake = findFailureApart([&] { checkQuery(library.c_str()); });
             if (!mistake.empty())
                 refused += id + '\0' + mistake + '\0';
             return !mistake.empty();
@@ -86,6 +82,12 @@ private:
         if (libraries.empty() || !store->connected())
             return refused;
         const Owned<const CQuirnPackageSetWatcher> before(loadPackageSets(*store, nullptr, Retry::none));
+        StringArray waiting;
+        splitList(topology->queryAttribute("@trial"), ',', waiting, true);
+        for (unsigned i = 0; i < waiting.length(); ++i)
+            if (const char *id = waiting.item(i); before->findWorking(querySet, id) && libraries.erase(id))
+                refused +=
+                    std::string(id) + '\0' + "its data was written by an earlier version of the data program" + '\0';
         store->useSavedState(true); // from now on, the query set is what `load` says
         for (Texts found; !(found = findFailures(*before, *load(*published, libraries), libraries)).empty();)
             for (const auto &[id, reason] : found) {

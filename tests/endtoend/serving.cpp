@@ -100,6 +100,11 @@ TEST_F(ServingTest, NewVersionsThatCannotBeServedAreNotPublished)
     EXPECT_EQ(publish("editions", "editions"), 1); // by hand, it may be published before its data
     writeEdition(4);
     expectRefusal(3, serve(), {"Old version still served: editions: ", "before the node restarts"});
+
+    fs::remove(library);
+    std::ofstream(library) << good << "as it is after another change";
+    const Outcome mended = serve({"--unbuilt=editions_data"}); // no version that works would have to wait for this
+    EXPECT_NE(ask(port).find("\"edition\": 4}"), std::string::npos) << mended.says;
 }
 
 TEST_F(ServingTest, ContinuesWithTheQuerySetOfTheNode)
@@ -326,6 +331,14 @@ protected:
         file.close();
         fs::rename(path + ".new", path);
     }
+    /// As if its source was another one.
+    void changeCode(const char *name)
+    {
+        std::string library = readFile(libraryPath(name));
+        library[library.find("\n#include \"platform/loader/headerstamp.h\"") - 1] ^= 1;
+        fs::remove(libraryPath(name));
+        std::ofstream(libraryPath(name)) << library;
+    }
     int serve(std::string *says = nullptr, std::vector<std::string> more = {})
     {
         more.insert(more.begin(), "--config=node.yaml");
@@ -406,15 +419,15 @@ TEST_F(ChainTest, BrokenDeliveriesAreNotPublished)
         expect(before); // although the other sources are whole
     }
     const auto readEdition = [&] { return HttpClient(port).get("examples/editions/json?n=1").body; };
-    for (const char *name : {"editions_data", "editions", "alongside"})
+    for (const char *name : {"editions_data", "editions", "issues"})
         libraries.push_back(copyLibrary(name));
-    libraries.pop_back();
-    for (const bool isReadTogether : {false, true}) {
-        std::ofstream(directory + "/edition.csv") << "1," << 7 + isReadTogether << "\n";
-        if (isReadTogether)
-            libraries.push_back(libraryPath("alongside"));
+    int edition = 7;
+    for (const std::string reader : {"", "besides", "alongside"}) { // which read both
+        std::ofstream(directory + "/edition.csv") << "1," << edition++ << "\n";
+        if (!reader.empty())
+            libraries.push_back(copyLibrary(reader));
         EXPECT_EQ(serve(&says), 1);
-        EXPECT_EQ(says.find("the query alongside reads both") != says.npos, isReadTogether) << says;
+        EXPECT_EQ(says.find("the query " + reader + " reads both") != says.npos, !reader.empty()) << says;
         EXPECT_NE(readEdition().find("\"edition\": 7}"), std::string::npos) << readEdition();
     }
     std::ofstream(directory + "/e.csv") << whole;
@@ -430,6 +443,16 @@ TEST_F(ChainTest, BrokenDeliveriesAreNotPublished)
               says.npos)
         << says;
     expect(last);
+
+    changeCode("chain_c_data");
+    for (const bool isDamaged : {false, true}) { // or could not be built
+        if (isDamaged)
+            std::ofstream(libraryPath("chain_e_data")) << "no library";
+        write(isDamaged ? 'e' : 'a');
+        EXPECT_EQ(serve(&says, {isDamaged ? "--try=" : "--unbuilt=chain_e_data"}), 1);
+        EXPECT_NE(says.find("chain_c_data: reads files of chain_e_data, which are still old"), says.npos) << says;
+        expect(last);
+    }
 }
 
 TEST_F(ChainTest, ANewQueryReadsNoNewFileBesideAnOldOne)
