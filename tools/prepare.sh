@@ -76,7 +76,7 @@ build() {
   if ! [ "$home" -ef . ]; then
     if [ "$home/build/$preset" -ef "build/$preset" ]; then
       say "build/$preset belongs to the folder $home, because a link was copied. Remove the link, then start again"
-      exit 1
+      exit 2 # nothing may be built, or served, from there
     fi
     rm -r "build/$preset"
   fi
