@@ -247,8 +247,12 @@ public:
             mistakes.push_back("The node is not running. It will serve the new version when its service has started: "
                                "systemctl start " +
                                unit);
-        reloadOthers(isRunning);
-        removeUnusedLibraries();
+        try {
+            reloadOthers(isRunning);
+            removeUnusedLibraries();
+        } catch (IPilkClient_Exception *e) { // what was said until now still has to be printed
+            e->Release();
+        }
         return isRunning || !unit.empty();
     }
     /// Waits for the node that this process has become, and prints which requests are possible.
