@@ -173,14 +173,6 @@ public:
         checkOpen(fd);
         return ready;
     }
-    bool isConnected() override
-    {
-        Descriptor::Use fd(descriptor);
-        if (fd < 0 || stopped)
-            return false;
-        pollfd entry{fd, POLLRDHUP, 0};
-        return poll(&entry, 1, 0) <= 0;
-    }
     void getPeer(SocketEndpoint &out) const override { out = peer; }
     void getLocal(SocketEndpoint &out) const override
     {

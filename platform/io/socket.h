@@ -119,8 +119,6 @@ public:
     virtual size32_t writeSome(size32_t len, const void *data) = 0;
     // Waits for data or for the end of the connection. Returns false if it timed out.
     virtual bool waitReadable(unsigned ms) = 0;
-    // Reads nothing. Returns false after the peer has closed the connection.
-    virtual bool isConnected() = 0;
     virtual void getPeer(SocketEndpoint &out) const = 0;
     virtual void getLocal(SocketEndpoint &out) const = 0;
     // Sends probes after 60 s of silence. After 3 more probes at intervals of 10 s, the connection is lost. Accepted

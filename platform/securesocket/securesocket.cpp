@@ -127,7 +127,6 @@ public:
         }
         return true;
     }
-    bool isConnected() override { return state == State::open && below->isConnected(); }
     void getPeer(SocketEndpoint &out) const override { below->getPeer(out); }
     void getLocal(SocketEndpoint &out) const override { below->getLocal(out); }
     void keepAlive() override { below->keepAlive(); }

@@ -29,7 +29,6 @@ public:
     void write(size32_t, const void *, unsigned) override {}
     size32_t writeSome(size32_t length, const void *) override { return length; }
     bool waitReadable(unsigned) override { return true; }
-    bool isConnected() override { return true; }
     void getPeer(SocketEndpoint &) const override {}
     void getLocal(SocketEndpoint &) const override {}
     void keepAlive() override {}

@@ -213,14 +213,10 @@ TEST_F(Connections, TimeOutsAndEnds)
     EXPECT_GE(timer.elapsedMs(), 30u);
     server->write(3, "abc");
     EXPECT_TRUE(client->waitReadable(2000));
-    EXPECT_TRUE(client->isConnected());
     EXPECT_EQ(codeOf([&] { client->read(4, 10, text, 10); }), SocketTimeout);
 
     server->write(3, "end");
     server->close();
-    for (unsigned i = 0; i < 4000 && client->isConnected(); i++)
-        sleepMs(5);
-    EXPECT_FALSE(client->isConnected()); // although there is something to read
     EXPECT_EQ(client->read(1, 10, text, 1000), 3u);
     EXPECT_TRUE(client->waitReadable(1000));
     EXPECT_EQ(codeOf([&] { server->write(1, "x"); }), SocketNotOpened);

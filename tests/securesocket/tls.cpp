@@ -105,13 +105,11 @@ TEST_F(Tls, CarriesBothWaysAtOnceAndTellsTheEnd)
     pair.server->read(1, 1, byteOf + 1, 1000);
     EXPECT_EQ(std::string(byteOf, 2), "ab");
 
-    EXPECT_TRUE(pair.server->isConnected());
     pair.client->write(3, "bye", 1000);
     pair.client->close();
     char last[8];
     EXPECT_EQ(pair.server->read(1, 8, last, 1000), 3u);
     EXPECT_TRUE(pair.server->waitReadable(1000));
-    EXPECT_FALSE(pair.server->isConnected());
     EXPECT_EQ(codeOf([&] { pair.server->read(1, 8, last, 1000); }), SocketClosedByPeer);
 }
 
