@@ -100,7 +100,8 @@ bool ReplySocket::read(unsigned ms, byte *place, size_t room, size_t &length, Se
 {
     if (ms && ms != timeout) {
         const timeval limit{ms == WAIT_FOREVER ? 0 : ms / 1000, ms == WAIT_FOREVER ? 0 : ms % 1000 * 1000};
-        setsockopt(socket->queryHandle(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof(limit));
+        if (setsockopt(socket->queryHandle(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof(limit)) != 0)
+            return false; // it could wait for ever
         timeout = ms;
     }
     sockaddr_in address{};
