@@ -36,7 +36,7 @@ template <class Load> std::string findFailureApart(Load load)
 {
     constexpr unsigned patienceSeconds = 60;
     constexpr char sound[] = "sound";
-    const std::string answer = askApart([&]() -> std::string {
+    const auto ask = [&]() -> std::string {
         alarm(patienceSeconds);
         try {
             (void)load();
@@ -46,6 +46,9 @@ template <class Load> std::string findFailureApart(Load load)
             StringBuffer reason;
             return failure->errorMessage(reason).text();
         }
-    });
+    };
+    std::string answer = askApart(ask);
+    if (answer.empty()) // another thread may have held a lock when the process began, which then waits for ever
+        answer = askApart(ask);
     return answer == sound ? "" : answer.empty() ? "the process that loads it ends or hangs" : answer;
 }
