@@ -245,8 +245,8 @@ Owned<IPropertyTree> CQuirnServerContext::copyValues(int sequence)
     Owned<IPropertyTree> copies(createPTree("Values", ipt_caseInsensitive | ipt_fast));
     for (IPropertyTree &value : eachMatch(useContext(unsigned(sequence)), "*")) {
         const char *format = value.queryAttribute("@format");
-        const bool areClients = isClients(value.queryName(), unsigned(sequence));
-        if (areClients && protocol && format && strcmp(format, "raw") == 0)
+        const bool areClients = format && isClients(value.queryName(), unsigned(sequence));
+        if (areClients && protocol && strcmp(format, "raw") == 0)
             protocol->checkRows(RowsForAgents());
         if (!format || strcmp(format, "deserialized") != 0 || areClients) {
             copies->addChild(nullptr, copyPTree(&value));

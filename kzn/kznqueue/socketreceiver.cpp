@@ -332,7 +332,7 @@ void QuirnSocketQueueManager::processCallback(MemoryBuffer &message)
 
 void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, const SocketEndpoint &from, QuirnQueue &queue)
 {
-    if (isEndDue) // another agent serves it, as if this node was gone, which may take long
+    if (isEndDue) // others serve it, as if this node had ended already: its last query may still take long
         return;
     Owned<ISerializedQuirnQueryPacket> packet(createSerializedQuirnPacket(message));
     const QuirnPacketHeader &header = packet->queryHeader();

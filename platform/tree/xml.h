@@ -28,8 +28,8 @@ IPTreePullReader *createXMLPullReader(ISimpleReadStream *source, IPTreeNotifyEve
 /// longer than `enough`, the rest of it may be missing.
 StringBuffer &toXML(const IPropertyTree *tree, StringBuffer &out, unsigned indent = 0, unsigned flags = ptw_format,
                     size_t enough = SIZE_MAX);
-/// Passes the same text on in pieces, so that it needs little memory. Each piece begins with the last `overlap` bytes
-/// of the one before, and SIZE_MAX asks for a single piece. It ends when `take` returns false. Beyond 64 MiB, the watch
-/// of the thread is told as if the text was kept.
+/// Passes the text on in pieces to be searched. So bytes are not in base64, and little memory is needed. Each piece
+/// begins with the last `overlap` bytes of the one before, and SIZE_MAX asks for a single piece. It ends when `take`
+/// returns false. Beyond 64 MiB, the watch of the thread is told as if the text was kept.
 void writeXMLPieces(const IPropertyTree *tree, unsigned flags, size_t overlap,
                     const std::function<bool(std::string_view)> &take);

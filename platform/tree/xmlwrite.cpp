@@ -117,7 +117,7 @@ private:
         if (!format && !hide && writePlain(element))
             return;
         std::string_view content = element.contentView();
-        bool asBase64 = element.holdsBinary() && !hide && !take; // pieces are searched
+        bool asBase64 = element.holdsBinary() && !hide && !take;
         if (format)
             startLine(indent);
         out.append('<');

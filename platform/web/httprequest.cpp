@@ -278,7 +278,8 @@ static void readPieces(SocketInput &input, RequestRoom &room, UnfinishedRequest:
     input.readPieces(body.left, [&](size_t piece, const byte *bytes) {
         const uint64_t length = body.text.length();
         if (length + piece > body.room) {
-            // A client that only announces a long body gets no memory for it.
+            // A client that only announces a long body gets no memory for it. In chunks, a quarter of the longest one
+            // has to arrive first, because most bodies are much shorter.
             const uint64_t rest = longest ? longest - length : body.left;
             const bool isSerious = length >= rest / (longest ? 3 : 8);
             const uint64_t more = isSerious ? rest : piece;

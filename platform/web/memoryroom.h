@@ -37,7 +37,7 @@ struct MemoryUse
 ///
 /// 1. whose client stands still, or is slow and holds a sixteenth of the memory in others
 /// 2. that holds a quarter of the memory, or more
-/// 3. that is at the earliest stage
+/// 3. that is at the earliest stage, in the order of `Stage`
 /// 4. whose client holds most in others
 /// 5. that holds all that is missing, so that a long request does not end many short ones
 /// 6. that began last.
