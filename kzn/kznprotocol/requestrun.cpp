@@ -11,6 +11,7 @@
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/statistics.h"
 #include "platform/runtime/conversions.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/threads/parallel.h"
 #include "platform/tree/packed.h"
 #include "platform/tree/reader.h"
