@@ -12,6 +12,7 @@
 #include "platform/runtime/datasetbuilder.h"
 #include "platform/runtime/serialize.h"
 #include "platform/runtime/textwriters.h"
+#include "platform/streams/rowbatch.h"
 #include "platform/workunit/workunit.h"
 
 #include <climits>
