@@ -13,6 +13,7 @@
 #include "platform/core/error.h"
 #include "platform/loader/dllserver.h"
 #include "platform/loader/filenames.h"
+#include "platform/loader/steplist.h"
 #include "platform/runtime/activities.h"
 #include "platform/runtime/kinds.h"
 #include "platform/tree/tree.h"
@@ -137,7 +138,7 @@ inline std::vector<std::string> checkQuery(const IQueryDll &dll)
         check.checkGraph(*tree);
     }
     if (const std::string unused = check.listUnusedHelpers(); !unused.empty())
-        notes.push_back("these helpers are never used, because there are no activities with their numbers: " + unused);
+        notes.push_back("These helpers are never used, because there are no activities with their numbers: " + unused);
     return notes;
 }
 
@@ -148,14 +149,24 @@ inline std::vector<std::string> checkQuery(const char *path)
     return checkQuery(*Owned<IQueryDll>(createQueryDll(fullPath.c_str())));
 }
 
+/// Returns " (line 12)" for a message that begins with "Activity 7", if the source of the library lists the steps.
+inline std::string findLine(const char *path, const char *message)
+{
+    unsigned id = 0;
+    const unsigned line = sscanf(message, "Activity %u", &id) == 1 ? findLineOfStep(path, id) : 0;
+    return line ? " (line " + std::to_string(line) + ")" : "";
+}
+
 inline void checkLibrary(const char *path)
 {
     try {
         for (const std::string &note : checkQuery(path))
-            fprintf(stderr, "Note: %s: %s\n", path, note.c_str());
+            fprintf(stderr, "Note: %s: %s%s\n", path, note.c_str(), findLine(path, note.c_str()).c_str());
     } catch (IException *e) {
         Owned<IException> failure(e);
         StringBuffer message;
-        throwErrorf(MSGAUD_user, e->errorCode(), "%s: %s", path, e->errorMessage(message).text());
+        e->errorMessage(message);
+        throwErrorf(MSGAUD_user, e->errorCode(), "%s: %s%s", path, message.text(),
+                    findLine(path, message.text()).c_str());
     }
 }

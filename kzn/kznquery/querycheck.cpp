@@ -334,7 +334,7 @@ public:
             const IQuirnServerActivityFactory &activity = graph.serverItem(i);
             StringBuffer name;
             if (!places[i])
-                found.push_back("activity " + std::string(activity.describe(name).text()) +
+                found.push_back("Activity " + std::string(activity.describe(name).text()) +
                                 " never runs, because nothing reads its rows");
             if (auto *call = dynamic_cast<const ILibraryCallFactory *>(&activity); call && call->queryCall().embedded)
                 usedGraphs.insert(call->queryCall().embeddedGraphName.get());
