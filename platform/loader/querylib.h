@@ -4,7 +4,6 @@
 // query needs.
 
 #include "platform/loader/queryfiles.h"
-#include "platform/loader/querysteps.h"
 #include "platform/loader/querytotals.h"
 #include "platform/loader/queryvalues.h"
 #include "platform/loader/resources.h"
@@ -48,7 +47,10 @@ class QueryResult : public CVundArgOf<IHVundWorkUnitWriteArg>
 {
 public:
     QueryResult(GivenFormat format, int number, const char *name) : CVundArgOf(format), number_(number), name_(name) {}
-    QueryResult(const char *name, GivenFormat format) : QueryResult(format, numberOfStep, name) {}
+    explicit QueryResult(const char *name, GivenFormat format = formatOfInput())
+        : QueryResult(format, numberOfStep, name)
+    {
+    }
     void takeNumber(unsigned number) { number_ = number_ == numberOfStep ? int(number) : number_; }
     int getSequence() override { return number_; }
     const char *queryName() override { return name_; }
@@ -65,6 +67,7 @@ private:
 class Sort : public CVundArgOf<IHVundSortArg>
 {
 public:
+    explicit Sort(const char *fields) : Sort(formatOfInput(), fields) {}
     Sort(GivenFormat format, const char *fields) : CVundArgOf(format), order_(*format->queryTypeInfo(), fields) {}
     ICompare *queryRowCompare() override { return &order_; }
     char *getAlgorithmName() override { return rtlCopyText("parmergesort"); }
@@ -78,6 +81,7 @@ private:
 class GroupBy : public CVundArgOf<IHVundGroupArg>
 {
 public:
+    explicit GroupBy(const char *fields) : GroupBy(formatOfInput(), fields) {}
     GroupBy(GivenFormat format, const char *fields) : CVundArgOf(format), order_(*format->queryTypeInfo(), fields) {}
     bool sameGroup(const void *left, const void *right) override { return !order_.docompare(left, right); }
 
@@ -88,7 +92,10 @@ private:
 class Split : public CVundArgOf<IHVundSplitArg> // split: several steps can read it
 {
 public:
-    explicit Split(GivenFormat format, unsigned branches = 0) : CVundArgOf(format), branches_(branches) {}
+    explicit Split(GivenFormat format = formatOfInput(), unsigned branches = 0)
+        : CVundArgOf(format), branches_(branches)
+    {
+    }
     void takeNumber(unsigned numReaders) { branches_ = branches_ ? branches_ : numReaders; }
     unsigned numBranches() override { return branches_; }
 
@@ -99,13 +106,14 @@ private:
 class Concatenate : public CVundArgOf<IHVundFunnelArg> // funnel: reads one input after the other
 {
 public:
-    using CVundArgOf::CVundArgOf;
+    explicit Concatenate(GivenFormat format = formatOfInput()) : CVundArgOf(format) {}
     bool isOrdered() override { return true; }
 };
 
 class FirstRows : public CVundArgOf<IHVundFirstNArg> // firstn: only the first `limit` rows
 {
 public:
+    explicit FirstRows(uint64_t limit) : FirstRows(formatOfInput(), limit) {}
     FirstRows(GivenFormat format, uint64_t limit) : CVundArgOf(format), limit_(limit) {}
     uint64_t getLimit() override { return limit_; }
 
@@ -118,6 +126,7 @@ private:
 class Page : public CTakesValues<IHVundFirstNArg>
 {
 public:
+    explicit Page(unsigned size) : Page(formatOfInput(), size) {}
     Page(IOutputMetaData *format, unsigned size) : CTakesValues(format), size_(size)
     {
         fromRequest("limit", limit_);
@@ -135,6 +144,7 @@ private:
 class TopRows : public CVundArgOf<IHVundTopNArg>
 {
 public:
+    TopRows(const char *fields, unsigned limit) : TopRows(formatOfInput(), fields, limit) {}
     TopRows(IOutputMetaData *format, const char *fields, unsigned limit)
         : CVundArgOf(format), order_(*format->queryTypeInfo(), fields), limit_(limit)
     {
@@ -152,6 +162,7 @@ private:
 class BestOf : public CVundArgOf<IHVundHashDedupArg>
 {
 public:
+    BestOf(const char *fields, const char *order) : BestOf(formatOfInput(), fields, order) {}
     BestOf(GivenFormat format, const char *fields, const char *order)
         : CVundArgOf(format), keys_(*format->queryTypeInfo(), fields), order_(*format->queryTypeInfo(), order)
     {
@@ -175,6 +186,10 @@ class JoinRows : public CTakesValues<IHVundHashJoinArg>
 {
 public:
     static constexpr auto kind = VAKlookupjoin;
+    JoinRows(const char *fields, GivenFormat output, unsigned flags = 0)
+        : JoinRows(formatOfInput(0), formatOfInput(1), fields, output, flags)
+    {
+    }
     JoinRows(GivenFormat left, GivenFormat right, const char *fields, GivenFormat output, unsigned flags = 0)
         : JoinRows(left, right, RtlFieldPairs(fields), output, flags)
     {
@@ -259,7 +274,7 @@ private:
 class FirstInputs : public CTakesValues<IHVundNWayInputArg>
 {
 public:
-    using CTakesValues::CTakesValues;
+    explicit FirstInputs(GivenFormat format = formatOfInput()) : CTakesValues(format) {}
     virtual unsigned countInputs() = 0;
     void getSelection(VundNumberList &list) override
     {
@@ -276,6 +291,7 @@ public:
 class MatchAll : public CVundArgOf<IHVundNWayMergeJoinArg>
 {
 public:
+    explicit MatchAll(const char *fields) : MatchAll(formatOfInput(), fields) {}
     MatchAll(IOutputMetaData *format, const char *fields)
         : CVundArgOf(format), order_(*format->queryTypeInfo(), fields), stepping_(*format->queryTypeInfo(), fields)
     {
@@ -330,6 +346,7 @@ private:
 class GraphOutput : public CVundArgOf<IHVundLocalResultWriteArg> // localresultwrite
 {
 public:
+    explicit GraphOutput(unsigned number) : GraphOutput(formatOfInput(), number) {}
     GraphOutput(GivenFormat format, unsigned number) : CVundArgOf(format), number_(number) {}
     unsigned querySequence() override { return number_; }
 
@@ -347,7 +364,7 @@ public:
         : CVundArgOf(output), rows_(rows), childQuery_(childQuery)
     {
     }
-    WithChildren(IOutputMetaData *rows, IOutputMetaData *output) : WithChildren(rows, 0, output) {}
+    explicit WithChildren(GivenFormat output) : WithChildren(formatOfInput(), 0, output) {}
     void takeNumber(unsigned childQuery) { childQuery_ = childQuery; }
     void onCreate(ICodeContext *context, IHVundArg *parent, MemoryBuffer *extra) override
     {

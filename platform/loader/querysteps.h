@@ -4,9 +4,9 @@
 //
 //     QUIRN_QUERY
 //     {
-//         const auto found = STEPS(ByAuthor, Split(book));
-//         found >> STEPS(QueryResult("Books", book));
-//         found >> STEPS(Totals(book, total), QueryResult("Total", total));
+//         const auto found = STEPS(ByAuthor, Split);
+//         found >> STEPS(QueryResult("Books"));
+//         found >> STEPS(Totals(total), QueryResult("Total"));
 //     };
 //
 // The compiler runs this code, and leaves in the object file what it says. From this, quirnembed makes the workunit.
@@ -18,8 +18,49 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <mutex>
 #include <string_view>
 #include <vector>
+
+/// The helper that a thread is making, if a QUIRN_QUERY lists its step.
+class StepInMaking
+{
+public:
+    explicit StepInMaking(StepInput *inputs) : outer(std::exchange(current, inputs)) {}
+    ~StepInMaking() { current = outer; }
+    StepInMaking(const StepInMaking &) = delete;
+
+    static IOutputMetaData *findFormat(unsigned input)
+    {
+        StepInput *at = current;
+        for (unsigned i = 0; at && at->make && i < input; ++i)
+            ++at;
+        if (!at || !at->make)
+            throwError(MSGAUD_user, RtlErrBadLayout,
+                       at ? "The step has no input: another step has to read its rows"
+                          : "Name the format of the rows: only steps in a QUIRN_QUERY know that of their input");
+        IOutputMetaData *format = at->format;
+        return format ? format : at->format = askInput(*at);
+    }
+
+private:
+    static IOutputMetaData *askInput(const StepInput &input)
+    {
+        static std::mutex lock;
+        static std::vector<Linked<IOutputMetaData>> kept; // until the library is unloaded
+        const Owned<IHVundArg> helper(input.make());
+        auto *call = dynamic_cast<IHVundLibraryCallArg *>(helper.get());
+        IOutputMetaData *format = call ? call->queryOutputMeta(input.output) : helper->queryOutputMeta();
+        const std::lock_guard guard(lock);
+        return kept.emplace_back(format).get();
+    }
+
+    __attribute__((tls_model("global-dynamic"))) static inline thread_local StepInput *current = nullptr;
+    StepInput *const outer;
+};
+
+/// The format of the rows that a step reads, for the constructor of its helper.
+inline GivenFormat formatOfInput(unsigned input = 0) { return StepInMaking::findFormat(input); }
 
 /// The kind of a step follows from its helper.
 namespace HelperKinds {
@@ -99,7 +140,7 @@ public:
             list();
             return note({StepEntry::end});
         }
-        /// For a step that reads several: inputs(old, added) >> STEPS(Concatenate(book))
+        /// For a step that reads several: inputs(old, added) >> STEPS(Concatenate)
         template <class... Others> friend constexpr auto inputs(const Step &first, const Others &...others)
         {
             return Inputs<1 + sizeof...(others)>{{first, others...}};
@@ -160,11 +201,12 @@ private:
     template <class F> friend struct QueryTable;
     template <class F> using Values = std::array<unsigned char, sizeof(F)>;
 
-    template <class F> static IHVundArg *makeHelper(const StepHelper &step, unsigned number)
+    template <class F> static IHVundArg *makeHelper(const StepHelper &step, unsigned number, StepInput *inputs)
     {
         static_assert(sizeof(F) <= sizeof step.values, "A step can use four local variables of the type int");
         Values<F> values;
         std::copy_n(step.values, values.size(), values.begin());
+        const StepInMaking making(inputs);
         auto *helper = std::bit_cast<F>(values)();
         // The number of the step's result or child query, or the number of steps that read it.
         if constexpr (requires { helper->takeNumber(number); })
