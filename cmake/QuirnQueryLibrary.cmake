@@ -1,7 +1,7 @@
 # quirn_add_query_library(people [QUERY people.xml] SOURCES people.cpp [NAME name] [DATA file...] [MANIFEST type file...])
-# A query library out of helpers written in C++. QUERY describes its graph. Without it, there is one source, which lists
-# the steps (QUIRN_QUERY). `ctest` then also checks the library. The query is called as the target is, unless it has a
-# NAME.
+# A query library out of helpers written in C++. QUERY describes its graph, or else an XML file beside the source. Without
+# one, the source lists the steps (QUIRN_QUERY). `ctest` then also checks the library. The query is called as the target
+# is, unless it has a NAME.
 function(quirn_add_query_library target)
   cmake_parse_arguments(Q "" "QUERY;NAME" "SOURCES;DATA;MANIFEST" ${ARGN})
   if(NOT Q_NAME)
@@ -35,6 +35,13 @@ function(quirn_add_query_library target)
       DEPENDS ${PROJECT_SOURCE_DIR}/cmake/HeaderStamp.cmake VERBATIM)
   endif()
 
+  if(NOT Q_QUERY)
+    string(REGEX REPLACE "\\.cpp$" ".xml" description "${Q_SOURCES}")
+    cmake_path(ABSOLUTE_PATH description OUTPUT_VARIABLE place)
+    if(EXISTS ${place})
+      set(Q_QUERY ${description})
+    endif()
+  endif()
   set(parts ${target})
   set(object)
   if(NOT Q_QUERY) # what the compiler makes of the source has the description
