@@ -61,7 +61,7 @@ private:
     const char *const name_;
 };
 
-// ---- Helpers that need no code of their own: QUIRN_HELPER(3, Sort(people, "surname, -age")) -----------------------
+// ---- Helpers that need no code of their own: STEPS(Sort("surname, -age")) -----------------------
 
 // sort: "-" before a field means descending. Several threads sort if there are many rows.
 class Sort : public CVundArgOf<IHVundSortArg>
