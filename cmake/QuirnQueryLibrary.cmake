@@ -1,3 +1,13 @@
+# How all code of query libraries is compiled.
+function(quirn_query_part target)
+  target_link_libraries(${target} PRIVATE quirn) # one copy of the platform in a process
+  set_target_properties(${target} PROPERTIES CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON
+                        POSITION_INDEPENDENT_CODE ON)
+  target_compile_options(${target} PRIVATE
+    $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique>) # else it could never be unloaded
+  target_compile_options(${target} PRIVATE -Wno-error)       # its author may be in the middle of something
+endfunction()
+
 # quirn_add_query_library(people [QUERY people.xml] SOURCES people.cpp [NAME name] [DATA file...] [MANIFEST type file...])
 # A query library out of helpers written in C++. QUERY describes its graph, or else an XML file beside the source. Without
 # one, the source lists the steps (QUIRN_QUERY). `ctest` then also checks the library. The query is called as the target
@@ -42,12 +52,12 @@ function(quirn_add_query_library target)
       set(Q_QUERY ${description})
     endif()
   endif()
-  set(parts ${target})
   set(object)
   if(NOT Q_QUERY) # what the compiler makes of the source has the description
     set(Q_QUERY ${Q_SOURCES})
     add_library(${target}.steps OBJECT ${Q_SOURCES})
-    list(APPEND parts ${target}.steps)
+    quirn_query_part(${target}.steps)
+    quirn_precompiled(${target}.steps query)
     set(object $<TARGET_OBJECTS:${target}.steps>)
     set(Q_SOURCES ${object})
   endif()
@@ -58,14 +68,7 @@ function(quirn_add_query_library target)
     WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} VERBATIM)
   add_library(${target} MODULE ${Q_SOURCES} ${dir}/resources.cpp)
   set_target_properties(${target} PROPERTIES PREFIX lib OUTPUT_NAME ${Q_NAME})
-  foreach(part ${parts})
-    target_link_libraries(${part} PRIVATE quirn) # one copy of the platform in a process
-    set_target_properties(${part} PROPERTIES CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON
-                          POSITION_INDEPENDENT_CODE ON)
-    target_compile_options(${part} PRIVATE
-      $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique>) # else it could never be unloaded
-    target_compile_options(${part} PRIVATE -Wno-error)       # its author may be in the middle of something
-  endforeach()
+  quirn_query_part(${target})
   target_link_options(${target} PRIVATE -Wl,-Bsymbolic)     # its own symbols first
   if(NOT QUIRN_SANITIZE)                                    # sanitizers leave theirs to the program
     target_link_options(${target} PRIVATE -Wl,-z,defs)
