@@ -2,7 +2,7 @@
 #include "kzn/kznplan/queryoptions.h"
 #include "platform/threads/cpu.h"
 #include "platform/workunit/workunit.h"
-#include "tests/kznquery/library.h"
+#include "tests/kit/library.h"
 
 namespace {
 
