@@ -482,8 +482,35 @@ void addGraph(const Source &source, const IPropertyTree &graph, IPropertyTree &w
     graphs->addChild(nullptr, out.detach());
 }
 
+/// Refuses names that nothing reads.
+void checkWorkflowNames(const Source &source, const IPropertyTree &element)
+{
+    using Names = std::set<std::string_view>;
+    static const std::map<std::string_view, std::pair<Names, Names>> known{
+        // the attributes and elements of each one
+        {"Workflow", {{}, {"Item"}}},
+        {"Item",
+         {{"@wfid", "@mode", "@state", "@onSuccess", "@onFailure", "@recovery", "@retries", "@persistName",
+           "@persistWfid", "@persistCopies", "@persistRefresh", "@critical", "@event", "@eventText", "@eventCount",
+           "@condition"},
+          {"Dependency", "Child"}}},
+        {"Dependency", {{"@wfid"}, {}}},
+        {"Child", {{"@wfid"}, {}}}};
+    const auto &[attributes, elements] = known.at(element.queryName());
+    Owned<IPTreeAttributeIterator> given(element.getAttributes());
+    for (bool ok = given->first(); ok; ok = given->next())
+        if (!attributes.count(given->queryName()))
+            source.fail(element, "unknown attribute " + quoted(given->queryName() + 1));
+    for (const IPropertyTree &child : eachMatch(element, "*")) {
+        if (!elements.count(child.queryName()))
+            source.fail(child, "unknown element " + quoted(child.queryName()));
+        checkWorkflowNames(source, child);
+    }
+}
+
 void addWorkflow(const Source &source, const IPropertyTree &workflow, IPropertyTree &workunit)
 {
+    checkWorkflowNames(source, workflow);
     try {
         Owned<CWorkflowItems> items(new CWorkflowItems(&workflow));
     } catch (IException *e) {

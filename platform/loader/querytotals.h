@@ -66,12 +66,12 @@ private:
     std::unique_ptr<Plan> unkept;
 };
 
-template <class Base> class CTotalsOf : public Base
+template <class Base> class CTotalsOf : public Base, public Reads
 {
 public:
     template <class... Arguments>
     CTotalsOf(IOutputMetaData *rows, const char *key, IOutputMetaData *totals, const char *made, Arguments... arguments)
-        : Base(arguments..., totals), totals_(rows, key, totals, made)
+        : Base(arguments..., totals), Reads(rows), totals_(rows, key, totals, made)
     {
     }
     size32_t clearAggregate(ARowBuilder &out) override { return rtlDefaultRow(out, this->queryOutputMeta()); }
@@ -96,12 +96,16 @@ public:
 class Totals : public CTotalsOf<CVundArgOf<IHVundAggregateArg>> // aggregate: totals of all rows
 {
 public:
+    explicit Totals(GivenFormat totals, const char *made = "") : Totals(formatOfInput(), totals, made) {}
     Totals(IOutputMetaData *rows, IOutputMetaData *totals, const char *made = "") : CTotalsOf(rows, "", totals, made) {}
 };
 
 class TotalsBy : public CTotalsByKeyOf<CVundArgOf<IHVundHashAggregateArg>> // hashaggregate: totals for each key
 {
 public:
+    TotalsBy(const char *key, GivenFormat totals, const char *made = "") : TotalsBy(formatOfInput(), key, totals, made)
+    {
+    }
     TotalsBy(IOutputMetaData *rows, const char *key, IOutputMetaData *totals, const char *made = "")
         : CTotalsByKeyOf(rows, key, totals, made)
     {
