@@ -2,6 +2,7 @@
 #include "kzn/kznplan/activitynode.h"
 #include "kzn/kznplan/agentfactory.h"
 #include "kzn/kznplan/logger.h"
+#include "kzn/kznplan/optionchanges.h"
 #include "kzn/kznplan/queryoptions.h"
 #include "kzn/kznplan/serverfactory.h"
 #include "platform/observe/termination.h"
@@ -279,6 +280,21 @@ TEST_F(Queries, FailedOnesAreLoadedAgainWhenAsked)
     failedAgent.clear(); // must not take the place of the new one with it
     Owned<IQueryFactory> found(getQueryFactory(mendedAgent->queryHash(), 1));
     EXPECT_EQ(found.get(), mendedAgent.get());
+}
+
+TEST_F(Queries, ThoseInServiceStayWhenNewerOnesAreGivenUp)
+{
+    TestLibrary library("libgivenup.so",
+                        "<Graph name='g'><Subgraph id='1'><Activity id='2' kind='nonempty'/></Subgraph></Graph>");
+    library.helper(2, makePlainHelper);
+    const Owned<IQueryFactory> served = agent(library, 1);
+    noteOptionChanged();
+    Owned<IQueryFactory> newer(
+        createAgentQueryFactory("sales", library.load(), package.query(), 1, nullptr, false, true));
+    EXPECT_NE(newer.get(), served.get());
+    EXPECT_EQ(newer->queryHash(), served->queryHash());
+    newer.clear();
+    EXPECT_EQ(Owned<IQueryFactory>(getQueryFactory(served->queryHash(), 1)).get(), served.get());
 }
 
 TEST_F(Queries, TheHashFollowsWhatTheQueryReads)
