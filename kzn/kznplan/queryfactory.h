@@ -60,8 +60,7 @@ public:
     virtual hash64_t queryHash() const = 0; // identifies the query on every node; packets name it
     /// Returns the same, or another hash that also depends on the libraries that only the server's side calls.
     virtual hash64_t queryVersion() const { return queryHash(); }
-    /// Returns the hash that builds use which leave the libraries out (see areLibrariesHashed), or 0 if agents do not
-    /// need any.
+    /// Returns the hash that earlier builds use (see areLibrariesHashed), or 0 if it is the same.
     virtual hash64_t hashWithoutLibraries() const { return 0; }
     virtual void countUsers(int /*change*/) const {} // see QueryUse
     /// Adds the hashes of all queries for which agents are asked: of this one, and of the libraries that it calls.
@@ -111,7 +110,8 @@ public:
                                                        unsigned expectedInterfaceHash) const = 0;
     virtual void getQueryInfo(StringBuffer &reply, bool full, const IArrayOf<IQueryFactory> *agentQueries,
                               const IQuirnContextLogger &logctx) const = 0;
-    virtual bool isDynamic() const = 0; // each run finds its files itself
+    virtual bool isDynamic() const = 0;                          // it belongs to one workunit
+    virtual bool areFilesDynamic() const { return isDynamic(); } // each run finds its files itself
     // When a run was last allowed to log errors of starts and stops, as an msTick.
     virtual unsigned getTimeActResetLastLogged() const = 0;
     virtual void setTimeActResetLastLogged(unsigned tick) const = 0;

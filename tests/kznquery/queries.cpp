@@ -311,6 +311,12 @@ TEST_F(Queries, TheHashFollowsWhatTheQueryReads)
     EXPECT_NE(hash(1), hash(2));
     EXPECT_NE(hash(1), hash(1, "<Query timeLimit='1'/>"));
     EXPECT_EQ(hash(1, nullptr, true), hash(2, nullptr, true));
+    lockSuperFiles = true;
+    EXPECT_NE(hash(1), hash(2)) << "only the list of a superfile is locked";
+    lockSuperFiles = false;
+    allFilesDynamic = true;
+    EXPECT_EQ(hash(1), hash(2));
+    allFilesDynamic = false;
 
     package.files.clear();
     EXPECT_EQ(errorOf([&] { server(library); }), "1410: Could not resolve filename index");
