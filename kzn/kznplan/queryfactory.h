@@ -118,8 +118,8 @@ public:
     virtual bool changesAnything() const = 0;  // has effects besides its reply, so it must not run twice
     virtual bool hasReplacedFiles() const = 0; // it still has them open, but could not load them again
     virtual void checkSuspended() const = 0;   // throws 1402 if the query is suspended
-    /// Returns the file that this version, or a library that it calls, reads by that fixed name: a new reference, or
-    /// null.
+    /// Returns the version of a file of the catalogue or of this machine that this query, or a library that it calls,
+    /// reads by a fixed name: a new reference, or null.
     [[nodiscard]] virtual const IResolvedFile *findFile(const char * /*name*/) const { return nullptr; }
     virtual std::string findFault() const = 0; // that of one of its files: see IResolvedFile
     virtual void onTermination(TerminationCallbackInfo *taken) const = 0;

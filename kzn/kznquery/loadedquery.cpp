@@ -317,8 +317,8 @@ void CQueryFactory::checkSuspended() const
 const IResolvedFile *CQueryFactory::findFile(const char *name) const
 {
     for (const auto &file : files.all)
-        if (equalNoCase(file->queryFileName(), name))
-            return file.getLink();
+        if (const IResolvedFile *found = file->findVersion(name))
+            return found;
     for (const auto &[_, library] : files.libraries)
         if (const IResolvedFile *file = library->findFile(name))
             return file;
