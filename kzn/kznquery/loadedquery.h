@@ -161,6 +161,7 @@ public:
 protected:
     explicit CQueryFactory(const QuerySource &source);
     void beforeDispose() override;
+    bool isOnlyChecked() const { return id.isEmpty(); } // nobody serves it, and the caller reports the result
 
     // ---- Activity factories from the graphs of the workunit
 
@@ -200,6 +201,7 @@ private:
     static hash64_t hashQuery(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
                               const IPropertyTree *stateInfo, UsedFiles &files, bool isDynamic,
                               const LibraryFinder &findLibrary, bool isAsBefore);
+    ISharedOnceContext &needOnceContext() const; // throws if there is none
     bool isUsable(bool retryFailed) const;
     uint64_t activeKey() const;
     void load();

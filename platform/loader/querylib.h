@@ -4,6 +4,7 @@
 // query needs.
 
 #include "platform/loader/queryfiles.h"
+#include "platform/loader/querysteps.h"
 #include "platform/loader/querytotals.h"
 #include "platform/loader/queryvalues.h"
 #include "platform/loader/resources.h"
@@ -17,7 +18,11 @@
 class RowFormat
 {
 public:
-    explicit RowFormat(const char *layout) : meta(createRecordMeta(layout)), record(*meta->queryTypeInfo()) {}
+    explicit RowFormat(const char *layout) : meta(createRecordMeta(layout)), record(*meta->queryTypeInfo())
+    {
+        if (auto *format = dynamic_cast<IStrictFormat *>(meta.get()))
+            format->beStrict();
+    }
     operator IOutputMetaData *() const & { return meta.get(); }
     operator IOutputMetaData *() const && = delete; // helpers keep the pointer
 
@@ -47,11 +52,14 @@ class QueryResult : public CVundArgOf<IHVundWorkUnitWriteArg>
 {
 public:
     QueryResult(GivenFormat format, int number, const char *name) : CVundArgOf(format), number_(number), name_(name) {}
+    QueryResult(const char *name, GivenFormat format) : QueryResult(format, numberOfStep, name) {}
+    void takeNumber(unsigned number) { number_ = number_ == numberOfStep ? int(number) : number_; }
     int getSequence() override { return number_; }
     const char *queryName() override { return name_; }
 
 private:
-    const int number_;
+    static constexpr int numberOfStep = INT_MIN; // results are numbered in the order of their steps
+    int number_;
     const char *const name_;
 };
 
@@ -81,14 +89,15 @@ private:
     RtlFieldOrder order_;
 };
 
-class Split : public CVundArgOf<IHVundSplitArg> // split; activities that read it say in="3:0", in="3:1", ...
+class Split : public CVundArgOf<IHVundSplitArg> // split: several steps can read it
 {
 public:
-    Split(GivenFormat format, unsigned branches) : CVundArgOf(format), branches_(branches) {}
+    explicit Split(GivenFormat format, unsigned branches = 0) : CVundArgOf(format), branches_(branches) {}
+    void takeNumber(unsigned numReaders) { branches_ = branches_ ? branches_ : numReaders; }
     unsigned numBranches() override { return branches_; }
 
 private:
-    const unsigned branches_;
+    unsigned branches_;
 };
 
 class Concatenate : public CVundArgOf<IHVundFunnelArg> // funnel: reads one input after the other
@@ -166,9 +175,10 @@ private:
 // value is taken. With JFleftouter a row without a match stays, and the fields of the second input are empty. The
 // second input is kept in memory. The activity `join` sorts both inputs instead, and with JFrightouter it keeps
 // unmatched rows of the second, too.
-class JoinRows : public CTakesValues<IHVundHashJoinArg>
+class JoinRows : public CTakesValues<IHVundHashJoinArg>, public Reads
 {
 public:
+    static constexpr auto kind = VAKlookupjoin;
     JoinRows(GivenFormat left, GivenFormat right, const char *fields, GivenFormat output, unsigned flags = 0)
         : JoinRows(left, right, RtlFieldPairs(fields), output, flags)
     {
@@ -203,7 +213,8 @@ public:
 private:
     JoinRows(IOutputMetaData *left, IOutputMetaData *right, const RtlFieldPairs &fields, IOutputMetaData *output,
              unsigned flags)
-        : CTakesValues(output), left_(left), right_(right), leftOrder_(*left->queryTypeInfo(), fields.left.c_str()),
+        : CTakesValues(output), Reads(left, right), left_(left), right_(right),
+          leftOrder_(*left->queryTypeInfo(), fields.left.c_str()),
           rightOrder_(*right->queryTypeInfo(), fields.right.c_str()),
           order_(*left->queryTypeInfo(), fields.left.c_str(), *right->queryTypeInfo(), fields.right.c_str()),
           sources_(output, left, right), pairs_(fields), flags_(flags)
@@ -334,13 +345,15 @@ private:
 // project: adds to each row what its child query finds for it. Output fields that the row does not have are datasets:
 // the first takes result 0 of the child query, the next one result 1. Helpers in the child query can read the row:
 // people.read(parentExtract).getText(0)
-class WithChildren : public CVundArgOf<IHVundProjectArg>
+class WithChildren : public CVundArgOf<IHVundProjectArg>, public Reads
 {
 public:
     WithChildren(IOutputMetaData *rows, unsigned childQuery, IOutputMetaData *output)
-        : CVundArgOf(output), rows_(rows), childQuery_(childQuery)
+        : CVundArgOf(output), Reads(rows), rows_(rows), childQuery_(childQuery)
     {
     }
+    WithChildren(IOutputMetaData *rows, IOutputMetaData *output) : WithChildren(rows, 0, output) {}
+    void takeNumber(unsigned childQuery) { childQuery_ = childQuery; }
     void onCreate(ICodeContext *context, IHVundArg *parent, MemoryBuffer *extra) override
     {
         CVundArgOf::onCreate(context, parent, extra);
@@ -386,7 +399,7 @@ public:
 
 private:
     IOutputMetaData *const rows_;
-    const unsigned childQuery_;
+    unsigned childQuery_;
     Owned<IVundChildGraph> graph_;
     bool copies_ = false;
 };

@@ -154,6 +154,8 @@ TEST_F(Description, MistakesAreToldWithTheirLine)
         {"<Query>\n<Grahp/></Query>", "2: unknown element \"Grahp\""},
         {"<Query>\n<Workflow><Item wfid='1' mode='often'/></Workflow></Query>",
          "2: Workflow item 1 has the unknown mode \"often\""},
+        {"<Query><Workflow>\n<item wfid='1'/></Workflow></Query>", "2: unknown element \"item\""},
+        {"<Query><Workflow>\n<Item wfid='1' moed='once'/></Workflow></Query>", "2: unknown attribute \"moed\""},
         {"<Other/>", "1: the outermost element has to be Query"},
     };
     for (const auto &c : cases)
