@@ -451,12 +451,12 @@ private:
     {
         const bool isForEachRow = helper.recreateEachRow();
         if (!isForEachRow)
-            begin(helper.getCommandLine());
+            launch(helper.getCommandLine());
         while (quirnmem::OwnedRow row{nextUngrouped(*inputStream)}) {
             ++processed;
             ++numRows;
             if (isForEachRow)
-                begin(wrapped([&] { return helper.getRowCommandLine(row.get()); }));
+                launch(wrapped([&] { return helper.getRowCommandLine(row.get()); }));
             wrapped([&] { feeder.write(row, *program); });
             if (isForEachRow)
                 end();
@@ -464,7 +464,7 @@ private:
         if (!isForEachRow)
             end();
     }
-    void begin(char *takenCommand)
+    void launch(char *takenCommand)
     {
         program = startProgram(takenCommand, true, false);
         feeder.begin(*program);
