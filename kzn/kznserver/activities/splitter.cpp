@@ -141,7 +141,7 @@ private:
     void initOutputs();
     bool takeMore(OutputAdaptor &output, unsigned most);
     void readHead(OutputAdaptor &output, unsigned most) NEEDS_LOCK(inputLock);
-    void readInput(quirnmem::RowArray &taken, unsigned most) NEEDS_LOCK(inputLock);
+    void takeInput(quirnmem::RowArray &taken, unsigned most) NEEDS_LOCK(inputLock);
     void showUnseen() NEEDS_LOCK(inputLock);
     bool isWorthWriting() NEEDS_LOCK(bufferLock);
     void writeBuffer() NEEDS_LOCK(bufferLock);
@@ -254,7 +254,7 @@ void CQuirnServerThroughSpillActivity::readHead(OutputAdaptor &output, unsigned 
     unseen.ensure(unseen.length() + most); // do it before there are rows that could get lost
     quirnmem::RowArray &taken = output.taken;
     const uint64_t cyclesBefore = activityStats.totalCycles;
-    readInput(taken, most);
+    takeInput(taken, most);
     output.totalCycles += activityStats.totalCycles - cyclesBefore;
     if (isOnlyReader(output)) {
         showUnseen(); // the other outputs have stopped in the meantime
@@ -319,7 +319,7 @@ void CQuirnServerThroughSpillActivity::writeBuffer()
 }
 
 /// Reads items from the input. If it fails, each output gets the failure after the rows that came before it.
-void CQuirnServerThroughSpillActivity::readInput(quirnmem::RowArray &taken, unsigned most)
+void CQuirnServerThroughSpillActivity::takeInput(quirnmem::RowArray &taken, unsigned most)
 {
     ActivityTimer timer(activityStats, timeActivities);
     RunScope scope(&allReaders);
