@@ -314,16 +314,18 @@ void CQuirnPackageSetManager::saveState()
     }
 }
 
-/// A slow step does not keep the node from serving its other queries. But if there are other nodes, these serve
-/// meanwhile. So this one waits longer, because the next of them may only be restarted when it has the values.
+/// A slow step does not keep the node from serving its other queries. But if other nodes serve meanwhile, this one
+/// waits longer, because the next of them may only be restarted when it has the values.
 void CQuirnPackageSetManager::preloadOnce()
 {
-    constexpr unsigned besideOthersMs = 60000, pauseMs = 20;
+    constexpr unsigned besideOthersMs = 60000, pauseMs = 200;
     canRun = true;
     const Owned<const CQuirnPackageSetWatcher> served(getConfiguration());
     served->preloadOnce();
-    for (const ElapsedTimer timer; hasOtherNodes() && served->isPreloading() && timer.elapsedMs() < besideOthersMs;)
+    for (const ElapsedTimer timer; hasOtherNodes() && served->isPreloading() && timer.elapsedMs() < besideOthersMs &&
+                                   ServedVersions::doOthersAnswer();)
         sleepMs(pauseMs);
+    versions.noteStarted();
 }
 
 void CQuirnPackageSetManager::finishReload()

@@ -358,6 +358,30 @@ bool ServedVersions::lookAtOthers()
     }
 }
 
+bool ServedVersions::doOthersAnswer()
+{
+    try {
+        const NodeRecords records = readNodeRecords(quirnName.text());
+        return std::any_of(records.begin(), records.end(), [](const auto &node) {
+            return node.first != ownAddress() && node.second.isConnected && !node.second.isStarting;
+        });
+    } catch (IException *e) {
+        e->Release();
+        return false;
+    }
+}
+
+void ServedVersions::noteStarted()
+{
+    isStarting = false;
+    try {
+        if (querySessionManager().queryOwnSession() && isStoreExpected())
+            changeNodeRecord(quirnName.text(), ownAddress(), [](NodeRecord &own) { own.isStarting = false; });
+    } catch (IException *e) { // the next session writes the whole record
+        e->Release();
+    }
+}
+
 void ServedVersions::compare(const NodeRecords &records) const
 {
     compareLayouts(records);
@@ -379,6 +403,7 @@ void ServedVersions::fillRecord(NodeRecord &own) const
     own.session = session;
     own.isConnected = true; // the record that was read may be of an earlier session
     own.isShared = isShared();
+    own.isStarting = isStarting;
     own.headerStamp = headerStamp;
     own.layout = getClusterLayout();
     const Owned<const ITopologyServer> nodes(getTopology());

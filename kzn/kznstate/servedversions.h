@@ -7,6 +7,7 @@
 #include "platform/core/clock.h"
 #include "platform/store/noderecord.h"
 
+#include <atomic>
 #include <map>
 #include <string>
 
@@ -59,6 +60,10 @@ public:
     /// Returns a new tree of what has to be saved for the next start, besides the published configuration.
     [[nodiscard]] IPropertyTree *describe() const;
 
+    // These two are for the thread that starts the node.
+    static bool doOthersAnswer(); // clients; false while the store is away
+    void noteStarted();           // from now on, this node answers them
+
     /// Returns whether something is not served yet, because other nodes have not loaded it, or its values are missing.
     bool isWaiting() const { return waits; }
     bool isMissed() const { return lacks; } // other nodes need versions that this one has not loaded
@@ -92,7 +97,8 @@ private:
     Linked<const Configuration> published; // as this node has loaded it, though some queries may have failed
     Linked<const Configuration> online;    // what requests get
     SeenChange loadedChange;               // the last of the store's changes before `published` was loaded
-    bool hasBegun = false;                 // false: `online` is what the node had when it stopped
+    std::atomic<bool> isStarting{true};
+    bool hasBegun = false; // false: `online` is what the node had when it stopped
     // What `online` was made from. It holds the pointers.
     Linked<const Configuration> onlineFrom;
     std::vector<const SharedQuery *> onlineQueries;
