@@ -219,9 +219,6 @@ public:
     bool renew(Mistakes &mistakes)
     {
         bool isRunning = node.isRunning();
-        if (isRunning) // a new node reports this itself
-            for (const std::string &name : findUnknownOptions(options))
-                fprintf(stderr, "There is no option %s\n", name.c_str());
         if (isRunning)
             followNode();
         connect();
@@ -459,7 +456,7 @@ int main(int argc, const char **argv)
     bool isServed = false;
     Mistakes mistakes;
     const int result =
-        withOptions(pointersTo(arguments.options).data(), [&](const IPropertyTree &options, const auto &) {
+        withOptions(pointersTo(arguments.options).data(), {}, [&](const IPropertyTree &options, const auto &) {
             keepNewFilesApart(""); // so that they are visible here
             Service service(options, arguments);
             if (arguments.greeted)

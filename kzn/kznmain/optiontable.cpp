@@ -1058,4 +1058,22 @@ const std::vector<OptionGroup> optionTable = {
 
 };
 
+const std::vector<SectionNames> sectionNames = {
+    {"ACL", OptionForm::Entries, "name"},
+    {"ACL/Access", OptionForm::Entries, ""},
+    {"Directories", OptionForm::Section, "query data data2 data3 data4 spill temp store"},
+    {"Environment/Cluster", OptionForm::Entries, "name type size process queues"},
+    {"Environment/Cluster/Vund", OptionForm::Entries, "name group"},
+    {"Environment/Software/Directories", OptionForm::Section, "query data data2 data3 data4"},
+    {"EnvironmentValue", OptionForm::Entries, "name value"},
+    {"NAS/Mount", OptionForm::Entries, "prefix local"},
+    {"PreferredCluster", OptionForm::Entries, "name priority"},
+    {"QuirnFarmProcess", OptionForm::Entries, ""},
+    {"QuirnServerProcess", OptionForm::Entries, "netAddress"},
+    {"RemoteFiles/Host", OptionForm::Entries, "address directory"},
+    {"storage/Plane", OptionForm::Entries,
+     "name directory hosts default defaultPersist compressLogicalFiles blockedRandomIOKB"},
+    {"UserMetric", OptionForm::Entries, "name regex"},
+};
+
 static const bool defaultsApplied = (applyOptionDefaults(), true);
