@@ -13,6 +13,7 @@
 #include "platform/core/error.h"
 #include "platform/loader/dllserver.h"
 #include "platform/loader/filenames.h"
+#include "platform/loader/steplist.h"
 #include "platform/runtime/activities.h"
 #include "platform/runtime/kinds.h"
 #include "platform/tree/tree.h"
@@ -148,6 +149,14 @@ inline void checkQuery(const char *path)
     }
 }
 
+/// Returns " (line 12)" for a message that begins with "Activity 7", if the source of the library lists the steps.
+inline std::string findLine(const char *path, const char *message)
+{
+    unsigned id = 0;
+    const unsigned line = sscanf(message, "Activity %u", &id) == 1 ? findLineOfStep(path, id) : 0;
+    return line ? " (line " + std::to_string(line) + ")" : "";
+}
+
 inline void checkLibrary(const char *path)
 {
     try {
@@ -155,6 +164,8 @@ inline void checkLibrary(const char *path)
     } catch (IException *e) {
         Owned<IException> failure(e);
         StringBuffer message;
-        throwErrorf(MSGAUD_user, e->errorCode(), "%s: %s", path, e->errorMessage(message).text());
+        e->errorMessage(message);
+        throwErrorf(MSGAUD_user, e->errorCode(), "%s: %s%s", path, message.text(),
+                    findLine(path, message.text()).c_str());
     }
 }

@@ -15,8 +15,8 @@
 static constexpr uint64_t nsPerMs = 1000000, noLimit = UINT64_MAX;
 static constexpr unsigned lockedCommandMs = 30000, lockedByNodeMs = 90000, restOfRequestMs = 30000, endMs = 2000;
 
-/// All listeners, and the idle clients that they have together. These have to leave descriptors for files and agents.
-static std::atomic<unsigned> numListeners{0}, numIdle{0};
+/// All sets of idle clients, and the clients in them. These have to leave descriptors for files and agents.
+static std::atomic<unsigned> numSets{0}, numIdle{0};
 static unsigned mostIdle()
 {
     rlimit limit;
@@ -55,7 +55,7 @@ static bool dropInput(const ISocket &socket)
     return recv(socket.queryHandle(), nullptr, mostAtOnce, MSG_TRUNC | MSG_DONTWAIT) > 0;
 }
 
-IdleClients::IdleClients(const IListenSocket &listening, unsigned keepAliveMs)
+IdleClients::IdleClients(const IListenSocket *listening, unsigned keepAliveMs)
     : watch(openOrThrow(epoll_create1(EPOLL_CLOEXEC))),
       wakeUp(openOrThrow(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))), limitNs{keepAliveMs * nsPerMs,
                                                                            noLimit,
@@ -68,15 +68,16 @@ IdleClients::IdleClients(const IListenSocket &listening, unsigned keepAliveMs)
                                                                            lockedByNodeMs * nsPerMs}
 {
     // Neither of these marks can be the address of a session.
-    if (!watchFor(whatComes, watch, listening.queryHandle(), this) || !watchFor(whatComes, watch, wakeUp, &lists))
+    if ((listening && !watchFor(whatComes, watch, listening->queryHandle(), this)) ||
+        !watchFor(whatComes, watch, wakeUp, &lists))
         openOrThrow(-1);
-    ++numListeners;
+    ++numSets;
 }
 
 IdleClients::~IdleClients()
 {
     clear();
-    --numListeners;
+    --numSets;
     ::close(watch);
     ::close(wakeUp);
 }
@@ -209,7 +210,7 @@ bool IdleClients::hasUnsent() const
     return !lists[ClientSession::roomForReply].empty();
 }
 
-/// A listener with no more than its share keeps all of its clients, whatever comes to the others.
+/// A set with no more than its share keeps all of its clients, whatever comes to the others.
 bool IdleClients::hasTooMany() const
 {
     static const unsigned most = mostIdle();
@@ -219,7 +220,7 @@ bool IdleClients::hasTooMany() const
     LockScope block(crit);
     for (const List &list : lists)
         count += list.size();
-    return count > most / numListeners;
+    return count > most / numSets;
 }
 
 /// Returns whether the client has sent something, so that its session is about to leave.

@@ -59,8 +59,8 @@ class IdleClients
 public:
     using Sessions = std::deque<std::unique_ptr<ClientSession>>;
 
-    /// `keepAliveMs`: how long the next request on a kept connection may take.
-    IdleClients(const IListenSocket &listening, unsigned keepAliveMs);
+    /// `listening` may be null. `keepAliveMs`: how long the next request on a kept connection may take.
+    IdleClients(const IListenSocket *listening, unsigned keepAliveMs);
     ~IdleClients();
     IdleClients(const IdleClients &) = delete;
     IdleClients &operator=(const IdleClients &) = delete;

@@ -39,11 +39,12 @@ static void limitBuffers(const IListenSocket &listening)
 void ProtocolSocketListener::start()
 {
     REQUIRE(!running);
-    isStopping = false;
+    isStopping = haveWorkersEnded = false;
     refusingSince = 0;
     socket.take(createListenSocket(ep.port, listenQueue, sink->queryOnlyAddress()));
     limitBuffers(*socket);
-    idle = std::make_unique<IdleClients>(*socket, settings.maxHttpKeepAliveWait);
+    idle = std::make_unique<IdleClients>(socket.get(), settings.maxHttpKeepAliveWait);
+    reading = std::make_unique<IdleClients>(nullptr, 0);
     DBGLOG("ProtocolSocketListener (%u threads) listening to socket on port %u", sink->getPoolSize(), ep.port);
     ThreadPoolOptions options;
     options.maxThreads = sink->getPoolSize() + spareThreads;
@@ -52,6 +53,7 @@ void ProtocolSocketListener::start()
     pool.take(new ThreadPool("QuirnSocketWorkerPool", this, options));
     running = true;
     Thread::start();
+    sender.start();
 }
 
 // ---- The listener's thread -------------------------------------------------------------------------------------
@@ -93,44 +95,23 @@ bool ProtocolSocketListener::hasAnsweredLast()
 void ProtocolSocketListener::serveClients()
 {
     constexpr unsigned lastRoundsMs = 5;
-    const unsigned patienceMs = !ready.empty()                    ? 0 // some are left over from a round that failed
-                                : isStopping                      ? lastRoundsMs
-                                : hasWaitingClients()             ? roomEveryMs
-                                : numServing || idle->hasUnsent() ? lookEveryMs
-                                                                  : WAIT_FOREVER;
+    const unsigned patienceMs = !ready.empty()                       ? 0 // some are left over from a round that failed
+                                : isStopping                         ? lastRoundsMs
+                                : hasWaitingClients()                ? roomEveryMs
+                                : numServing || reading->hasUnsent() ? lookEveryMs
+                                                                     : WAIT_FOREVER;
     bool wantsToConnect = idle->wait(patienceMs, ready);
     size_t mostNew = 1; // as many as others were served, because each of these may have taken long
     for (; !ready.empty(); ++mostNew) {
         std::unique_ptr<ClientSession> session = std::move(ready.front());
         ready.pop_front();
-        goOnWith(std::move(session));
+        serve(std::move(session));
     }
     while (wantsToConnect && mostNew--)
         wantsToConnect = acceptNext();
     if (hasWaitingClients())
         makeRoom();
     lookForClients();
-}
-
-/// Serves a client that has sent something, or sends it more of its reply.
-void ProtocolSocketListener::goOnWith(std::unique_ptr<ClientSession> session)
-{
-    constexpr uint64_t mostAtOnce = 0x80000; // other clients have their turn, too
-    if (session->unsent) {
-        try {
-            if (!session->unsent->send(0, mostAtOnce))
-                return idle->add(std::move(session));
-        } catch (ISocketException *e) {
-            Owned<ISocketException> caught(e);
-            StringBuffer reason;
-            if (doTrace(traceSockets))
-                DBGLOG("Could not send the rest of a reply: %s", e->errorMessage(reason).text());
-            return;
-        }
-        session->unsent.reset();
-    }
-    if (running)
-        serve(std::move(session));
 }
 
 /// Returns false if nobody wants to connect.
@@ -155,6 +136,46 @@ bool ProtocolSocketListener::acceptNext()
     return true;
 }
 
+// ---- The thread that sends the rests of replies ----------------------------------------------------------------
+
+void ProtocolSocketListener::threadmain()
+{
+    IdleClients::Sessions canRead;
+    while (!haveWorkersEnded || reading->hasUnsent()) {
+        try {
+            reading->wait(WAIT_FOREVER, canRead);
+            while (!canRead.empty()) {
+                std::unique_ptr<ClientSession> session = std::move(canRead.front());
+                canRead.pop_front();
+                sendRest(std::move(session));
+            }
+        } catch (...) {
+            reportFailure("QuirnReplies");
+            sleepMs(pauseAfterErrorMs);
+        }
+    }
+}
+
+void ProtocolSocketListener::sendRest(std::unique_ptr<ClientSession> session)
+{
+    constexpr uint64_t mostAtOnce = 0x80000; // other clients have their turn, too
+    try {
+        if (!session->unsent->send(0, mostAtOnce))
+            return reading->add(std::move(session));
+    } catch (ISocketException *e) {
+        Owned<ISocketException> caught(e);
+        StringBuffer reason;
+        if (doTrace(traceSockets))
+            DBGLOG("Could not send the rest of a reply: %s", e->errorMessage(reason).text());
+        return;
+    }
+    session->unsent.reset();
+    if (running)
+        serve(std::move(session));
+}
+
+// ---- Workers ---------------------------------------------------------------------------------------------------
+
 bool ProtocolSocketListener::isEnding() const { return isStopping || isLeaving; }
 
 bool ProtocolSocketListener::areRunsNeeded()
@@ -162,8 +183,6 @@ bool ProtocolSocketListener::areRunsNeeded()
     constexpr unsigned muchRowMemory = 50; // percent
     return !areMostFree() || isEnding() || quirnmem::getHeapPercentAllocated() >= muchRowMemory;
 }
-
-// ---- Workers ---------------------------------------------------------------------------------------------------
 
 void ProtocolSocketListener::lookForClients()
 {
@@ -217,7 +236,9 @@ std::unique_ptr<ClientSession> ProtocolSocketListener::nextSession()
 
 void ProtocolSocketListener::waitForClient(std::unique_ptr<ClientSession> session)
 {
-    if (running || session->unsent)
+    if (session->unsent)
+        reading->add(std::move(session));
+    else if (running)
         idle->add(std::move(session));
 }
 
@@ -271,14 +292,11 @@ void ProtocolSocketListener::runOnce(const char *queryText)
 /// Waits for requests that still run, and for clients that have not received all of their replies.
 bool ProtocolSocketListener::haveAllEnded(unsigned ms)
 {
-    if (!idle->hasUnsent())
-        return pool->joinAll(ms) && !idle->hasUnsent();
-    IdleClients::Sessions reading;
-    idle->wait(ms, reading);
-    for (std::unique_ptr<ClientSession> &session : reading)
-        if (session->unsent)
-            goOnWith(std::move(session));
-    return false;
+    if (!pool->joinAll(ms))
+        return false;
+    haveWorkersEnded = true;
+    reading->wake();
+    return sender.join(ms);
 }
 
 bool ProtocolSocketListener::stop()

@@ -11,9 +11,14 @@
 class QuirnSocketWorker;
 
 /// Accepts connections on a port, and has a worker of its pool serve each client that has sent something. Silent
-/// clients occupy no worker. If a client makes its worker wait, the worker is taken from it when others need it. A
-/// client that reads slowly gets the rest of its reply from the listener's own thread.
-class ProtocolSocketListener final : public Thread, public IZorvProtocolListener, public IThreadFactory
+/// clients occupy no worker. If a client makes its worker wait, the worker is taken from it when others need it.
+///
+/// Clients that read slowly get the rests of their replies from another thread. The listener's own thread sleeps
+/// meanwhile, so the system lets it run at once when a client comes, however busy the machine is.
+class ProtocolSocketListener final : public Thread,
+                                     public IZorvProtocolListener,
+                                     public IThreadFactory,
+                                     private IThreaded
 {
 public:
     /// With a TLS configuration, every connection has to begin with a handshake.
@@ -53,7 +58,8 @@ public:
 
 private:
     void serveClients();
-    void goOnWith(std::unique_ptr<ClientSession> session);
+    void threadmain() override;
+    void sendRest(std::unique_ptr<ClientSession> session);
     bool acceptNext();
     bool hasAnsweredLast();
     bool areMostFree() const { return numServing < sink->getPoolSize() / 2; }
@@ -69,9 +75,10 @@ private:
     const Owned<ITlsContext> secureContext;
     // Set from `start` on.
     Owned<IListenSocket> socket;
-    std::unique_ptr<IdleClients> idle;
+    std::unique_ptr<IdleClients> idle, reading; // `reading` have not taken all of their replies
     Owned<ThreadPool> pool;
-    std::atomic<bool> running{false}, isStopping{false};
+    std::atomic<bool> running{false}, isStopping{false}, haveWorkersEnded{false};
+    CThreadedPersistent sender{"QuirnReplies", this}; // uses `reading`
 
     // Only the listener's thread uses these.
     uint64_t refusingSince = 0;              // ns tick; 0: not yet

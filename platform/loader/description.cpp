@@ -1,6 +1,7 @@
 #include "platform/core/containers.h"
 #include "platform/io/file.h"
 #include "platform/loader/embed.h"
+#include "platform/loader/steplist.h"
 #include "platform/runtime/activities/flags.h"
 #include "platform/runtime/helperbase.h"
 #include "platform/runtime/kinds.h"
@@ -27,7 +28,38 @@ public:
 class Source
 {
 public:
-    explicit Source(const char *file) : file(file)
+    Source(const char *file, const std::string *steps) : file(file), listsSteps(steps)
+    {
+        if (steps)
+            readSteps(*steps);
+        else
+            readFile();
+    }
+
+    bool isCode() const { return listsSteps; }
+    const IPropertyTree &query() const { return *root; }
+    [[noreturn]] void fail(const IPropertyTree &at, const std::string &what) const { fail(lines.at(&at), what); }
+    [[noreturn]] void fail(unsigned line, const std::string &what) const
+    {
+        throwErrorf(MSGAUD_user, errorBadData, "%s:%u: %s", file, line, what.c_str());
+    }
+    /// Returns the number of a step in a message, and its line if its author did not write the number.
+    std::string nameOf(const IPropertyTree &step) const
+    {
+        const std::string id = step.queryAttribute("@id");
+        return listsSteps ? id + " (line " + std::to_string(lines.at(&step)) + ")" : id;
+    }
+
+private:
+    void readSteps(const std::string &steps)
+    {
+        ListedSteps listed = readListedSteps(steps);
+        if (!listed.query)
+            fail(1, "this file has neither a QUIRN_QUERY nor an XML file beside it");
+        root.take(listed.query.detach());
+        lines.swap(listed.lines);
+    }
+    void readFile()
     {
         StringBuffer text;
         if (!readWholeFile(file, text))
@@ -49,14 +81,6 @@ public:
         noteLines(*root, text, next);
     }
 
-    const IPropertyTree &query() const { return *root; }
-    [[noreturn]] void fail(const IPropertyTree &at, const std::string &what) const { fail(lines.at(&at), what); }
-
-private:
-    [[noreturn]] void fail(unsigned line, const std::string &what) const
-    {
-        throwErrorf(MSGAUD_user, errorBadData, "%s:%u: %s", file, line, what.c_str());
-    }
     void noteLines(const IPropertyTree &element, const StringBuffer &text, const offset_t *&next)
     {
         lines[&element] = unsigned(std::count(text.text(), text.text() + *next++, '\n')) + 1;
@@ -64,7 +88,8 @@ private:
             noteLines(child, text, next);
     }
 
-    const char *file;
+    const char *const file;
+    const bool listsSteps; // the file is the source code of the query
     Owned<IPropertyTree> root;
     std::map<const IPropertyTree *, unsigned> lines;
 };
@@ -257,7 +282,10 @@ private:
         else if (text)
             kind = findActivityKind(text);
         if (kind <= VAKsubgraph || kind >= VAKlast)
-            source.fail(activity, "unknown kind " + quoted(text));
+            source.fail(activity, text || !source.isCode()
+                                      ? "unknown kind " + quoted(text)
+                                      : "the helper serves several kinds of steps. Choose one, as in "
+                                        "STEPS(...).as(VAKlooprow)");
         return kind;
     }
 
@@ -283,12 +311,13 @@ private:
     }
     [[noreturn]] void failSecondReader(const IPropertyTree &activity, const End &from)
     {
-        const std::string id = std::to_string(from.id);
-        std::string advice = "put a split after it";
-        if (parseKind(*activities[from.id].source) == VAKsplit)
-            advice = "the next free output is \"" + id + ":" +
+        const IPropertyTree &step = *activities[from.id].source;
+        std::string advice = source.isCode() ? "put a Split after it" : "put a split after it";
+        if (parseKind(step) == VAKsplit)
+            advice = "the next free output is \"" + std::to_string(from.id) + ":" +
                      std::to_string(*activities[from.id].outputs.rbegin() + 1) + "\"";
-        source.fail(activity, "output " + std::to_string(from.number) + " of " + id + " is read twice: " + advice);
+        source.fail(activity, "output " + std::to_string(from.number) + " of " + source.nameOf(step) +
+                                  " is read twice: " + advice);
     }
 
     /// Sets attributes that follow from the place of an activity, unless the description has them.
@@ -325,6 +354,12 @@ private:
                 source.fail(activity, "a loop needs a body: add a ChildQuery of=\"" +
                                           std::string(activity.queryAttribute("@id")) + "\" next to it");
             derive("_loopid", place.ownChildQuery);
+            break;
+        case VAKremotegraph:
+            if (place.ownChildQuery) {
+                derive("_remoteSubGraph", place.ownChildQuery);
+                derive("_graphId", place.ownChildQuery);
+            }
             break;
         case VAKlibrarycall:
             deriveOutputs(node, place.outputs);
@@ -460,9 +495,9 @@ void addWorkflow(const Source &source, const IPropertyTree &workflow, IPropertyT
 }
 } // namespace
 
-IPropertyTree *compileQueryDescription(const char *file, const char *name)
+IPropertyTree *compileQueryDescription(const char *file, const char *name, const std::string *steps)
 {
-    Source source(file);
+    Source source(file, steps);
     if (strcmp(source.query().queryName(), "Query") != 0)
         source.fail(source.query(), "the outermost element has to be Query");
     Owned<IPropertyTree> workunit(createPTree("WorkUnit"));

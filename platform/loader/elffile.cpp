@@ -71,14 +71,15 @@ std::string readSection(const Reader &file, const ElfW(Shdr) & section)
     return file.read(section.sh_offset, content.size(), content.data()) ? content : "";
 }
 
-void findStamp(const Reader &file, const std::vector<ElfW(Shdr)> &sections, unsigned namesAt, StringBuffer &stamp)
+std::string findSection(const Reader &file, const std::vector<ElfW(Shdr)> &sections, unsigned namesAt, const char *name)
 {
     if (namesAt >= sections.size())
-        return;
+        return "";
     const std::string names = readSection(file, sections[namesAt]);
     for (const auto &section : sections)
-        if (section.sh_name < names.size() && !strcmp(names.c_str() + section.sh_name, "quirn_headers"))
-            stamp.append(readSection(file, section).c_str());
+        if (section.sh_name < names.size() && !strcmp(names.c_str() + section.sh_name, name))
+            return readSection(file, section);
+    return "";
 }
 
 const char *findDamage(const Reader &file, StringBuffer &stamp)
@@ -102,7 +103,7 @@ const char *findDamage(const Reader &file, StringBuffer &stamp)
     for (const auto &section : sections)
         if (section.sh_type != SHT_NOBITS && !file.holds(section.sh_offset, section.sh_size))
             return "it was cut short";
-    findStamp(file, sections, head.e_shstrndx, stamp);
+    stamp.append(findSection(file, sections, head.e_shstrndx, "quirn_headers").c_str());
     return nullptr;
 }
 } // namespace
@@ -113,4 +114,14 @@ bool checkSharedObjectFile(const char *path, StringBuffer &reason, StringBuffer 
     const char *damage = findDamage(file, stamp);
     reason.append(damage);
     return !damage;
+}
+
+std::string readObjectSection(const char *path, const char *name)
+{
+    Reader file(path);
+    ElfW(Ehdr) head;
+    std::vector<ElfW(Shdr)> sections;
+    if (!file.read(0, sizeof head, &head) || !file.readTable(head.e_shoff, head.e_shnum, sections))
+        return "";
+    return findSection(file, sections, head.e_shstrndx, name);
 }

@@ -4,11 +4,15 @@
 #include "platform/core/text.h"
 #include "platform/io/file.h"
 #include "platform/loader/dllserver.h"
+#include "platform/loader/elffile.h"
 #include "platform/loader/headerstamp.h"
+#include "platform/loader/steplist.h"
+#include "platform/runtime/kinds.h"
 #include "platform/tree/xml.h"
 
 #include <cerrno>
 #include <filesystem>
+#include <map>
 
 namespace fs = std::filesystem;
 
@@ -82,11 +86,58 @@ private:
     hash64_t hashOfAll = 0;
     std::string contents, labels, entries;
 };
+
+/// Writes what the engine looks for in a library whose source lists the steps.
+class StepExports
+{
+public:
+    explicit StepExports(const IPropertyTree &workunit)
+    {
+        std::string graphs;
+        for (const IPropertyTree &graph : eachMatch(workunit, "Graphs/Graph")) {
+            graphs += (graphs.empty() ? "" : ", ") + inQuotes(graph.queryAttribute("@name"));
+            addSteps(*graph.queryChildNamed("graph"));
+        }
+        text = "\n#include \"platform/loader/steptable.h\"\n\nQUIRN_STEP_PROCESS(" + graphs + ")\n" + text;
+    }
+    std::string text;
+
+private:
+    static unsigned readAtt(const IPropertyTree &node, const char *name)
+    {
+        const IPropertyTree *att = node.findChild("att", "@name", name);
+        return att ? unsigned(att->readInt("@value")) : 0;
+    }
+    void addSteps(const IPropertyTree &group)
+    {
+        std::map<unsigned, unsigned> numReaders, childQueries;
+        for (const IPropertyTree &edge : eachMatch(group, "edge"))
+            ++numReaders[unsigned(edge.readInt("@source"))];
+        for (const IPropertyTree &node : eachMatch(group, "node"))
+            childQueries.try_emplace(readAtt(node, "_parentActivity"), unsigned(node.readInt("@id")));
+        for (const IPropertyTree &node : eachMatch(group, "node")) {
+            if (const IPropertyTree *inner = node.queryChild("att/graph")) {
+                addSteps(*inner);
+                continue;
+            }
+            const auto id = unsigned(node.readInt("@id")), kind = readAtt(node, "_kind");
+            const unsigned number = kind == VAKworkunitwrite ? numResults++
+                                    : kind == VAKsplit       ? numReaders[id]
+                                                             : childQueries[id];
+            text += "QUIRN_STEP_HELPER(" + std::to_string(id) + ", " + std::to_string(number) + ")\n";
+        }
+    }
+
+    unsigned numResults = 0;
+};
 } // namespace
 
 void embedQuery(const EmbedRequest &request)
 {
-    Owned<IPropertyTree> workunit(compileQueryDescription(request.description.c_str(), request.name.c_str()));
+    const bool listsSteps = !request.object.empty();
+    const std::string steps = listsSteps ? readObjectSection(request.object.c_str(), stepSection) : "";
+    Owned<IPropertyTree> workunit(
+        compileQueryDescription(request.description.c_str(), request.name.c_str(), listsSteps ? &steps : nullptr));
     StringBuffer xml;
     toXML(workunit.get(), xml);
     fs::path directory = request.directory;
@@ -109,5 +160,5 @@ void embedQuery(const EmbedRequest &request)
         writeFile(directory / "madefrom", table.getHash() + "\n" + readFile(request.sources));
         table.add(1, "MADEFROM", "", directory / "madefrom");
     }
-    writeFile(directory / "resources.cpp", table.getText());
+    writeFile(directory / "resources.cpp", table.getText() + (listsSteps ? StepExports(*workunit).text : ""));
 }

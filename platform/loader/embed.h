@@ -31,7 +31,11 @@ class IPropertyTree;
 /// Some attributes follow from the place of an activity and need not be written: the graph of a local result, the body
 /// of a loop, and which outputs of a library are read. A "graph" element inside a Graph is copied unchanged, for
 /// anything that this form does not support.
-[[nodiscard]] IPropertyTree *compileQueryDescription(const char *file, const char *name); // a new reference
+///
+/// If `steps` is set, `file` is the source code of the query, and `steps` is what the compiler has made of the list in
+/// it (querysteps.h).
+[[nodiscard]] IPropertyTree *compileQueryDescription(const char *file, const char *name,
+                                                     const std::string *steps = nullptr); // a new reference
 
 struct EmbedRequest
 {
@@ -46,5 +50,6 @@ struct EmbedRequest
     std::vector<ManifestFile> manifest;
     std::string directory;    // gets workunit.xml, resources.cpp and madefrom
     std::string sources = {}; // a file that changes with the code of the library; empty: no "MADEFROM"
+    std::string object = {};  // set if the description is the source code of this object file
 };
 void embedQuery(const EmbedRequest &request);

@@ -19,8 +19,9 @@
 
 std::string findHeldFile(const char *path); // see platform/io/heldfiles.h
 
-// Returns the path at which a data program's own code has to open an input file: std::ifstream(inputFile("prices.txt")).
-// All programs that `./run` starts then read the same version, and it notices when the file has changed.
+// Returns the path at which a data program's own code has to open an input file:
+// std::ifstream(inputFile("prices.txt")). All programs that `./run` starts then read the same version, and it notices
+// when the file has changed.
 inline std::string inputFile(const char *path) { return findHeldFile(path); }
 
 // A helper that uses values of the request. Call `fromRequest("name", name)` in its constructor, and the member `name`
@@ -403,7 +404,12 @@ public:
 private:
     const char *const file_, *const path_;
 };
-using JsonRead = XmlRead;
+class JsonRead : public XmlRead
+{
+public:
+    using XmlRead::XmlRead;
+    static constexpr auto kind = VAKjsonread;
+};
 
 // These are true if a query did not replace how a keyed join copies its left rows, or the rows that it finds.
 template <class Short, class T>

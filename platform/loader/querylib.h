@@ -4,6 +4,7 @@
 // query needs.
 
 #include "platform/loader/queryfiles.h"
+#include "platform/loader/querysteps.h"
 #include "platform/loader/querytotals.h"
 #include "platform/loader/queryvalues.h"
 #include "platform/loader/resources.h"
@@ -47,11 +48,14 @@ class QueryResult : public CVundArgOf<IHVundWorkUnitWriteArg>
 {
 public:
     QueryResult(GivenFormat format, int number, const char *name) : CVundArgOf(format), number_(number), name_(name) {}
+    QueryResult(const char *name, GivenFormat format) : QueryResult(format, numberOfStep, name) {}
+    void takeNumber(unsigned number) { number_ = number_ == numberOfStep ? int(number) : number_; }
     int getSequence() override { return number_; }
     const char *queryName() override { return name_; }
 
 private:
-    const int number_;
+    static constexpr int numberOfStep = INT_MIN; // results are numbered in the order of their steps
+    int number_;
     const char *const name_;
 };
 
@@ -81,14 +85,15 @@ private:
     RtlFieldOrder order_;
 };
 
-class Split : public CVundArgOf<IHVundSplitArg> // split; activities that read it say in="3:0", in="3:1", ...
+class Split : public CVundArgOf<IHVundSplitArg> // split: several steps can read it
 {
 public:
-    Split(GivenFormat format, unsigned branches) : CVundArgOf(format), branches_(branches) {}
+    explicit Split(GivenFormat format, unsigned branches = 0) : CVundArgOf(format), branches_(branches) {}
+    void takeNumber(unsigned numReaders) { branches_ = branches_ ? branches_ : numReaders; }
     unsigned numBranches() override { return branches_; }
 
 private:
-    const unsigned branches_;
+    unsigned branches_;
 };
 
 class Concatenate : public CVundArgOf<IHVundFunnelArg> // funnel: reads one input after the other
@@ -169,6 +174,7 @@ private:
 class JoinRows : public CTakesValues<IHVundHashJoinArg>
 {
 public:
+    static constexpr auto kind = VAKlookupjoin;
     JoinRows(GivenFormat left, GivenFormat right, const char *fields, GivenFormat output, unsigned flags = 0)
         : JoinRows(left, right, RtlFieldPairs(fields), output, flags)
     {
@@ -341,6 +347,8 @@ public:
         : CVundArgOf(output), rows_(rows), childQuery_(childQuery)
     {
     }
+    WithChildren(IOutputMetaData *rows, IOutputMetaData *output) : WithChildren(rows, 0, output) {}
+    void takeNumber(unsigned childQuery) { childQuery_ = childQuery; }
     void onCreate(ICodeContext *context, IHVundArg *parent, MemoryBuffer *extra) override
     {
         CVundArgOf::onCreate(context, parent, extra);
@@ -386,7 +394,7 @@ public:
 
 private:
     IOutputMetaData *const rows_;
-    const unsigned childQuery_;
+    unsigned childQuery_;
     Owned<IVundChildGraph> graph_;
     bool copies_ = false;
 };

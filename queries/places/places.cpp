@@ -51,17 +51,10 @@ struct Regions : KeyedJoin
     }
 };
 
-QUIRN_HELPER(2, OneWord(0))
-QUIRN_HELPER(3, OneWord(1))
-QUIRN_HELPER(4, OneWord(2))
-QUIRN_HELPER(5, OneWord(3))
-QUIRN_HELPER(6, UsedWords)
-QUIRN_HELPER(7, Ranked)
-QUIRN_HELPER(8, Split(word, 2))
-QUIRN_HELPER(9, Totals(word, total))
-QUIRN_RESULT(10, 0, "Total", total)
-QUIRN_HELPER(14, Sort(word, "-score, code"))
-QUIRN_HELPER(11, Page(word, 10))
-QUIRN_HELPER(12, Regions)
-QUIRN_RESULT(13, 1, "Regions", region)
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY
+{
+    const auto words = inputs(STEPS(OneWord(0)), STEPS(OneWord(1)), STEPS(OneWord(2)), STEPS(OneWord(3)));
+    const auto found = words >> STEPS(UsedWords, Ranked, Split(word));
+    found >> STEPS(Totals(word, total), QueryResult("Total", total));
+    found >> STEPS(Sort(word, "-score, code"), Page(word, 10), Regions, QueryResult("Regions", region));
+};

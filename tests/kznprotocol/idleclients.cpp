@@ -31,7 +31,7 @@ TEST(IdleClients, WhoHoldsLittleMemoryNeedNotLeaveForIt)
     const IpAddress loopback("127.0.0.1");
     const Owned<IListenSocket> listening(createListenSocket(0, 10, &loopback));
     requestMemory.set(64 << 20);
-    IdleClients idle(*listening, 1000);
+    IdleClients idle(listening.get(), 1000);
     idle.add(makeUnread(*listening, 5000)); // has sent its next request, and then nothing
     sleepMs(1100);
     for (const size_t bytes : {1, 65 << 20}) { // more than all may have together
@@ -51,7 +51,7 @@ TEST(IdleClients, WhoHoldsLittleMemoryNeedNotLeaveForIt)
 TEST(IdleClients, WhoHasMostAndIsSilentLongestLeavesFirstAndWhoIsInARequestLast)
 {
     const Owned<IListenSocket> listening(createListenSocket(0, 10));
-    IdleClients idle(*listening, 10000);
+    IdleClients idle(listening.get(), 10000);
     std::vector<int> sockets;
     std::vector<Owned<ISocket>> peers;
     for (const auto &[client, wait] : {std::pair("127.0.0.1", ClientSession::restOfRequest),
@@ -81,7 +81,7 @@ TEST(IdleClients, WhoHasMostAndIsSilentLongestLeavesFirstAndWhoIsInARequestLast)
 TEST(IdleClients, OneClientCannotTakeTheConnectionsOfOthers)
 {
     const Owned<IListenSocket> listening(createListenSocket(0, 10));
-    IdleClients idle(*listening, 10000);
+    IdleClients idle(listening.get(), 10000);
     std::vector<Owned<ISocket>> peers;
     const auto add = [&](const char *client, ClientSession::Wait wait) {
         std::unique_ptr<ClientSession> session = makeSession(*listening, 0, client);

@@ -1,4 +1,5 @@
 // quirnembed --name NAME --query FILE.xml --out DIR [--sources FILE] [--data FILE...] [--manifest TYPE FILE ...]
+// quirnembed --name NAME --query FILE.cpp --object FILE.o --out DIR ...
 // Makes the resources of a query library; run by quirn_add_query_library.
 #include "platform/core/caught.h"
 #include "platform/core/error.h"
@@ -19,6 +20,8 @@ static bool readArguments(int argc, char **argv, EmbedRequest &request)
             request.name = argument;
         else if (option == "--query")
             request.description = argument;
+        else if (option == "--object")
+            request.object = argument;
         else if (option == "--out")
             request.directory = argument;
         else if (option == "--sources")

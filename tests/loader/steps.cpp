@@ -1,0 +1,144 @@
+// What the compiler makes of the list of steps in the source of a query.
+
+#include "platform/core/error.h"
+#include "platform/loader/embed.h"
+#include "platform/loader/querylib.h"
+#include "platform/loader/steplist.h"
+#include "platform/tree/xml.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+const RowFormat word("string word; unsigned4 count");
+
+struct Own : CVundArgOf<IHVundLoopArg> // serves several kinds of steps
+{
+};
+
+constexpr auto chain = QueryStart() + [](QuerySteps &query) {
+    query.option("timeLimit", "5 < \"6\"");
+    STEPS(RequestRows(word, "words"), Sort(word, "word"), QueryResult("Words", word));
+};
+constexpr auto branches = QueryStart() + [](QuerySteps &query) {
+    const auto all = STEPS(Concatenate(word));
+    for (int i = 0; i < 2; ++i)
+        STEPS(RequestRows(word, i ? "b" : "a")) >> all;
+    const auto found = all >> STEPS(Split(word));
+    const auto first = found >> STEPS(QueryResult("First", word));
+    inputs(found, STEPS(RequestRows(word, "c"))) >>
+        STEPS(JoinRows(word, word, "word", word), QueryResult("More", word)).after(first, "failure").set("_x", "1");
+};
+constexpr auto children = QueryStart() + [](QuerySteps &query) {
+    query.serveAsLibrary("7");
+    const auto row = STEPS(RequestRows(word, "words"), WithChildren(word, word));
+    row.runs([&] { STEPS(RequestRows(word, "inner"), GraphOutput(word, 0)); });
+    row >> STEPS(Own).as(VAKlooprow).calls("other", "3") >> STEPS(GraphOutput(word, 0));
+    query.beginGraph("second");
+    STEPS(RequestRows(word, "words"), QueryResult("Words", word));
+};
+
+constexpr unsigned lineOfMistakes = __LINE__;
+constexpr auto readTwice = QueryStart() + [](QuerySteps &query) {
+    const auto found = STEPS(RequestRows(word, "words"));
+    found >> STEPS(QueryResult("First", word));
+    found >> STEPS(QueryResult("More", word));
+};
+constexpr auto anyKind = QueryStart() + [](QuerySteps &query) { STEPS(RequestRows(word, "words"), Own); };
+
+template <class Section> std::string bytesOf(const Section &section)
+{
+    return {reinterpret_cast<const char *>(&section), sizeof section};
+}
+template <class Section> std::string describe(const Section &section)
+{
+    StringBuffer text;
+    toXML(readListedSteps(bytesOf(section)).query.get(), text);
+    return std::string("\n") + text.text();
+}
+std::string findMistake(const std::string &steps)
+{
+    try {
+        Owned<IPropertyTree> workunit(compileQueryDescription("q.cpp", "q", &steps));
+    } catch (IException *e) {
+        Owned<IException> error(e);
+        StringBuffer message;
+        return e->errorMessage(message).text();
+    }
+    return "";
+}
+} // namespace
+
+TEST(Steps, BecomeADescription)
+{
+    EXPECT_EQ(describe(chain), R"(
+<Query>
+  <Option name="timeLimit" value="5 &lt; &quot;6&quot;"/>
+  <Graph name="graph1">
+    <Subgraph id="1">
+      <Activity id="2" kind="workunitread"/>
+      <Activity id="3" in="2" kind="sort"/>
+      <Activity id="4" in="3" kind="workunitwrite"/>
+    </Subgraph>
+  </Graph>
+</Query>
+)");
+    EXPECT_EQ(describe(branches), R"(
+<Query>
+  <Graph name="graph1">
+    <Subgraph id="1">
+      <Activity id="2" in="3,4" kind="funnel"/>
+      <Activity id="3" kind="workunitread"/>
+      <Activity id="4" kind="workunitread"/>
+      <Activity id="5" in="2" kind="split"/>
+      <Activity id="6" in="5" kind="workunitwrite"/>
+      <Activity id="7" kind="workunitread"/>
+      <Activity id="8" in="5:1,7" kind="lookupjoin"/>
+      <Activity _x="1" after="6:failure" id="9" in="8" kind="workunitwrite"/>
+    </Subgraph>
+  </Graph>
+</Query>
+)");
+    EXPECT_EQ(describe(children), R"(
+<Query>
+  <Application interfaceHash="7" name="LibraryModule"/>
+  <Graph library="true" name="graph1">
+    <Subgraph id="1">
+      <Activity id="2" kind="workunitread"/>
+      <Activity id="3" in="2" kind="project"/>
+      <ChildQuery id="4" of="3">
+        <Activity id="5" kind="workunitread"/>
+        <Activity id="6" in="5" kind="localresultwrite"/>
+      </ChildQuery>
+      <Activity _interfaceHash="3" id="7" in="3" kind="looprow" libname="other"/>
+      <Activity id="8" in="7" kind="localresultwrite"/>
+    </Subgraph>
+  </Graph>
+  <Library name="other"/>
+  <Graph library="true" name="second">
+    <Subgraph id="9">
+      <Activity id="10" kind="workunitread"/>
+      <Activity id="11" in="10" kind="workunitwrite"/>
+    </Subgraph>
+  </Graph>
+</Query>
+)");
+}
+
+// A helper gets the local variables that its step names.
+TEST(Steps, MakeTheirHelpers)
+{
+    const StepHelper &step = branches.table.helpers[4];
+    Owned<IHVundArg> helper(step.make(step, 0));
+    EXPECT_STREQ(dynamic_cast<IHVundWorkunitReadArg &>(*helper).queryName(), "b");
+}
+
+TEST(Steps, NameTheLineOfAMistake)
+{
+    EXPECT_EQ(findMistake(bytesOf(readTwice)), "q.cpp:" + std::to_string(lineOfMistakes + 4) +
+                                                   ": output 0 of 2 (line " + std::to_string(lineOfMistakes + 2) +
+                                                   ") is read twice: put a Split after it");
+    EXPECT_EQ(findMistake(bytesOf(anyKind)), "q.cpp:" + std::to_string(lineOfMistakes + 6) +
+                                                 ": the helper serves several kinds of steps. Choose one, as in "
+                                                 "STEPS(...).as(VAKlooprow)");
+    EXPECT_EQ(findMistake(""), "q.cpp:1: this file has neither a QUIRN_QUERY nor an XML file beside it");
+}
