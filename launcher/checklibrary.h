@@ -138,8 +138,8 @@ inline void checkQuery(const char *path)
     if (!workunit)
         throwError(MSGAUD_user, errorInternal, "This library has no query");
     checkWorkunitVersionConsistency(dll.get());
-    if (const std::string unknown = findUnknownOption(*workunit); !unknown.empty())
-        throwErrorf(MSGAUD_user, errorInternal, "There is no option %s", unknown.c_str());
+    if (const std::string mistake = findWrongOption(*workunit); !mistake.empty())
+        throwError(MSGAUD_user, errorInternal, mistake.c_str());
     checkLoading(dll.getLink());
     LibraryCheck check(*dll);
     for (unsigned i = 0; i < workunit->numGraphs(GraphTypeActivities); i++) {

@@ -482,6 +482,17 @@ void addGraph(const Source &source, const IPropertyTree &graph, IPropertyTree &w
     graphs->addChild(nullptr, out.detach());
 }
 
+void checkOption(const Source &source, const IPropertyTree &option)
+{
+    Owned<IPTreeAttributeIterator> attribute(option.getAttributes());
+    for (bool more = attribute->first(); more; more = attribute->next())
+        if (strcmp(attribute->queryName(), "@name") != 0 && strcmp(attribute->queryName(), "@value") != 0)
+            source.fail(option, "unknown attribute " + quoted(attribute->queryName() + 1) +
+                                    ": an Option has a name and a value");
+    if (!option.queryAttribute("@name") || !option.queryAttribute("@value"))
+        source.fail(option, "an Option needs the attributes name and value");
+}
+
 void addWorkflow(const Source &source, const IPropertyTree &workflow, IPropertyTree &workunit)
 {
     try {
@@ -510,6 +521,8 @@ IPropertyTree *compileQueryDescription(const char *file, const char *name, const
         {"Option", "Options"}, {"Result", "Results"}, {"Library", "Libraries"}};
     for (const IPropertyTree &element : eachMatch(source.query(), "*")) {
         std::string_view kind = element.queryName();
+        if (kind == "Option")
+            checkOption(source, element);
         if (auto found = collections.find(kind); found != collections.end())
             workunit->ensureChild(found->second)->addChild(nullptr, copyPTree(&element));
         else if (kind == "Application")

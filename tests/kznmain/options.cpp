@@ -151,6 +151,10 @@ TEST_F(Options, BadValuesStopStartUpAndAreNamed)
         {"totalMemoryLimit='lots'", "",
          "1401: Invalid settings - totalMemoryLimit should be a size such as 500M or 4G, not 'lots'"},
         {"fieldTranslationEnabled='some'", "", "1401: Invalid settings - fieldTranslationEnabled should not be 'some'"},
+        {"totalMemoryLimit='400'", "",
+         "1401: Invalid settings - totalMemoryLimit should be a size such as 400M, but 400 are bytes"},
+        {"defaultLowPriorityTimeLimit='-5'", "",
+         "1401: Invalid settings - defaultLowPriorityTimeLimit should be 0 or more, not -5"},
         {"port='70000'", "", "1401: Invalid settings - port 70000 should be between 0 and 65535"},
     };
     for (const Case &c : cases) {
