@@ -23,6 +23,7 @@
 #include <map>
 #include <set>
 #include <string>
+#include <vector>
 
 /// Use it after checkLoading, which shows that each activity has a helper of its kind.
 class LibraryCheck
@@ -32,23 +33,26 @@ public:
 
     void checkGraph(const IPropertyTree &graph)
     {
-        activities.clear();
+        helpers.clear();
         for (const IPropertyTree &node : eachMatch(graph, "//node"))
             checkActivity(node);
-        for (const IPropertyTree &edge : eachMatch(graph, "//edge"))
-            checkNames(edge);
         for (const IPropertyTree &subgraph : eachMatch(graph, "node/att/graph"))
-            for (auto &[id, activity] : activities)
-                checkChildQueries(subgraph, id, *activity.helper);
+            for (auto &[id, helper] : helpers)
+                checkChildQueries(subgraph, id, *helper);
+    }
+
+    /// Returns the numbers of helpers without an activity. Authors count from 1, so the numbers are small.
+    std::string listUnusedHelpers() const
+    {
+        constexpr unsigned mostIds = 10000;
+        std::string unused;
+        for (unsigned id = 1; id < mostIds; ++id)
+            if (!ids.count(id) && dll.getFactory(("fAc" + std::to_string(id)).c_str()))
+                unused += (unused.empty() ? "" : ", ") + std::to_string(id);
+        return unused;
     }
 
 private:
-    struct Activity
-    {
-        VundActivityKind kind = VAKnone;
-        Owned<IHVundArg> helper;
-    };
-
     void checkActivity(const IPropertyTree &node)
     {
         const auto kind = VundActivityKind(node.readInt("att[@name='_kind']/@value"));
@@ -59,7 +63,8 @@ private:
         if (readsFiles(kind))
             if (const std::string mistake = ConditionCheck::findMistake(create); !mistake.empty())
                 throwErrorf(MSGAUD_user, errorInternal, "Activity %u: %s", id, mistake.c_str());
-        activities[id] = {kind, Owned<IHVundArg>(create())};
+        ids.insert(id);
+        helpers[id].take(create());
     }
     /// Asks for child queries in the way in which the activity does when it first runs. Everything else can only be
     /// checked during a run.
@@ -98,55 +103,50 @@ private:
         int64_t unknown = 0;
     };
 
-    /// Rows whose fields have another order can be read, but the values would be in the wrong fields.
-    void checkNames(const IPropertyTree &edge)
-    {
-        const auto from = unsigned(edge.readInt("@source")), to = unsigned(edge.readInt("@target"));
-        const auto source = activities.find(from), target = activities.find(to);
-        const auto input = unsigned(edge.readInt("att[@name='_targetIndex']/@value"));
-        if (source == activities.end() || target == activities.end() || source->second.kind == VAKlibrarycall ||
-            !passesRowsOn(target->second.kind, *target->second.helper, input))
-            return;
-        const char *given = rtlLayoutText(source->second.helper->queryOutputMeta());
-        const char *wanted = rtlLayoutText(target->second.helper->queryOutputMeta());
-        if (given && wanted && strcmp(given, wanted) != 0)
-            throwErrorf(MSGAUD_user, errorInternal, "Activity %u has rows of \"%s\", but gets \"%s\" from %u", to,
-                        wanted, given, from);
-    }
-
     const IQueryDll &dll;
-    // The activities of one graph.
-    std::map<unsigned, Activity> activities;
+    std::set<unsigned> ids;                       // of the activities of all graphs
+    std::map<unsigned, Owned<IHVundArg>> helpers; // of one graph, by the numbers of their activities
 };
 
-/// Loads the library as a node does, but without its files, which each run would look for.
-inline void checkLoading(const IQueryDll *taken)
+/// Loads the library as a node does, but without its files, which each run would look for. Returns notes about what its
+/// runs never use.
+inline std::vector<std::string> checkLoading(const IQueryDll &dll)
 {
     constexpr bool isDynamic = true, retryFailed = false;
     Owned<IQueryFactory> query(
-        createServerQueryFactory("", taken, queryRootQuirnPackage(), nullptr, isDynamic, retryFailed));
+        createServerQueryFactory("", linked(&dll), queryRootQuirnPackage(), nullptr, isDynamic, retryFailed));
     if (query->loadFailed())
         throwError(MSGAUD_user, errorInternal, query->queryErrorMessage());
+    const ProcessFactory makeProcess = dll.getProcessFactory();
+    return findUnused(*query, Owned<IOxtProcess>(makeProcess ? makeProcess() : nullptr).get());
 }
 
-inline void checkQuery(const char *path)
+/// Throws what has to be mended, and returns notes about what may be a mistake.
+inline std::vector<std::string> checkQuery(const IQueryDll &dll)
 {
-    const std::string fullPath = std::filesystem::absolute(path);
-    allowDllPath(fullPath.c_str());
-    Owned<IQueryDll> dll(createQueryDll(fullPath.c_str()));
-    const IConstWorkUnit *workunit = dll->queryWorkUnit();
+    const IConstWorkUnit *workunit = dll.queryWorkUnit();
     if (!workunit)
         throwError(MSGAUD_user, errorInternal, "This library has no query");
-    checkWorkunitVersionConsistency(dll.get());
+    checkWorkunitVersionConsistency(&dll);
     if (const std::string mistake = findWrongOption(*workunit); !mistake.empty())
         throwError(MSGAUD_user, errorInternal, mistake.c_str());
-    checkLoading(dll.getLink());
-    LibraryCheck check(*dll);
+    std::vector<std::string> notes = checkLoading(dll);
+    LibraryCheck check(dll);
     for (unsigned i = 0; i < workunit->numGraphs(GraphTypeActivities); i++) {
         Owned<IWorkUnitGraph> graph(workunit->getGraph(i, GraphTypeActivities));
         Owned<IPropertyTree> tree(graph->getTree(false));
         check.checkGraph(*tree);
     }
+    if (const std::string unused = check.listUnusedHelpers(); !unused.empty())
+        notes.push_back("These helpers are never used, because there are no activities with their numbers: " + unused);
+    return notes;
+}
+
+inline std::vector<std::string> checkQuery(const char *path)
+{
+    const std::string fullPath = std::filesystem::absolute(path);
+    allowDllPath(fullPath.c_str());
+    return checkQuery(*Owned<IQueryDll>(createQueryDll(fullPath.c_str())));
 }
 
 /// Returns " (line 12)" for a message that begins with "Activity 7", if the source of the library lists the steps.
@@ -160,7 +160,8 @@ inline std::string findLine(const char *path, const char *message)
 inline void checkLibrary(const char *path)
 {
     try {
-        checkQuery(path);
+        for (const std::string &note : checkQuery(path))
+            fprintf(stderr, "Note: %s: %s%s\n", path, note.c_str(), findLine(path, note.c_str()).c_str());
     } catch (IException *e) {
         Owned<IException> failure(e);
         StringBuffer message;

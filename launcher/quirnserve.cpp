@@ -130,7 +130,7 @@ void print(const Mistakes &mistakes)
         fprintf(stderr, "%s\n", mistake.c_str());
 }
 
-/// With `isQuiet`, only errors matter. Otherwise the user sees the program's output.
+/// With `isQuiet`, only errors and notes matter. Otherwise the user sees the program's output.
 Mistakes runOrExplain(const char *program, const std::vector<std::string> &arguments, bool isQuiet,
                       const Serve &serve = {})
 {
@@ -153,10 +153,11 @@ Mistakes runOrExplain(const char *program, const std::vector<std::string> &argum
     free(line);
     fclose(said);
     fclose(nowhere);
-    if (!status && !isQuiet)
+    if (!status) {
+        std::erase_if(lines, [&](const std::string &line) { return isQuiet && !line.starts_with("Note: "); });
         print(lines);
-    if (!status)
         return {};
+    }
     const std::string who = isQuiet ? program : "its code"; // the user knows a data program by its own name
     if (WIFSIGNALED(status))
         lines.push_back(who + " was ended by signal " + std::to_string(WTERMSIG(status)) + " (" +

@@ -2,8 +2,8 @@
 
 #include "kzn/kznfile/resolvedfile.h"
 #include "platform/formats/csv.h"
-#include "platform/loader/hints.h"
 #include "platform/runtime/activities/disk.h"
+#include "platform/runtime/hints.h"
 #include "platform/tree/tree.h"
 #include "platform/workunit/workunit.h"
 

@@ -74,7 +74,7 @@ const Option optionTable[] = {
     {"@bindCores", "_bindCores", &QueryOptions::bindCores, both, "`coresPerQuery`",
      "Number of processor cores that the query is bound to. 0: not bound"},
     {"@strandBlockSize", "_strandBlockSize", &QueryOptions::strandBlockSize, both, "`defaultStrandBlockSize`",
-     "Rows in one block of a strand. Strands are the parallel parts of an activity"},
+     "Rows in one block of a strand. Strands are the parallel parts of an activity. A request can only raise it"},
     {"@forceNumStrands", "_forceNumStrands", &QueryOptions::forceNumStrands, both, "`defaultForceNumStrands`",
      "Number of strands of each activity. 0: the activity decides"},
     {"@heapFlags", "_HeapFlags", &QueryOptions::heapFlags, both, "0",
@@ -226,8 +226,11 @@ void QueryOptions::setFromWorkUnit(const IConstWorkUnit &workunit, const IProper
     int wanted = workunit.getOptionInt("priority", priority);
     if (stateInfo)
         wanted = stateInfo->readInt("@priority", wanted);
-    priority = clampPriority(wanted);
-    updateDynPriority(priority);
+    dynPriority = priority = clampPriority(wanted);
+    const int limits = std::max(priority, int(LowPriority)); // background runs have the limits of low priority
+    timeLimit = unsigned(defaultTimeLimit[limits]);
+    warnTimeLimit = unsigned(defaultWarnTimeLimit[limits]);
+    minTimeLimit = unsigned(defaultMinTimeLimit[limits]);
 
     // Wrong values are refused before a query is published. Older queries may have them, and keep the node's value.
     for (const Option &option : optionTable) {
@@ -292,10 +295,10 @@ bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &as
         return false;
     }
     if (const char *name = findProp(*request, "@priority", "_Priority"))
-        if (int wanted = clampPriority(request->readInt(name, priority)); wanted < priority)
-            updateDynPriority(wanted);
+        dynPriority = std::min(clampPriority(request->readInt(name, priority)), priority);
 
-    const unsigned ownMinTimeLimit = minTimeLimit, ownStrands = forceNumStrands, ownThreads = numWorkflowThreads;
+    const unsigned ownMinTimeLimit = minTimeLimit, ownStrands = forceNumStrands, ownThreads = numWorkflowThreads,
+                   ownBlockSize = strandBlockSize;
     refuseUnknownOptions(*request);
     for (const Option &option : optionTable) {
         if (!(option.places & ofRequest))
@@ -311,6 +314,7 @@ bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &as
     minTimeLimit = std::min(minTimeLimit, std::max(ownMinTimeLimit, longestForClientsMs));
     forceNumStrands = askedThreads.limit(forceNumStrands, ownStrands);
     numWorkflowThreads = askedThreads.limit(numWorkflowThreads, ownThreads);
+    strandBlockSize = std::max(strandBlockSize, ownBlockSize); // a block of one row costs as much as one of hundreds
     makeSound(*this);
     updateTraceFlags(loadTraceFlags(request, quirnTraceOptions, queryTraceFlags()), false);
     return true;
@@ -321,16 +325,6 @@ void QueryOptions::setFromAgentLoggingFlags(unsigned loggingFlags)
     constexpr unsigned timeActivitiesFlag = 2, checkingHeapFlag = 32;
     timeActivities = loggingFlags & timeActivitiesFlag;
     checkingHeap = loggingFlags & checkingHeapFlag;
-}
-
-void QueryOptions::updateDynPriority(int newPriority)
-{
-    dynPriority = newPriority;
-    // background runs have the limits of low priority
-    int limits = std::clamp(newPriority, int(LowPriority), int(SLAPriority));
-    timeLimit = unsigned(defaultTimeLimit[limits]);
-    warnTimeLimit = unsigned(defaultWarnTimeLimit[limits]);
-    minTimeLimit = unsigned(defaultMinTimeLimit[limits]);
 }
 
 std::string findWrongOption(const IConstWorkUnit &workunit)

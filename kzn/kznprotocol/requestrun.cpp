@@ -11,6 +11,7 @@
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/statistics.h"
 #include "platform/runtime/conversions.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/threads/parallel.h"
 #include "platform/tree/packed.h"
 #include "platform/tree/reader.h"
@@ -516,8 +517,11 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
         turns = std::make_unique<MemberTurns>();
     bool beginsAnew = false; // only if there is a single member
     inParallel(requestArraySize, connection.settings.numRequestArrayThreads, [&](unsigned index) {
-        IPropertyTree &member = request.isRequestArray ? *members.item(index) : *queryPT;
-        if (!runMember(member, index, readFlags, turns.get()))
+        const Owned<IPropertyTree> member = request.isRequestArray
+                                                ? createMember(*queryPT, request.name.text(), members, index)
+                                                : Owned<IPropertyTree>(queryPT.getLink());
+        const IPropertyTree &sent = request.isRequestArray ? *members.item(index) : *queryPT;
+        if (!runMember(*member, sent, index, readFlags, turns.get()))
             beginsAnew = true;
     });
     if (beginsAnew) {
@@ -534,8 +538,9 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
 }
 
 /// If a member fails, its response has the error, and the others continue. Returns false if the request has to begin
-/// anew.
-bool RequestRun::runMember(IPropertyTree &member, unsigned index, PTreeReaderOptions readFlags, MemberTurns *turns)
+/// anew. `sent` is the member without what it shares with all others.
+bool RequestRun::runMember(IPropertyTree &member, const IPropertyTree &sent, unsigned index,
+                           PTreeReaderOptions readFlags, MemberTurns *turns)
 {
     const MemberTurns::Run turn(turns, index);
     if (requestArraySize > 1 && socketCheckInterval && client->isAbandoned()) { // nobody will read the other answers
@@ -563,7 +568,7 @@ bool RequestRun::runMember(IPropertyTree &member, unsigned index, PTreeReaderOpt
         return false;
     if (!isLogged) {
         SanitizedText text;
-        text.set(&member, isBlind);
+        text.set(failed.exchange(true) ? &sent : &member, isBlind); // the first line tells what all share
         logOpenly(logctx, "FAILED: %s", text.text());
     }
     StringBuffer message;
@@ -596,7 +601,7 @@ void RequestRun::readNativeOptions()
     if (queryPT->readBool("@trim"))
         protocolFlags |= ProtocolFlag_Trim;
     readLogOptions();
-    if (queryPT->readBool("@perf")) {
+    if (queryPT->readBool("@perf") && mayCommand()) { // it shows what all threads do
         perf = std::make_unique<PerfTracer>();
         perf->start();
     }

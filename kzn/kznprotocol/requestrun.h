@@ -101,7 +101,8 @@ private:
     void readNativeOptions();
     void noteRun();
     void runMembers(PTreeReaderOptions readFlags);
-    bool runMember(IPropertyTree &member, unsigned index, PTreeReaderOptions readFlags, MemberTurns *turns);
+    bool runMember(IPropertyTree &member, const IPropertyTree &sent, unsigned index, PTreeReaderOptions readFlags,
+                   MemberTurns *turns);
     void runNative(PTreeReaderOptions readFlags);
     Owned<IException> takeFailure();
     void answerCaught();

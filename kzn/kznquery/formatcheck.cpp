@@ -5,7 +5,10 @@
 #include "platform/runtime/activities/framework.h"
 #include "platform/runtime/activities/project.h"
 #include "platform/runtime/activities/relational.h"
+#include "platform/runtime/hints.h"
 
+#include <algorithm>
+#include <cstring>
 #include <vector>
 
 // Rows pass along the edges, and as the results that the activities of a graph leave for each other. A loop uses such
@@ -25,9 +28,10 @@ public:
         unsigned number;
         IQuirnServerActivityFactory *activity;
         IOutputMetaData *ownFormat = nullptr; // null: the format of the activity
+        bool isInput = false;                 // callers write it: it is an input of a library
     };
 
-    explicit PassedResults(const ActivityArray &graph) { note(graph); }
+    explicit PassedResults(const ActivityArray &graph) { note(graph, false); }
     template <class F> void forEachPair(F visit) const // calls visit(written, read)
     {
         for (const Result &read : readers)
@@ -35,26 +39,40 @@ public:
                 if (written.graphId == read.graphId && written.number == read.number)
                     visit(written, read);
     }
+    /// Refuses to read what nothing writes.
+    void checkAreWritten() const
+    {
+        for (const Result &read : readers) {
+            const bool isWritten = std::any_of(writers.begin(), writers.end(), [&](const Result &written) {
+                return written.graphId == read.graphId && written.number == read.number;
+            });
+            StringBuffer name;
+            if (!isWritten && !read.isInput && read.number != anyIteration)
+                throwErrorf(errorGraphResult,
+                            "Activity %s reads result %u of the child query %u, but there is no GraphOutput(..., %u)",
+                            read.activity->describe(name).text(), read.number, read.graphId, read.number);
+        }
+    }
 
 private:
     static constexpr unsigned anyIteration = NotFound - 1; // any iteration of a graph loop
 
-    void note(const ActivityArray &activities)
+    void note(const ActivityArray &activities, bool isChildQuery)
     {
         for (unsigned i = 0; i < activities.ordinality(); ++i) {
             IQuirnServerActivityFactory &activity = activities.serverItem(i);
-            noteResults(activity);
+            noteResults(activity, isChildQuery);
             unsigned childId;
             for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, childId); ++j)
-                note(*child);
+                note(*child, true);
         }
     }
-    void noteResults(IQuirnServerActivityFactory &activity)
+    void noteResults(IQuirnServerActivityFactory &activity, bool isInChildQuery)
     {
         const VundActivityKind kind = activity.getKind();
         Owned<IHVundArg> helper(&activity.getHelper());
         if (auto *reader = dynamic_cast<IHVundLocalResultReadArg *>(helper.get()))
-            noteReader(activity, reader->querySequence());
+            readers.push_back({activity.queryGraphId(), reader->querySequence(), &activity, nullptr, !isInChildQuery});
         else if (auto *writer = dynamic_cast<IHVundLocalResultWriteArg *>(helper.get()))
             noteWriter(activity, writer->querySequence());
         else if (auto *loop = dynamic_cast<IHVundLoopArg *>(helper.get()))
@@ -177,17 +195,21 @@ private:
 class FormatCheck
 {
 public:
-    static void check(const ActivityArray &graph, const PassedResults &results)
+    explicit FormatCheck(bool isNew) : isNew(isNew) {}
+
+    void check(const ActivityArray &graph, const PassedResults &results) const
     {
         checkEdges(graph);
-        results.forEachPair([](const auto &written, const auto &read) {
+        if (isNew)
+            results.checkAreWritten();
+        results.forEachPair([this](const auto &written, const auto &read) {
             compare(*written.activity, written.queryFormat(), *read.activity, read.queryFormat());
         });
     }
 
 private:
     /// Checks the edges, including those of child queries.
-    static void checkEdges(const ActivityArray &activities)
+    void checkEdges(const ActivityArray &activities) const
     {
         for (unsigned i = 0; i < activities.ordinality(); ++i) {
             const IQuirnServerActivityFactory &activity = activities.serverItem(i);
@@ -198,7 +220,7 @@ private:
                 checkEdges(*child);
         }
     }
-    static void checkInput(const ActivityArray &activities, const IQuirnServerActivityFactory &activity, unsigned input)
+    void checkInput(const ActivityArray &activities, const IQuirnServerActivityFactory &activity, unsigned input) const
     {
         unsigned output = 0;
         const unsigned source = activity.getInput(input, output);
@@ -208,29 +230,39 @@ private:
         Owned<IHVundArg> helper(&activity.getHelper());
         if (auto *join = dynamic_cast<IHVundNWayMergeJoinArg *>(helper.get()))
             compare(activities.serverItem(source), given.get(), activity, join->queryInputMeta());
+        if (auto *reader = dynamic_cast<IKnowsInputs *>(helper.get()))
+            compare(activities.serverItem(source), given.get(), activity, reader->queryInputMeta(input));
         if (passesRowsOn(activity.getKind(), *helper, input))
             compare(activities.serverItem(source), given.get(), activity, activity.queryOutputMeta());
     }
 
-    static void compare(const IQuirnServerActivityFactory &giver, IOutputMetaData *given,
-                        const IQuirnServerActivityFactory &reader, IOutputMetaData *read)
+    void compare(const IQuirnServerActivityFactory &giver, IOutputMetaData *given,
+                 const IQuirnServerActivityFactory &reader, IOutputMetaData *read) const
     {
-        if (!isMisread(given, read))
+        if (!isMisread(given, read) && !(isNew && haveOtherNames(given, read)))
             return;
         StringBuffer giverName, readerName;
         throwErrorf(errorEdge, "Activity %s has rows of \"%s\", but gets \"%s\" from %s",
                     reader.describe(readerName).text(), describeFormat(read), describeFormat(given),
                     giver.describe(giverName).text());
     }
+    /// Such rows can be read, but values would be under wrong names.
+    static bool haveOtherNames(IOutputMetaData *given, IOutputMetaData *read)
+    {
+        const char *givenLayout = rtlLayoutText(given), *readLayout = rtlLayoutText(read);
+        return givenLayout && readLayout && strcmp(givenLayout, readLayout) != 0;
+    }
+
+    const bool isNew;
 };
 
 } // namespace
 
-void settleFormats(const ActivityArray &graph)
+void settleFormats(const ActivityArray &graph, bool isNew)
 {
     const PassedResults results(graph);
     do
         FormatFlow(graph).settleAll();
     while (FormatFlow::passGroups(results));
-    FormatCheck::check(graph, results);
+    FormatCheck(isNew).check(graph, results);
 }

@@ -2,9 +2,14 @@
 
 #include "platform/core/containers.h"
 #include "platform/runtime/helperbase.h"
+#include "platform/runtime/kinds.h"
+
+#include <string>
+#include <vector>
 
 class ActivityArray;
 class IConstWorkUnit;
+class IQueryFactory;
 struct IOxtProcess;
 
 /// Makes the first helper of an activity. Refuses a helper of another kind, and formats that do not fit what the
@@ -14,8 +19,10 @@ IHVundArg *createFirstHelper(HelperFactory, unsigned activityId, VundActivityKin
 /// rows without a format, or a result or file that agents would have to write. Child queries are checked, too.
 void checkGraph(const ActivityArray &activities);
 /// Refuses a graph of the server in which an activity would misread its rows. Completes the formats with what follows
-/// from the graph, which is whether rows come in groups. The graph has to have passed checkGraph.
-void settleFormats(const ActivityArray &graph);
+/// from the graph, which is whether rows come in groups. The graph has to have passed checkGraph. `isNew`: the query is
+/// checked before it is published. Then fields also need the same names, and each result that is read needs a writer.
+/// Nodes do not insist on this, because published queries may be older than these rules.
+void settleFormats(const ActivityArray &graph, bool isNew = false);
 /// Gives outputs that write the same result their places in it. The result then has the order of the graph, whether
 /// they write in parallel or one after another.
 void placeResults(const ActivityArray &graph);
@@ -27,5 +34,8 @@ void checkCalls(const MapStringToMyClass<ActivityArray> &graphs);
 /// Refuses a process that runs graphs that do not exist, results that a client could not distinguish, and a file that
 /// two activities write at the same time.
 void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &process);
+/// Returns what says which activities and graphs of a query never run. A process with code of its own, or none, may run
+/// any graph.
+std::vector<std::string> findUnused(const IQueryFactory &query, IOxtProcess *process);
 /// Refuses operations that only a workunit from a queue can perform.
 void checkIsServable(const IConstWorkUnit &workunit);

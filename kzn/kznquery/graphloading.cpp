@@ -138,9 +138,9 @@ HelperFactory CQueryFactory::findHelper(unsigned activityId, VundActivityKind ki
     HelperFactory make = dll->getFactory(name.append(activityId).text());
     if (!make)
         throwErrorf(errorInternal,
-                    "Internal error: helper function %s not exported. Activity %u (%s) has no helper: add "
-                    "QUIRN_HELPER(%u, ...)",
-                    name.text(), activityId, getActivityText(kind), activityId);
+                    "Activity %u (%s) has no helper: add QUIRN_HELPER(%u, ...). Internal error: helper function %s not "
+                    "exported",
+                    activityId, getActivityText(kind), activityId, name.text());
     createFirstHelper(make, activityId, kind)->Release();
     return make;
 }
@@ -171,8 +171,9 @@ void CQueryFactory::addEdge(const IPropertyTree &edge, unsigned targetIdx, Activ
         throwErrorf(errorEdge, "Edge %s from %u to %u names an activity that is not in its graph",
                     ends.edgeId ? ends.edgeId : "", ends.sourceId, ends.targetId);
     if (ends.sourceIdx >= activities.serverItem(source).countOutputs())
-        throwErrorf(errorEdge, "Edge %s from %u to %u starts at output %u, which does not exist",
-                    ends.edgeId ? ends.edgeId : "", ends.sourceId, ends.targetId, ends.sourceIdx);
+        throwErrorf(errorEdge, "Edge %s from %u to %u starts at output %u, which does not exist%s",
+                    ends.edgeId ? ends.edgeId : "", ends.sourceId, ends.targetId, ends.sourceIdx,
+                    activities.serverItem(source).countOutputs() ? "" : ": this activity returns no rows");
     activities.serverItem(targetIdx).setInput(readNumber(edge, "att[@name='_targetIndex']/@value"), source,
                                               ends.sourceIdx);
 }

@@ -217,8 +217,7 @@ void CQueryFactory::suspend(const IException *reason)
     reason->errorMessage(message);
     setLoadFailed(message.text());
     const std::string text = std::string("Query ") + id.get() + " suspended: " + message.text();
-    if (!id.isEmpty() && isDueAgain(text.c_str())) // without an id the query is only checked, and the caller reports
-                                                   // the result
+    if (!isOnlyChecked() && isDueAgain(text.c_str()))
         logOperatorError("%s", text.c_str());
 }
 
@@ -316,16 +315,22 @@ MissingValues CQueryFactory::findMissingValues() const
     return lack;
 }
 
+ISharedOnceContext &CQueryFactory::needOnceContext() const
+{
+    if (!sharedOnceContext)
+        throwError(errorInternal,
+                   "No values are computed once for all runs: an Item of the Workflow needs mode=\"once\"");
+    return *sharedOnceContext;
+}
+
 IDeserializedResultStore &CQueryFactory::queryOnceResultStore() const
 {
-    REQUIRE(sharedOnceContext);
-    return sharedOnceContext->queryOnceResultStore();
+    return needOnceContext().queryOnceResultStore();
 }
 
 IPropertyTree &CQueryFactory::queryOnceContext(const IQuirnContextLogger &logctx) const
 {
-    REQUIRE(sharedOnceContext);
-    return sharedOnceContext->queryOnceContext(*this, logctx);
+    return needOnceContext().queryOnceContext(*this, logctx);
 }
 
 // ---- What runs ask for ---------------------------------------------------------------------------------------------
@@ -335,7 +340,8 @@ IActivityGraph *CQueryFactory::lookupGraph(IQuirnAgentContext *ctx, const char *
 {
     REQUIRE(name && *name);
     ActivityArray *graph = graphMap.getValue(name);
-    REQUIRE(graph);
+    if (!graph)
+        throwErrorf(errorInternal, "The query runs the graph %s, which does not exist", name);
     constexpr unsigned noId = 0, oneInstance = 1;
     return createActivityGraph(ctx, name, noId, *graph, parentActivity, probeManager, oneInstance);
 }

@@ -158,6 +158,7 @@ public:
 protected:
     explicit CQueryFactory(const QuerySource &source);
     void beforeDispose() override;
+    bool isOnlyChecked() const { return id.isEmpty(); } // nobody serves it, and the caller reports the result
 
     // ---- Activity factories from the graphs of the workunit
 
@@ -193,6 +194,7 @@ private:
 
     struct Dependency;
 
+    ISharedOnceContext &needOnceContext() const; // throws if there is none
     bool isUsable(bool retryFailed) const;
     uint64_t activeKey() const;
     void load();

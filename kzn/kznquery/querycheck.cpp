@@ -1,9 +1,12 @@
 #include "kzn/kzn/errors.h"
+#include "kzn/kznplan/librarycall.h"
+#include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznplan/serverfactory.h"
 #include "kzn/kznquery/graphcheck.h"
 #include "platform/runtime/activities/flags.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/activities/write.h"
+#include "platform/runtime/contextbases.h"
 #include "platform/runtime/record.h"
 #include "platform/store/catalogue.h"
 #include "platform/workunit/workflow.h"
@@ -318,6 +321,51 @@ void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &
             checkWrittenFiles(*graph);
         }
     }
+}
+
+namespace {
+
+class UnusedParts
+{
+public:
+    void look(const ActivityArray &graph)
+    {
+        const std::vector<unsigned> places = RunOrder(graph).places;
+        for (unsigned i = 0; i < graph.ordinality(); ++i) {
+            const IQuirnServerActivityFactory &activity = graph.serverItem(i);
+            StringBuffer name;
+            if (!places[i])
+                found.push_back("Activity " + std::string(activity.describe(name).text()) +
+                                " never runs, because nothing reads its rows");
+            if (auto *call = dynamic_cast<const ILibraryCallFactory *>(&activity); call && call->queryCall().embedded)
+                usedGraphs.insert(call->queryCall().embeddedGraphName.get());
+            unsigned childId;
+            for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, childId); ++j)
+                look(*child);
+        }
+    }
+
+    std::vector<std::string> found;
+    std::set<std::string> usedGraphs;
+};
+
+} // namespace
+
+std::vector<std::string> findUnused(const IQueryFactory &query, IOxtProcess *process)
+{
+    UnusedParts parts;
+    StringArray graphs;
+    query.getGraphNames(graphs);
+    for (unsigned i = 0; i < graphs.length(); ++i)
+        parts.look(*query.lookupGraphActivities(graphs.item(i)));
+    if (!process || typeid(*process) != typeid(CVundProcess))
+        return parts.found;
+    for (const std::string &name : GraphNames(*process).names)
+        parts.usedGraphs.insert(name);
+    for (unsigned i = 0; i < graphs.length(); ++i)
+        if (!parts.usedGraphs.count(graphs.item(i)))
+            parts.found.push_back("QUIRN_PROCESS does not run the graph " + std::string(graphs.item(i)));
+    return parts.found;
 }
 
 void checkIsServable(const IConstWorkUnit &workunit)

@@ -71,7 +71,7 @@ protected:
         addDependencies(graph, *activities);
         if (!suspended()) {
             checkGraph(*activities);
-            settleFormats(*activities);
+            settleFormats(*activities, isOnlyChecked());
             placeResults(*activities);
         }
         return activities.detach();

@@ -420,7 +420,7 @@ IFinalQuirnInput *CActivityGraph::selectOutput(unsigned outputId)
     for (IQuirnServerActivity *sink : sinks)
         if (IFinalQuirnInput *output = sink->querySelectOutput(outputId))
             return output;
-    throwInternalError();
+    throwErrorf(errorGraphResult, "This library or loop has no GraphOutput(..., %u)", outputId);
 }
 
 /// Leaves out sinks that other activities of the graph depend on, because those activities run them.

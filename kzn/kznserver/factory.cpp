@@ -45,8 +45,11 @@ void CQuirnServerActivityFactory::setInput(unsigned idx, unsigned source, unsign
 {
     const char *file = sanitizeSourceFile(__FILE__);
     if (idx >= mostInputs)
-        throwErrorf(errorInput, "Internal error: id = %u : setInput() parameter out of bounds idx = %u at %s(%d)", id,
-                    idx, file, __LINE__);
+        throwErrorf(
+            errorInput,
+            "Internal error: id = %u : setInput() parameter out of bounds idx = %u at %s(%d). A %s reads only %u "
+            "input%s",
+            id, idx, file, __LINE__, getActivityText(getKind()), mostInputs, mostInputs == 1 ? "" : "s");
     if (idx >= inputs.size())
         inputs.resize(idx + 1, {mostInputs == anyNumber ? 0 : NotFound, 0});
     else if (mostInputs != anyNumber && inputs[idx].source != NotFound)

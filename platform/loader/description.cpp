@@ -482,19 +482,36 @@ void addGraph(const Source &source, const IPropertyTree &graph, IPropertyTree &w
     graphs->addChild(nullptr, out.detach());
 }
 
-void checkOption(const Source &source, const IPropertyTree &option)
+/// Refuses names that nothing reads.
+void checkNames(const Source &source, const IPropertyTree &element)
 {
-    Owned<IPTreeAttributeIterator> attribute(option.getAttributes());
-    for (bool more = attribute->first(); more; more = attribute->next())
-        if (strcmp(attribute->queryName(), "@name") != 0 && strcmp(attribute->queryName(), "@value") != 0)
-            source.fail(option, "unknown attribute " + quoted(attribute->queryName() + 1) +
-                                    ": an Option has a name and a value");
-    if (!option.queryAttribute("@name") || !option.queryAttribute("@value"))
-        source.fail(option, "an Option needs the attributes name and value");
+    using Names = std::set<std::string_view>;
+    static const std::map<std::string_view, std::pair<Names, Names>> known{
+        // the attributes and elements of each one
+        {"Option", {{"@name", "@value"}, {}}},
+        {"Workflow", {{}, {"Item"}}},
+        {"Item",
+         {{"@wfid", "@mode", "@state", "@onSuccess", "@onFailure", "@recovery", "@retries", "@persistName",
+           "@persistWfid", "@persistCopies", "@persistRefresh", "@critical", "@event", "@eventText", "@eventCount",
+           "@condition"},
+          {"Dependency", "Child"}}},
+        {"Dependency", {{"@wfid"}, {}}},
+        {"Child", {{"@wfid"}, {}}}};
+    const auto &[attributes, elements] = known.at(element.queryName());
+    Owned<IPTreeAttributeIterator> given(element.getAttributes());
+    for (bool ok = given->first(); ok; ok = given->next())
+        if (!attributes.count(given->queryName()))
+            source.fail(element, "unknown attribute " + quoted(given->queryName() + 1));
+    for (const IPropertyTree &child : eachMatch(element, "*")) {
+        if (!elements.count(child.queryName()))
+            source.fail(child, "unknown element " + quoted(child.queryName()));
+        checkNames(source, child);
+    }
 }
 
 void addWorkflow(const Source &source, const IPropertyTree &workflow, IPropertyTree &workunit)
 {
+    checkNames(source, workflow);
     try {
         Owned<CWorkflowItems> items(new CWorkflowItems(&workflow));
     } catch (IException *e) {
@@ -521,8 +538,11 @@ IPropertyTree *compileQueryDescription(const char *file, const char *name, const
         {"Option", "Options"}, {"Result", "Results"}, {"Library", "Libraries"}};
     for (const IPropertyTree &element : eachMatch(source.query(), "*")) {
         std::string_view kind = element.queryName();
-        if (kind == "Option")
-            checkOption(source, element);
+        if (kind == "Option") {
+            checkNames(source, element);
+            if (!element.queryAttribute("@name") || !element.queryAttribute("@value"))
+                source.fail(element, "an Option needs the attributes name and value");
+        }
         if (auto found = collections.find(kind); found != collections.end())
             workunit->ensureChild(found->second)->addChild(nullptr, copyPTree(&element));
         else if (kind == "Application")

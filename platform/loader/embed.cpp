@@ -57,8 +57,8 @@ public:
         const std::string hash = textOf(hashBytes64(bytes.size(), bytes.data(), 0));
         hashOfAll = hashBytes64(hash.size(), hash.data(), hashOfAll);
         // The hash makes the source change with the bytes, as the compiler would not notice otherwise.
-        contents += "    .balign 16\n" + label + ":\n    .incbin " + inQuotes(fs::absolute(file)) + " # " + hash +
-                    "\n" + label + "End:\n    .byte 0\n";
+        contents += "    .balign 16\n" + label + ":\n    .incbin " + inQuotes(fs::absolute(file)) + " /* " + hash +
+                    " */\n" + label + "End:\n    .byte 0\n";
         labels +=
             "extern \"C\" __attribute__((visibility(\"hidden\"))) const byte " + label + "[], " + label + "End[];\n";
         entries += "    {" + std::to_string(id) + ", " + inQuotes(type) + ", " +

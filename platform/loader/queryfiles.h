@@ -7,9 +7,10 @@
 // ...), `left` has to be the query's format of that name.
 
 #include "platform/core/buffer.h"
-#include "platform/loader/hints.h"
 #include "platform/loader/queryvalues.h"
 #include "platform/runtime/fieldranges.h"
+#include "platform/runtime/hints.h"
+#include "platform/runtime/kinds.h"
 #include "platform/runtime/rowcopier.h"
 #include "platform/runtime/runtime.h"
 
@@ -60,6 +61,23 @@ private:
     std::vector<RequestMember> values_;
 };
 
+// Names the formats of the rows that a helper gets. If the query gives it other rows, it is refused. Add this to a
+// helper of your own that returns other rows than it reads:
+//
+// struct Greet : CTakesValues<IHVundProjectArg>, Reads { Greet() : CTakesValues(greeting), Reads(person) {} ... };
+class Reads : public IKnowsInputs
+{
+public:
+    explicit Reads(GivenFormat first, GivenFormat second = nullptr) : inputs_{first, second} {}
+    IOutputMetaData *queryInputMeta(unsigned input) override
+    {
+        return input < std::size(inputs_) ? inputs_[input] : nullptr;
+    }
+
+private:
+    IOutputMetaData *const inputs_[2];
+};
+
 // True if a query did not replace the transform of a short form. Then the output can only have fields that its rows
 // have.
 template <class Short, class T>
@@ -98,13 +116,17 @@ public:
     {
         if constexpr (std::is_integral_v<From> && std::is_integral_v<To>)
             if (isInt(from) && isInt(to)) {
-                if (!ranges.addIntegers(record, field, int64_t(from), int64_t(to)) && !addReals(field, from, to))
-                    filters.emplace_back(createIntegerFilter(record, field, int64_t(from), int64_t(to)));
+                if (ranges.addIntegers(record, field, int64_t(from), int64_t(to)) || addReals(field, from, to))
+                    return *this;
+                if (int64_t(from) != int64_t(to))
+                    checkComparesNumbers(field, textOf(from), textOf(to));
+                filters.emplace_back(createIntegerFilter(record, field, int64_t(from), int64_t(to)));
                 return *this;
             }
         if (addReals(field, from, to))
             return *this;
         const std::string low = textOf(from), high = textOf(to);
+        checkComparesNumbers(field, low, high);
         return where(field, low == high ? low : low + ".." + high);
     }
     Conditions &between(const char *field, std::string_view from, std::string_view to)
@@ -198,6 +220,19 @@ private:
     template <class From, class To> bool addReals(const char *field, From from, To to)
     {
         return isReal(from) && isReal(to) && ranges.addReals(record, field, double(from), double(to));
+    }
+    /// Refuses a range in a field of texts: as a text, 9 is not between 5 and 20. Only if all have the same length, as
+    /// years do, texts have the order of numbers.
+    void checkComparesNumbers(const char *name, const std::string &low, const std::string &high) const
+    {
+        const unsigned field = record.findField(name);
+        if (field == NotFound || !record.typeOf(field).isText() || low == high)
+            return;
+        const size_t size = record.typeOf(field).size;
+        if (low.size() != size || high.size() != size)
+            throwErrorf(MSGAUD_user, RtlErrBadLayout,
+                        "Field %s is a text, so it has no range of numbers from %s to %s: store it as a number", name,
+                        low.c_str(), high.c_str());
     }
     /// Returns the shortest text that is read as the same number.
     template <class N> static std::string textOf(N value)
@@ -423,7 +458,7 @@ concept copiesFieldsOf = std::is_same_v<decltype(&T::extractJoinFields), decltyp
 // keyedjoin: joins each row with the matching rows of an index, or with the records of a flat file whose positions
 // these index rows hold. The output has the fields of both by name; if both have a field, the left row's value is
 // taken. If JFleftouter keeps a row without a match, the fields of the right side are empty.
-class KeyedJoin : public CTakesValues<IHVundKeyedJoinArg>
+class KeyedJoin : public CTakesValues<IHVundKeyedJoinArg>, public Reads
 {
 public:
     KeyedJoin(GivenFormat left, const char *index, GivenFormat key, GivenFormat output)
@@ -432,8 +467,8 @@ public:
     }
     KeyedJoin(GivenFormat left, const char *index, GivenFormat key, const char *file, GivenFormat record,
               GivenFormat output)
-        : CTakesValues(output), left_(left), key_(rtlDiskForm(key)), record_(rtlDiskForm(record)), index_(index),
-          file_(file), givenKey_(key), givenRecord_(record), sources_(output, left, record_),
+        : CTakesValues(output), Reads(left), left_(left), key_(rtlDiskForm(key)), record_(rtlDiskForm(record)),
+          index_(index), file_(file), givenKey_(key), givenRecord_(record), sources_(output, left, record_),
           conditions_(*key_->queryTypeInfo())
     {
         if (left_->queryTypeInfo()->hasDatasets())
@@ -489,6 +524,11 @@ public:
     }
     void checkWhenLoaded() override
     {
+        if (file_ && !key_->queryTypeInfo()->hasTrailingFileposition())
+            throwErrorf(MSGAUD_user, RtlErrBadLayout,
+                        "The index \"%s\" does not say where the records are. Its last field has to be \"bigunsigned8 "
+                        "place @fileposition\"",
+                        key_->queryTypeInfo()->queryLayout());
         if (copies_)
             RtlFieldSources::check(queryOutputMeta(), left_, record_);
         if (!acceptsAll_)
@@ -557,12 +597,35 @@ public:
     unsigned getFlags() override { return VDWoverwrite; }
     char *getFileName() override { return rtlCopyText(file_); }
     ICsvParameters *queryCsvParameters() override { return this; }
+    void checkWhenLoaded() override
+    {
+        if (!isPlain_)
+            return;
+        const RtlRecord &record = *queryOutputMeta()->queryTypeInfo();
+        std::string_view rest = headings_;
+        bool fit = true;
+        for (unsigned column = 0; !rest.empty() || column < record.countFields(); ++column) {
+            const size_t end = std::min(rest.find(separator_), rest.size());
+            const unsigned field = record.findField(rest.substr(0, end));
+            fit &= !rest.empty() && column < record.countFields() && (field == NotFound || field == column);
+            rest.remove_prefix(std::min(end + strlen(separator_), rest.size()));
+        }
+        if (!fit)
+            throwErrorf(MSGAUD_user, RtlErrBadLayout, "The headings \"%s\" do not fit the columns \"%s\"", headings_,
+                        record.queryLayout());
+    }
+    template <class T> void noteClass(const T *)
+    {
+        const bool hasOwnRows = !std::is_same_v<decltype(&T::writeRow), decltype(&CsvWrite::writeRow)>;
+        isPlain_ = !hasOwnRows && *separator_ && *headings_ && !strpbrk(headings_, "\"\n");
+    }
 
 private:
     char *getHeader() override { return rtlCopyText(headings_); }
     const char *separatorAt(unsigned i) override { return i ? nullptr : separator_; }
 
     const char *const file_, *const separator_, *const headings_;
+    bool isPlain_ = false; // whether column i is field i, and its heading has no quotes
 };
 
 // indexwrite: writes an index with the fields of `key`. The rows have to be sorted and to have fields of the same

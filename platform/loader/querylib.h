@@ -18,7 +18,11 @@
 class RowFormat
 {
 public:
-    explicit RowFormat(const char *layout) : meta(createRecordMeta(layout)), record(*meta->queryTypeInfo()) {}
+    explicit RowFormat(const char *layout) : meta(createRecordMeta(layout)), record(*meta->queryTypeInfo())
+    {
+        if (auto *format = dynamic_cast<IStrictFormat *>(meta.get()))
+            format->beStrict();
+    }
     operator IOutputMetaData *() const & { return meta.get(); }
     operator IOutputMetaData *() const && = delete; // helpers keep the pointer
 
@@ -171,7 +175,7 @@ private:
 // value is taken. With JFleftouter a row without a match stays, and the fields of the second input are empty. The
 // second input is kept in memory. The activity `join` sorts both inputs instead, and with JFrightouter it keeps
 // unmatched rows of the second, too.
-class JoinRows : public CTakesValues<IHVundHashJoinArg>
+class JoinRows : public CTakesValues<IHVundHashJoinArg>, public Reads
 {
 public:
     static constexpr auto kind = VAKlookupjoin;
@@ -209,7 +213,8 @@ public:
 private:
     JoinRows(IOutputMetaData *left, IOutputMetaData *right, const RtlFieldPairs &fields, IOutputMetaData *output,
              unsigned flags)
-        : CTakesValues(output), left_(left), right_(right), leftOrder_(*left->queryTypeInfo(), fields.left.c_str()),
+        : CTakesValues(output), Reads(left, right), left_(left), right_(right),
+          leftOrder_(*left->queryTypeInfo(), fields.left.c_str()),
           rightOrder_(*right->queryTypeInfo(), fields.right.c_str()),
           order_(*left->queryTypeInfo(), fields.left.c_str(), *right->queryTypeInfo(), fields.right.c_str()),
           sources_(output, left, right), pairs_(fields), flags_(flags)
@@ -340,11 +345,11 @@ private:
 // project: adds to each row what its child query finds for it. Output fields that the row does not have are datasets:
 // the first takes result 0 of the child query, the next one result 1. Helpers in the child query can read the row:
 // people.read(parentExtract).getText(0)
-class WithChildren : public CVundArgOf<IHVundProjectArg>
+class WithChildren : public CVundArgOf<IHVundProjectArg>, public Reads
 {
 public:
     WithChildren(IOutputMetaData *rows, unsigned childQuery, IOutputMetaData *output)
-        : CVundArgOf(output), rows_(rows), childQuery_(childQuery)
+        : CVundArgOf(output), Reads(rows), rows_(rows), childQuery_(childQuery)
     {
     }
     WithChildren(IOutputMetaData *rows, IOutputMetaData *output) : WithChildren(rows, 0, output) {}

@@ -13,6 +13,7 @@
 // The steps are activities 2, 3 and so on, in the order in which the code makes them.
 
 #include "platform/loader/steptable.h"
+#include "platform/runtime/kinds.h"
 #include "platform/runtime/runtime.h"
 
 #include <algorithm>

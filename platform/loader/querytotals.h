@@ -66,12 +66,12 @@ private:
     std::unique_ptr<Plan> unkept;
 };
 
-template <class Base> class CTotalsOf : public Base
+template <class Base> class CTotalsOf : public Base, public Reads
 {
 public:
     template <class... Arguments>
     CTotalsOf(IOutputMetaData *rows, const char *key, IOutputMetaData *totals, const char *made, Arguments... arguments)
-        : Base(arguments..., totals), totals_(rows, key, totals, made)
+        : Base(arguments..., totals), Reads(rows), totals_(rows, key, totals, made)
     {
     }
     size32_t clearAggregate(ARowBuilder &out) override { return rtlDefaultRow(out, this->queryOutputMeta()); }

@@ -86,6 +86,16 @@ IOutputMetaData *CRecordMeta::queryChildMeta(unsigned wanted)
     return nullptr;
 }
 
+void CRecordMeta::beStrict()
+{
+    refusesSlips = true;
+    if (diskForm)
+        queryRecordMeta(diskForm.get())->beStrict();
+    for (const RtlField &field : record.fields)
+        if (field.type.hasRows())
+            queryRecordMeta(field.type.child.get())->beStrict();
+}
+
 // ---- What a row owns -------------------------------------------------------------------------------------------
 
 void CRecordMeta::walkIndirectMembers(const byte *row, IRowsetVisitor &visitor)

@@ -2,6 +2,7 @@
 
 // The format that createRecordMeta returns. Only this library uses this header.
 
+#include "platform/runtime/hints.h"
 #include "platform/runtime/record.h"
 #include "platform/runtime/transform.h"
 #include <string>
@@ -37,7 +38,7 @@ private:
     const CRecordMeta &meta;
 };
 
-class CRecordMeta : public CInterfaceOf<IOutputMetaData, SharedRefCount>
+class CRecordMeta : public CInterfaceOf<IOutputMetaData, SharedRefCount>, public IStrictFormat
 {
 public:
     CRecordMeta(const char *layout, bool grouped);
@@ -57,8 +58,10 @@ public:
     ISourceRowPrefetcher *createDiskPrefetcher() override;
     IOutputMetaData *querySerializedDiskMeta() override { return diskForm ? diskForm.get() : this; }
     IOutputMetaData *queryChildMeta(unsigned i) override;
+    void beStrict() override;
 
     const RtlRecord &queryRecord() const { return record; }
+    bool isStrict() const { return refusesSlips; }
     // The name of a field in XML and JSON, with the elements that begin before it and end after it.
     struct MarkupName
     {
@@ -80,6 +83,7 @@ private:
     RtlRecord record;
     size32_t initialSize;
     unsigned flags;
+    bool refusesSlips = false;
     Owned<IOutputMetaData> diskForm; // null: rows own nothing, so their disk form is the same
     std::vector<MarkupName> markup;
     std::unique_ptr<const JsonRecord> json; // null: JsonRecord does not support such records

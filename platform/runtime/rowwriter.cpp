@@ -3,7 +3,12 @@
 #include "platform/core/text.h"
 #include "platform/runtime/childrows.h"
 #include "platform/runtime/datasetbuilder.h"
+#include "platform/runtime/firstrow.h"
+#include "platform/runtime/rawrows.h"
+#include "platform/runtime/recordmeta.h"
 #include "platform/runtime/scalar.h"
+
+#include <cmath>
 
 inline const RtlFieldType &RtlRowWriter::next()
 {
@@ -24,11 +29,38 @@ inline byte *RtlRowWriter::place(size32_t length)
     return at;
 }
 
+constinit thread_local bool rtlIsFirstRow = false;
+
+/// Returns whether the rows have the same types, and no name at another place.
+static bool fits(const RtlRecord &written, const RtlRecord &wanted)
+{
+    for (unsigned i = 0; i < written.countFields(); ++i)
+        if (const unsigned found = wanted.findField(written.nameOf(i)); found != NotFound && found != i)
+            return false;
+    return rtlSameRows(written.queryFormat(), wanted.queryFormat());
+}
+
+[[gnu::noinline]] static void checkFirstRow(const ARowBuilder &out, const RtlRecord &written)
+{
+    rtlIsFirstRow = false;
+    IEngineRowAllocator *allocator = out.queryAllocator();
+    const RtlRecord *wanted = allocator ? allocator->queryOutputMeta()->queryTypeInfo() : nullptr;
+    if (!wanted || wanted == &written || !queryRecordMeta(written).isStrict())
+        return;
+    const bool isOfAllocator = dynamic_cast<const RtlDynamicRowBuilder *>(&out); // others only ask it for child rows
+    if (isOfAllocator && !fits(written, *wanted))
+        throwErrorf(MSGAUD_user, RtlErrBadLayout,
+                    "Activity %u has rows of \"%s\", but the code of its helper writes \"%s\"",
+                    allocator->queryActivityId(), wanted->queryLayout(), written.queryLayout());
+}
+
 void RtlRowWriter::makeRoom(uint64_t required, const RtlField &current)
 {
     if (required > NotFound)
         rtlThrowFieldOverflow(NotFound, 0, current.name.c_str());
     out.row(); // makes a row without a given size, as the size is not known yet
+    if (__builtin_expect(rtlIsFirstRow, 0))
+        checkFirstRow(out, record);
     out.need(size32_t(required), current.name.c_str());
     ensured = std::max(size32_t(required), out.queryRoom());
 }
@@ -73,13 +105,26 @@ template <class N> [[noreturn, gnu::noinline, gnu::cold]] static void failNumber
                 field.type.queryText(), textOf(value).c_str());
 }
 
+/// Returns whether the field has no room for digits after the point. Other real numbers are rounded, as always.
+static bool losesDigits(const RtlFieldType &, const RtlInteger &) { return false; }
+static bool losesDigits(const RtlFieldType &type, double value)
+{
+    return rtlIsInteger(type) && value != std::trunc(value);
+}
+static bool losesDigits(const RtlFieldType &type, const RtlDecimal &value)
+{
+    const unsigned kept = type.kind == RtlTypeKind::real ? value.scale : type.precision;
+    return value.scale > kept && value.digits % rtlPowerOf10(value.scale - kept) != 0;
+}
+
 /// Writes a number of any type into any field.
 template <class N> [[gnu::noinline]] RtlRowWriter &RtlRowWriter::putNumber(const N &value)
 {
     const RtlFieldType &type = next();
     if (!type.isNumber())
         return put(textOf(value));
-    if (!rtlStoreNumber(type, place(type.size), value))
+    if (!rtlStoreNumber(type, place(type.size), value) ||
+        (losesDigits(type, value) && queryRecordMeta(record).isStrict()))
         failNumber(field[-1], value);
     return *this;
 }
@@ -259,18 +304,30 @@ void RtlRowWriter::putChildren(const RtlFieldType &to, const RtlFieldType &from,
     putRows(count, rows.linkRows());
 }
 
-RtlRowWriter &RtlRowWriter::copySame(const RtlDynRow &from)
+/// Writes the next field, `field`, from the one of the same name. Returns false if there is none.
+static bool putSame(RtlRowWriter &out, const RtlField &field, const RtlDynRow &from, unsigned &likely)
 {
     const RtlRecord &source = from.queryRecord();
+    const unsigned found = source.findField(field, likely);
+    if (found == NotFound)
+        return false;
+    out.putField(source.typeOf(found), from.queryField(found));
+    likely = found + 1;
+    return true;
+}
+
+RtlRowWriter &RtlRowWriter::copySame(const RtlDynRow &from)
+{
     unsigned likely = queryPosition();
     while (field != end) {
-        unsigned found = source.findField(*field, likely);
-        if (found == NotFound) {
-            skip();
+        if (putSame(*this, *field, from, likely))
             continue;
-        }
-        putField(source.typeOf(found), from.queryField(found));
-        likely = found + 1;
+        if (queryRecordMeta(record).isStrict())
+            throwErrorf(
+                MSGAUD_user, RtlErrBadLayout,
+                "copySame: there is no field %s in \"%s\". Write it before copySame, or leave it empty with skip()",
+                field->name.c_str(), from.queryRecord().queryLayout());
+        skip();
     }
     return *this;
 }
@@ -326,7 +383,13 @@ size32_t rtlConvertRow(ARowBuilder &out, IOutputMetaData *to, IOutputMetaData *f
         throwUnexpected("conversion of rows without a layout");
     if (!strcmp(wanted->queryLayout(), given->queryLayout()))
         return copyRow(out, *from, row);
-    return RtlRowWriter(out, *wanted).copySame(RtlDynRow(*given, row)).finish();
+    RtlRowWriter writer(out, *wanted);
+    const RtlDynRow source(*given, row);
+    unsigned likely = 0;
+    for (const RtlField &field : wanted->queryFields())
+        if (!putSame(writer, field, source, likely))
+            writer.skip();
+    return writer.finish();
 }
 
 size32_t rtlDefaultRow(ARowBuilder &out, IOutputMetaData *meta)

@@ -3,6 +3,7 @@
 #include "platform/observe/log.h"
 #include "platform/observe/statistics.h"
 #include "platform/rowmem/rowmem.h"
+#include "platform/runtime/firstrow.h"
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/threads/lock.h"
@@ -107,6 +108,7 @@ public:
 private:
     template <class Make> [[gnu::noinline]] Pool *open(Make make)
     {
+        rtlIsFirstRow = true;
         Owned<Pool> pool(make());
         Pool *others = nullptr; // another thread may have created one first
         return made.compare_exchange_strong(others, pool.get(), std::memory_order_acq_rel) ? pool.detach() : others;

@@ -1,5 +1,6 @@
 #include "platform/web/safesocket.h"
 #include "platform/core/atend.h"
+#include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/observe/log.h"
 #include "platform/observe/statistics.h"

@@ -2,7 +2,7 @@
 #include "platform/runtime/activities.h"
 #include "platform/runtime/kinds.h"
 #include "tests/kit/helpers.h"
-#include "tests/kznquery/library.h"
+#include "tests/kit/library.h"
 
 namespace {
 
@@ -44,7 +44,7 @@ struct CountingLoop : CVundArgOf<IHVundLoopArg>
 /// Why the query is not loaded; empty when it is.
 std::string refusalOf(const TestLibrary &library)
 {
-    TestPackage package;
+    NumberedFiles package;
     Owned<IQueryFactory> query(
         createServerQueryFactory("formats", library.load(), package.query(), nullptr, true, false));
     return query->queryErrorMessage();

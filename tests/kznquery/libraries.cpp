@@ -3,7 +3,7 @@
 #include "kzn/kznplan/logger.h"
 #include "platform/workunit/workunit.h"
 #include "tests/kit/directory.h"
-#include "tests/kznquery/library.h"
+#include "tests/kit/library.h"
 #include "tests/loader/library.h"
 
 #include <thread>

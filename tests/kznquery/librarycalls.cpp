@@ -5,7 +5,7 @@
 #include "platform/runtime/activities.h"
 #include "platform/workunit/workunit.h"
 #include "tests/kit/helpers.h"
-#include "tests/kznquery/library.h"
+#include "tests/kit/library.h"
 
 namespace {
 
@@ -175,7 +175,7 @@ TEST(LibraryCalls, RunGraphsOfTheQueryAndOfOthers)
     EXPECT_EQ(runCall("embedded='1' graph='inside'", std::string("<Graph name='inside' library='1'>") + appendGraph),
               "192 rows");
 
-    TestPackage package;
+    NumberedFiles package;
     TestLibrary library("libappend.so", std::string("<Graph name='graph1' library='1'>") + appendGraph);
     addAppendHelpers(library);
     Owned<IQueryFactory> loaded(
@@ -207,7 +207,7 @@ TEST(LibraryCalls, RefuseRowsOfAnotherFormat)
          "reads \"unsigned4 id\" as output 0 of append, which gives \"string name\""},
     };
     for (const auto &one : cases) {
-        TestPackage package;
+        NumberedFiles package;
         TestLibrary library("libappend.so", R"(<Graph name="graph1" library="1"><Subgraph id="30">
             <Activity id="31" kind="localstreamread"/><Activity id="33" kind="project" in="31"/>
             <Activity id="34" kind="localresultwrite" in="33"/></Subgraph></Graph>)");

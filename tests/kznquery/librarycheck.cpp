@@ -1,6 +1,6 @@
 // What quirncheck and quirnpublish refuse.
 #include "launcher/checklibrary.h"
-#include "tests/kznquery/library.h"
+#include "tests/kit/library.h"
 
 #include <sys/resource.h>
 
@@ -35,14 +35,15 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
         {makeArg<IHVundSplitArg>, makeNumberedResult<0>, makeNumberedResult<2>,
          "1413: Activity 3 (filter) has a helper for another kind of activity"},
         {makeArg<IHVundFilterArg, true>, makeNumberedResult<0>, makeNumberedResult<2>,
-         "1413: Activity 3 has rows of \"unsigned4 age\", but gets \"unsigned4 id\" from 2"},
+         "1413: Activity 3(filter) has rows of \"unsigned4 age\", but gets \"unsigned4 id\" from 2(split)"},
         {makeArg<IHVundFilterArg>, makeNumberedResult<0>, makeNumberedResult<0>,
          "1413: Activity 5: another result has the number 0"},
         {makeArg<IHVundFilterArg>, makeNumberedResult<0>, makeNumberedResult<1>,
          "1413: Activity 5: another result has the name rows"},
         {makeArg<IHVundFilterArg>, makeNumberedResult<0>, nullptr,
-         "1413: Internal error: helper function fAc5 not exported. Activity 5 (workunitwrite) has no helper: add "
-         "QUIRN_HELPER(5, ...)"},
+         "1413: Activity 5 (workunitwrite) has no helper: add QUIRN_HELPER(5, ...). Internal error: helper function "
+         "fAc5 "
+         "not exported"},
     };
     for (auto &one : cases) {
         TestLibrary library("libcheck.so", R"(<Graph name="graph1"><Subgraph id="1">
@@ -58,7 +59,7 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
             library.helper(5, one.second);
         EXPECT_EQ(errorOf([&] {
                       Owned<IQueryDll> dll(library.load());
-                      checkLoading(dll.getLink());
+                      checkLoading(*dll);
                       Owned<IWorkUnitGraph> graph(dll->queryWorkUnit()->getGraph(0, GraphTypeActivities));
                       LibraryCheck(*dll).checkGraph(*Owned<IPropertyTree>(graph->getTree(false)));
                   }),
@@ -93,7 +94,7 @@ TEST(LibraryCheck, RefusesCountsOfAnotherSize)
         library.helper(2, []() -> IHVundArg * { return new Count; });
         library.helper(3, []() -> IHVundArg * { return new Result; });
         library.process([]() -> IOxtProcess * { return new CVundProcess({"graph1"}); });
-        EXPECT_EQ(errorOf([&] { checkLoading(library.load()); }), error);
+        EXPECT_EQ(errorOf([&] { checkLoading(*Owned<IQueryDll>(library.load())); }), error);
     }
 }
 
@@ -141,7 +142,7 @@ TEST(LibraryCheck, RefusesFilesThatTwoActivitiesWriteAtOnce)
         library.process([]() -> IOxtProcess * {
             return hasTwoGraphs ? new CVundProcess({"graph1", "graph2"}) : new CVundProcess({"graph1"});
         });
-        EXPECT_EQ(errorOf([&] { checkLoading(library.load()); }), error) << actions;
+        EXPECT_EQ(errorOf([&] { checkLoading(*Owned<IQueryDll>(library.load())); }), error) << actions;
     }
 }
 

@@ -3,7 +3,7 @@
 #include "platform/core/runscope.h"
 #include "platform/runtime/codecontext.h"
 #include "platform/threads/semaphore.h"
-#include "tests/kznquery/library.h"
+#include "tests/kit/library.h"
 
 #include <atomic>
 #include <thread>
@@ -69,7 +69,7 @@ protected:
         <Graph name='build'><Subgraph id='1'><Activity id='2' kind='null' _fileName='towns'/></Subgraph></Graph>
         <Graph name='answer'><Subgraph id='3'><Activity id='4' kind='null' _fileName='people'/></Subgraph></Graph>
         )"};
-    TestPackage package;
+    NumberedFiles package;
     Owned<IQueryFactory> query;
 };
 

@@ -7,7 +7,7 @@
 #include "platform/observe/termination.h"
 #include "platform/runtime/activities.h"
 #include "platform/workunit/workunit.h"
-#include "tests/kznquery/library.h"
+#include "tests/kit/library.h"
 #include "tests/kznquery/standins.h"
 
 #include <thread>
@@ -45,7 +45,7 @@ protected:
             createAgentQueryFactory("sales", library.load(), package.query(), channel, nullptr, false, false));
     }
 
-    TestPackage package;
+    NumberedFiles package;
 };
 
 std::string graphOf(const IQueryFactory &query, const char *name = "graph1")
@@ -119,8 +119,8 @@ TEST_F(Queries, WhatCannotBeLoadedSuspendsTheQueryAndSaysWhy)
     } cases[] = {
         {withActivity("kind='nonempty'"), ""},
         {"<Graph name='g'><Subgraph id='1'><Activity id='7' kind='nonempty'/></Subgraph></Graph>",
-         "Internal error: helper function fAc7 not exported. Activity 7 (nonempty) has no helper: add QUIRN_HELPER(7, "
-         "...)"},
+         "Activity 7 (nonempty) has no helper: add QUIRN_HELPER(7, ...). Internal error: helper function fAc7 not "
+         "exported"},
         {withActivity("kind='sort'"), "Activity 2 (sort) has a helper for another kind of activity"},
         {withActivity("kind='hashdistribute'"), "Internal Error at dispatch.cpp"},
         {withActivity("kind='143'"), "Unimplemented activity subsort required"},

@@ -1,8 +1,8 @@
 #include "kzn/kznserver/activities/keyedlookup.h"
 #include "kzn/kznplan/indexreadinfo.h"
 #include "platform/core/caught.h"
-#include "platform/loader/hints.h"
 #include "platform/rowmem/rowmem.h"
+#include "platform/runtime/hints.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/streams/prefixedrows.h"
 

@@ -38,11 +38,11 @@ private:
 IHVundArg *makePlainHelper(); // serves kinds that ask nothing of theirs
 
 /// Files by name, each with a number that stands for its contents.
-class TestPackage
+class NumberedFiles
 {
 public:
-    TestPackage();
-    ~TestPackage();
+    NumberedFiles();
+    ~NumberedFiles();
     std::map<std::string, unsigned> files;
     const IQuirnPackage &query() const;
 

@@ -1,4 +1,4 @@
-#include "tests/kznquery/library.h"
+#include "tests/kit/library.h"
 #include "platform/loader/embed.h"
 #include "platform/runtime/conversions.h"
 #include "platform/tree/xml.h"
@@ -88,10 +88,10 @@ IHVundArg *makePlainHelper() { return new CVundArgOf<IHVundArg>; }
 
 namespace {
 
-class TestPackageNode : public CPackageNodeOf<IQuirnPackage>
+class NumberedFilesNode : public CPackageNodeOf<IQuirnPackage>
 {
 public:
-    explicit TestPackageNode(const std::map<std::string, unsigned> &files) : CPackageNodeOf(nullptr), files(files) {}
+    explicit NumberedFilesNode(const std::map<std::string, unsigned> &files) : CPackageNodeOf(nullptr), files(files) {}
 
     const IResolvedFile *lookupFileName(const char *name, bool opt, bool, bool, IConstWorkUnit *, bool,
                                         bool) const override
@@ -119,14 +119,14 @@ private:
 
 } // namespace
 
-class TestPackage::Package : public CResolvedPackage<TestPackageNode>
+class NumberedFiles::Package : public CResolvedPackage<NumberedFilesNode>
 {
     using CResolvedPackage::CResolvedPackage;
 };
 
-TestPackage::TestPackage() : package(new Package(files)) {}
-TestPackage::~TestPackage() = default;
-const IQuirnPackage &TestPackage::query() const { return *package; }
+NumberedFiles::NumberedFiles() : package(new Package(files)) {}
+NumberedFiles::~NumberedFiles() = default;
+const IQuirnPackage &NumberedFiles::query() const { return *package; }
 
 // ---- Small things --------------------------------------------------------------------------------------------------
 

@@ -1,0 +1,213 @@
+// Slips of authors: one wrong name, format or number in a query that is right otherwise. Each is refused with words
+// that say what is wrong.
+
+#include "launcher/checklibrary.h"
+#include "platform/loader/querylib.h"
+#include "tests/kit/errors.h"
+#include "tests/kit/graph.h"
+#include "tests/kit/library.h"
+
+#include <utility>
+#include <vector>
+
+namespace {
+
+const RowFormat order("unsigned4 id; string buyer; decimal9_2 price");
+const RowFormat person("string name; string town");
+const RowFormat bought("unsigned4 id; string buyer; string town; decimal9_2 price");
+const RowFormat spent("string buyer; decimal12_2 price");
+const RowFormat family("string name; string town; dataset{unsigned4 id; string buyer} orders");
+const RowFormat kid("unsigned4 id; string buyer"), turned("string buyer; unsigned4 id"),
+    renamed("unsigned4 id; string who");
+const RowFormat byBuyer("string20 buyer; payload: unsigned4 id"),
+    placed("string20 buyer; payload: unsigned4 id; bigunsigned8 place @fileposition");
+
+#define MAKES(...) []() -> IHVundArg * { return rtlShowClass(new __VA_ARGS__); }
+using Helpers = std::vector<std::pair<unsigned, HelperFactory>>;
+
+struct Lookup : KeyedJoin
+{
+    explicit Lookup(const RowFormat &left = person) : KeyedJoin(left, "orders", placed, kid) {}
+    explicit Lookup(const RowFormat &key, const char *file) : KeyedJoin(person, "orders", key, file, kid, kid) {}
+    void choose(Conditions &conditions, const void *) override { conditions.equals("buyer", "Ada"); }
+};
+
+struct Greet : CVundArgOf<IHVundProjectArg>, Reads
+{
+    Greet() : CVundArgOf(kid), Reads(person) {}
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        return kid.write(out).put(1).put(person.read(row).getText(0)).finish();
+    }
+};
+
+/// Returns the mistake that quirncheck and ./run tell, or else their notes.
+std::string check(const std::string &query, const Helpers &helpers)
+{
+    TestLibrary library("libslips.so", query);
+    for (const auto &[id, make] : helpers)
+        library.helper(id, make);
+    library.process([]() -> IOxtProcess * { return new CVundProcess({"graph1"}); });
+    std::string said;
+    const std::string error = errorOf([&] {
+        for (const std::string &note : checkQuery(*Owned<IQueryDll>(library.load())))
+            said += (said.empty() ? "" : "; ") + note;
+    });
+    return error + said;
+}
+
+} // namespace
+
+TEST(Slips, AreToldBeforeAQueryIsPublished)
+{
+    const std::string chain = "<Activity id='2' kind='workunitread'/><Activity id='3' kind='%' in='2'/>"
+                              "<Activity id='4' kind='workunitwrite' in='3'/>",
+                      two = "<Activity id='2' kind='workunitread'/><Activity id='5' kind='workunitread'/>"
+                            "<Activity id='3' kind='%' in='2,5'/><Activity id='4' kind='workunitwrite' in='3'/>",
+                      nested = chain + "<ChildQuery id='20' of='3'><Activity id='21' kind='workunitread'/>"
+                                       "<Activity id='22' kind='localresultwrite' in='21'/></ChildQuery>";
+    const auto inGraph = [](std::string activities, const std::string &kind) {
+        if (const size_t at = activities.find('%'); at != activities.npos)
+            activities.replace(at, 1, kind);
+        return "<Graph name='graph1'><Subgraph id='1'>" + activities + "</Subgraph></Graph>";
+    };
+    const auto rows = [](HelperFactory step, HelperFactory result) {
+        return Helpers{{2, MAKES(RequestRows(order, "orders"))}, {3, step}, {4, result}};
+    };
+    const auto people = [](HelperFactory step, HelperFactory result) {
+        return Helpers{{2, MAKES(RequestRows(person, "people"))}, {3, step}, {4, result}};
+    };
+    const auto with = [](Helpers helpers, const Helpers &more) {
+        helpers.insert(helpers.end(), more.begin(), more.end());
+        return helpers;
+    };
+    const HelperFactory kids = MAKES(QueryResult(kid, 0, "Kids")), families = MAKES(QueryResult(family, 0, "Families"));
+    const Helpers children{{21, MAKES(RequestRows(kid, "kids"))}, {22, MAKES(GraphOutput(kid, 0))}},
+        turnedChildren{{21, MAKES(RequestRows(turned, "kids"))}, {22, MAKES(GraphOutput(turned, 0))}},
+        renamedChildren{{21, MAKES(RequestRows(renamed, "kids"))}, {22, MAKES(GraphOutput(renamed, 0))}};
+    const struct
+    {
+        std::string query;
+        Helpers helpers;
+        const char *words; // empty: there is no slip
+    } cases[] = {
+        {inGraph(chain, "hashaggregate"),
+         rows(MAKES(TotalsBy(order, "buyer", spent)), MAKES(QueryResult(spent, 0, "Spent"))), ""},
+        {inGraph(chain, "hashaggregate"),
+         rows(MAKES(TotalsBy(bought, "buyer", spent)), MAKES(QueryResult(spent, 0, "Spent"))),
+         "Activity 3(hashaggregate) has rows of \"unsigned4 id; string buyer; string town; decimal9_2 price\", but "
+         "gets "
+         "\"unsigned4 id; string buyer; decimal9_2 price\" from 2(workunitread)"},
+        {inGraph(two, "lookupjoin"),
+         with(rows(MAKES(JoinRows(order, person, "buyer = name", bought)), MAKES(QueryResult(bought, 0, "Bought"))),
+              {{5, MAKES(RequestRows(person, "people"))}}),
+         ""},
+        {inGraph(two, "lookupjoin"),
+         with(people(MAKES(JoinRows(order, person, "buyer = name", bought)), MAKES(QueryResult(bought, 0, "Bought"))),
+              {{5, MAKES(RequestRows(order, "orders"))}}),
+         "Activity 3(lookupjoin) has rows of \"unsigned4 id; string buyer; decimal9_2 price\", but gets \"string name; "
+         "string town\""},
+        {inGraph(chain, "keyedjoin"), people(MAKES(Lookup), kids), ""},
+        {inGraph(chain, "keyedjoin"), people(MAKES(Lookup(order)), kids), "Activity 3(keyedjoin) has rows of"},
+        {inGraph(chain, "keyedjoin"), people(MAKES(Lookup(placed, "file")), kids), ""},
+        {inGraph(chain, "keyedjoin"), people(MAKES(Lookup(byBuyer, "file")), kids),
+         "Its last field has to be \"bigunsigned8 place @fileposition\""},
+        {inGraph(chain, "project"), people(MAKES(Greet), kids), ""},
+        {inGraph(chain, "project"), rows(MAKES(Greet), kids), "Activity 3(project) has rows of \"string name;"},
+        {inGraph(nested, "project"), with(people(MAKES(WithChildren(person, 20, family)), families), children), ""},
+        {inGraph(nested, "project"), with(rows(MAKES(WithChildren(person, 20, family)), families), children),
+         "Activity 3(project) has rows of \"string name;"},
+        {inGraph(nested, "project"), with(people(MAKES(WithChildren(person, 20, family)), families), turnedChildren),
+         "has rows of \"unsigned4 id; string buyer\", but gets \"string buyer; unsigned4 id\" from 22"},
+        {inGraph(nested, "project"), with(people(MAKES(WithChildren(person, 20, family)), families), renamedChildren),
+         "has rows of \"unsigned4 id; string buyer\", but gets \"unsigned4 id; string who\" from 22"},
+        {inGraph("<Activity id='2' kind='workunitread'/><Activity id='4' kind='csvwrite' in='2'/>", ""),
+         {{2, MAKES(RequestRows(person, "people"))}, {4, MAKES(CsvWrite("a.csv", ",", "Name,Ort", person))}},
+         ""},
+        {inGraph("<Activity id='2' kind='workunitread'/><Activity id='4' kind='csvwrite' in='2'/>", ""),
+         {{2, MAKES(RequestRows(person, "people"))}, {4, MAKES(CsvWrite("a.csv", ",", "town,name", person))}},
+         "The headings \"town,name\" do not fit the columns \"string name; string town\""},
+        {inGraph("<Activity id='2' kind='workunitread'/><Activity id='4' kind='csvwrite' in='2'/>", ""),
+         {{2, MAKES(RequestRows(person, "people"))}, {4, MAKES(CsvWrite("a.csv", ",", "name", person))}},
+         "do not fit the columns"},
+        {inGraph(two, "funnel"),
+         {{2, MAKES(RequestRows(order, "new"))},
+          {3, MAKES(Concatenate(order))},
+          {4, MAKES(QueryResult(order, 0, "Orders"))},
+          {5, MAKES(RequestRows(order, "old"))},
+          {7, MAKES(Sort(order, "id"))}},
+         "These helpers are never used, because there are no activities with their numbers: 7"},
+        {inGraph("<Activity id='5' kind='workunitread'/>" + chain, "funnel"),
+         {{2, MAKES(RequestRows(order, "new"))},
+          {3, MAKES(Concatenate(order))},
+          {4, MAKES(QueryResult(order, 0, "Orders"))},
+          {5, MAKES(RequestRows(order, "old"))}},
+         "Activity 5(workunitread) never runs, because nothing reads its rows"},
+        {inGraph(chain, "funnel") + "<Graph name='late'><Subgraph id='8'><Activity id='9' kind='null'/><Activity "
+                                    "id='10' kind='workunitwrite' in='9'/></Subgraph></Graph>",
+         {{2, MAKES(RequestRows(order, "new"))},
+          {3, MAKES(Concatenate(order))},
+          {4, MAKES(QueryResult(order, 0, "Orders"))},
+          {9, MAKES(CVundArgOf<IHVundArg>(order))},
+          {10, MAKES(QueryResult(order, 1, "Late"))}},
+         "QUIRN_PROCESS does not run the graph late"},
+    };
+    for (const auto &one : cases) {
+        const std::string said = check(one.query, one.helpers);
+        EXPECT_TRUE(*one.words ? said.find(one.words) != said.npos : said.empty()) << one.words << "\n" << said;
+    }
+}
+
+TEST(Slips, OfOwnCodeAreToldWhenItRuns)
+{
+    static const RowFormat cents("string name; unsigned4 cents");
+    struct Own : CVundArgOf<IHVundProjectArg>
+    {
+        explicit Own(std::function<size32_t(ARowBuilder &, const void *)> write)
+            : CVundArgOf(cents), write(std::move(write))
+        {
+        }
+        size32_t transform(ARowBuilder &out, const void *row) override { return write(out, row); }
+        const std::function<size32_t(ARowBuilder &, const void *)> write;
+    };
+    const struct
+    {
+        std::function<size32_t(ARowBuilder &, const void *)> write;
+        const char *result;
+    } cases[] = {
+        {[](auto &out, auto *row) { return cents.write(out).put("Tea").put(2.0).finish(); }, "Tea,2; Tea,2"},
+        {[](auto &out, auto *row) { return cents.write(out).put("Tea").put(2.75).finish(); },
+         "Field 'cents' of type unsigned4 cannot hold 2.75"},
+        {[](auto &out, auto *row) { return cents.write(out).put("Tea").put(order.read(row).getDecimal(2)).finish(); },
+         "Field 'cents' of type unsigned4 cannot hold 4.99"},
+        {[](auto &out, auto *row) { return cents.write(out).put("Tea").copySame(order.read(row)).finish(); },
+         "copySame: there is no field cents in \"unsigned4 id; string buyer; decimal9_2 price\""},
+        {[](auto &out, auto *row) { return cents.write(out).put("Tea").skip().copySame(order.read(row)).finish(); },
+         "Tea,0; Tea,0"},
+        {[](auto &out, auto *) { return person.write(out).put("Tea").put("Ulm").finish(); },
+         "Activity 2 has rows of \"string name; unsigned4 cents\", but the code of its helper writes \"string name; "
+         "string town\""},
+    };
+    for (const auto &one : cases) {
+        TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='project' in='1'/>"
+                        "<Activity id='3' kind='workunitwrite' in='2'/>");
+        graph.rows(1, "unsigned4 id; string buyer; decimal9_2 price", "1,Ada,4.99; 2,Tim,4.99");
+        const std::string result = graph.helper(2, [&] { return new Own(one.write); }).run();
+        EXPECT_NE(result.find(one.result), result.npos) << one.result << "\n" << result;
+    }
+}
+
+TEST(Slips, AreRangesOfNumbersInTexts)
+{
+    static const RowFormat sale("string pieces; string4 year; unsigned4 cents");
+    const auto between = [](const char *field, auto from, auto to) {
+        return errorOf([&] { Conditions(sale.read(nullptr).queryRecord()).between(field, from, to); });
+    };
+    EXPECT_NE(between("pieces", 5, 20).find("Field pieces is a text, so it has no range of numbers from 5 to 20"),
+              std::string::npos);
+    EXPECT_NE(between("pieces", 0.5, 20), "");
+    EXPECT_NE(between("year", 5, 2020), "");
+    EXPECT_EQ(between("year", 1990, 2020), "");
+    EXPECT_EQ(between("pieces", 5, 5), "");
+    EXPECT_EQ(between("cents", 5, 20), "");
+}
