@@ -49,6 +49,8 @@ struct Arguments
                 service = argument.substr(10);
             else if (argument.starts_with("--unbuilt="))
                 splitList(argument.c_str() + 10, ',', unbuilt, true);
+            else if (argument.starts_with("--createStore")) // it always does
+                continue;
             else if (argument.starts_with("--greet="))
                 greeted = atoi(argument.c_str() + 8);
             else if (argument.starts_with("--mistakes="))

@@ -117,6 +117,27 @@ inline std::vector<std::string> readValues(char **argv, const char *name)
     return values;
 }
 
+/// Reads the configuration of the node. The node refuses one with mistakes, but a program that only needs the store
+/// tells them and goes on.
+inline IPropertyTree *loadOptions(char **argv, const std::vector<OwnOption> &own) // new reference
+{
+    OptionForm form = queryOptionForm();
+    for (const OwnOption &one : own)
+        form.add(one.name, OptionForm::Value);
+    const auto load = [argv](const OptionForm *known) {
+        return loadConfiguration("version: \"1.0\"\nquirn:\n", argv, "quirn", "QUIRN", nullptr, known);
+    };
+    try {
+        return load(&form);
+    } catch (IException *e) {
+        Owned<IException> mistakes(e);
+        IPropertyTree *options = load(nullptr); // throws if the file cannot be read at all
+        StringBuffer text;
+        fprintf(stderr, "%s\n", e->errorMessage(text).text());
+        return options;
+    }
+}
+
 /// Calls `work` with the options and the other arguments. Returns the program's exit status, which is 1 if `work`
 /// throws or returns false.
 template <class Work> int withOptions(char **argv, const std::vector<OwnOption> &own, Work work)
@@ -128,11 +149,7 @@ template <class Work> int withOptions(char **argv, const std::vector<OwnOption> 
         for (char **argument = argv + 1; *argument; ++argument)
             if (strncmp(*argument, "--", 2) != 0)
                 others.push_back(*argument);
-        OptionForm form = queryOptionForm();
-        for (const OwnOption &one : own)
-            form.add(one.name, OptionForm::Value);
-        Owned<IPropertyTree> options(
-            loadConfiguration("version: \"1.0\"\nquirn:\n", argv, "quirn", "QUIRN", nullptr, &form));
+        Owned<IPropertyTree> options(loadOptions(argv, own));
         settleForms(*options);
         result = work(*options, others) ? 0 : 1;
     } catch (...) { // also exceptions of the standard library, for example for a folder that may not be read
