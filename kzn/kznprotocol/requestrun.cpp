@@ -485,13 +485,6 @@ void RequestRun::readLogOptions()
     msgctx.setTraceLevel(unsigned(queryPT->readInt("@traceLevel", int(logctx.queryTraceLevel()))));
 }
 
-void RequestRun::noteRun()
-{
-    if (client) // if others need the memory, the run ends as if the client had left
-        source.http.memory().run([this] { client->setAbandoned(true); });
-    msgctx.noteQueryActive();
-}
-
 /// Runs the query, or the members of an array, each with its own response.
 void RequestRun::runMembers(PTreeReaderOptions readFlags)
 {
@@ -511,7 +504,7 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
     const bool areSeveral = requestArraySize > 1;
     if (areSeveral)
         protocolFlags |= ProtocolFlag_Member;
-    noteRun();
+    msgctx.noteQueryActive();
     std::unique_ptr<MemberTurns> turns; // only if the answers have no numbers
     if (areSeveral && wantsResultAlone(source.http))
         turns = std::make_unique<MemberTurns>();
@@ -533,8 +526,6 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
     }
     if (areSeveral)
         msgctx.mergeMemberStats();
-    if (areSeveral && source.http.memory().isRefused())
-        throw source.http.memory().makeRefusal(); // the other members did not run
 }
 
 /// If a member fails, its response has the error, and the others continue. Returns false if the request has to begin
@@ -556,7 +547,7 @@ bool RequestRun::runMember(IPropertyTree &member, const IPropertyTree &sent, uns
         connection.sink.onQueryMsg(&msgctx, &member, response.get(), protocolFlags, readFlags, querySetName.text(),
                                    index, ofMember, inReply);
     } catch (...) {
-        failure = takeFailure();
+        failure.take(takeCaught());
     }
     {
         LockScope block(figuresLock);
@@ -610,7 +601,7 @@ void RequestRun::readNativeOptions()
 void RequestRun::runNative(PTreeReaderOptions readFlags)
 {
     readNativeOptions();
-    noteRun();
+    msgctx.noteQueryActive();
     Owned<IZorvProtocolResponse> response(createProtocolResponse(queryPT->queryName(), client, source.http, logctx,
                                                                  protocolFlags, readFlags, nullptr, this));
     connection.sink.onQueryMsg(&msgctx, queryPT.get(), response.get(), protocolFlags, readFlags, querySetName.text(), 0,
@@ -619,20 +610,10 @@ void RequestRun::runNative(PTreeReaderOptions readFlags)
 
 // ---- After the run ---------------------------------------------------------------------------------------------
 
-/// Returns the exception that was caught. If the request was refused, returns that, because its run ends as if the
-/// client had left.
-Owned<IException> RequestRun::takeFailure()
-{
-    Owned<IException> failure(takeCaught());
-    if (source.http.memory().isRefused())
-        failure.take(source.http.memory().makeRefusal());
-    return failure;
-}
-
 /// Answers with the error that was caught. Only call it within a catch block.
 void RequestRun::answerCaught()
 {
-    const Owned<IException> failure = takeFailure();
+    const Owned<IException> failure(takeCaught());
     try {
         answerFailure(failure.get());
     } catch (...) {
@@ -679,9 +660,6 @@ void RequestRun::answerFailure(IException *e)
 
 void RequestRun::finish()
 {
-    source.http.memory().run();
-    if (client && source.http.memory().isRefused())
-        client->setAbandoned(false);
     if (isHttp() && !logFailure(logctx, "write to", [this] { client->flush(); }))
         giveUpReply();
     noteFigures();
