@@ -1,7 +1,8 @@
-# cmake -D ROOT=DIRECTORY -D HEADER=FILE... -D UNSHARED=FILE... [-D OMIT=PATTERN] -D COMPILER=g++ -D OUT=FILE.cpp -P HeaderStamp.cmake
+# cmake -D ROOT=DIRECTORY -D HEADER=FILE... -D UNSHARED=FILE... [-D OMIT=PATTERN] [-D SAME=STAMP,OLDER_STAMP]
+#       -D COMPILER=g++ -D OUT=FILE.cpp -P HeaderStamp.cmake
 # Writes the stamp of some files and of all that they include, and beside it, for Ninja, which files these are. Comments,
 # blanks and the text of those in UNSHARED do not count, nor does what lies in folders that OMIT matches. Paths are those
-# below ROOT, or beside the file that includes them.
+# below ROOT, or beside the file that includes them. The first stamp of SAME is replaced by the second one.
 cmake_minimum_required(VERSION 3.25)
 set(left ${HEADER})
 while(left)
@@ -10,7 +11,8 @@ while(left)
     continue()
   endif()
   list(APPEND seen ${header})
-  string(APPEND files " ${ROOT}/${header}")
+  string(REPLACE " " "\\ " file "${ROOT}/${header}") # as Ninja reads names
+  string(APPEND files " ${file}")
   file(STRINGS ${ROOT}/${header} includes REGEX "^#include \"")
   cmake_path(GET header PARENT_PATH folder)
   foreach(include ${includes})
@@ -32,6 +34,10 @@ execute_process(COMMAND cat ${shared} COMMAND ${COMPILER} -w -x c++ -std=c++20 -
 string(REGEX REPLACE "[ \t\r\n]+" "" code "${code}")
 string(SHA256 stamp "${code}")
 string(SUBSTRING ${stamp} 0 16 stamp)
+if(SAME MATCHES "^${stamp},(.*)")
+  set(stamp ${CMAKE_MATCH_1})
+endif()
 set(text "#include \"platform/loader/headerstamp.h\"\n\nconst char *const headerStamp = \"${stamp}\";\n")
 file(WRITE ${OUT} "${text}")
-file(WRITE ${OUT}.d "${OUT}:${files}\n")
+string(REPLACE " " "\\ " target "${OUT}")
+file(WRITE ${OUT}.d "${target}:${files}\n")

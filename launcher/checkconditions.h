@@ -8,6 +8,7 @@
 #include "launcher/askapart.h"
 #include "platform/core/error.h"
 #include "platform/runtime/activities.h"
+#include "platform/runtime/contextbases.h"
 #include "platform/runtime/firstrow.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/runtime/rowwriter.h"

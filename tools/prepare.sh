@@ -3,6 +3,10 @@
 packages="g++ cmake ninja-build ccache mold libssl-dev libxxhash-dev libdeflate-dev libre2-dev libexpat1-dev rapidjson-dev
   libyaml-cpp-dev liblz4-dev libjemalloc-dev libsqlite3-dev libpq-dev libcurl4-openssl-dev libicu-dev libgtest-dev libgmock-dev unicode-data iso-codes"
 
+# Letters, orders and messages are the same for all users. So is ccache, which keeps the messages of the compiler.
+unset "${!LC_@}" LANGUAGE
+export LANG=C.UTF-8
+
 say() { printf '%s\n' "$*" >&2; }
 
 # install_missing [PACKAGE...]: installs these packages and those above
@@ -22,7 +26,13 @@ install_missing() {
     root=sudo
   fi
   local log; log=$(mktemp)
-  if ! { $root apt-get update && DEBIAN_FRONTEND=noninteractive $root apt-get install -y --no-install-recommends $missing; } >"$log" 2>&1 </dev/null; then
+  # A new machine installs its own updates for some minutes. apt-get waits for them when it installs, but not here.
+  for _ in {1..60}; do
+    $root apt-get update >"$log" 2>&1 </dev/null && break
+    grep -q /lists/lock "$log" || break
+    sleep 10
+  done
+  if ! DEBIAN_FRONTEND=noninteractive $root apt-get -o DPkg::Lock::Timeout=600 install -y --no-install-recommends $missing >>"$log" 2>&1 </dev/null; then
     tail -n 5 "$log" >&2
     say "Could not install$missing. The full output is in $log"
     exit 1
@@ -66,6 +76,19 @@ touch_replaced() {
   mv "$seen.new" "$seen"
 }
 
+# Prints how many MB of memory are free. A container may have less than its machine; these are the files of both kinds.
+free_memory() {
+  local free limit used file
+  free=$(awk '/^MemAvailable/ { print int($2 / 1024) }' /proc/meminfo)
+  for file in /sys/fs/cgroup/memory.max /sys/fs/cgroup/memory/memory.limit_in_bytes; do
+    limit=$(cat "$file" 2>/dev/null) && [ "$limit" != max ] || continue
+    used=$(awk '/^(anon|total_rss) / { print $2 }' "${file%/*}/memory.stat")
+    limit=$(((limit - used) / 1048576))
+    [ "$limit" -gt "$free" ] || free=$limit
+  done
+  echo "$free"
+}
+
 # build PRESET [TARGET...]: shows the progress and, if the build fails, the errors
 build() {
   local preset=$1; shift
@@ -83,8 +106,15 @@ build() {
   say "Building ($preset)"
   mkdir -p "build/$preset"
   touch_replaced "$preset"
+  # Ninja starts two compilers more than there are processors, whatever memory they need.
+  local each=800 fitting
+  [ "$preset" != release ] || each=400 # MB
+  fitting=$(($(free_memory) / each))
+  [ "$fitting" -gt $(($(nproc) + 1)) ] || local -x CMAKE_BUILD_PARALLEL_LEVEL=${CMAKE_BUILD_PARALLEL_LEVEL:-$((fitting > 0 ? fitting : 1))}
   if ! { configure "$preset" && cmake --build --preset "$preset" ${1:+--target "$@"}; } 2>&1 | tee "$log" | show_progress; then
     grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^(env|cd) .*/|build\.ninja|^/.*cmake --regenerate|^--|^See also' | cat -s | head -n 60 >&2
+    ! grep -qw Killed "$log" || say "The system has ended a compiler, because memory ran out. Stop other programs, then start again with one compiler at a time:
+  CMAKE_BUILD_PARALLEL_LEVEL=1 $0"
     say "The build failed. The full output is in $log"
     exit 1
   fi

@@ -1,5 +1,6 @@
 #include "kzn/kznactivities/keyedjoin.h"
 
+#include "platform/runtime/kinds.h"
 #include "platform/runtime/rowtargets.h"
 
 bool isEveryMatchOutput(VundActivityKind kind, IHVundKeyedJoinArg &helper)

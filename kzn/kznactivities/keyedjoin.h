@@ -5,6 +5,7 @@
 #include "platform/core/buffer.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/fetch.h"
+#include "platform/runtime/kinds.h"
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/udp/messagepacker.h"

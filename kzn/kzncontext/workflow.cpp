@@ -187,7 +187,7 @@ IRemoteConnection *QuirnWorkflowMachine::takeLock(const char *path, unsigned mod
 {
     if (RunLock *own = runLocks.getValue(path))
         return linked(own);
-    Wait wait{.run = {.wanted = path, .wantsToWrite = (mode & StoreModeWrite) != 0}, .use = use};
+    Wait wait{.run = WaitingRun{.wanted = path, .wantsToWrite = (mode & StoreModeWrite) != 0}, .use = use};
     Owned<IRemoteConnection> connection;
     if (forEver) {
         connection.take(

@@ -301,9 +301,9 @@ bool QuirnWorkflowMachine::isPersistUptoDate(Owned<IRemoteConnection> &lock, CWo
 {
     StringBuffer path, expanded;
     expandLogicalFilename(expanded, name, workunit, false, false);
-    Wait wait{.run = {.wanted = appendLockPath(path, name, workunit).text(),
-                      .wantsToWrite = true,
-                      .stalePersist = expanded.text()},
+    Wait wait{.run = WaitingRun{.wanted = appendLockPath(path, name, workunit).text(),
+                                .wantsToWrite = true,
+                                .stalePersist = expanded.text()},
               .use = std::string("build PERSIST('") + name + "')"};
     for (;;) {
         StringBuffer text;

@@ -7,6 +7,7 @@
 #include "kzn/kznqueue/agentlogger.h"
 #include "kzn/kznqueue/packet.h"
 #include "platform/debugger/debugger.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/udp/messagepacker.h"
 #include "platform/udp/transport.h"
 

@@ -9,6 +9,7 @@
 #include "kzn/kznqueue/packet.h"
 #include "platform/debugger/debuggerbases.h"
 #include "platform/rowmem/row.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/tree/tree.h"
 #include "platform/tree/xml.h"
 #include "platform/udp/messages.h"

@@ -72,7 +72,7 @@ void AccessTable::add(bool allow, bool allowBlind, const char *ip, const char *m
     if (!subnet.set(ip ? ip : "0.0.0.0", mask ? mask : ip ? oneAddress : "0.0.0.0"))
         throwError(errorInvalidRule, "Invalid mask");
     std::unique_ptr<Rule> rule(
-        new Rule{allow, allowBlind, subnet, {query ? query : ".*", true}, errorMsg ? errorMsg : "", errorCode});
+        new Rule{allow, allowBlind, subnet, {query ? query : ".*", true, true}, errorMsg ? errorMsg : "", errorCode});
     LockScope block(adding);
     std::atomic<Rule *> *end = &first;
     while (Rule *last = end->load(std::memory_order_relaxed))

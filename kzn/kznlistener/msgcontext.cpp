@@ -8,6 +8,7 @@
 #include "kzn/kznlistener/queryclass.h"
 #include "kzn/kznplan/debugging.h"
 #include "kzn/kznplan/queryoptions.h"
+#include "kzn/kznprotocol/requesttree.h"
 #include "kzn/kznstate/packageset.h"
 #include "kzn/kznstate/packagesetwatcher.h"
 #include "platform/core/clock.h"
@@ -204,8 +205,9 @@ void QuirnProtocolMsgContext::startSpan(const char *id, const char *querySetName
     if (globalId && *globalId)
         id = globalId;
     if (id) {
-        uid = id;
-        logctx.setId(id, *span);
+        constexpr size32_t longest = 128; // like that of global ids; each line of the request's log begins with it
+        uid = excerpt(id, longest);
+        logctx.setId(uid.c_str(), *span);
     }
 }
 

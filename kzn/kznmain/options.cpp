@@ -468,6 +468,7 @@ static void chooseDirectories()
     findQueries();
     spillDirectory.clear();
     getSpillFilePath(spillDirectory, "quirn");
+    DiskText::setSpace(spillDirectory.text(), 8 * replyMemory.queryLimit());
     tempDirectory.clear();
     getTempFilePath(tempDirectory, "quirn");
     noteHardware();

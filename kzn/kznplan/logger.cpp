@@ -7,7 +7,7 @@
 #include "platform/observe/blindlog.h"
 #include "platform/observe/logline.h"
 #include "platform/observe/traceflags.h"
-#include "platform/runtime/xmlwriter.h"
+#include "platform/runtime/textwriters.h"
 
 /// The total time is set at the end of the run. It replaces the sum of the activities' times.
 static constexpr StatisticsMapping requestStatistics{accumulatedStatistics, StTimeTotalExecute};

@@ -70,7 +70,7 @@ const Option optionTable[] = {
     {"@bindCores", "_bindCores", &QueryOptions::bindCores, both, "`coresPerQuery`",
      "Number of processor cores that the query is bound to. 0: not bound"},
     {"@strandBlockSize", "_strandBlockSize", &QueryOptions::strandBlockSize, both, "`defaultStrandBlockSize`",
-     "Rows in one block of a strand. Strands are the parallel parts of an activity"},
+     "Rows in one block of a strand. Strands are the parallel parts of an activity. A request can only raise it"},
     {"@forceNumStrands", "_forceNumStrands", &QueryOptions::forceNumStrands, both, "`defaultForceNumStrands`",
      "Number of strands of each activity. 0: the activity decides"},
     {"@heapFlags", "_HeapFlags", &QueryOptions::heapFlags, both, "0",
@@ -193,8 +193,11 @@ void QueryOptions::setFromWorkUnit(const IConstWorkUnit &workunit, const IProper
     int wanted = workunit.getOptionInt("priority", priority);
     if (stateInfo)
         wanted = stateInfo->readInt("@priority", wanted);
-    priority = clampPriority(wanted);
-    updateDynPriority(priority);
+    dynPriority = priority = clampPriority(wanted);
+    const int limits = std::max(priority, int(LowPriority)); // background runs have the limits of low priority
+    timeLimit = unsigned(defaultTimeLimit[limits]);
+    warnTimeLimit = unsigned(defaultWarnTimeLimit[limits]);
+    minTimeLimit = unsigned(defaultMinTimeLimit[limits]);
 
     for (const Option &option : optionTable) {
         if (option.places & ofWorkunit)
@@ -240,10 +243,10 @@ bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &as
         return false;
     }
     if (const char *name = findProp(*request, "@priority", "_Priority"))
-        if (int wanted = clampPriority(request->readInt(name, priority)); wanted < priority)
-            updateDynPriority(wanted);
+        dynPriority = std::min(clampPriority(request->readInt(name, priority)), priority);
 
-    const unsigned ownMinTimeLimit = minTimeLimit, ownStrands = forceNumStrands, ownThreads = numWorkflowThreads;
+    const unsigned ownMinTimeLimit = minTimeLimit, ownStrands = forceNumStrands, ownThreads = numWorkflowThreads,
+                   ownBlockSize = strandBlockSize;
     for (const Option &option : optionTable) {
         if (!(option.places & ofRequest))
             continue;
@@ -257,6 +260,7 @@ bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &as
     minTimeLimit = std::min(minTimeLimit, std::max(ownMinTimeLimit, longestForClientsMs));
     forceNumStrands = askedThreads.limit(forceNumStrands, ownStrands);
     numWorkflowThreads = askedThreads.limit(numWorkflowThreads, ownThreads);
+    strandBlockSize = std::max(strandBlockSize, ownBlockSize); // a block of one row costs as much as one of hundreds
     makeSound(*this);
     updateTraceFlags(loadTraceFlags(request, quirnTraceOptions, queryTraceFlags()), false);
     return true;
@@ -267,16 +271,6 @@ void QueryOptions::setFromAgentLoggingFlags(unsigned loggingFlags)
     constexpr unsigned timeActivitiesFlag = 2, checkingHeapFlag = 32;
     timeActivities = loggingFlags & timeActivitiesFlag;
     checkingHeap = loggingFlags & checkingHeapFlag;
-}
-
-void QueryOptions::updateDynPriority(int newPriority)
-{
-    dynPriority = newPriority;
-    // background runs have the limits of low priority
-    int limits = std::clamp(newPriority, int(LowPriority), int(SLAPriority));
-    timeLimit = unsigned(defaultTimeLimit[limits]);
-    warnTimeLimit = unsigned(defaultWarnTimeLimit[limits]);
-    minTimeLimit = unsigned(defaultMinTimeLimit[limits]);
 }
 
 // ---- Names ----------------------------------------------------------------------------------------------------------
@@ -302,7 +296,7 @@ StringBuffer &describeQueryOptions(StringBuffer &out)
 {
     out.append(
         "\n## Options of a query or a request\n\n"
-        "A query sets these options in its XML file: `<Option name=\"timeLimit\" value=\"5000\"/>`. A request can set "
+        "A query sets these options in its `QUIRN_QUERY`: `query.option(\"timeLimit\", \"5000\");`. A request can set "
         "most of them, with `@` before the name: `?name=Ada&@timeLimit=500` in the URL, or `{\"hello\": "
         "{\"@timeLimit\": 500, \"name\": \"Ada\"}}` in JSON. The value of the request wins over that of the query, and "
         "the value of the query over the node's option. Agents on other nodes do not learn what a request has "

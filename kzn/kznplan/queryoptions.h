@@ -75,7 +75,8 @@ struct QueryOptions
     bool stripWhitespaceFromStoredDataset = (defaultXmlReadFlags & 1) != 0;
     bool timeActivities = defaultTimeActivities;
     bool allSortsMaySpill = false;
-    bool refusesBrokenFiles = false; // for data programs: files that were not delivered whole must not replace good data
+    bool refusesBrokenFiles =
+        false; // for data programs: files that were not delivered whole must not replace good data
     bool traceEnabled = defaultTraceEnabled;
     bool failOnLeaks = alwaysFailOnLeaks;
     bool collectFactoryStatistics = defaultCollectFactoryStatistics;
@@ -96,8 +97,6 @@ struct QueryOptions
     bool setFromContext(const IPropertyTree *request, AskedThreads &askedThreads);
     void setFromAgentLoggingFlags(unsigned loggingFlags); // the first byte of a packet's trace section
     void liftTimeLimits() { timeLimit = warnTimeLimit = minTimeLimit = 0; }
-    /// Also sets the three time limits to the defaults of that priority.
-    void updateDynPriority(int newPriority);
 };
 
 /// Returns the name of an option that the query sets but that does not exist, with a suggestion, or an empty text.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/runtime/xmlwriter.h"
+#include "platform/runtime/textwriters.h"
 
 /// The shape in which the rows of one result are written.
 enum class AdaptiveRoot

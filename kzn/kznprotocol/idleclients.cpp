@@ -106,27 +106,13 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
         isWatched = fd >= 0 && watchFor(added.unsent ? EPOLLOUT : whatComes, watch, fd, &added);
         if (!isWatched)
             session = takeOut(added);
-        else if (const size_t bytes = added.unsent ? 0 : added.unfinished.size())
-            added.room.wait(bytes, fd, [this, &added, fd] { endWait(added, fd); });
     }
     if (endsSooner && isWatched)
         wake();
 }
 
-/// Has the listener's thread take out a session whose request was refused. A client that can still be told so is at
-/// once ready. The thread may be late, but others need the memory now.
-void IdleClients::endWait(ClientSession &session, int fd) const
-{
-    session.unfinished.body.text = {};
-    if (session.unfinished.body.hasBegun)
-        watchFor(whatComes | EPOLLOUT, watch, fd, &session, EPOLL_CTL_MOD);
-    else
-        ::shutdown(fd, SHUT_RDWR);
-}
-
 std::unique_ptr<ClientSession> IdleClients::takeOut(ClientSession &session)
 {
-    session.room.run();
     std::unique_ptr<ClientSession> taken = std::move(*session.place);
     lists[taken->queryWait()].erase(taken->place);
     --numIdle;
@@ -214,7 +200,7 @@ bool IdleClients::hasUnsent() const
 bool IdleClients::hasTooMany() const
 {
     static const unsigned most = mostIdle();
-    if (numIdle <= most)
+    if (numIdle + DiskText::countFiles() <= most)
         return false;
     size_t count = 0;
     LockScope block(crit);

@@ -34,7 +34,8 @@ struct ClientSession
     ITlsSocket *opening = nullptr;         // the socket during the TLS handshake
     uint64_t openUntil = 0;                // when the handshake has to be done; ns tick
     UnfinishedRequest unfinished;          // empty: no request has begun
-    RequestRoom room;                      // the memory that it holds
+    MemoryRoom room{requestMemory};        // the memory that its body holds
+    MemoryRoom roomOfRest{requestMemory};  // and what else has arrived
     std::unique_ptr<UnsentReply> unsent;   // null: the client has received the whole reply
     bool isLast = false;                   // the connection ends after the unsent reply
     unsigned requestsLeft = 0;             // that an HTTP client may still send on this connection
@@ -89,7 +90,6 @@ private:
 
     unsigned msToNextEnd(unsigned ms);
     std::unique_ptr<ClientSession> takeOut(ClientSession &session) NEEDS_LOCK(crit);
-    void endWait(ClientSession &session, int fd) const;
     void endExpired();
     bool hasTooMany() const;
 

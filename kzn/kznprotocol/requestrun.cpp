@@ -11,6 +11,7 @@
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/statistics.h"
 #include "platform/runtime/conversions.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/threads/parallel.h"
 #include "platform/tree/packed.h"
 #include "platform/tree/reader.h"
@@ -484,13 +485,6 @@ void RequestRun::readLogOptions()
     msgctx.setTraceLevel(unsigned(queryPT->readInt("@traceLevel", int(logctx.queryTraceLevel()))));
 }
 
-void RequestRun::noteRun()
-{
-    if (client) // if others need the memory, the run ends as if the client had left
-        source.http.memory().run([this] { client->setAbandoned(true); });
-    msgctx.noteQueryActive();
-}
-
 /// Runs the query, or the members of an array, each with its own response.
 void RequestRun::runMembers(PTreeReaderOptions readFlags)
 {
@@ -510,14 +504,17 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
     const bool areSeveral = requestArraySize > 1;
     if (areSeveral)
         protocolFlags |= ProtocolFlag_Member;
-    noteRun();
+    msgctx.noteQueryActive();
     std::unique_ptr<MemberTurns> turns; // only if the answers have no numbers
     if (areSeveral && wantsResultAlone(source.http))
         turns = std::make_unique<MemberTurns>();
     bool beginsAnew = false; // only if there is a single member
     inParallel(requestArraySize, connection.settings.numRequestArrayThreads, [&](unsigned index) {
-        IPropertyTree &member = request.isRequestArray ? *members.item(index) : *queryPT;
-        if (!runMember(member, index, readFlags, turns.get()))
+        const Owned<IPropertyTree> member = request.isRequestArray
+                                                ? createMember(*queryPT, request.name.text(), members, index)
+                                                : Owned<IPropertyTree>(queryPT.getLink());
+        const IPropertyTree &sent = request.isRequestArray ? *members.item(index) : *queryPT;
+        if (!runMember(*member, sent, index, readFlags, turns.get()))
             beginsAnew = true;
     });
     if (beginsAnew) {
@@ -529,13 +526,12 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
     }
     if (areSeveral)
         msgctx.mergeMemberStats();
-    if (areSeveral && source.http.memory().isRefused())
-        throw source.http.memory().makeRefusal(); // the other members did not run
 }
 
 /// If a member fails, its response has the error, and the others continue. Returns false if the request has to begin
-/// anew.
-bool RequestRun::runMember(IPropertyTree &member, unsigned index, PTreeReaderOptions readFlags, MemberTurns *turns)
+/// anew. `sent` is the member without what it shares with all others.
+bool RequestRun::runMember(IPropertyTree &member, const IPropertyTree &sent, unsigned index,
+                           PTreeReaderOptions readFlags, MemberTurns *turns)
 {
     const MemberTurns::Run turn(turns, index);
     if (requestArraySize > 1 && socketCheckInterval && client->isAbandoned()) { // nobody will read the other answers
@@ -551,7 +547,7 @@ bool RequestRun::runMember(IPropertyTree &member, unsigned index, PTreeReaderOpt
         connection.sink.onQueryMsg(&msgctx, &member, response.get(), protocolFlags, readFlags, querySetName.text(),
                                    index, ofMember, inReply);
     } catch (...) {
-        failure = takeFailure();
+        failure.take(takeCaught());
     }
     {
         LockScope block(figuresLock);
@@ -563,7 +559,7 @@ bool RequestRun::runMember(IPropertyTree &member, unsigned index, PTreeReaderOpt
         return false;
     if (!isLogged) {
         SanitizedText text;
-        text.set(&member, isBlind);
+        text.set(failed.exchange(true) ? &sent : &member, isBlind); // the first line tells what all share
         logOpenly(logctx, "FAILED: %s", text.text());
     }
     StringBuffer message;
@@ -596,7 +592,7 @@ void RequestRun::readNativeOptions()
     if (queryPT->readBool("@trim"))
         protocolFlags |= ProtocolFlag_Trim;
     readLogOptions();
-    if (queryPT->readBool("@perf")) {
+    if (queryPT->readBool("@perf") && mayCommand()) { // it shows what all threads do
         perf = std::make_unique<PerfTracer>();
         perf->start();
     }
@@ -605,7 +601,7 @@ void RequestRun::readNativeOptions()
 void RequestRun::runNative(PTreeReaderOptions readFlags)
 {
     readNativeOptions();
-    noteRun();
+    msgctx.noteQueryActive();
     Owned<IZorvProtocolResponse> response(createProtocolResponse(queryPT->queryName(), client, source.http, logctx,
                                                                  protocolFlags, readFlags, nullptr, this));
     connection.sink.onQueryMsg(&msgctx, queryPT.get(), response.get(), protocolFlags, readFlags, querySetName.text(), 0,
@@ -614,20 +610,10 @@ void RequestRun::runNative(PTreeReaderOptions readFlags)
 
 // ---- After the run ---------------------------------------------------------------------------------------------
 
-/// Returns the exception that was caught. If the request was refused, returns that, because its run ends as if the
-/// client had left.
-Owned<IException> RequestRun::takeFailure()
-{
-    Owned<IException> failure(takeCaught());
-    if (source.http.memory().isRefused())
-        failure.take(source.http.memory().makeRefusal());
-    return failure;
-}
-
 /// Answers with the error that was caught. Only call it within a catch block.
 void RequestRun::answerCaught()
 {
-    const Owned<IException> failure = takeFailure();
+    const Owned<IException> failure(takeCaught());
     try {
         answerFailure(failure.get());
     } catch (...) {
@@ -674,9 +660,6 @@ void RequestRun::answerFailure(IException *e)
 
 void RequestRun::finish()
 {
-    source.http.memory().run();
-    if (client && source.http.memory().isRefused())
-        client->setAbandoned(false);
     if (isHttp() && !logFailure(logctx, "write to", [this] { client->flush(); }))
         giveUpReply();
     noteFigures();

@@ -99,11 +99,10 @@ private:
     void bindThread();
     void readLogOptions();
     void readNativeOptions();
-    void noteRun();
     void runMembers(PTreeReaderOptions readFlags);
-    bool runMember(IPropertyTree &member, unsigned index, PTreeReaderOptions readFlags, MemberTurns *turns);
+    bool runMember(IPropertyTree &member, const IPropertyTree &sent, unsigned index, PTreeReaderOptions readFlags,
+                   MemberTurns *turns);
     void runNative(PTreeReaderOptions readFlags);
-    Owned<IException> takeFailure();
     void answerCaught();
     const char *statusOf(const IException &e) const; // for HTTP
     void answerFailure(IException *e);

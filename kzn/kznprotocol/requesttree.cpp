@@ -229,35 +229,50 @@ static void checkMember(const IPropertyTree &member)
                         option);
 }
 
-/// Gives each member its own debug session, "ada.0", "ada.1" and so on, because the members run in parallel.
-static void numberDebugIds(const char *idOfAll, const IArrayOf<IPropertyTree> &members)
+/// Refuses attributes that are too long for options, because each member gets them.
+static void checkShared(const IPropertyTree &request)
 {
-    if (!idOfAll || members.length() < 2)
-        return;
-    for (unsigned i = 0; i < members.length(); ++i) {
-        IPropertyTree &member = *members.item(i);
-        if (member.readBool("@debug") && strcmp(member.queryAttribute("@uid"), idOfAll) == 0)
-            member.setAttribute("@uid", StringBuffer(idOfAll).append('.').append(i).text());
-    }
+    constexpr size_t most = 4000;
+    size_t length = 0;
+    Owned<IPTreeAttributeIterator> attribute(request.getAttributes());
+    for (bool valid = attribute->first(); valid; valid = attribute->next())
+        length += strlen(attribute->queryName()) + strlen(attribute->queryValue());
+    if (length > most)
+        throwErrorf(MSGAUD_user, errorDataValue,
+                    "The attributes of an array of requests are options of all its requests, and may have %zu "
+                    "characters together, not %zu",
+                    most, length);
 }
 
 void splitRequest(const IPropertyTree &request, const char *queryName, IArrayOf<IPropertyTree> &members)
 {
+    checkShared(request);
     StringBuffer memberName(queryName);
     memberName.append("Request");
     for (IPropertyTree &child : eachMatch(request, "*"))
         if (equalNoCase(child.queryName(), memberName.text())) {
             checkMember(child);
-            Owned<IPropertyTree> member(createPTree(queryName, ipt_caseInsensitive | ipt_fast));
-            shareContents(child, *member);
-            addAttributes(request, *member);
-            addAttributes(child, *member);
-            members.append(member.detach());
+            members.append(linked(&child));
         } else if (*child.queryName() != '_') { // otherwise it is an option of the whole request
             throwErrorf(MSGAUD_user, errorDataValue, "Each request in a %sArray has to be named %s, not %.100s",
                         memberName.text(), memberName.text(), child.queryName());
         }
-    numberDebugIds(request.queryAttribute("@uid"), members);
+}
+
+Owned<IPropertyTree> createMember(const IPropertyTree &request, const char *queryName,
+                                  const IArrayOf<IPropertyTree> &members, unsigned index)
+{
+    const IPropertyTree &sent = *members.item(index);
+    Owned<IPropertyTree> member(createPTree(queryName, ipt_caseInsensitive | ipt_fast));
+    shareContents(sent, *member);
+    addAttributes(request, *member);
+    addAttributes(sent, *member);
+    // Each member has its own debug session, "ada.0", "ada.1" and so on, because the members run in parallel.
+    const char *idOfAll = request.queryAttribute("@uid");
+    if (idOfAll && members.length() > 1 && member->readBool("@debug") &&
+        strcmp(member->queryAttribute("@uid"), idOfAll) == 0)
+        member->setAttribute("@uid", StringBuffer(idOfAll).append('.').append(index).text());
+    return member;
 }
 
 std::string excerpt(std::string_view text, size32_t longest)

@@ -32,8 +32,12 @@ struct RequestIdentity
     NameValueSet traceHeaders{true};
 };
 
-/// Gets the members of an array of requests. They share their elements with it.
+/// Gets the members of an array of requests, as they were sent.
 void splitRequest(const IPropertyTree &request, const char *queryName, IArrayOf<IPropertyTree> &members);
+/// Returns the request of one member. It shares the elements of the member, and has the attributes of the array, too.
+/// Make it when the member runs, and not before, because an array can have very many.
+Owned<IPropertyTree> createMember(const IPropertyTree &request, const char *queryName,
+                                  const IArrayOf<IPropertyTree> &members, unsigned index);
 
 /// Returns as much of a client's text as may be logged or sent back. Any client may send very long texts.
 constexpr size32_t longestExcerpt = 10000;

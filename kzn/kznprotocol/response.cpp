@@ -3,6 +3,7 @@
 #include "kzn/kznprotocol/memberturns.h"
 #include "kzn/kznprotocol/resultswriter.h"
 #include "platform/formats/xmlname.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/tree/json.h"
 #include "platform/tree/xml.h"
 #include "platform/web/httpreply.h"

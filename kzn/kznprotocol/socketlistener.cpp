@@ -13,6 +13,7 @@ static constexpr unsigned spareThreads = 5; // used to tell clients that all oth
 static constexpr unsigned pauseAfterErrorMs = 100;
 static constexpr unsigned waitForWorkerMs = 50;
 static constexpr unsigned roomEveryMs = 50;     // how often to make room while clients wait for a worker
+static constexpr unsigned heldUpEveryMs = 10;   // how often to look whether long requests can go on
 static constexpr unsigned lookEveryMs = 200;    // how often to check whether the clients of long runs are still there
 static constexpr unsigned finishReplyMs = 5000; // time for running requests and their replies when the listener stops
 static constexpr uint64_t silentReaderNs = 300 * 1000000000ull; // while nothing else needs what its reply holds
@@ -85,10 +86,10 @@ bool ProtocolSocketListener::hasAnsweredLast()
         refusingSince = nsTick();
     }
     const uint64_t refusingNs = nsTick() - refusingSince;
-    if (refusingNs > longestNs)
+    if (refusingNs > (areHeldUp ? finishReplyMs * nsPerMs : longestNs))
         return true;
     // Check the workers first, because they may return a client to `idle`.
-    const bool hasClients = numServing || hasWaitingClients() || !ready.empty() || idle->hasUnanswered();
+    const bool hasClients = numServing || hasWaitingClients() || areHeldUp || !ready.empty() || idle->hasUnanswered();
     return refusingNs > arriveNs && !hasClients && !socket->hasCaller();
 }
 
@@ -97,6 +98,7 @@ void ProtocolSocketListener::serveClients()
     constexpr unsigned lastRoundsMs = 5;
     const unsigned patienceMs = !ready.empty()                       ? 0 // some are left over from a round that failed
                                 : isStopping                         ? lastRoundsMs
+                                : areHeldUp                          ? heldUpEveryMs
                                 : hasWaitingClients()                ? roomEveryMs
                                 : numServing || reading->hasUnsent() ? lookEveryMs
                                                                      : WAIT_FOREVER;
@@ -111,6 +113,8 @@ void ProtocolSocketListener::serveClients()
         wantsToConnect = acceptNext();
     if (hasWaitingClients())
         makeRoom();
+    else if (areHeldUp)
+        goOnWithHeldUp();
     lookForClients();
 }
 
@@ -140,7 +144,6 @@ bool ProtocolSocketListener::acceptNext()
 
 void ProtocolSocketListener::threadmain()
 {
-    IdleClients::Sessions canRead;
     while (!haveWorkersEnded || reading->hasUnsent()) {
         try {
             reading->wait(WAIT_FOREVER, canRead);
@@ -222,14 +225,41 @@ void ProtocolSocketListener::serve(std::unique_ptr<ClientSession> session)
     }
 }
 
+/// Returns null if the next one has to wait on.
+std::unique_ptr<ClientSession> ProtocolSocketListener::takeHeldUp()
+{
+    std::unique_ptr<ClientSession> next;
+    if (heldUp.size() && heldUp.queryNext().unfinished.body.mayGoOn(heldUp.queryNext().room))
+        next = heldUp.takeNext();
+    noteWaiting();
+    return next;
+}
+
+void ProtocolSocketListener::goOnWithHeldUp()
+{
+    for (;;) {
+        std::unique_ptr<ClientSession> next;
+        {
+            LockScope block(crit);
+            next = takeHeldUp();
+        }
+        if (!next)
+            return;
+        serve(std::move(next));
+    }
+}
+
+/// Long requests that were held up have their turn if nobody else waits, and every eighth one.
 std::unique_ptr<ClientSession> ProtocolSocketListener::nextSession()
 {
     LockScope block(crit);
-    if (!waiting.size()) {
+    std::unique_ptr<ClientSession> next;
+    if (!waiting.size() || ++turns % 8 == 0)
+        next = takeHeldUp();
+    if (!next && waiting.size())
+        next = waiting.takeNext();
+    if (!next)
         --numServing;
-        return {};
-    }
-    std::unique_ptr<ClientSession> next = waiting.takeNext();
     noteWaiting();
     return next;
 }
@@ -238,8 +268,20 @@ void ProtocolSocketListener::waitForClient(std::unique_ptr<ClientSession> sessio
 {
     if (session->unsent)
         reading->add(std::move(session));
+    else if (session->unfinished.body.isHeldUp)
+        holdUp(std::move(session));
     else if (running)
         idle->add(std::move(session));
+}
+
+void ProtocolSocketListener::holdUp(std::unique_ptr<ClientSession> session)
+{
+    {
+        LockScope block(crit);
+        heldUp.add(std::move(session));
+        noteWaiting();
+    }
+    idle->wake();
 }
 
 /// Ends connections whose clients make a worker wait, as many as there are clients waiting for a worker. Those that
@@ -310,6 +352,7 @@ bool ProtocolSocketListener::stop()
     {
         LockScope block(crit);
         waiting.clear();
+        heldUp.clear();
         noteWaiting();
     }
     constexpr unsigned roundMs = 100, msBetweenLines = 10000, leastPerSecond = 100000;

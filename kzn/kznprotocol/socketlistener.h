@@ -64,7 +64,14 @@ private:
     bool hasAnsweredLast();
     bool areMostFree() const { return numServing < sink->getPoolSize() / 2; }
     void serve(std::unique_ptr<ClientSession> session);
-    void noteWaiting() NEEDS_LOCK(crit) { isCrowded = waiting.size() != 0; }
+    void noteWaiting() NEEDS_LOCK(crit)
+    {
+        isCrowded = waiting.size() != 0;
+        areHeldUp = heldUp.size() != 0;
+    }
+    std::unique_ptr<ClientSession> takeHeldUp() NEEDS_LOCK(crit);
+    void holdUp(std::unique_ptr<ClientSession> session);
+    void goOnWithHeldUp();
     void makeRoom();
     void lookForClients();
     bool haveAllEnded(unsigned ms);
@@ -78,7 +85,8 @@ private:
     std::unique_ptr<IdleClients> idle, reading; // `reading` have not taken all of their replies
     Owned<ThreadPool> pool;
     std::atomic<bool> running{false}, isStopping{false}, haveWorkersEnded{false};
-    CThreadedPersistent sender{"QuirnReplies", this}; // uses `reading`
+    IdleClients::Sessions canRead; // for the sender: clients of `reading` that can take more
+    CThreadedPersistent sender{"QuirnReplies", this};
 
     // Only the listener's thread uses these.
     uint64_t refusingSince = 0;              // ns tick; 0: not yet
@@ -89,4 +97,7 @@ private:
     WaitingClients waiting GUARDED_BY(crit); // empty unless all workers are taken
     std::atomic<unsigned> numServing{0};     // workers with a client; only changed under the lock
     std::atomic<bool> isCrowded{false};      // clients wait for a worker
+    WaitingClients heldUp GUARDED_BY(crit);  // clients whose long requests wait for memory, or for the disk
+    std::atomic<bool> areHeldUp{false};
+    unsigned turns GUARDED_BY(crit) = 0; // that clients have had, while others waited
 };

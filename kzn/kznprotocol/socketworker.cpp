@@ -45,8 +45,10 @@ void QuirnSocketWorker::serveClient()
     session->isOpen = true;
     Owned<SafeSocket> served(new CSafeSocket(session->socket.getLink(), &session->fields));
     served->keepUnsent([this] { return listener.areRunsNeeded(); });
-    if (!session->unfinished.bytes.empty())
+    if (!session->unfinished.bytes.empty()) {
         served->goOnWith(std::exchange(session->unfinished, {}));
+        session->roomOfRest.set(0);
+    }
     const auto setClient = [this](SafeSocket *newClient) {
         LockScope block(clientCrit);
         client = newClient;
@@ -206,7 +208,6 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
     client.querySocket()->getPeer(peer);
     StringBuffer peerName;
     peer.address.getText(peerName);
-    const uint64_t ofClient = keyOfClient(*client.querySocket());
     Owned<IZorvProtocolMsgContext> &msgctx = session->msgctx;
 
     while (hasTakenReply(client)) {
@@ -214,13 +215,11 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
             return false;
         HttpHelper http;
         StringBuffer text;
-        std::swap(http.memory(), session->room);
-        http.memory().setClient(ofClient);
+        http.memory().swap(session->room);
         RequestRun::Source source{text, http, peer.address, peerName.text(), false, false, 0};
         const Arrival arrival = readOrRefuse(client, text, source);
         if (arrival != Arrival::request)
             return arrival == Arrival::later;
-        http.memory().run([] {}); // it is complete, so those that still arrive have to end before it
         noteStart(client.getStatistic(StTimeSocketReadIO)); // since the request's first byte
         source.startNs = startNs;
         if (!msgctx)
@@ -285,6 +284,24 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readOrRefuse(SafeSocket &client, S
     }
 }
 
+/// Leaves a request that is not complete, or for which there is no memory yet.
+QuirnSocketWorker::Arrival QuirnSocketWorker::pause()
+{
+    constexpr size_t little = 0x1000;
+    UnfinishedRequest &request = session->unfinished;
+    session->wait = ClientSession::restOfRequest;
+    if (!request.body.isHeldUp && nsTick() >= request.deadline)
+        return Arrival::never;
+    if (!request.body.isHeldUp)
+        request.body.pause(session->room);
+    if (request.body.isHeldUp)
+        request.deadline = 0; // from now on, the client need not hurry
+    if (request.bytes.size() >= little &&
+        !session->roomOfRest.reserve(request.bytes.size(), requestMemory.queryLimit()))
+        requestMemory.refuse(0);
+    return Arrival::later;
+}
+
 QuirnSocketWorker::Arrival QuirnSocketWorker::readRequest(SafeSocket &client, StringBuffer &text,
                                                           RequestRun::Source &source)
 {
@@ -305,9 +322,8 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readRequest(SafeSocket &client, St
         const int code = e->errorCode();
         const bool hasBegun = client.getStatistic(StSizeSocketRead) != 0;
         if (code == SocketTimeout && client.takeUnfinished(session->unfinished)) {
-            std::swap(source.http.memory(), session->room);
-            session->wait = ClientSession::restOfRequest;
-            return nsTick() < session->unfinished.deadline ? Arrival::later : Arrival::never;
+            session->room.swap(source.http.memory());
+            return pause();
         }
         if (code == SocketTimeout && !hasBegun)
             return Arrival::later;

@@ -44,6 +44,7 @@ private:
     bool serveRequests(SafeSocket &client);
     bool hasTakenReply(SafeSocket &client);
     Arrival readOrRefuse(SafeSocket &client, StringBuffer &text, RequestRun::Source &source);
+    Arrival pause();
     Arrival readRequest(SafeSocket &client, StringBuffer &text, RequestRun::Source &source);
     ClientConnection connectionOf(SafeSocket *client);
 

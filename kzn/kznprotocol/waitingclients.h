@@ -18,7 +18,8 @@ public:
         latest = std::max(latest + 1, turn);
         sessions.emplace(latest, std::move(session));
     }
-    std::unique_ptr<ClientSession> takeNext() // call it only if there is one
+    ClientSession &queryNext() const { return *sessions.begin()->second; } // call these only if there is one
+    std::unique_ptr<ClientSession> takeNext()
     {
         const auto next = sessions.extract(sessions.begin());
         turn = next.key();

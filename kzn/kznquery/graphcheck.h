@@ -2,6 +2,7 @@
 
 #include "platform/core/containers.h"
 #include "platform/runtime/helperbase.h"
+#include "platform/runtime/kinds.h"
 
 #include <string>
 #include <vector>

@@ -6,6 +6,7 @@
 #include "platform/runtime/activities/flags.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/activities/write.h"
+#include "platform/runtime/contextbases.h"
 #include "platform/runtime/record.h"
 #include "platform/store/catalogue.h"
 #include "platform/workunit/workflow.h"

@@ -8,6 +8,7 @@
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/traceflags.h"
 
+#include <climits>
 #include <optional>
 
 // ---- Waiting requests ----------------------------------------------------------------------------------------------

@@ -17,8 +17,8 @@ class RestartableThread : public CInterface
 public:
     explicit RestartableThread(const char *constantName) : name(constantName) {}
 
-    virtual void start(const char *namePrefix, bool inheritThreadContext);
-    virtual void join(); // does nothing if there is no thread
+    void start(const char *namePrefix, bool inheritThreadContext);
+    void join(); // does nothing if there is no thread
     void giveUp() { reading.giveUp(); }
     virtual int run() = 0;
 

@@ -12,10 +12,12 @@ static re2::StringPiece pieceOf(size_t length, const char *text)
     return re2::StringPiece(length ? text : "", length);
 }
 
-TextPattern::TextPattern(const char *expression, bool ignoreCase) : expression(expression ? expression : "")
+TextPattern::TextPattern(const char *expression, bool ignoreCase, bool passLineEnds)
+    : expression(expression ? expression : "")
 {
     re2::RE2::Options options(re2::RE2::Quiet);
     options.set_case_sensitive(!ignoreCase);
+    options.set_dot_nl(passLineEnds);
     engine = std::make_unique<re2::RE2>(pieceOf(this->expression.length(), this->expression.get()), options);
     if (!engine->ok())
         throwErrorf(errorBadPattern, "Invalid pattern \"%s\": %s", source(), engine->error().c_str());

@@ -20,8 +20,9 @@ struct TextSpan
 class TextPattern : public CInterface
 {
 public:
-    /// Throws errorBadPattern with the reason if the expression is not valid.
-    TextPattern(const char *expression, bool ignoreCase);
+    /// Throws errorBadPattern with the reason if the expression is not valid. Line ends do not match ".", unless
+    /// `passLineEnds`.
+    TextPattern(const char *expression, bool ignoreCase, bool passLineEnds = false);
     ~TextPattern() override;
 
     /// Returns whether the expression matches anywhere in the text.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/runtime/codecontext.h"
+#include "platform/runtime/contextbases.h"
 
 /// Passes every call on, except those that turn rows into text, which it handles itself.
 class IndirectCodeContextEx : public IndirectCodeContext

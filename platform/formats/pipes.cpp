@@ -9,6 +9,7 @@
 #include "platform/runtime/diskcallback.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/runtime/serialize.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/threads/childprocess.h"
 
 #include <string>

@@ -4,7 +4,7 @@
 #include "platform/runtime/diskcallback.h"
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowbuilder.h"
-#include "platform/runtime/xmlwriter.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/tree/json.h"
 #include "platform/tree/xml.h"
 

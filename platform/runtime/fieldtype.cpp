@@ -7,6 +7,7 @@
 #include "platform/runtime/scalar.h"
 #include <algorithm>
 #include <bit>
+#include <cfloat>
 #include <charconv>
 #include <cmath>
 
@@ -44,7 +45,8 @@ static constexpr auto widePowersOf10 = [] {
 /// Returns the nearest double. So equal decimals give the same double, whatever their scales are.
 static double realOf(const RtlDecimal &value)
 {
-    constexpr uint64_t behindDouble = 0x7FF, halfWay = 0x400, mostOff = 2;
+    constexpr uint64_t halfWay = uint64_t(1) << (LDBL_MANT_DIG - DBL_MANT_DIG - 1), behindDouble = 2 * halfWay - 1;
+    constexpr uint64_t mostOff = 2;
     const long double wide = (long double)(value.digits) / widePowersOf10[value.scale];
     double magnitude = double(wide);
     uint64_t mantissa;

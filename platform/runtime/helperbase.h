@@ -15,7 +15,6 @@
 #include "platform/core/refcount.h"
 #include "platform/runtime/basics.h"
 #include "platform/runtime/codecontext.h"
-#include "platform/runtime/kinds.h"
 #include "platform/runtime/meta.h"
 #include <concepts>
 #include <cstring>
@@ -165,13 +164,3 @@ struct IResourceContext // resources end with a zero byte and live as long as th
 {
     virtual const char *loadResource(unsigned id) = 0;
 };
-
-[[noreturn]] void rtlThrowWrongHelper(unsigned activityId, VundActivityKind);
-
-// Returns the interface that this kind of activity needs. It is an error if the query's helper has another one.
-template <class I> I &helperAs(IHVundArg &helper, unsigned activityId, VundActivityKind kind)
-{
-    if (I *wanted = dynamic_cast<I *>(&helper))
-        return *wanted;
-    rtlThrowWrongHelper(activityId, kind);
-}

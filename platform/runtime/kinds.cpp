@@ -1,3 +1,4 @@
+#include "platform/runtime/kinds.h"
 #include "platform/runtime/activities.h"
 
 static_assert(VAKdiskwrite == 2 && VAKfetch == 40 && VAKdiskread == 71 && VAKindexread == 77 &&
@@ -72,3 +73,9 @@ bool passesRowsOn(VundActivityKind kind, IHVundArg &helper, unsigned input)
 bool keepsGroups(VundActivityKind kind, unsigned input) { return isAmong(kindOf(kind).keepingGroups, input); }
 
 bool helperServesKind(const IHVundArg &helper, VundActivityKind kind) { return kindOf(kind).isServedBy(&helper); }
+
+void rtlThrowWrongHelper(unsigned activityId, VundActivityKind kind)
+{
+    throwErrorf(RtlErrWrongHelper, "Activity %u (%s) has a helper for another kind of activity", activityId,
+                getActivityText(kind));
+}

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/runtime/helperbase.h"
+
 // clang-format off
 
 /// All kinds of activities: KIND(name, inputs, rows, groups, helper)
@@ -221,8 +223,6 @@ enum VundActivityKind : unsigned
     ACTIVITY_KINDS(KIND_NUMBER) VAKlast
 };
 
-struct IHVundArg;
-
 /// Returns a name such as "sort", or "unknown" if the number is not a kind.
 const char *getActivityText(VundActivityKind);
 /// Ignores case. Returns VAKlast if there is no such kind.
@@ -233,3 +233,13 @@ bool passesRowsOn(VundActivityKind, IHVundArg &helper, unsigned input);
 bool keepsGroups(VundActivityKind, unsigned input);
 /// Returns true if the helper has the interface that the kind needs.
 bool helperServesKind(const IHVundArg &, VundActivityKind);
+
+[[noreturn]] void rtlThrowWrongHelper(unsigned activityId, VundActivityKind);
+
+/// Returns the interface that this kind of activity needs. It is an error if the query's helper has another one.
+template <class I> I &helperAs(IHVundArg &helper, unsigned activityId, VundActivityKind kind)
+{
+    if (I *wanted = dynamic_cast<I *>(&helper))
+        return *wanted;
+    rtlThrowWrongHelper(activityId, kind);
+}

@@ -3,7 +3,6 @@
 // The whole contract between the engine and query code, for authors of queries. The engine includes only what it needs:
 //
 //   basics.h          limits, errors, ownership of returned texts
-//   kinds.h           the kinds of activities
 //   meta.h            row formats, made from a layout text
 //   record.h          the layout text; fields, records, views of rows
 //   allocator.h       row sets and where rows come from
@@ -15,9 +14,6 @@
 //   xmlwriter.h       rows as XML, JSON and text
 //   transform.h       rows from XML, JSON and CSV; callbacks for virtual fields and blobs
 //   filter.h          conditions on fields, walks over sorted rows
-//   translate.h       rows of one layout for readers that expect another
-//   translationmode.h what is translated at all
-//   fileformat.h      kinds of files
 //   conversions.h     hashes, texts, decimals
 //   codecontext.h     what query code may ask of the engine
 //   helperbase.h      the base of helpers, and what a query library exports
@@ -25,7 +21,4 @@
 
 #include "platform/runtime/activities.h"
 #include "platform/runtime/conversions.h"
-#include "platform/runtime/fileformat.h"
 #include "platform/runtime/serialize.h"
-#include "platform/runtime/translate.h"
-#include "platform/runtime/translationmode.h"

@@ -9,7 +9,7 @@
 #include "platform/runtime/recordmeta.h"
 #include "platform/runtime/rowwriter.h"
 #include "platform/runtime/scalar.h"
-#include "platform/runtime/xmlwriter.h"
+#include "platform/runtime/textwriters.h"
 
 ICsvParameters defaultCsvParameters;
 

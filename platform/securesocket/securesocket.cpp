@@ -25,6 +25,7 @@ namespace {
 constexpr size32_t networkBlock = 0x4400; // the largest TLS record, with its header
 constexpr size_t keptRoom = 0x1000;       // room for encrypted bytes that an idle connection keeps
 constexpr size32_t writeBlock = 0x10000;  // how many plain bytes are encrypted before some are sent
+constexpr size_t mostUnsent = 0x40000;    // encrypted bytes, including the answers that wait for the next write
 
 class TlsSocket final : public CInterfaceOf<ITlsSocket>
 {
@@ -240,11 +241,15 @@ private:
         giveRoomBack(arrived);
         return false;
     }
+    /// Returns false if OpenSSL needs more bytes, and throws if there will be none.
     bool checkReading()
     {
         switch (SSL_get_error(tls, 0)) {
         case SSL_ERROR_WANT_READ:
-            return false;
+            if (BIO_ctrl_pending(leaving) <= mostUnsent)
+                return false;
+            state = State::ended;
+            throwSocketError(SocketClosedByPeer, "TLS: too many questions without data, from");
         case SSL_ERROR_ZERO_RETURN:
             throwSocketError(SocketClosedByPeer, "Connection was closed by");
         default: {

@@ -9,6 +9,9 @@
 
 #include <expat.h>
 
+// Newer versions of Expat have other names for what works everywhere but on Windows.
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
+
 // Expat parses the markup. The reader here stores the texts of the open elements, and decides which white space to
 // keep.
 

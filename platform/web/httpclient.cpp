@@ -83,15 +83,16 @@ WebResponse finish(CURLM *connections, CURL *easy, const char *reason)
     while (CURLMsg *message = curl_multi_info_read(connections, &left))
         if (message->msg == CURLMSG_DONE)
             result = message->data.result;
-    curl_off_t lookup = 0, connected = 0, ready = 0;
+    curl_off_t lookup = 0, connected = 0;
     curl_easy_getinfo(easy, CURLINFO_NAMELOOKUP_TIME_T, &lookup);
     curl_easy_getinfo(easy, CURLINFO_CONNECT_TIME_T, &connected);
-    curl_easy_getinfo(easy, CURLINFO_PRETRANSFER_TIME_T, &ready); // a connection that is used again has only this time
     response.lookupNs = uint64_t(lookup) * 1000;
     response.connectNs = connected > lookup ? uint64_t(connected - lookup) * 1000 : 0;
     if (result != CURLE_OK) {
         response.failure = *reason ? reason : curl_easy_strerror(result);
-        response.couldConnect = connected || ready;
+        long port = 0; // a connection that is used again has no time
+        curl_easy_getinfo(easy, CURLINFO_PRIMARY_PORT, &port);
+        response.couldConnect = port > 0;
         return response;
     }
     long status = 0;

@@ -27,7 +27,6 @@ public:
     {
         active = http.isHttp();
         headAlone = http.wantsHeadAlone();
-        memory.setClient(http.memory().queryClient());
     }
     /// If this is false, everything that is written is sent unchanged.
     bool isActive() const { return active; }

@@ -271,45 +271,23 @@ void HttpRequestReader::readFraming(const NameValueSet &headers)
 
 // ---- The body --------------------------------------------------------------------------------------------------
 
-/// Counts the memory that the text gets, not what has arrived, and before the text gets it. `longest` is the limit of a
-/// body in chunks, which do not tell how long it gets. 0: `left` does.
-static void readPieces(SocketInput &input, RequestRoom &room, UnfinishedRequest::Body &body, uint64_t longest = 0)
+static void readPieces(SocketInput &input, MemoryRoom &room, RequestBody &body)
 {
-    input.readPieces(body.left, [&](size_t piece, const byte *bytes) {
-        const uint64_t length = body.text.length();
-        if (length + piece > body.room) {
-            // A client that only announces a long body gets no memory for it. In chunks, a quarter of the longest one
-            // has to arrive first, because most bodies are much shorter.
-            const uint64_t rest = longest ? longest - length : body.left;
-            const bool isSerious = length >= rest / (longest ? 3 : 8);
-            const uint64_t more = isSerious ? rest : piece;
-            const uint64_t before = std::exchange(body.room, std::max(length + more, 2 * body.room));
-            room.add(body.room - before);
-            if (isSerious)
-                room.letIn();
-            body.text.ensureCapacity(more);
-        }
-        body.text.append(piece, reinterpret_cast<const char *>(bytes));
-        body.left -= piece;
-    });
+    input.readPieces(body.left, [&](size_t piece, const byte *bytes) { body.append(piece, bytes, room); });
 }
 
-static void begin(SocketInput &input, RequestRoom &room, uint64_t length, UnfinishedRequest::Body &body)
+void readRequestBody(SocketInput &input, MemoryRoom &room, uint64_t length, RequestBody &body)
 {
     input.pass();
-    if (body.hasBegun)
-        return room.add(0); // throws if the request was refused while it waited for its client
-    body.text.clear();
-    body.room = 0;
-    body.left = length;
-    body.hasBegun = true;
+    body.begin(length, input.canBeContinued(), room);
+    readPieces(input, room, body);
+    body.complete(room);
 }
 
-void readRequestBody(SocketInput &input, RequestRoom &room, uint64_t length, UnfinishedRequest::Body &body)
+bool HttpRequestReader::beginBody()
 {
-    begin(input, room, length, body);
-    readPieces(input, room, body);
-    body.hasBegun = false;
+    input.pass();
+    return body.begin(contentLength, input.canBeContinued(), request.room);
 }
 
 void HttpRequestReader::readBody()
@@ -317,7 +295,8 @@ void HttpRequestReader::readBody()
     if (isChunked)
         readChunks();
     else
-        readRequestBody(input, request.room, contentLength, body);
+        readPieces(input, request.room, body);
+    body.complete(request.room);
     if (request.method == HttpMethod::POST) // for a GET, `text` stays the target, even if there is a body
         std::swap(text, body.text);
     const StringBuffer &content = request.method == HttpMethod::POST ? text : body.text;
@@ -349,7 +328,7 @@ uint64_t HttpRequestReader::readChunkSize()
         const char digit = line[digits];
         length = length * 16 + unsigned(digit <= '9' ? digit - '0' : (digit | 32) - 'a' + 10);
     }
-    if (body.text.length() + length > maxBody)
+    if (body.length() + length > maxBody)
         throw contentTooLarge;
     const std::string_view rest = line.substr(digits);
     if (!digits || !(rest.empty() || isChunkExtension(trimmed(rest))))
@@ -359,16 +338,16 @@ uint64_t HttpRequestReader::readChunkSize()
 
 void HttpRequestReader::readChunks()
 {
-    begin(input, request.room, 0, body);
     for (;;) {
         if (!body.isInChunk) {
-            body.left = readChunkSize();
-            if (!body.left)
+            const uint64_t length = readChunkSize();
+            if (!length)
                 break;
+            body.expect(length, request.room);
             body.isInChunk = true;
             input.pass();
         }
-        readPieces(input, request.room, body, maxBody);
+        readPieces(input, request.room, body);
         headLeft = 4096;
         if (!readLine().empty())
             throw badRequest;
@@ -378,5 +357,4 @@ void HttpRequestReader::readChunks()
     headLeft = 4096;
     for (std::string_view trailer = readLine(); !trailer.empty(); trailer = readLine())
         checkField(trailer);
-    body.hasBegun = false;
 }

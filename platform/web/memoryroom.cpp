@@ -12,15 +12,6 @@
 static constexpr uint64_t nsPerSecond = 1'000'000'000;
 static constexpr uint64_t longestPauseNs = 10 * nsPerSecond; // of a client that gets on
 
-uint64_t keyOfClient(const ISocket &socket)
-{
-    SocketEndpoint peer;
-    socket.getPeer(peer);
-    uint64_t halves[2];
-    memcpy(halves, peer.address.queryBytes(), sizeof(halves));
-    return halves[peer.address.isIPv4()]; // in IPv6, the second half is the client's choice
-}
-
 // ---- Who has to end --------------------------------------------------------------------------------------------
 
 size_t findNextToEnd(const std::vector<MemoryUse> &all, uint64_t limit, uint64_t missing)
@@ -46,8 +37,7 @@ size_t findNextToEnd(const std::vector<MemoryUse> &all, uint64_t limit, uint64_t
     return next;
 }
 
-CommonMemory &requestMemory = *new CommonMemory; // never destroyed, because threads may use them until the process ends
-CommonMemory &replyMemory = *new CommonMemory;
+CommonMemory &replyMemory = *new CommonMemory; // never destroyed, because threads may use it until the process ends
 
 void CommonMemory::keepLimit()
 {
@@ -182,38 +172,4 @@ void ReplyRoom::refuse() const
     const bool isTooLarge = reply->size() > replyMemory.queryLimit() / 2;
     throwError(isTooLarge ? MSGAUD_user : MSGAUD_operator, errorReplyMemory,
                "The reply is too large, or other replies take too much memory");
-}
-
-// ---- Requests --------------------------------------------------------------------------------------------------
-
-void RequestRoom::hold(uint64_t bytes)
-{
-    if (!share)
-        share = std::make_unique<MemoryShare>(requestMemory, MemoryUse::arriving, client);
-    share->grow(bytes - std::exchange(held, bytes));
-}
-
-void RequestRoom::count()
-{
-    hold(size);
-    if (isRefused())
-        throw makeRefusal();
-}
-
-void RequestRoom::wait(uint64_t arrived, int socket, std::function<void()> end)
-{
-    constexpr uint64_t little = 0x1000;
-    if (!share && arrived < little)
-        return;
-    hold(std::max(size, arrived));
-    share->wait(socket, arrived - std::exchange(arrivedBefore, arrived), std::move(end));
-}
-
-IException *RequestRoom::makeRefusal() const
-{
-    constexpr int errorRequestMemory = 3213;
-    return size > requestMemory.queryLimit()
-               ? makeError(MSGAUD_user, errorRequestMemory, "This request takes too much memory: send less at a time")
-               : makeError(MSGAUD_operator, errorRequestMemory,
-                           "Requests take too much memory together: try again later");
 }

@@ -2,6 +2,7 @@
 
 #include "platform/core/types.h"
 #include "platform/threads/lock.h"
+#include "platform/web/disktext.h"
 
 #include <atomic>
 #include <functional>
@@ -10,10 +11,6 @@
 #include <vector>
 
 class IException;
-class ISocket;
-
-/// Returns a number for the client at the other end. It is the same for all addresses that one client may have.
-uint64_t keyOfClient(const ISocket &socket);
 
 /// What one request or reply holds of the memory that all of them share.
 struct MemoryUse
@@ -66,7 +63,7 @@ private:
     std::vector<MemoryShare *> shares GUARDED_BY(lock); // in the order in which they began
     std::atomic<uint64_t> limit{1 << 30}, inUse{0};     // `inUse` is only changed under the lock
 };
-extern CommonMemory &requestMemory, &replyMemory;
+extern CommonMemory &replyMemory;
 
 /// The part that one request or reply has of this memory. If others need it, it has to end, and no longer counts,
 /// because it is about to end. Any thread may use it.
@@ -159,46 +156,4 @@ private:
 
     MemoryShare *const reply; // null: there is no client, and nothing is counted
     uint64_t size = 0, counted = 0;
-};
-
-/// The memory of a request: its text, and its tree if that is large.
-class RequestRoom
-{
-public:
-    void setClient(uint64_t key) { client = key; } // call it first; 0: not known
-    uint64_t queryClient() const { return client; }
-    /// Throws error 3213 if the request was refused.
-    void add(uint64_t bytes)
-    {
-        size += bytes;
-        if (size >= held + step || isRefused())
-            count();
-    }
-    void letIn() ///< it has memory for all of it
-    {
-        if (share)
-            share->letIn();
-    }
-    /// Call this when the client has to send more. `arrived` is how much of the request it has sent. If the request is
-    /// refused meanwhile, any thread may call `end`, which has to be brief.
-    void wait(uint64_t arrived, int socket, std::function<void()> end);
-    /// The same, when the query runs. Null: a thread reads the request, and will notice.
-    void run(std::function<void()> end = nullptr)
-    {
-        if (share)
-            share->run(std::move(end));
-    }
-
-    bool isRefused() const { return share && share->hasToEnd(); }
-    /// Returns error 3213. It is an error for operators if the request alone would have had enough memory.
-    IException *makeRefusal() const;
-
-private:
-    static constexpr uint64_t step = 0x10000; // the smallest amount that is counted while a thread reads the request
-    void count();
-    void hold(uint64_t bytes);
-
-    uint64_t client = 0, size = 0;
-    uint64_t held = 0, arrivedBefore = 0; // at the latest call of `hold`, and of `wait`
-    std::unique_ptr<MemoryShare> share;   // null: the request holds little
 };

@@ -3,7 +3,7 @@
 // Collects the text of one result, section or control reply on its way to the client.
 
 #include "platform/core/buffer.h"
-#include "platform/runtime/xmlwriter.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/web/httphelper.h"
 #include "platform/web/memoryroom.h"
 

@@ -1,5 +1,6 @@
 #include "platform/web/safesocket.h"
 #include "platform/core/atend.h"
+#include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/observe/log.h"
 #include "platform/observe/statistics.h"
@@ -45,6 +46,7 @@ uint32_t readBlockHead(SocketInput &input)
 CSafeSocket::CSafeSocket(ISocket *taken, KnownFields *known)
     : socket(taken), input(new SocketInput(*taken)), reply(new HttpReply), knownFields(known ? *known : ownFields)
 {
+    body.client = keyOfClient(*taken);
 }
 
 CSafeSocket::~CSafeSocket() = default;
@@ -102,7 +104,7 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
     text.clear();
     continuationNeeded = isStatus = false;
     input->resetStatistics();
-    maxBlockSize = std::min(maxBlockSize, largestBlock);
+    maxBlockSize = longestBlock = std::min(maxBlockSize, largestBlock);
 
     // Some clients send an empty line after the body of a POST. It is not skipped if its bytes could be the length of a
     // valid block.
@@ -132,7 +134,6 @@ void CSafeSocket::setRestWait(unsigned ms) { input->keepBeginning(ms); }
 
 bool CSafeSocket::takeUnfinished(UnfinishedRequest &out)
 {
-    out.isContinued = isContinued;
     if (!input->takeUnfinished(out))
         return false;
     out.body = std::exchange(body, {});
@@ -141,7 +142,6 @@ bool CSafeSocket::takeUnfinished(UnfinishedRequest &out)
 
 void CSafeSocket::goOnWith(UnfinishedRequest &&begun)
 {
-    isContinued = begun.isContinued;
     input->goOnWith(begun);
     body = std::move(begun.body);
 }
@@ -153,12 +153,9 @@ void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus,
         if (http) {
             HttpRequestReader reader(*input, knownFields, *http, text, body, maxBlockSize);
             reader.readHead();
-            if (reader.expectsContinue() && !isContinued && !body.hasBegun && !hasInput()) {
-                isContinued = true;
+            if (reader.beginBody() && reader.expectsContinue() && !hasInput())
                 send(interimReply.size(), interimReply.data());
-            }
             reader.readBody();
-            isContinued = false;
             isStatus = http->queryMethod() == HttpMethod::GET && http->queryPathNodes().empty();
             reply->begin(*http); // needs no lock, because no other thread uses this request yet
             skipped.store(strcmp(http->queryVersion(), "1.0") == 0 ? nullptr : &interimReply,
@@ -187,7 +184,7 @@ void CSafeSocket::readNative(uint32_t head, StringBuffer &text, HttpHelper *http
         continuationNeeded = true;
         --length;
     }
-    RequestRoom other;
+    MemoryRoom other(requestMemory);
     readRequestBody(*input, http ? http->memory() : other, length, body);
     std::swap(text, body.text);
     skipped.store(&heartbeat, std::memory_order_relaxed);
@@ -279,8 +276,16 @@ bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, un
     const uint32_t head = readBlockHead(*input);
     if (!head)
         return false;
+    const uint32_t size = head & ~specialBlock;
+    const bool isTooLong = size > longestBlock || !answerRoom.reserve(size, requestMemory.queryLimit());
     MemoryBuffer answer;
-    input->readPieces(head & ~specialBlock, [&](size_t piece, const byte *bytes) { answer.append(piece, bytes); });
+    input->readPieces(size, [&](size_t piece, const byte *bytes) {
+        if (!isTooLong)
+            answer.append(piece, bytes);
+    });
+    if (isTooLong)
+        throwErrorf(errorClientData,
+                    "The client has sent %u bytes at once, and there is no memory for so much: send less", size);
     if (answer.length() < 10 || answer.toByteArray()[0] != 'D' ||
         !memchr(answer.toByteArray() + 9, 0, answer.length() - 9))
         throwError(errorClientData, "Malformed data block from client");

@@ -204,6 +204,7 @@ private:
     const Owned<ISocket> socket;
     const std::unique_ptr<SocketInput> input; // used by the reading thread, or by a thread that asks the client
     Mutex askCrit;                            // held while the client is asked; taken before `crit`
+    MemoryRoom answerRoom GUARDED_BY(askCrit){requestMemory}; // of the client's longest answer
 
     CriticalSection crit; // held while something is sent
     const std::unique_ptr<HttpReply> reply;
@@ -217,8 +218,8 @@ private:
     std::atomic<const std::string_view *> skipped{nullptr};
     // Only the reading thread uses these.
     bool hasUnreadRequest = false; // a request was refused without reading all of it
-    bool isContinued = false;      // the client was told to send the body, which is not complete yet
-    UnfinishedRequest::Body body;  // the body of the current request
+    RequestBody body;              // of the current request
+    unsigned longestBlock = 0;
     KnownFields ownFields, &knownFields;
     OwnCount sentBytes, writes, writeNs; // used by the sending thread
 };

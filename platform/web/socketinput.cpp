@@ -14,6 +14,7 @@ SocketInput::SocketInput(ISocket &socket, bool readsAhead)
 bool SocketInput::waitForMessage(unsigned waitMs, unsigned restMs)
 {
     head.clear();
+    headLength = 0;
     if (used == filled) {
         used = filled = kept = 0;
         try {
@@ -29,7 +30,6 @@ bool SocketInput::waitForMessage(unsigned waitMs, unsigned restMs)
     }
     restNs = restMs * 1000000ull;
     start = kept = used;
-    headLength = 0;
     isKept = patienceMs != WAIT_FOREVER;
     patienceEnd = 0;
     const uint64_t begun = std::exchange(begunBytes, 0);
@@ -45,10 +45,11 @@ bool SocketInput::waitForMessage(unsigned waitMs, unsigned restMs)
 
 bool SocketInput::takeUnfinished(UnfinishedRequest &out) const
 {
-    if (!isKept || (head.empty() && filled == kept))
+    if (!isKept || (!headLength && filled == kept))
         return false;
-    out.bytes = head;
-    out.bytes.append(reinterpret_cast<const char *>(buffer.get()) + kept, filled - kept);
+    const char *all = reinterpret_cast<const char *>(buffer.get());
+    out.bytes = head.empty() ? std::string(all + start, headLength) : head;
+    out.bytes.append(all + kept, filled - kept);
     out.firstWait = firstWait;
     out.deadline = deadline;
     return true;
@@ -87,7 +88,8 @@ void SocketInput::fill(uint64_t wanted)
             patienceEnd = begun + patienceMs * 1000000ull;
         ms = std::min(ms, begun < patienceEnd ? unsigned((patienceEnd - begun) / 1000000) + 1 : 0);
     }
-    const size_t most = readsAhead ? room : size_t(std::min<uint64_t>(wanted, room));
+    const size_t free = isKept ? room - head.size() : room; // the next object has the head in its buffer, too
+    const size_t most = readsAhead ? free : size_t(std::min<uint64_t>(wanted, free));
     const size32_t got = socket.read(1, size32_t(most - rest), buffer.get() + rest, ms);
     filled += got;
     uint64_t ended = nsTick();

@@ -40,6 +40,7 @@ public:
             headLength = used - start;
         kept = used;
     }
+    bool canBeContinued() const { return isKept; }
     bool takeUnfinished(UnfinishedRequest &out) const; ///< after that time-out; false: there is none
     void goOnWith(const UnfinishedRequest &begun);     // call it first
     /// Returns false if the connection was closed before the first byte. The rest of the message has to arrive within

@@ -11,6 +11,7 @@
 #include "platform/runtime/activities/call.h"
 #include "platform/runtime/diskcallback.h"
 #include "platform/runtime/rowbuilder.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/threads/thread.h"
 #include "platform/tree/config.h"
 #include "platform/tree/reader.h"

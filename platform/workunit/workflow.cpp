@@ -3,7 +3,7 @@
 #include "platform/core/clock.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
-#include "platform/runtime/codecontext.h"
+#include "platform/runtime/contextbases.h"
 #include "platform/runtime/helperbase.h"
 #include "platform/threads/parallel.h"
 #include "platform/threads/readingrun.h"

@@ -1,5 +1,6 @@
 #include "platform/core/clock.h"
 #include "platform/debugger/debuggerbases.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/tree/tree.h"
 #include "platform/tree/xml.h"
 #include "tests/streams/support.h"

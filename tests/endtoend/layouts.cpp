@@ -10,6 +10,7 @@
 #include "platform/core/clock.h"
 #include "platform/loader/dllserver.h"
 #include "platform/runtime/activities.h"
+#include "platform/runtime/contextbases.h"
 #include "platform/runtime/record.h"
 #include "platform/runtime/runtime.h"
 #include "platform/tree/tree.h"

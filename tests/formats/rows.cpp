@@ -12,7 +12,7 @@
 #include "platform/runtime/kinds.h"
 #include "platform/runtime/rowtargets.h"
 #include "platform/runtime/storedlayout.h"
-#include "platform/runtime/xmlwriter.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/streams/prefixedrows.h"
 #include "platform/streams/rowwriter.h"
 #include "platform/tree/packed.h"

@@ -6,7 +6,7 @@
 #include "platform/runtime/activities/flags.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/activities/write.h"
-#include "platform/runtime/codecontext.h"
+#include "platform/runtime/contextbases.h"
 #include "platform/threads/childprocess.h"
 #include "tests/streams/support.h"
 

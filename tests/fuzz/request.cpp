@@ -64,6 +64,8 @@ std::string readRequest(HttpHelper &http, const StringBuffer &text)
     IArrayOf<IPropertyTree> members;
     if (name.isRequestArray)
         splitRequest(*tree, name.name.text(), members);
+    for (unsigned i = 0; i < members.length(); ++i)
+        createMember(*tree, name.name.text(), members, i);
     SanitizedText shown;
     shown.set(tree.get(), identity.isBlind);
     return shown.text();

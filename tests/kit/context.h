@@ -10,6 +10,7 @@
 #include "platform/debugger/debugger.h"
 #include "platform/observe/span.h"
 #include "platform/observe/statistics.h"
+#include "platform/runtime/contextbases.h"
 #include "platform/streams/rowallocators.h"
 #include "platform/threads/lock.h"
 #include "platform/workunit/workunit.h"

@@ -28,6 +28,7 @@
 
 #include "kzn/kznplan/queryoptions.h"
 #include "platform/runtime/helperbase.h"
+#include "platform/runtime/kinds.h"
 
 #include <functional>
 #include <memory>

@@ -48,9 +48,13 @@ public:
     {
         server = run({"postgres", "-D", directory + "/data", "-c", "listen_addresses=" + address, "-c", "port=" + port,
                       "-c", "unix_socket_directories=" + directory, "-c", "fsync=off"});
-        while (waitFor(run({"pg_isready", "--quiet", "--host=" + host(), "--port=" + port})) != 0)
-            if (usleep(20000) != 0 || ::kill(server, 0) != 0)
-                break;
+        while (waitFor(run({"pg_isready", "--quiet", "--host=" + host(), "--port=" + port})) != 0) {
+            if (waitpid(server, nullptr, WNOHANG) != 0) {
+                fprintf(stderr, "PostgreSQL does not start. Its log is %s/log\n", directory.c_str());
+                abort();
+            }
+            usleep(20000);
+        }
     }
     void listenOn(uint16_t newPort) // applies from the next start on
     {
@@ -104,7 +108,8 @@ private:
     }
     pid_t run(std::vector<std::string> words) const
     {
-        std::string program = find(words[0]), log = directory + "/log";
+        words[0] = find(words[0]); // the server looks for its other files beside this path
+        const std::string log = directory + "/log";
         pid_t process = fork();
         if (process != 0)
             return process;
@@ -120,7 +125,7 @@ private:
         for (std::string &word : words)
             arguments.push_back(word.data());
         arguments.push_back(nullptr);
-        execvp(program.c_str(), arguments.data());
+        execvp(arguments[0], arguments.data());
         _exit(127);
     }
 

@@ -1,7 +1,7 @@
 // The logger of a request: what it keeps for the reply, and what it knows of the slowest activities.
 
 #include "kzn/kzn/settings.h"
-#include "platform/runtime/xmlwriter.h"
+#include "platform/runtime/textwriters.h"
 #include "tests/kzncontext/support.h"
 
 using testing::HasSubstr;

@@ -2,6 +2,7 @@
 
 #include "platform/debugger/debuggerbases.h"
 #include "platform/runtime/activities/framework.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/tree/xml.h"
 #include "tests/kit/graph.h"
 #include "tests/kit/plainlogger.h"

@@ -109,10 +109,10 @@ TEST(Access, RulesHoldInEveryForm)
 {
     struct Request final : IRequestText
     {
-        const char *text() const override { return "<q>AT&amp;T</q>"; }
+        const char *text() const override { return "<q>AT&amp;T\nLabs</q>"; }
         void forEachPiece(Values values, size_t, const std::function<bool(std::string_view)> &take) const override
         {
-            take(values == Values::plain ? "<q>AT&T</q>" : text());
+            take(values == Values::plain ? "<q>AT&T\nLabs</q>" : text());
         }
     } request;
     struct
@@ -129,6 +129,7 @@ TEST(Access, RulesHoldInEveryForm)
         {"2001:db8::", "ffff:ffff::", nullptr, "2001:db8:1::8", true},
         {"2001:db8::", "ffff:ffff::", nullptr, "10.0.0.1", false},
         {nullptr, nullptr, "AT&T", "2001:db8::8", true},
+        {nullptr, nullptr, "AT.*Labs", "2001:db8::8", true}, // clients choose where lines end
         {nullptr, nullptr, "AT&amp;T", "2001:db8::8", true}, // as rules had to be written before
     };
     for (auto &c : cases) {
@@ -165,6 +166,7 @@ TEST(Access, RulesFindTheirWordsAnywhereInLongRequests)
                  {"[^a]", "b"},
                  {"(x|yy)", "yy"},
                  {".", "\u00E9"},
+                 {".", "\n"},
                  {"q?", ""},
                  {"\\.", "."},
                  {"&", "&"},
@@ -194,7 +196,7 @@ TEST(Access, RulesFindTheirWordsAnywhereInLongRequests)
         SanitizedText request;
         request.set(tree.get(), random() % 2);
 
-        const Owned<TextPattern> judge(new TextPattern(pattern.c_str(), true));
+        const Owned<TextPattern> judge(new TextPattern(pattern.c_str(), true, true));
         auto isFound = [&](unsigned flags) {
             StringBuffer whole;
             toXML(tree.get(), whole, 0, ptw_oneLine | flags);

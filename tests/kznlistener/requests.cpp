@@ -12,6 +12,7 @@
 #include "platform/observe/termination.h"
 #include "platform/runtime/codecontext.h"
 #include "platform/runtime/helperbase.h"
+#include "platform/runtime/textwriters.h"
 #include "tests/kit/context.h"
 #include "tests/kit/directory.h"
 #include "tests/kit/port.h"

@@ -9,6 +9,7 @@
 #include "kzn/kznpilk/statecache.h"
 #include "platform/io/file.h"
 #include "platform/loader/dllserver.h"
+#include "platform/store/backend.h"
 #include "platform/store/store.h"
 #include "platform/tree/config.h"
 #include "platform/tree/xml.h"
@@ -50,6 +51,8 @@ protected:
         createStaticTopology(
             {{QuirnEndpointInfo::QuirnServer, 0, self, 0}, {QuirnEndpointInfo::QuirnAgent, 1, self, 0}}, 0);
         pilkCheckInterval = 50;
+        // If the process had a store in another test, it does not create one, but waits for its return.
+        Owned<IStoreBackend> created(createSqliteStore(storeDirectory().c_str()));
     }
     ~NodeTest() override
     {

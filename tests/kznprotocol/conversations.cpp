@@ -4,6 +4,7 @@
 #include "platform/observe/health.h"
 #include "platform/tree/xml.h"
 #include "platform/web/memoryroom.h"
+#include "tests/kit/directory.h"
 #include "tests/kit/scarcity.h"
 #include "tests/kit/soon.h"
 #include "tests/kznprotocol/support.h"
@@ -474,81 +475,40 @@ TEST_F(ListenerTest, LargeRequestsShareTheirMemory)
     requestMemory.set(1 << 30);
 }
 
-/// If requests need too much memory together, the one that holds most is refused, whether its client is slow or it
-/// runs.
-TEST_F(ListenerTest, WhoHoldsLittleLosesNothing)
+/// Long requests that together need many times the memory for requests all finish, as long as there is a disk. Without
+/// one, some have memory for all of their text, and the others are refused before they have sent it.
+TEST_F(ListenerTest, WhoHasBegunALongRequestFinishes)
 {
     serve();
-    auto begin = [this](const std::string &request, size_t length) {
-        Owned<ISocket> client(connect());
-        say(*client, request.substr(0, length));
-        return client;
-    };
-    auto makeRequest = [](const char *wish, size_t length) {
-        return post("/any", jsonType, R"({"foo": {"x": 1, "y": ")" + std::string(length, 'x') + '"' + wish + "}}");
-    };
-    // A request that runs holds its text three times, because the rules and the log get it, too.
-    const std::string small = makeRequest("", 10), slow = makeRequest("", 8000000), other = makeRequest("", 1000000),
-                      running = makeRequest(R"(, "waitForEnd": 1)", 2800000);
-    requestMemory.set(9000000);
-    for (const auto &[request, length] : {std::pair(slow, slow.size() - 10), std::pair(running, running.size())}) {
-        const Owned<ISocket> greedy = begin(request, length), little = begin(small, small.size() - 10);
-        do { // at first, the node may not have read all of the greedy request
-            const std::string answer = ask(other);
-            EXPECT_TRUE(answer.starts_with("HTTP/1.1 200 ")) << answer;
-        } while (!greedy->waitReadable(0));
-        const std::string refusal = hearAll(*greedy);
-        EXPECT_TRUE(refusal.starts_with("HTTP/1.1 503 ")) << refusal;
-        EXPECT_NE(refusal.find("Requests take too much memory together"), refusal.npos) << refusal;
-        say(*little, small.substr(small.size() - 10));
-        EXPECT_TRUE(hearAll(*little).starts_with("HTTP/1.1 200 "));
-    }
-    requestMemory.set(1 << 30);
-}
-
-/// And not one whose chunks need more and more, although that one began first.
-TEST_F(ListenerTest, WhoHasMemoryForItsWholeRequestFinishes)
-{
-    serve();
-    const std::string announced = post("/any", jsonType, R"({"foo": {"x": 1}})" + std::string(2000000, ' ')),
-                      chunk = "124F80\r\n" + std::string(1200000, ' ') + "\r\n";
-    requestMemory.set(10000000);
-    std::vector<RequestRoom> others(3);
-    for (RequestRoom &other : others) {
-        other.setClient(uint64_t(&other - others.data()) + 1);
-        other.add(2000000);
-    }
-    constexpr unsigned rounds = 10;
-    unsigned numFinished = 0;
-    for (unsigned round = 0; round < rounds; ++round) {
-        const Owned<ISocket> growing(connect()), steady(connect());
-        say(*growing, "POST /any HTTP/1.1\r\nHost: a\r\nTransfer-Encoding: chunked\r\n\r\n" + chunk);
-        say(*steady, announced.substr(0, 1000000));
-        sleepMs(100);
-        say(*growing, chunk);
-        while (!growing->waitReadable(10) && !steady->waitReadable(0)) { // until one of them is refused
+    const std::string request =
+        post("/any", jsonType, R"({"foo": {"x": 1, "y": ")" + std::string(1000000, 'x') + "\"}}");
+    const size_t headLength = request.find("\r\n\r\n") + 4, half = request.size() / 2;
+    const TestDirectory directory;
+    requestMemory.set(6000000);
+    for (const bool hasDisk : {true, false}) {
+        DiskText::setSpace(directory.path.c_str(), hasDisk ? 100000000 : 0);
+        std::vector<Owned<ISocket>> clients;
+        for (int i = 0; i < 20; ++i) {
+            clients.emplace_back(connect());
+            say(*clients.back(), request.substr(0, headLength));
         }
-        if (steady->waitReadable(0))
-            continue;
-        say(*steady, announced.substr(1000000));
-        numFinished += hearAll(*steady).starts_with("HTTP/1.1 200 ");
+        sleepMs(200);
+        const size_t numRefused = std::erase_if(clients, [](const Owned<ISocket> &client) {
+            const bool isRefused = client->waitReadable(0);
+            EXPECT_TRUE(!isRefused || hearAll(*client).starts_with("HTTP/1.1 503 "));
+            return isRefused;
+        });
+        EXPECT_EQ(numRefused != 0, !hasDisk);
+        EXPECT_FALSE(clients.empty());
+        for (const size_t from : {headLength, half}) {
+            for (const Owned<ISocket> &client : clients)
+                say(*client, request.substr(from, from == half ? request.npos : half - headLength));
+            sleepMs(100);
+        }
+        for (const Owned<ISocket> &client : clients)
+            EXPECT_TRUE(hearAll(*client).starts_with("HTTP/1.1 200 "));
     }
-    EXPECT_GE(numFinished, rounds / 2); // if the node is late, it sees them in another order
     requestMemory.set(1 << 30);
-}
-
-TEST_F(ListenerTest, ARequestThatIsRefusedJustBeforeItsRunIsToldSo)
-{
-    serve();
-    FakeContext::beforeRun = [] {
-        requestMemory.set(100000);
-        RequestRoom().add(100000); // the request holds more
-        requestMemory.set(1 << 30);
-    };
-    const std::string large(1000000, 'x');
-    const std::string answer = ask(post("/any", jsonType, R"({"foo": {"waitForEnd": 1, "y": ")" + large + "\"}}"));
-    FakeContext::beforeRun = nullptr;
-    EXPECT_TRUE(answer.starts_with("HTTP/1.1 503 ")) << answer;
 }
 
 TEST_F(ListenerTest, TooManyClientsAreToldSo)

@@ -15,39 +15,6 @@ std::unique_ptr<ClientSession> makeSession(const IListenSocket &listening, size_
     return session;
 }
 
-/// Its client reads nothing of a reply.
-std::unique_ptr<ClientSession> makeUnread(const IListenSocket &listening, size_t unfinishedBytes)
-{
-    std::unique_ptr<ClientSession> session = makeSession(listening, unfinishedBytes);
-    const std::string reply(0x100000, 'x');
-    for (unsigned tries = 0; tries < 5; sleepMs(2)) // the system moves some of it on
-        tries = session->socket->writeSome(size32_t(reply.size()), reply.data()) ? 0 : tries + 1;
-    session->unsent = std::make_unique<UnsentReply>(*session->socket);
-    return session;
-}
-
-TEST(IdleClients, WhoHoldsLittleMemoryNeedNotLeaveForIt)
-{
-    const IpAddress loopback("127.0.0.1");
-    const Owned<IListenSocket> listening(createListenSocket(0, 10, &loopback));
-    requestMemory.set(64 << 20);
-    IdleClients idle(listening.get(), 1000);
-    idle.add(makeUnread(*listening, 5000)); // has sent its next request, and then nothing
-    sleepMs(1100);
-    for (const size_t bytes : {1, 65 << 20}) { // more than all may have together
-        std::unique_ptr<ClientSession> sending = makeSession(*listening, bytes);
-        sending->wait = ClientSession::restOfRequest;
-        idle.add(std::move(sending));
-    }
-
-    IdleClients::Sessions ready;
-    idle.wait(0, ready);
-    EXPECT_TRUE(ready.empty());
-    EXPECT_TRUE(idle.hasUnanswered());
-    EXPECT_TRUE(idle.hasUnsent());
-    requestMemory.set(1 << 30);
-}
-
 TEST(IdleClients, WhoHasMostAndIsSilentLongestLeavesFirstAndWhoIsInARequestLast)
 {
     const Owned<IListenSocket> listening(createListenSocket(0, 10));

@@ -8,7 +8,7 @@
 #include "kzn/kznprotocol/protocol.h"
 #include "platform/core/clock.h"
 #include "platform/observe/span.h"
-#include "platform/runtime/xmlwriter.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/threads/lock.h"
 #include "platform/threads/semaphore.h"
 #include "tests/kit/httpdate.h"

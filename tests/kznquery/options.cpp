@@ -81,13 +81,13 @@ TEST_F(Options, RequestsOnlyLowerThePriority)
         int query;
         const char *request;
         int dynPriority;
-        unsigned timeLimit;
+        unsigned timeLimit = 77; // of the query, which stays unless the request sets it
     } cases[] = {
-        {0, "<q priority='5'/>", 0, 77},
-        {1, "<q priority='0'/>", 0, 1000},
+        {0, "<q priority='5'/>", 0},
+        {1, "<q priority='0'/>", 0},
         {1, "<q priority='0' timeLimit='5'/>", 0, 5},
-        {0, "<q><_Priority>-7</_Priority></q>", -1, 1000},
-        {2, "<q priority='2'/>", 2, 77},
+        {0, "<q><_Priority>-7</_Priority></q>", -1},
+        {2, "<q priority='2'/>", 2},
     };
     for (auto &test : cases) {
         QueryOptions query = ofQuery("<Option name='priority' value='" + std::to_string(test.query) +
@@ -151,7 +151,9 @@ TEST_F(Options, EachPlaceSetsWhatItMay)
     defaultStrandBlockSize = 512;
     EXPECT_EQ(ofRun(ofQuery("<Option name='strandBlockSize' value='64'/>"), "<q traceLimit='1'/>").strandBlockSize,
               64u);
-    EXPECT_EQ(ofRun(query, "<q strandBlockSize='0'/>").strandBlockSize, 512u); // of 0 rows nothing could be made
+    EXPECT_EQ(ofRun(query, "<q strandBlockSize='1'/>").strandBlockSize, 512u); // short blocks take too much time
+    EXPECT_EQ(ofRun(query, "<q strandBlockSize='4000'/>").strandBlockSize, 4000u);
+    EXPECT_EQ(ofQuery("<Option name='strandBlockSize' value='0'/>").strandBlockSize, 512u); // nothing has 0 rows
     defaultStrandBlockSize = usualBlock;
 
     run.setFromAgentLoggingFlags(0x22);

@@ -12,6 +12,7 @@
 #include "platform/runtime/datasetbuilder.h"
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowbuilder.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/workunit.h"
 #include "tests/kit/context.h"

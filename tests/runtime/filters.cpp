@@ -3,9 +3,9 @@
 #include "platform/runtime/order.h"
 #include "platform/runtime/scalar.h"
 #include "platform/runtime/storedfilter.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/runtime/transform.h"
 #include "platform/runtime/translate.h"
-#include "platform/runtime/xmlwriter.h"
 #include "support.h"
 #include <algorithm>
 #include <charconv>

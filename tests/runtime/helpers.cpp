@@ -1,4 +1,7 @@
+#include "platform/runtime/contextbases.h"
+#include "platform/runtime/kinds.h"
 #include "platform/runtime/runtime.h"
+#include "platform/runtime/textwriters.h"
 #include "support.h"
 #include "tests/kit/globalcontext.h"
 

@@ -1,8 +1,8 @@
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/datasetbuilder.h"
 #include "platform/runtime/scalar.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/runtime/transform.h"
-#include "platform/runtime/xmlwriter.h"
 #include "support.h"
 #include <charconv>
 #include <cmath>

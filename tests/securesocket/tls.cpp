@@ -4,8 +4,11 @@
 #include "platform/tree/tree.h"
 #include "tests/kit/errors.h"
 #include "tests/securesocket/certificates.h"
+#include <csignal>
 #include <ctime>
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <openssl/ssl.h>
 #include <thread>
 
 namespace {
@@ -144,6 +147,28 @@ TEST_F(Tls, ShutdownWakesTheReader)
     byte one;
     EXPECT_EQ(codeOf([&] { pair.server->read(1, 1, &one); }), SocketNotOpened);
     stopper.join();
+}
+
+TEST_F(Tls, EndsWhenTooManyAnswersWait)
+{
+    Owned<ITlsContext> context = serverContext(config("server", nullptr));
+    ConnectedSockets plain;
+    Owned<ITlsSocket> server(context->wrap(plain.server.detach()));
+    std::thread client([handle = plain.client->queryHandle()] {
+        signal(SIGPIPE, SIG_IGN);
+        fcntl(handle, F_SETFL, 0); // it waits
+        const std::unique_ptr<SSL_CTX, void (*)(SSL_CTX *)> rules(SSL_CTX_new(TLS_client_method()), SSL_CTX_free);
+        const std::unique_ptr<SSL, void (*)(SSL *)> tls(SSL_new(rules.get()), SSL_free);
+        SSL_set_fd(tls.get(), handle);
+        SSL_set_connect_state(tls.get());
+        while (SSL_do_handshake(tls.get()) == 1)
+            SSL_key_update(tls.get(), SSL_KEY_UPDATE_REQUESTED); // which the server has to answer
+    });
+    EXPECT_EQ(server->handshakeAsServer(false, 5000), 0);
+    byte one;
+    EXPECT_EQ(codeOf([&] { server->read(1, 1, &one, 20000); }), SocketClosedByPeer);
+    server->close();
+    client.join();
 }
 
 TEST_F(Tls, BelievesOnlyWhomItShould)

@@ -1,7 +1,7 @@
 // Sorts, readers, merges, joins, aggregates.
 
 #include "platform/runtime/activities/relational.h"
-#include "platform/runtime/codecontext.h"
+#include "platform/runtime/contextbases.h"
 #include "platform/runtime/totals.h"
 #include "platform/streams/aggregator.h"
 #include "platform/streams/inputreaders.h"

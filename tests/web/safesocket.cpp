@@ -1,4 +1,5 @@
 #include "platform/web/safesocket.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/web/httpreply.h"
 #include "platform/web/replybuffer.h"
 #include "tests/kit/httpdate.h"

@@ -8,6 +8,7 @@
 #include "platform/formats/csv.h"
 #include "platform/io/compress.h"
 #include "platform/io/stream.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/streams/rowwriter.h"
 #include "platform/workunit/workunit.h"
 

@@ -8,7 +8,7 @@
 #include "platform/debugger/debugger.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
-#include "platform/runtime/xmlwriter.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/streams/countedmemory.h"
 #include "platform/streams/rowbatch.h"
 #include "platform/streams/sortalgorithm.h"

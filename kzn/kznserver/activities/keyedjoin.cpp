@@ -9,7 +9,7 @@
 #include "kzn/kznserver/pieces.h"
 #include "platform/debugger/debugger.h"
 #include "platform/rowmem/rowmem.h"
-#include "platform/runtime/xmlwriter.h"
+#include "platform/runtime/textwriters.h"
 
 // Keyed joins and denormalizes: their right side is an index. This file makes the output from left rows that were
 // looked up. The lookups are in localkeyedjoin.cpp, for indexes whose files this process has open, and in

@@ -357,7 +357,8 @@ void CQuirnServerThroughSpillActivity::takeBlock(OutputAdaptor &output)
     output.position = position;
 }
 
-/// Holds no lock while it reads, because that allocates rows.
+/// Holds no lock while it reads, because that allocates rows. Each output gets its own copies, so that a few long ones
+/// have to be enough.
 void CQuirnServerThroughSpillActivity::takeFromFile(OutputAdaptor &output)
 {
     std::unique_ptr<SpillFile::Reader> &reader = output.fromFile;
@@ -368,7 +369,9 @@ void CQuirnServerThroughSpillActivity::takeFromFile(OutputAdaptor &output)
         else if (reader->isAtEnd()) // the file was longer when it was written to again
             reader->reset(std::max(output.place, reader->tell()), file->size());
     }
-    while (output.taken.length() < blockLength && !reader->isAtEnd())
+    constexpr offset_t longBlock = 0x100000;
+    const offset_t end = reader->tell() + longBlock;
+    while (output.taken.length() < blockLength && reader->tell() < end && !reader->isAtEnd())
         output.taken.append(reader->next());
     LockScope block(bufferLock);
     output.position += output.taken.length();

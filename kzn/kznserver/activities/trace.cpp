@@ -2,7 +2,7 @@
 #include "kzn/kznserver/pieces.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/control.h"
-#include "platform/runtime/xmlwriter.h"
+#include "platform/runtime/textwriters.h"
 
 // TRACE: writes some of the rows to the log of the query, and passes all of them on.
 

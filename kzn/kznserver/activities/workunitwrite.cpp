@@ -11,6 +11,8 @@
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/datasetbuilder.h"
 #include "platform/runtime/serialize.h"
+#include "platform/runtime/textwriters.h"
+#include "platform/streams/rowbatch.h"
 #include "platform/workunit/workunit.h"
 
 #include <climits>

@@ -4,6 +4,7 @@
 // A query has several results. Each is a chain of steps after a source. A step may have other sources, or a graph of
 // its own that runs for each row, on the agents, or repeatedly. Rows without a defined order are sorted before a step
 // depends on their order, so every layout has to return the same bytes.
+#include <cstdint>
 #include <cstdio>
 #include <fstream>
 #include <string>

@@ -1,4 +1,4 @@
-#include "platform/runtime/codecontext.h"
+#include "platform/runtime/contextbases.h"
 #include "platform/core/error.h"
 
 #define CODE_CONTEXT_OPERATION(result, name, parameters, arguments, constness) +1

@@ -1,4 +1,4 @@
-#include "platform/runtime/xmlwriter.h"
+#include "platform/runtime/textwriters.h"
 #include "platform/core/error.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/runtime/conversions.h"
