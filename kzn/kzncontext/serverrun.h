@@ -202,6 +202,7 @@ private:
     unsigned queryWritingItem() const { return runningItem ? runningItem : graphItem.load(); }
 
     IDistributedFile *findNewFile(const char *expandedName); // new reference; null: this run has written no such file
+    const IResolvedFile *findKnownVersion(const char *name) const NEEDS_LOCK(resolveCrit); // see KnownVersions
 
     IQuirnPilkHelper &usePilk();
     IQuirnPilkHelper &needPilk(const char *operation); // throws 1424 if there is no connection
@@ -238,7 +239,7 @@ private:
     Linked<IException> lostUpdate; // of results that only the workunit has; reported when the run has ended
 
     CriticalSection resolveCrit;
-    MapStringToMyClass<const IResolvedFile> fileCache GUARDED_BY(resolveCrit); // of the running graph, by expanded name
+    MapStringToMyClass<const IResolvedFile> fileCache GUARDED_BY(resolveCrit); // by expanded name; see endGraph
     std::atomic<bool> hasCachedFiles{false};
     Owned<IDistributedFileTransaction> superfileTransaction GUARDED_BY(resolveCrit);
     Owned<INewFiles> newFiles; // null until the run writes a file; published when the run has ended

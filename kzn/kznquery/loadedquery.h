@@ -28,10 +28,12 @@ struct UsedFiles
 {
     std::vector<Linked<const IResolvedFile>> all;
     std::map<std::string, Linked<CQueryFactory>> libraries; // by the names in the calls
+    bool areDynamic = false;                                // each run finds its files itself, and `all` is empty
     bool doAgentsNeedLibraries = false;
     /// The hash of their versions, if the hash of the query does not include them. Otherwise 0.
     hash64_t otherLibraries = 0;
-    hash64_t hashWithoutLibraries = 0; // 0 unless agents need them
+    /// The hash that earlier builds use, which leave out some libraries and files. 0 if that is the same.
+    hash64_t hashWithoutLibraries = 0;
     hash64_t versionOf(hash64_t query) const { return query ^ otherLibraries; }
     UsedFiles ofAgents() const
     {
@@ -141,6 +143,7 @@ public:
     void getQueryInfo(StringBuffer &reply, bool full, const IArrayOf<IQueryFactory> *agentQueries,
                       const IQuirnContextLogger &logctx) const override;
     bool isDynamic() const override { return dynamic; }
+    bool areFilesDynamic() const override { return files.areDynamic; }
     unsigned getTimeActResetLastLogged() const override { return timeActResetLastLogged; }
     void setTimeActResetLastLogged(unsigned tick) const override { timeActResetLastLogged = tick; }
     bool changesAnything() const override;
@@ -194,6 +197,10 @@ private:
 
     struct Dependency;
 
+    /// `isAsBefore`: as earlier builds do it. See areLibrariesHashed.
+    static hash64_t hashQuery(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
+                              const IPropertyTree *stateInfo, UsedFiles &files, bool isDynamic,
+                              const LibraryFinder &findLibrary, bool isAsBefore);
     ISharedOnceContext &needOnceContext() const; // throws if there is none
     bool isUsable(bool retryFailed) const;
     uint64_t activeKey() const;

@@ -1,5 +1,6 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/packetheader.h"
+#include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznplan/dispatch.h"
@@ -107,6 +108,19 @@ bool doAgentsDependOnLibraries(const IQueryDll &dll, const std::vector<Node> &no
            });
 }
 
+/// Returns whether each run finds the files of the query itself. It does not if all runs share values: these were made
+/// from one version of the files, and are only computed again for a query with another hash.
+bool doRunsFindFiles(const IQueryDll &dll)
+{
+    return allFilesDynamic && (runOnce || !dll.queryWorkUnit() || !hasOnceSection(dll));
+}
+
+/// Returns whether earlier builds leave the files out of the hash.
+bool areFilesLeftOut(const IQuirnPackage &package)
+{
+    return lockSuperFiles || allFilesDynamic || package.isCompulsory();
+}
+
 class FileHasher
 {
 public:
@@ -152,20 +166,34 @@ hash64_t CQueryFactory::getQueryHash(const char *id, const IQueryDll *dll, const
                                      const IPropertyTree *stateInfo, UsedFiles &files, bool isDynamic,
                                      const LibraryFinder &findLibrary)
 {
+    const bool isAsBefore = !areLibrariesHashed;
+    const hash64_t hash = hashQuery(id, dll, package, stateInfo, files, isDynamic, findLibrary, isAsBefore);
+    if (files.doAgentsNeedLibraries || (dll && !isDynamic && !doRunsFindFiles(*dll) && areFilesLeftOut(package))) {
+        UsedFiles same;
+        files.hashWithoutLibraries = hashQuery(id, dll, package, stateInfo, same, isDynamic, {}, true);
+    }
+    return hash;
+}
+
+hash64_t CQueryFactory::hashQuery(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
+                                  const IPropertyTree *stateInfo, UsedFiles &files, bool isDynamic,
+                                  const LibraryFinder &findLibrary, bool isAsBefore)
+{
+    files.areDynamic = isDynamic || (dll && (isAsBefore ? allFilesDynamic.get() : doRunsFindFiles(*dll)));
+    const bool areFilesHashed = !files.areDynamic && !(isAsBefore && areFilesLeftOut(package));
     QueryHash hash(id, package.queryHash());
     hash.trace(" from package");
     if (dll) {
         hash.add(dll->queryDll()->queryName());
         hash.trace(" from dll");
         IConstWorkUnit *workunit = dll->queryWorkUnit();
-        const bool filesMayChange = lockSuperFiles || allFilesDynamic || isDynamic || package.isCompulsory();
         if (workunit && isCompiledForQuirn(*workunit)) {
             const std::vector<Node> nodes = listNodes(*workunit);
             // These come first, because they may not be loaded yet.
             const hash64_t libraries = findLibrary ? findLibraries(nodes, findLibrary, files) : 0;
             if (libraries && !isDynamic) {
                 files.doAgentsNeedLibraries = doAgentsDependOnLibraries(*dll, nodes);
-                if (files.doAgentsNeedLibraries && areLibrariesHashed)
+                if (files.doAgentsNeedLibraries && !isAsBefore)
                     hash.add(libraries);
                 else
                     files.otherLibraries = libraries;
@@ -173,7 +201,7 @@ hash64_t CQueryFactory::getQueryHash(const char *id, const IQueryDll *dll, const
             }
             FileHasher hasher(hash, package, workunit, files);
             for (const Node &node : nodes)
-                if (!filesMayChange)
+                if (areFilesHashed)
                     hasher.addFilesOf(node);
         }
     }
@@ -188,9 +216,5 @@ hash64_t CQueryFactory::getQueryHash(const char *id, const IQueryDll *dll, const
         hash.trace(" from stateInfo");
     }
     hash.trace("");
-    if (files.doAgentsNeedLibraries) {
-        UsedFiles same;
-        files.hashWithoutLibraries = getQueryHash(id, dll, package, stateInfo, same, isDynamic, {});
-    }
     return hash.value;
 }

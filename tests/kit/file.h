@@ -48,6 +48,7 @@ public:
     bool exists() const override { return true; }
     bool isKey() const override { return false; }
     bool isRestrictedAccess() const override { return false; }
+    const IResolvedFile *findVersion(const char *) const override { return nullptr; }
 
 private:
     const std::string name;

@@ -1,4 +1,5 @@
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
 #include "kzn/kznplan/logger.h"
 #include "platform/core/runscope.h"
 #include "platform/runtime/codecontext.h"
@@ -146,6 +147,19 @@ TEST_F(Once, ValuesBelongToOneVersionOfTheQuery)
     load();
     EXPECT_EQ(read(), "42");
     EXPECT_EQ(timesRun, 2u);
+}
+
+TEST_F(Once, ValuesFollowTheirFilesWhereAllOthersAreFoundByEachRun)
+{
+    allFilesDynamic = true;
+    load();
+    EXPECT_EQ(read(), "42");
+    package.files["towns"] = 2;
+    load();
+    EXPECT_EQ(read(), "42");
+    EXPECT_EQ(timesRun, 2u);
+    EXPECT_FALSE(query->areFilesDynamic()) << "the rows have to match the values";
+    allFilesDynamic = false;
 }
 
 TEST_F(Once, AFailureIsKeptAndSuspendsAPreloadedQuery)
