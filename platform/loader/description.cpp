@@ -261,6 +261,10 @@ private:
                 continue;
             if (name[1] != '_' && !forEngine.count(name))
                 source.fail(activity, "unknown attribute " + quoted(name + 1));
+            static const std::set<std::string_view> flags{"@embedded", "@grouped", "@local", "@ordered"},
+                words{"true", "false", "yes", "no", "on", "off", "1", "0"};
+            if (flags.count(name) && !words.count(attributes->queryValue()))
+                source.fail(activity, std::string(name + 1) + " has to be true or false");
             addAtt(node, name + 1, attributes->queryValue());
         }
         for (const IPropertyTree &child : eachMatch(activity, "*")) {

@@ -143,6 +143,7 @@ TEST_F(Description, MistakesAreToldWithTheirLine)
         {inSubgraph("<Activity id='2' kind='sort' in='3'/><Activity id='3' kind='sort' after='2'/>"),
          "2: activity 2 depends on itself"},
         {inSubgraph("<Activity id='2' kind='sort' inn='3'/>"), "4: unknown attribute \"inn\""},
+        {inSubgraph("<Activity id='2' kind='hashaggregate' grouped='ture'/>"), "4: grouped has to be true or false"},
         {inSubgraph(
              "<Activity id='2' kind='split'/>\n<Activity id='3' kind='sort' in='2'/>\n<Activity id='4' kind='sort' "
              "in='2'/>"),
