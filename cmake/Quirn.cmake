@@ -5,7 +5,7 @@ if(NOT CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   set(QUIRN_PREPROCESSOR g++) # others cannot leave out comments alone
 endif()
 
-# What most files read, compiled once: quirn_precompiled(TARGET KIND), KIND library or program. With -DQUIRN_PRECOMPILED=OFF
+# What most files read, compiled once: quirn_precompiled(TARGET KIND), KIND library, program or query. With -DQUIRN_PRECOMPILED=OFF
 # each file has to include all that it uses.
 option(QUIRN_PRECOMPILED "Compile the most used headers once" ON)
 function(quirn_precompiled target kind)
@@ -14,17 +14,20 @@ function(quirn_precompiled target kind)
   endif()
   if(NOT TARGET precompiled_${kind})
     file(WRITE ${CMAKE_BINARY_DIR}/precompiled/${kind}.cpp "")
+    set(headers <condition_variable> <functional> <map> <string> <vector> <platform/core/containers.h>
+      <platform/core/clock.h> <platform/threads/lock.h> <platform/observe/log.h> <platform/tree/tree.h>)
     if(kind STREQUAL "library")
       add_library(precompiled_${kind} STATIC ${CMAKE_BINARY_DIR}/precompiled/${kind}.cpp)
+    elseif(kind STREQUAL "query")
+      add_library(precompiled_${kind} OBJECT ${CMAKE_BINARY_DIR}/precompiled/${kind}.cpp)
+      quirn_query_part(precompiled_${kind})
+      set(headers <platform/loader/querylib.h>)
     else()
       add_executable(precompiled_${kind} ${CMAKE_BINARY_DIR}/precompiled/${kind}.cpp)
       target_link_libraries(precompiled_${kind} PRIVATE GTest::gmock GTest::gtest_main)
-      set(tests <gmock/gmock.h>)
+      list(APPEND headers <gmock/gmock.h>)
     endif()
-    target_precompile_headers(precompiled_${kind} PRIVATE <condition_variable> <functional> <map> <string> <vector> ${tests}
-      <platform/core/containers.h> <platform/core/clock.h>
-      <platform/threads/lock.h> <platform/observe/log.h>
-      <platform/tree/tree.h>)
+    target_precompile_headers(precompiled_${kind} PRIVATE ${headers})
     if(CMAKE_CXX_COMPILER_LAUNCHER)
       set_target_properties(precompiled_${kind} PROPERTIES
         CXX_COMPILER_LAUNCHER "${PROJECT_SOURCE_DIR}/cmake/compile-anew;${CMAKE_CXX_COMPILER_LAUNCHER}")

@@ -1,7 +1,17 @@
+# How all code of query libraries is compiled.
+function(quirn_query_part target)
+  target_link_libraries(${target} PRIVATE quirn) # one copy of the platform in a process
+  set_target_properties(${target} PROPERTIES CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON
+                        POSITION_INDEPENDENT_CODE ON)
+  target_compile_options(${target} PRIVATE
+    $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique>) # else it could never be unloaded
+  target_compile_options(${target} PRIVATE -Wno-error)       # its author may be in the middle of something
+endfunction()
+
 # quirn_add_query_library(people [QUERY people.xml] SOURCES people.cpp [NAME name] [DATA file...] [MANIFEST type file...])
-# A query library out of helpers written in C++. QUERY describes its graph. Without it, there is one source, which lists
-# the steps (QUIRN_QUERY). `ctest` then also checks the library. The query is called as the target is, unless it has a
-# NAME.
+# A query library out of helpers written in C++. QUERY describes its graph, or else an XML file beside the source. Without
+# one, the source lists the steps (QUIRN_QUERY). `ctest` then also checks the library. The query is called as the target
+# is, unless it has a NAME.
 function(quirn_add_query_library target)
   cmake_parse_arguments(Q "" "QUERY;NAME" "SOURCES;DATA;MANIFEST" ${ARGN})
   if(NOT Q_NAME)
@@ -35,12 +45,19 @@ function(quirn_add_query_library target)
       DEPENDS ${PROJECT_SOURCE_DIR}/cmake/HeaderStamp.cmake VERBATIM)
   endif()
 
-  set(parts ${target})
+  if(NOT Q_QUERY)
+    string(REGEX REPLACE "\\.cpp$" ".xml" description "${Q_SOURCES}")
+    cmake_path(ABSOLUTE_PATH description OUTPUT_VARIABLE place)
+    if(EXISTS ${place})
+      set(Q_QUERY ${description})
+    endif()
+  endif()
   set(object)
   if(NOT Q_QUERY) # what the compiler makes of the source has the description
     set(Q_QUERY ${Q_SOURCES})
     add_library(${target}.steps OBJECT ${Q_SOURCES})
-    list(APPEND parts ${target}.steps)
+    quirn_query_part(${target}.steps)
+    quirn_precompiled(${target}.steps query)
     set(object $<TARGET_OBJECTS:${target}.steps>)
     set(Q_SOURCES ${object})
   endif()
@@ -51,14 +68,7 @@ function(quirn_add_query_library target)
     WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} VERBATIM)
   add_library(${target} MODULE ${Q_SOURCES} ${dir}/resources.cpp)
   set_target_properties(${target} PROPERTIES PREFIX lib OUTPUT_NAME ${Q_NAME})
-  foreach(part ${parts})
-    target_link_libraries(${part} PRIVATE quirn) # one copy of the platform in a process
-    set_target_properties(${part} PROPERTIES CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON
-                          POSITION_INDEPENDENT_CODE ON)
-    target_compile_options(${part} PRIVATE
-      $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique>) # else it could never be unloaded
-    target_compile_options(${part} PRIVATE -Wno-error)       # its author may be in the middle of something
-  endforeach()
+  quirn_query_part(${target})
   target_link_options(${target} PRIVATE -Wl,-Bsymbolic)     # its own symbols first
   if(NOT QUIRN_SANITIZE)                                    # sanitizers leave theirs to the program
     target_link_options(${target} PRIVATE -Wl,-z,defs)

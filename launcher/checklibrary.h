@@ -152,9 +152,12 @@ inline std::vector<std::string> checkQuery(const char *path)
 /// Returns " (line 12)" for a message that begins with "Activity 7", if the source of the library lists the steps.
 inline std::string findLine(const char *path, const char *message)
 {
-    unsigned id = 0;
-    const unsigned line = sscanf(message, "Activity %u", &id) == 1 ? findLineOfStep(path, id) : 0;
-    return line ? " (line " + std::to_string(line) + ")" : "";
+    unsigned id;
+    if (sscanf(message, "Activity %u", &id) != 1)
+        return "";
+    const auto steps = findSteps(path);
+    const auto step = steps.find(id);
+    return step == steps.end() ? "" : " (line " + std::to_string(step->second.line) + ")";
 }
 
 inline void checkLibrary(const char *path)

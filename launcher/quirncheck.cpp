@@ -1,5 +1,8 @@
 // quirncheck libNAME.so ...
 // Loads finished query libraries and checks whether they keep the contract with the engine.
+//
+// quirncheck --steps libNAME.so
+// Shows where the source of the query makes each step.
 #include "launcher/checklibrary.h"
 
 #include "platform/core/caught.h"
@@ -8,19 +11,27 @@
 #include <cstdio>
 #include <cstring>
 
+static void showSteps(const char *library)
+{
+    for (const auto &[id, step] : findSteps(library))
+        printf("%3u  %-20s line %u\n", id, step.kind.c_str(), step.line);
+}
+
 int main(int argc, char **argv)
 {
     const bool asksForHelp = argc == 2 && (!strcmp(argv[1], "--help") || !strcmp(argv[1], "-h"));
     int failures = argc < 2;
     if (failures || asksForHelp) {
-        fputs("Usage: quirncheck LIBRARY...\nFinds mistakes in query libraries before a node loads them.\n",
+        fputs("Usage: quirncheck [--steps] LIBRARY...\nFinds mistakes in query libraries before a node loads them. "
+              "With --steps, shows the steps and their lines.\n",
               asksForHelp ? stdout : stderr);
         return failures;
     }
     removeLog(); // the program only writes to standard error what is wrong
-    for (int i = 1; i < argc; i++) {
+    const bool showsSteps = !strcmp(argv[1], "--steps");
+    for (int i = 1 + showsSteps; i < argc; i++) {
         try {
-            checkLibrary(argv[i]);
+            showsSteps ? showSteps(argv[i]) : checkLibrary(argv[i]);
         } catch (...) {
             const Owned<IException> failure(takeCaught());
             StringBuffer message;

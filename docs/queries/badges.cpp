@@ -8,7 +8,4 @@ struct Titlecase : CVundArgOf<IHVundLibraryCallArg>
     IOutputMetaData *queryOutputMeta(unsigned) override { return word; }
 };
 
-QUIRN_HELPER(2, RequestRows(word, "names"))
-QUIRN_HELPER(3, Titlecase)
-QUIRN_RESULT(4, 0, "Badges", word)
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY { STEPS(RequestRows(word, "names"), Titlecase).calls("titlecase", "1") >> STEPS(QueryResult("Badges")); };

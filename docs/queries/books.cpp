@@ -8,6 +8,4 @@ struct ByAuthor : IndexRead
     std::string author;
 };
 
-QUIRN_HELPER(2, ByAuthor)
-QUIRN_RESULT(3, 0, "Books", book)
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY { STEPS(ByAuthor, QueryResult("Books")); };

@@ -16,10 +16,10 @@ struct HasRest : CVundArgOf<IHVundFilterArg>
     const int rest;
 };
 
-QUIRN_HELPER(2, Numbers)
-QUIRN_HELPER(3, Split(number, 2))
-QUIRN_HELPER(4, HasRest(0))
-QUIRN_HELPER(5, HasRest(1))
-QUIRN_HELPER(6, Concatenate(number))
-QUIRN_RESULT(7, 0, "Numbers", number)
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY
+{
+    const auto numbers = STEPS(Numbers, Split);
+    const auto even = numbers >> STEPS(HasRest(0));
+    const auto odd = numbers >> STEPS(HasRest(1));
+    inputs(even, odd) >> STEPS(Concatenate, QueryResult("Numbers"));
+};

@@ -30,10 +30,9 @@ struct Step : CVundArgOf<IHVundProjectArg>
     }
 };
 
-QUIRN_HELPER(2, Start)
-QUIRN_HELPER(3, UntilOne)
-QUIRN_RESULT(4, 0, "Numbers", number)
-QUIRN_HELPER(21, GraphInput(number, LoopInput))
-QUIRN_HELPER(22, Step)
-QUIRN_HELPER(23, GraphOutput(number, LoopOutput))
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY
+{
+    const auto loop = STEPS(Start, UntilOne).as(VAKlooprow);
+    loop.runs([&] { STEPS(GraphInput(number, LoopInput), Step, GraphOutput(LoopOutput)); });
+    loop >> STEPS(QueryResult("Numbers"));
+};

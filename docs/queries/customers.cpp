@@ -26,8 +26,4 @@ struct Merge : CVundArgOf<IHVundRollupArg>
     GroupBy byEmail{customer, "email"};
 };
 
-QUIRN_HELPER(2, RequestRows(customer, "customers"))
-QUIRN_HELPER(3, Sort(customer, "email"))
-QUIRN_HELPER(4, Merge)
-QUIRN_RESULT(5, 0, "Customers", customer)
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY { STEPS(RequestRows(customer, "customers"), Sort("email"), Merge, QueryResult("Customers")); };

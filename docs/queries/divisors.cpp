@@ -23,10 +23,11 @@ struct Divides : CVundArgOf<IHVundFilterArg>
 struct WithDivisors : CVundArgOf<IHVundProjectArg>
 {
     WithDivisors() : CVundArgOf(divided) {}
+    void takeNumber(unsigned given) { id = given; } // the number of the child query
     void onCreate(ICodeContext *context, IHVundArg *parent, MemoryBuffer *extra) override
     {
         CVundArgOf::onCreate(context, parent, extra);
-        childQuery.take(ctx->resolveChildQuery(20, this));
+        childQuery.take(ctx->resolveChildQuery(id, this));
     }
     size32_t transform(ARowBuilder &out, const void *row) override
     {
@@ -38,13 +39,13 @@ struct WithDivisors : CVundArgOf<IHVundProjectArg>
         results->getLinkedResult(count, rows, 0);
         return divided.write(out).put(number.read(row).getUInt(0)).putRows(count, rows).finish();
     }
+    unsigned id = 0;
     Owned<IVundChildGraph> childQuery;
 };
 
-QUIRN_HELPER(2, Numbers)
-QUIRN_HELPER(3, WithDivisors)
-QUIRN_RESULT(4, 0, "Numbers", divided)
-QUIRN_HELPER(21, Numbers)
-QUIRN_HELPER(22, Divides)
-QUIRN_HELPER(23, GraphOutput(number, 0))
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY
+{
+    const auto numbers = STEPS(Numbers, WithDivisors);
+    numbers.runs([&] { STEPS(Numbers, Divides, GraphOutput(0)); });
+    numbers >> STEPS(QueryResult("Numbers"));
+};

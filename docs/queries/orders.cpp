@@ -8,6 +8,4 @@ struct ByBuyer : IndexRead
     std::string buyer;
 };
 
-QUIRN_HELPER(2, ByBuyer)
-QUIRN_RESULT(3, 0, "Orders", order)
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY { STEPS(ByBuyer, QueryResult("Orders")); };

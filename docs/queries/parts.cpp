@@ -24,7 +24,7 @@ struct IsLatest : CVundArgOf<IHVundLoopArg>
 /// Finds the parts that were not found before, on another way or in a circle.
 struct Parts : JoinRows
 {
-    Parts() : JoinRows(thing, relation, "name = whole", thing) {}
+    Parts() : JoinRows("name = whole", thing) {}
     size32_t transform(ARowBuilder &out, const void *from, const void *found, unsigned, unsigned) override
     {
         const std::string part(relation.read(found).getText(1));
@@ -36,14 +36,14 @@ struct Parts : JoinRows
     std::set<std::string> seen; // in all rounds
 };
 
-QUIRN_HELPER(2, Start)
-QUIRN_HELPER(3, IsLatest)
-QUIRN_HELPER(4, Sort(thing, "steps, name"))
-QUIRN_RESULT(5, 0, "Parts", thing)
-QUIRN_HELPER(21, GraphInput(thing, LoopInput))
-QUIRN_HELPER(22, GraphInput(thing, LoopInput))
-QUIRN_HELPER(23, RequestRows(relation, "relations"))
-QUIRN_HELPER(24, Parts)
-QUIRN_HELPER(25, Concatenate(thing))
-QUIRN_HELPER(26, GraphOutput(thing, LoopOutput))
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY
+{
+    const auto loop = STEPS(Start, IsLatest).as(VAKlooprow);
+    loop.runs([&] {
+        const auto found = STEPS(GraphInput(thing, LoopInput));
+        const auto relations = STEPS(RequestRows(relation, "relations"));
+        const auto parts = inputs(STEPS(GraphInput(thing, LoopInput)), relations) >> STEPS(Parts);
+        inputs(found, parts) >> STEPS(Concatenate, GraphOutput(LoopOutput));
+    });
+    loop >> STEPS(Sort("steps, name"), QueryResult("Parts"));
+};

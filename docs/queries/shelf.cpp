@@ -10,8 +10,4 @@ struct ByChoice : CTakesValues<IHVundSortArg>
     Sort byPrice{article, "cents, name"}, byName{article, "name"};
 };
 
-QUIRN_HELPER(2, RequestRows(article, "articles"))
-QUIRN_HELPER(3, ByChoice)
-QUIRN_HELPER(4, Page(article, 10))
-QUIRN_RESULT(5, 0, "Articles", article)
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY { STEPS(RequestRows(article, "articles"), ByChoice, Page(10), QueryResult("Articles")); };

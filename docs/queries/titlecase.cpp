@@ -14,7 +14,8 @@ struct Capital : CVundArgOf<IHVundProjectArg>
     }
 };
 
-QUIRN_HELPER(2, GraphInput(word, 0))
-QUIRN_HELPER(3, Capital)
-QUIRN_HELPER(4, GraphOutput(word, 1))
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY
+{
+    query.serveAsLibrary("1");
+    STEPS(GraphInput(word, 0)).as(VAKlocalstreamread) >> STEPS(Capital, GraphOutput(1));
+};

@@ -296,7 +296,7 @@ StringBuffer &describeQueryOptions(StringBuffer &out)
 {
     out.append(
         "\n## Options of a query or a request\n\n"
-        "A query sets these options in its XML file: `<Option name=\"timeLimit\" value=\"5000\"/>`. A request can set "
+        "A query sets these options in its `QUIRN_QUERY`: `query.option(\"timeLimit\", \"5000\");`. A request can set "
         "most of them, with `@` before the name: `?name=Ada&@timeLimit=500` in the URL, or `{\"hello\": "
         "{\"@timeLimit\": 500, \"name\": \"Ada\"}}` in JSON. The value of the request wins over that of the query, and "
         "the value of the query over the node's option. Agents on other nodes do not learn what a request has "

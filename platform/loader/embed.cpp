@@ -98,7 +98,8 @@ public:
             graphs += (graphs.empty() ? "" : ", ") + inQuotes(graph.queryAttribute("@name"));
             addSteps(*graph.queryChildNamed("graph"));
         }
-        text = "\n#include \"platform/loader/steptable.h\"\n\nQUIRN_STEP_PROCESS(" + graphs + ")\n" + text;
+        text = "\n#include \"platform/loader/steptable.h\"\n\nextern \"C\" IHVundArg " + declarations +
+               ";\nQUIRN_STEP_PROCESS(" + graphs + ")\n" + helpers;
     }
     std::string text;
 
@@ -111,8 +112,13 @@ private:
     void addSteps(const IPropertyTree &group)
     {
         std::map<unsigned, unsigned> numReaders, childQueries;
-        for (const IPropertyTree &edge : eachMatch(group, "edge"))
-            ++numReaders[unsigned(edge.readInt("@source"))];
+        std::map<unsigned, std::string> inputs;
+        for (const IPropertyTree &edge : eachMatch(group, "edge")) {
+            const auto source = unsigned(edge.readInt("@source"));
+            ++numReaders[source];
+            inputs[unsigned(edge.readInt("@target"))] +=
+                ", {fAc" + std::to_string(source) + ", " + std::to_string(readAtt(edge, "_sourceIndex")) + "}";
+        }
         for (const IPropertyTree &node : eachMatch(group, "node"))
             childQueries.try_emplace(readAtt(node, "_parentActivity"), unsigned(node.readInt("@id")));
         for (const IPropertyTree &node : eachMatch(group, "node")) {
@@ -124,11 +130,13 @@ private:
             const unsigned number = kind == VAKworkunitwrite ? numResults++
                                     : kind == VAKsplit       ? numReaders[id]
                                                              : childQueries[id];
-            text += "QUIRN_STEP_HELPER(" + std::to_string(id) + ", " + std::to_string(number) + ")\n";
+            helpers += "QUIRN_STEP_HELPER(" + std::to_string(id) + ", " + std::to_string(number) + inputs[id] + ")\n";
+            declarations += std::string(declarations.empty() ? "" : ", ") + "*fAc" + std::to_string(id) + "()";
         }
     }
 
     unsigned numResults = 0;
+    std::string declarations, helpers;
 };
 } // namespace
 

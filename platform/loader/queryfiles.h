@@ -7,6 +7,7 @@
 // ...), `left` has to be the query's format of that name.
 
 #include "platform/core/buffer.h"
+#include "platform/loader/querysteps.h"
 #include "platform/loader/queryvalues.h"
 #include "platform/runtime/fieldranges.h"
 #include "platform/runtime/hints.h"
@@ -461,6 +462,13 @@ concept copiesFieldsOf = std::is_same_v<decltype(&T::extractJoinFields), decltyp
 class KeyedJoin : public CTakesValues<IHVundKeyedJoinArg>, public Reads
 {
 public:
+    KeyedJoin(const char *index, GivenFormat key, GivenFormat output) : KeyedJoin(formatOfInput(), index, key, output)
+    {
+    }
+    KeyedJoin(const char *index, GivenFormat key, const char *file, GivenFormat record, GivenFormat output)
+        : KeyedJoin(formatOfInput(), index, key, file, record, output)
+    {
+    }
     KeyedJoin(GivenFormat left, const char *index, GivenFormat key, GivenFormat output)
         : KeyedJoin(left, index, key, nullptr, key, output)
     {
@@ -578,7 +586,7 @@ private:
 class DiskWrite : public CVundArgOf<IHVundDiskWriteArg>
 {
 public:
-    DiskWrite(const char *file, GivenFormat format) : CVundArgOf(format), file_(file) {}
+    explicit DiskWrite(const char *file, GivenFormat format = formatOfInput()) : CVundArgOf(format), file_(file) {}
     unsigned getFlags() override { return VDWoverwrite; }
     char *getFileName() override { return rtlCopyText(file_); }
 
@@ -590,7 +598,7 @@ private:
 class CsvWrite : public CVundArgOf<IHVundCsvWriteArg>, private ICsvParameters
 {
 public:
-    CsvWrite(const char *file, const char *separator, const char *headings, IOutputMetaData *format)
+    CsvWrite(const char *file, const char *separator, const char *headings, IOutputMetaData *format = formatOfInput())
         : CVundArgOf(format), file_(file), separator_(separator), headings_(headings)
     {
     }
@@ -633,7 +641,7 @@ private:
 class IndexWrite : public CVundArgOf<IHVundIndexWriteArg>
 {
 public:
-    IndexWrite(const char *file, GivenFormat key, GivenFormat rows)
+    IndexWrite(const char *file, GivenFormat key, GivenFormat rows = formatOfInput())
         : CVundArgOf(rows), file_(file), given_(key), key_(rtlDiskForm(key))
     {
     }

@@ -4,12 +4,12 @@
 // query needs.
 
 #include "platform/loader/queryfiles.h"
-#include "platform/loader/querysteps.h"
 #include "platform/loader/querytotals.h"
 #include "platform/loader/queryvalues.h"
 #include "platform/loader/resources.h"
 #include "platform/runtime/runtime.h"
 
+#include <climits>
 #include <cmath>
 #include <numeric>
 #include <string>
@@ -52,7 +52,10 @@ class QueryResult : public CVundArgOf<IHVundWorkUnitWriteArg>
 {
 public:
     QueryResult(GivenFormat format, int number, const char *name) : CVundArgOf(format), number_(number), name_(name) {}
-    QueryResult(const char *name, GivenFormat format) : QueryResult(format, numberOfStep, name) {}
+    explicit QueryResult(const char *name, GivenFormat format = formatOfInput())
+        : QueryResult(format, numberOfStep, name)
+    {
+    }
     void takeNumber(unsigned number) { number_ = number_ == numberOfStep ? int(number) : number_; }
     int getSequence() override { return number_; }
     const char *queryName() override { return name_; }
@@ -63,12 +66,13 @@ private:
     const char *const name_;
 };
 
-// ---- Helpers that need no code of their own: QUIRN_HELPER(3, Sort(people, "surname, -age")) -----------------------
+// ---- Helpers that need no code of their own: STEPS(Sort("surname, -age")) ------------------------------------------
 
 // sort: "-" before a field means descending. Several threads sort if there are many rows.
 class Sort : public CVundArgOf<IHVundSortArg>
 {
 public:
+    explicit Sort(const char *fields) : Sort(formatOfInput(), fields) {}
     Sort(GivenFormat format, const char *fields) : CVundArgOf(format), order_(*format->queryTypeInfo(), fields) {}
     ICompare *queryRowCompare() override { return &order_; }
     char *getAlgorithmName() override { return rtlCopyText("parmergesort"); }
@@ -82,6 +86,7 @@ private:
 class GroupBy : public CVundArgOf<IHVundGroupArg>
 {
 public:
+    explicit GroupBy(const char *fields) : GroupBy(formatOfInput(), fields) {}
     GroupBy(GivenFormat format, const char *fields) : CVundArgOf(format), order_(*format->queryTypeInfo(), fields) {}
     bool sameGroup(const void *left, const void *right) override { return !order_.docompare(left, right); }
 
@@ -92,7 +97,10 @@ private:
 class Split : public CVundArgOf<IHVundSplitArg> // split: several steps can read it
 {
 public:
-    explicit Split(GivenFormat format, unsigned branches = 0) : CVundArgOf(format), branches_(branches) {}
+    explicit Split(GivenFormat format = formatOfInput(), unsigned branches = 0)
+        : CVundArgOf(format), branches_(branches)
+    {
+    }
     void takeNumber(unsigned numReaders) { branches_ = branches_ ? branches_ : numReaders; }
     unsigned numBranches() override { return branches_; }
 
@@ -103,13 +111,14 @@ private:
 class Concatenate : public CVundArgOf<IHVundFunnelArg> // funnel: reads one input after the other
 {
 public:
-    using CVundArgOf::CVundArgOf;
+    explicit Concatenate(GivenFormat format = formatOfInput()) : CVundArgOf(format) {}
     bool isOrdered() override { return true; }
 };
 
 class FirstRows : public CVundArgOf<IHVundFirstNArg> // firstn: only the first `limit` rows
 {
 public:
+    explicit FirstRows(uint64_t limit) : FirstRows(formatOfInput(), limit) {}
     FirstRows(GivenFormat format, uint64_t limit) : CVundArgOf(format), limit_(limit) {}
     uint64_t getLimit() override { return limit_; }
 
@@ -122,6 +131,7 @@ private:
 class Page : public CTakesValues<IHVundFirstNArg>
 {
 public:
+    explicit Page(unsigned size) : Page(formatOfInput(), size) {}
     Page(IOutputMetaData *format, unsigned size) : CTakesValues(format), size_(size)
     {
         fromRequest("limit", limit_);
@@ -139,6 +149,7 @@ private:
 class TopRows : public CVundArgOf<IHVundTopNArg>
 {
 public:
+    TopRows(const char *fields, unsigned limit) : TopRows(formatOfInput(), fields, limit) {}
     TopRows(IOutputMetaData *format, const char *fields, unsigned limit)
         : CVundArgOf(format), order_(*format->queryTypeInfo(), fields), limit_(limit)
     {
@@ -156,6 +167,7 @@ private:
 class BestOf : public CVundArgOf<IHVundHashDedupArg>
 {
 public:
+    BestOf(const char *fields, const char *order) : BestOf(formatOfInput(), fields, order) {}
     BestOf(GivenFormat format, const char *fields, const char *order)
         : CVundArgOf(format), keys_(*format->queryTypeInfo(), fields), order_(*format->queryTypeInfo(), order)
     {
@@ -179,6 +191,10 @@ class JoinRows : public CTakesValues<IHVundHashJoinArg>, public Reads
 {
 public:
     static constexpr auto kind = VAKlookupjoin;
+    JoinRows(const char *fields, GivenFormat output, unsigned flags = 0)
+        : JoinRows(formatOfInput(0), formatOfInput(1), fields, output, flags)
+    {
+    }
     JoinRows(GivenFormat left, GivenFormat right, const char *fields, GivenFormat output, unsigned flags = 0)
         : JoinRows(left, right, RtlFieldPairs(fields), output, flags)
     {
@@ -264,7 +280,7 @@ private:
 class FirstInputs : public CTakesValues<IHVundNWayInputArg>
 {
 public:
-    using CTakesValues::CTakesValues;
+    explicit FirstInputs(GivenFormat format = formatOfInput()) : CTakesValues(format) {}
     virtual unsigned countInputs() = 0;
     void getSelection(VundNumberList &list) override
     {
@@ -281,6 +297,7 @@ public:
 class MatchAll : public CVundArgOf<IHVundNWayMergeJoinArg>
 {
 public:
+    explicit MatchAll(const char *fields) : MatchAll(formatOfInput(), fields) {}
     MatchAll(IOutputMetaData *format, const char *fields)
         : CVundArgOf(format), order_(*format->queryTypeInfo(), fields), stepping_(*format->queryTypeInfo(), fields)
     {
@@ -335,6 +352,7 @@ private:
 class GraphOutput : public CVundArgOf<IHVundLocalResultWriteArg> // localresultwrite
 {
 public:
+    explicit GraphOutput(unsigned number) : GraphOutput(formatOfInput(), number) {}
     GraphOutput(GivenFormat format, unsigned number) : CVundArgOf(format), number_(number) {}
     unsigned querySequence() override { return number_; }
 
@@ -352,7 +370,7 @@ public:
         : CVundArgOf(output), Reads(rows), rows_(rows), childQuery_(childQuery)
     {
     }
-    WithChildren(IOutputMetaData *rows, IOutputMetaData *output) : WithChildren(rows, 0, output) {}
+    explicit WithChildren(GivenFormat output) : WithChildren(formatOfInput(), 0, output) {}
     void takeNumber(unsigned childQuery) { childQuery_ = childQuery; }
     void onCreate(ICodeContext *context, IHVundArg *parent, MemoryBuffer *extra) override
     {

@@ -4,9 +4,9 @@
 //
 //     QUIRN_QUERY
 //     {
-//         const auto found = STEPS(ByAuthor, Split(book));
-//         found >> STEPS(QueryResult("Books", book));
-//         found >> STEPS(Totals(book, total), QueryResult("Total", total));
+//         const auto found = STEPS(ByAuthor, Split);
+//         found >> STEPS(QueryResult("Books"));
+//         found >> STEPS(Totals(total), QueryResult("Total"));
 //     };
 //
 // The compiler runs this code, and leaves in the object file what it says. From this, quirnembed makes the workunit.
@@ -16,47 +16,120 @@
 #include "platform/runtime/kinds.h"
 #include "platform/runtime/runtime.h"
 
-#include <algorithm>
 #include <array>
 #include <bit>
 #include <string_view>
 #include <vector>
 
+/// The helper that a thread is making, if a QUIRN_QUERY lists its step.
+class StepInMaking
+{
+public:
+    explicit StepInMaking(StepInput *inputs) : outer(std::exchange(current, inputs)) {}
+    ~StepInMaking() { current = outer; }
+    StepInMaking(const StepInMaking &) = delete;
+
+    static IOutputMetaData *findFormat(unsigned input)
+    {
+        StepInput *at = current;
+        for (unsigned i = 0; at && at->make && i < input; ++i)
+            ++at;
+        if (!at || !at->make)
+            throwError(MSGAUD_user, RtlErrBadLayout,
+                       at ? "The step has no input: another step has to read its rows"
+                          : "Name the format of the rows: only steps in a QUIRN_QUERY know that of their input");
+        IOutputMetaData *format = at->format;
+        return format ? format : at->format = askInput(*at);
+    }
+
+private:
+    static IOutputMetaData *askInput(const StepInput &input)
+    {
+        static Kept kept;
+        const Owned<IHVundArg> helper(input.make());
+        auto *call = dynamic_cast<IHVundLibraryCallArg *>(helper.get());
+        IOutputMetaData *format = call ? call->queryOutputMeta(input.output) : helper->queryOutputMeta();
+        auto *newest = new Kept::Entry{Linked<IOutputMetaData>(format), kept.newest};
+        while (!kept.newest.compare_exchange_weak(newest->older, newest)) {
+        }
+        return format;
+    }
+    struct Kept // until the library is unloaded
+    {
+        struct Entry
+        {
+            const Linked<IOutputMetaData> format;
+            Entry *older;
+        };
+        ~Kept()
+        {
+            while (Entry *entry = newest) {
+                newest = entry->older;
+                delete entry;
+            }
+        }
+        std::atomic<Entry *> newest{nullptr};
+    };
+
+    __attribute__((tls_model("global-dynamic"))) static inline thread_local StepInput *current = nullptr;
+    StepInput *const outer;
+};
+
+/// The format of the rows that a step reads, for the constructor of its helper.
+inline GivenFormat formatOfInput(unsigned input = 0) { return StepInMaking::findFormat(input); }
+
 /// The kind of a step follows from its helper.
 namespace HelperKinds {
 template <class I> I *interfaceOf(const CVundArgOf<I> *);
 
+template <class I> consteval std::string_view nameOf()
+{
+    const std::string_view text = __PRETTY_FUNCTION__; // "... [with I = IHVundLimitArg; ...]"
+    const size_t begin = text.find("I = ") + 4;
+    return text.substr(begin, text.find_first_of(";]", begin) - begin);
+}
 /// Is `kind` "limit", and `interface` "IHVundLimitArg"?
 constexpr bool hasNameOf(std::string_view kind, std::string_view interface)
 {
-    return std::ranges::equal(kind, interface.substr(6, interface.size() - 9), {}, {}, [](char c) { return c | ' '; });
+    const std::string_view name = interface.substr(6, interface.size() - 9);
+    for (size_t i = 0; i < name.size(); ++i)
+        if (i == kind.size() || kind[i] != (name[i] | ' '))
+            return false;
+    return kind.size() == name.size();
 }
-
 /// Returns the kind that the interface is for. If there are several, it is the one with the name of the interface, or
 /// else VAKnone.
-template <class I> consteval VundActivityKind find()
+constexpr VundActivityKind find(std::string_view interface)
 {
-    unsigned count = 0;
-    VundActivityKind last = VAKnone;
-#define QUIRN_KIND_FOUND(name, inputs, rows, groups, Interface, ...)                                                   \
-    if (__is_same(I, Interface) && !__is_same(I, IHVundArg)) {                                                         \
-        if (hasNameOf(#name, #Interface))                                                                              \
-            return VAK##name;                                                                                          \
-        last = VAK##name;                                                                                              \
-        ++count;                                                                                                       \
+#define QUIRN_KIND(name, inputs, rows, groups, Interface, ...) {#name, #Interface},
+    constexpr std::string_view kinds[][2] = {ACTIVITY_KINDS(QUIRN_KIND)};
+#undef QUIRN_KIND
+    unsigned count = 0, last = VAKnone;
+    for (unsigned kind = 0; kind < VAKlast && interface != "IHVundArg"; ++kind) {
+        if (kinds[kind][1] != interface)
+            continue;
+        if (hasNameOf(kinds[kind][0], interface))
+            return VundActivityKind(kind);
+        last = kind;
+        ++count;
     }
-    ACTIVITY_KINDS(QUIRN_KIND_FOUND)
-#undef QUIRN_KIND_FOUND
-    return count == 1 ? last : VAKnone;
+    return count == 1 ? VundActivityKind(last) : VAKnone;
 }
 template <class Helper> constexpr VundActivityKind kindOf()
 {
     if constexpr (requires { Helper::kind; })
         return Helper::kind;
     else
-        return find<std::remove_pointer_t<decltype(interfaceOf(static_cast<const Helper *>(nullptr)))>>();
+        return find(nameOf<std::remove_pointer_t<decltype(interfaceOf(static_cast<const Helper *>(nullptr)))>>());
 }
 } // namespace HelperKinds
+
+/// Copies as much as both have. The compiler runs a loop sooner than std::copy.
+template <class From, class To> constexpr void copyAll(const From &from, To &to)
+{
+    for (size_t i = 0; i < std::min(std::size(from), std::size(to)); ++i)
+        to[i] = from[i];
+}
 
 class QuerySteps
 {
@@ -100,7 +173,7 @@ public:
             list();
             return note({StepEntry::end});
         }
-        /// For a step that reads several: inputs(old, added) >> STEPS(Concatenate(book))
+        /// For a step that reads several: inputs(old, added) >> STEPS(Concatenate)
         template <class... Others> friend constexpr auto inputs(const Step &first, const Others &...others)
         {
             return Inputs<1 + sizeof...(others)>{{first, others...}};
@@ -151,7 +224,7 @@ public:
         if constexpr (std::is_invocable_v<F>) { // else the compiler has said what is wrong with the helper
             helpers[id].make = makeHelper<F>;
             if constexpr (!std::is_empty_v<F>)
-                std::ranges::copy(std::bit_cast<Values<F>>(make), helpers[id].values);
+                copyAll(std::bit_cast<Values<F>>(make), helpers[id].values);
             note({StepEntry::kind, 0, id, 0, HelperKinds::kindOf<std::remove_pointer_t<std::invoke_result_t<F>>>()});
         }
         return {*this, id, id};
@@ -161,11 +234,12 @@ private:
     template <class F> friend struct QueryTable;
     template <class F> using Values = std::array<unsigned char, sizeof(F)>;
 
-    template <class F> static IHVundArg *makeHelper(const StepHelper &step, unsigned number)
+    template <class F> static IHVundArg *makeHelper(const StepHelper &step, unsigned number, StepInput *inputs)
     {
         static_assert(sizeof(F) <= sizeof step.values, "A step can use four local variables of the type int");
         Values<F> values;
-        std::copy_n(step.values, values.size(), values.begin());
+        copyAll(step.values, values);
+        const StepInMaking making(inputs);
         auto *helper = std::bit_cast<F>(values)();
         // The number of the step's result or child query, or the number of steps that read it.
         if constexpr (requires { helper->takeNumber(number); })
@@ -220,9 +294,9 @@ template <class F> struct QueryTable
     static constexpr Content content = [] {
         const QuerySteps steps = list();
         Content all{};
-        std::ranges::copy(steps.helpers, all.helpers);
-        std::ranges::copy(steps.entries, all.entries);
-        std::ranges::copy(steps.texts, all.texts);
+        copyAll(steps.helpers, all.helpers);
+        copyAll(steps.entries, all.entries);
+        copyAll(steps.texts, all.texts);
         return all;
     }();
     static IOxtProcess *makeProcess(std::initializer_list<const char *> graphs) { return new CVundProcess(graphs); }
@@ -241,8 +315,8 @@ struct QueryStart
         using Table = QueryTable<F>;
         Section<Table::sizes[1], Table::sizes[2]> section{
             {Table::content.helpers, Table::makeProcess, unsigned(Table::sizes[1])}, {}, {}};
-        std::ranges::copy(Table::content.entries, section.entries);
-        std::ranges::copy(Table::content.texts, section.texts);
+        copyAll(Table::content.entries, section.entries);
+        copyAll(Table::content.texts, section.texts);
         return section;
     }
 };

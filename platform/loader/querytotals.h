@@ -96,12 +96,16 @@ public:
 class Totals : public CTotalsOf<CVundArgOf<IHVundAggregateArg>> // aggregate: totals of all rows
 {
 public:
+    explicit Totals(GivenFormat totals, const char *made = "") : Totals(formatOfInput(), totals, made) {}
     Totals(IOutputMetaData *rows, IOutputMetaData *totals, const char *made = "") : CTotalsOf(rows, "", totals, made) {}
 };
 
 class TotalsBy : public CTotalsByKeyOf<CVundArgOf<IHVundHashAggregateArg>> // hashaggregate: totals for each key
 {
 public:
+    TotalsBy(const char *key, GivenFormat totals, const char *made = "") : TotalsBy(formatOfInput(), key, totals, made)
+    {
+    }
     TotalsBy(IOutputMetaData *rows, const char *key, IOutputMetaData *totals, const char *made = "")
         : CTotalsByKeyOf(rows, key, totals, made)
     {

@@ -159,11 +159,12 @@ ListedSteps readListedSteps(const std::string &section)
     return section.empty() ? ListedSteps{} : StepReader(section).read();
 }
 
-unsigned findLineOfStep(const char *library, unsigned id)
+std::map<unsigned, StepPlace> findSteps(const char *library)
 {
     const ListedSteps listed = readListedSteps(readObjectSection(library, stepSection));
+    std::map<unsigned, StepPlace> steps;
     for (const auto &[element, line] : listed.lines)
-        if (!strcmp(element->queryName(), "Activity") && unsigned(element->readInt("@id")) == id)
-            return line;
-    return 0;
+        if (const char *kind = element->queryAttribute("@kind"))
+            steps[unsigned(element->readInt("@id"))] = {kind, line};
+    return steps;
 }

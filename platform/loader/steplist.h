@@ -6,6 +6,7 @@
 #include "platform/tree/tree.h"
 
 #include <map>
+#include <string>
 
 /// The description that would be in an XML file, and the lines of the source that its elements are from.
 struct ListedSteps
@@ -18,5 +19,10 @@ ListedSteps readListedSteps(const std::string &section);
 /// The section of an object file or a library that has them.
 constexpr const char *stepSection = "quirn_steps";
 
-/// Returns the line of the source that makes the step, or 0 if that is not known.
-unsigned findLineOfStep(const char *library, unsigned id);
+struct StepPlace
+{
+    std::string kind;
+    unsigned line;
+};
+/// Returns the steps of a library by their numbers, or nothing if its source does not list them.
+std::map<unsigned, StepPlace> findSteps(const char *library);

@@ -2,15 +2,25 @@
 
 // What the object file of a query has if its source lists the steps (querysteps.h), and what quirnembed makes of it.
 
+#include <atomic>
 #include <initializer_list>
 
 struct IHVundArg;
+struct IOutputMetaData;
 struct IOxtProcess;
+
+struct StepInput // of one step
+{
+    IHVundArg *(*make)(); // a helper of the step that it reads
+    unsigned output;
+    std::atomic<IOutputMetaData *> format{nullptr}; // null: nobody has asked for it yet
+};
 
 struct StepHelper
 {
-    IHVundArg *(*make)(const StepHelper &, unsigned number); // `number` is explained at takeNumber in querysteps.h
-    unsigned char values[16];                                // of local variables that the source gives the helper
+    // `number` is explained at takeNumber in querysteps.h, and the last of the inputs is empty.
+    IHVundArg *(*make)(const StepHelper &, unsigned number, StepInput *inputs);
+    unsigned char values[16]; // of local variables that the source gives the helper
 };
 
 /// The section "quirn_steps" begins with this. The entries and the texts follow.
@@ -53,8 +63,9 @@ struct StepEntry
     {                                                                                                                  \
         return quirnSteps.makeProcess({__VA_ARGS__});                                                                  \
     }
-#define QUIRN_STEP_HELPER(id, number)                                                                                  \
+#define QUIRN_STEP_HELPER(id, number, ...)                                                                             \
     extern "C" __attribute__((visibility("default"))) IHVundArg *fAc##id()                                             \
     {                                                                                                                  \
-        return quirnSteps.helpers[id].make(quirnSteps.helpers[id], number);                                            \
+        static StepInput inputs[] = {__VA_ARGS__ __VA_OPT__(, ){nullptr, 0}};                                          \
+        return quirnSteps.helpers[id].make(quirnSteps.helpers[id], number, inputs);                                    \
     }

@@ -17,8 +17,4 @@ struct ByCode : IndexRead
     std::string code;
 };
 
-QUIRN_HELPER(2, ByName)
-QUIRN_HELPER(3, ByCode)
-QUIRN_HELPER(4, Concatenate(character))
-QUIRN_RESULT(5, 0, "Characters", character)
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY { inputs(STEPS(ByName), STEPS(ByCode)) >> STEPS(Concatenate, QueryResult("Characters")); };

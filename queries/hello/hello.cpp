@@ -14,6 +14,4 @@ struct Greeting : CTakesValues<IHVundInlineTableArg>
     std::string name;
 };
 
-QUIRN_HELPER(2, Greeting)
-QUIRN_RESULT(3, 0, "Greeting", greeting)
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY { STEPS(Greeting, QueryResult("Greeting")); };

@@ -13,6 +13,4 @@ struct Rows : CVundArgOf<IHVundInlineTableArg>
     }
 };
 
-QUIRN_HELPER(2, Rows)
-QUIRN_RESULT(3, 0, "People", people)
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY { STEPS(Rows, QueryResult("People")); };

@@ -20,9 +20,9 @@ struct Regions : IndexRead // of the row that the child query runs for
     }
 };
 
-QUIRN_HELPER(2, Country)
-QUIRN_HELPER(3, WithChildren(country, 20, whole))
-QUIRN_RESULT(4, 0, "Country", whole)
-QUIRN_HELPER(21, Regions)
-QUIRN_HELPER(22, GraphOutput(part, 0))
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY
+{
+    const auto found = STEPS(Country, WithChildren(whole));
+    found.runs([&] { STEPS(Regions, GraphOutput(0)); });
+    found >> STEPS(QueryResult("Country"));
+};

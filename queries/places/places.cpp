@@ -18,7 +18,7 @@ struct OneWord : SteppedRead
 
 struct UsedWords : FirstInputs
 {
-    UsedWords() : FirstInputs(word) { fromRequest("text", text); }
+    UsedWords() : FirstInputs() { fromRequest("text", text); }
     unsigned countInputs() override
     {
         const size_t count = wordsOf(text).size();
@@ -32,7 +32,7 @@ struct UsedWords : FirstInputs
 /// Adds up the scores of the words.
 struct Ranked : MatchAll
 {
-    Ranked() : MatchAll(word, "code") {}
+    Ranked() : MatchAll("code") {}
     size32_t transform(ARowBuilder &out, unsigned count, const void **rows) override
     {
         uint64_t score = 0;
@@ -44,7 +44,7 @@ struct Ranked : MatchAll
 
 struct Regions : KeyedJoin
 {
-    Regions() : KeyedJoin(word, "places::regions", regionByCode, region) {}
+    Regions() : KeyedJoin("places::regions", regionByCode, region) {}
     void choose(Conditions &conditions, const void *row) override
     {
         conditions.equals("code", word.read(row).getText(1));
@@ -54,7 +54,7 @@ struct Regions : KeyedJoin
 QUIRN_QUERY
 {
     const auto words = inputs(STEPS(OneWord(0)), STEPS(OneWord(1)), STEPS(OneWord(2)), STEPS(OneWord(3)));
-    const auto found = words >> STEPS(UsedWords, Ranked, Split(word));
-    found >> STEPS(Totals(word, total), QueryResult("Total", total));
-    found >> STEPS(Sort(word, "-score, code"), Page(word, 10), Regions, QueryResult("Regions", region));
+    const auto found = words >> STEPS(UsedWords, Ranked, Split);
+    found >> STEPS(Totals(total), QueryResult("Total"));
+    found >> STEPS(Sort("-score, code"), Page(10), Regions, QueryResult("Regions"));
 };

@@ -31,16 +31,13 @@ struct Words : CVundArgOf<IHVundNormalizeArg>
     std::vector<std::string> words;
 };
 
-QUIRN_HELPER(2, JsonRead("/usr/share/iso-codes/json/iso_3166-1.json", "/3166-1", country))
-QUIRN_HELPER(3, Sort(country, "alpha_2"))
-QUIRN_HELPER(4, IndexWrite("places::countries", countryByCode, country))
+QUIRN_QUERY
+{
+    STEPS(JsonRead("/usr/share/iso-codes/json/iso_3166-1.json", "/3166-1", country), Sort("alpha_2"),
+          IndexWrite("places::countries", countryByCode));
 
-QUIRN_HELPER(5, JsonRead("/usr/share/iso-codes/json/iso_3166-2.json", "/3166-2", given))
-QUIRN_HELPER(6, WithCountry)
-QUIRN_HELPER(7, Split(region, 2))
-QUIRN_HELPER(8, Sort(region, "code"))
-QUIRN_HELPER(9, IndexWrite("places::regions", regionByCode, region))
-QUIRN_HELPER(10, Words)
-QUIRN_HELPER(11, Sort(word, "word, code"))
-QUIRN_HELPER(12, IndexWrite("places::words", word, word))
-QUIRN_PROCESS("graph1")
+    const auto regions =
+        STEPS(JsonRead("/usr/share/iso-codes/json/iso_3166-2.json", "/3166-2", given), WithCountry, Split);
+    regions >> STEPS(Sort("code"), IndexWrite("places::regions", regionByCode));
+    regions >> STEPS(Words, Sort("word, code"), IndexWrite("places::words", word));
+};

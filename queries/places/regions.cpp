@@ -6,7 +6,7 @@ static const RowFormat wanted("string code");
 
 struct Regions : KeyedJoin
 {
-    Regions() : KeyedJoin(wanted, "places::regions", regionByCode, region) { fromRequest("type", type); }
+    Regions() : KeyedJoin("places::regions", regionByCode, region) { fromRequest("type", type); }
     unsigned getJoinFlags() override { return JFnewfilters | JFleftouter; } // also codes that no region has
     void choose(Conditions &conditions, const void *row) override
     {
@@ -17,7 +17,4 @@ struct Regions : KeyedJoin
     std::string type;
 };
 
-QUIRN_HELPER(2, RequestRows(wanted, "codes"))
-QUIRN_HELPER(3, Regions)
-QUIRN_RESULT(4, 0, "Regions", region)
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY { STEPS(RequestRows(wanted, "codes"), Regions, QueryResult("Regions")); };

@@ -27,7 +27,4 @@ struct HasMoons : CTakesValues<IHVundFilterArg>
     int64_t moons = 0;
 };
 
-QUIRN_HELPER(2, Planets)
-QUIRN_HELPER(3, HasMoons)
-QUIRN_RESULT(4, 0, "Planets", planet)
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY { STEPS(Planets, HasMoons, QueryResult("Planets")); };

@@ -23,7 +23,4 @@ struct IsPrime : CVundArgOf<IHVundFilterArg>
     }
 };
 
-QUIRN_HELPER(2, Numbers)
-QUIRN_HELPER(3, IsPrime)
-QUIRN_RESULT(4, 0, "Primes", number)
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY { STEPS(Numbers, IsPrime, QueryResult("Primes")); };

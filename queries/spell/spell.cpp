@@ -34,7 +34,7 @@ struct Letters : CTakesValues<IHVundInlineTableArg>
 
 struct Names : KeyedJoin
 {
-    Names() : KeyedJoin(letter, "characters::by_code", byCode, "characters::all", character, spelt) {}
+    Names() : KeyedJoin("characters::by_code", byCode, "characters::all", character, spelt) {}
     unsigned getJoinFlags() override { return JFnewfilters | JFleftouter; } // also letters without a name
     void choose(Conditions &conditions, const void *row) override
     {
@@ -42,7 +42,4 @@ struct Names : KeyedJoin
     }
 };
 
-QUIRN_HELPER(2, Letters)
-QUIRN_HELPER(3, Names)
-QUIRN_RESULT(4, 0, "Letters", spelt)
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY { STEPS(Letters, Names, QueryResult("Letters")); };

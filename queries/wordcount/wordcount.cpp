@@ -22,8 +22,4 @@ struct Words : CVundArgOf<IHVundInlineTableArg>
     std::vector<std::string> words;
 };
 
-QUIRN_HELPER(2, Words)
-QUIRN_HELPER(3, TotalsBy(word, "word", word))
-QUIRN_HELPER(4, Sort(word, "-count"))
-QUIRN_RESULT(5, 0, "Words", word)
-QUIRN_PROCESS("graph1")
+QUIRN_QUERY { STEPS(Words, TotalsBy("word", word), Sort("-count"), QueryResult("Words")); };

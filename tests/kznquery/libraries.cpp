@@ -36,8 +36,7 @@ TEST_F(Libraries, TheExampleLoadsOnceForAllAndIsChecked)
 {
     fs::path root = projectRoot();
     setenv("CPLUS_INCLUDE_PATH", (root / "platform/loader").c_str(), true);
-    compileQueryLibrary(directory, "people", readFile(root / "queries/people/people.xml").c_str(),
-                        readFile(root / "queries/people/people.cpp"));
+    compileQueryLibrary(directory, "people", nullptr, readFile(root / "queries/people/people.cpp"));
 
     constexpr unsigned numThreads = 8;
     Owned<IQueryDll> loaded[numThreads];

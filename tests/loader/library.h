@@ -24,24 +24,34 @@ inline std::string libraryHead(const std::string &stamp = headerStamp)
     return "#include \"platform/loader/resources.h\"\nQUIRN_LIBRARY(\"" + stamp + "\")\n";
 }
 
-inline void compileLibrary(const std::filesystem::path &library, const std::string &code)
+inline void compileLibrary(const std::filesystem::path &library, const std::string &code,
+                           const std::string &options = "-shared")
 {
     std::string source = library.string() + ".cpp";
     writeFile(source, code);
-    std::string command = "c++ -std=c++20 -shared -fPIC -I'" + projectRoot().string() + "' '" + source + "' -o '" +
-                          library.string() + "'";
+    std::string command = "c++ -std=c++20 -fPIC -I'" + projectRoot().string() + "' '" + source + "' -o '" +
+                          library.string() + "' " + options;
     ASSERT_EQ(system(command.c_str()), 0);
 }
 
-/// "lib<name>.so" with that description and, when given, further code.
+/// "lib<name>.so" with that description and, when given, further code. Without a description, the code lists the steps.
 inline void compileQueryLibrary(const std::filesystem::path &directory, const std::string &name,
                                 const char *description, const std::string &code = "")
 {
-    writeFile(directory / "query.xml", description);
+    const std::filesystem::path object = directory / "query.o", library = directory / ("lib" + name + ".so");
     EmbedRequest request;
     request.name = name;
-    request.description = directory / "query.xml";
     request.directory = directory / "embedded";
+    if (description) {
+        request.description = directory / "query.xml";
+        writeFile(request.description, description);
+    } else {
+        request.description = object.string() + ".cpp";
+        request.object = object;
+        compileLibrary(object, code, "-c");
+    }
     embedQuery(request);
-    compileLibrary(directory / ("lib" + name + ".so"), readFile(directory / "embedded" / "resources.cpp") + code);
+    const std::string resources = readFile(request.directory + "/resources.cpp");
+    description ? compileLibrary(library, resources + code)
+                : compileLibrary(library, resources, "-shared '" + object.string() + "'");
 }

@@ -1,10 +1,10 @@
 // What the compiler makes of the list of steps in the source of a query.
 
-#include "platform/core/error.h"
 #include "platform/loader/embed.h"
 #include "platform/loader/querylib.h"
 #include "platform/loader/steplist.h"
 #include "platform/tree/xml.h"
+#include "tests/kit/errors.h"
 
 #include <gtest/gtest.h>
 
@@ -17,31 +17,31 @@ struct Own : CVundArgOf<IHVundLoopArg> // serves several kinds of steps
 
 constexpr auto chain = QueryStart() + [](QuerySteps &query) {
     query.option("timeLimit", "5 < \"6\"");
-    STEPS(RequestRows(word, "words"), Sort(word, "word"), QueryResult("Words", word));
+    STEPS(RequestRows(word, "words"), Sort("word"), QueryResult("Words"));
 };
 constexpr auto branches = QueryStart() + [](QuerySteps &query) {
-    const auto all = STEPS(Concatenate(word));
+    const auto all = STEPS(Concatenate);
     for (int i = 0; i < 2; ++i)
         STEPS(RequestRows(word, i ? "b" : "a")) >> all;
-    const auto found = all >> STEPS(Split(word));
-    const auto first = found >> STEPS(QueryResult("First", word));
+    const auto found = all >> STEPS(Split);
+    const auto first = found >> STEPS(QueryResult("First"));
     inputs(found, STEPS(RequestRows(word, "c"))) >>
-        STEPS(JoinRows(word, word, "word", word), QueryResult("More", word)).after(first, "failure").set("_x", "1");
+        STEPS(JoinRows("word", word), QueryResult("More")).after(first, "failure").set("_x", "1");
 };
 constexpr auto children = QueryStart() + [](QuerySteps &query) {
     query.serveAsLibrary("7");
-    const auto row = STEPS(RequestRows(word, "words"), WithChildren(word, word));
-    row.runs([&] { STEPS(RequestRows(word, "inner"), GraphOutput(word, 0)); });
-    row >> STEPS(Own).as(VAKlooprow).calls("other", "3") >> STEPS(GraphOutput(word, 0));
+    const auto row = STEPS(RequestRows(word, "words"), WithChildren(word));
+    row.runs([&] { STEPS(RequestRows(word, "inner"), GraphOutput(0)); });
+    row >> STEPS(Own).as(VAKlooprow).calls("other", "3") >> STEPS(GraphOutput(0));
     query.beginGraph("second");
-    STEPS(RequestRows(word, "words"), QueryResult("Words", word));
+    STEPS(RequestRows(word, "words"), QueryResult("Words"));
 };
 
 constexpr unsigned lineOfMistakes = __LINE__;
 constexpr auto readTwice = QueryStart() + [](QuerySteps &query) {
     const auto found = STEPS(RequestRows(word, "words"));
-    found >> STEPS(QueryResult("First", word));
-    found >> STEPS(QueryResult("More", word));
+    found >> STEPS(QueryResult("First"));
+    found >> STEPS(QueryResult("More"));
 };
 constexpr auto anyKind = QueryStart() + [](QuerySteps &query) { STEPS(RequestRows(word, "words"), Own); };
 
@@ -57,14 +57,7 @@ template <class Section> std::string describe(const Section &section)
 }
 std::string findMistake(const std::string &steps)
 {
-    try {
-        Owned<IPropertyTree> workunit(compileQueryDescription("q.cpp", "q", &steps));
-    } catch (IException *e) {
-        Owned<IException> error(e);
-        StringBuffer message;
-        return e->errorMessage(message).text();
-    }
-    return "";
+    return errorOf([&] { Owned<IPropertyTree> workunit(compileQueryDescription("q.cpp", "q", &steps)); });
 }
 } // namespace
 
@@ -124,21 +117,29 @@ TEST(Steps, BecomeADescription)
 )");
 }
 
-// A helper gets the local variables that its step names.
 TEST(Steps, MakeTheirHelpers)
 {
-    const StepHelper &step = branches.table.helpers[4];
-    Owned<IHVundArg> helper(step.make(step, 0));
-    EXPECT_STREQ(dynamic_cast<IHVundWorkunitReadArg &>(*helper).queryName(), "b");
+    const StepHelper *steps = branches.table.helpers;
+    StepInput none[] = {{nullptr, 0}};
+    Owned<IHVundArg> read(steps[4].make(steps[4], 0, none));
+    EXPECT_STREQ(dynamic_cast<IHVundWorkunitReadArg &>(*read).queryName(), "b"); // from a local variable
+
+    StepInput inputs[] = {{[] { return branches.table.helpers[3].make(branches.table.helpers[3], 0, nullptr); }, 0},
+                          {nullptr, 0}};
+    Owned<IHVundArg> split(steps[5].make(steps[5], 2, inputs));
+    EXPECT_EQ(split->queryOutputMeta(), static_cast<IOutputMetaData *>(word)); // the format of its input
+    EXPECT_EQ(dynamic_cast<IHVundSplitArg &>(*split).numBranches(), 2u);
+    EXPECT_EQ(errorOf([&] { steps[5].make(steps[5], 2, none); }),
+              std::to_string(RtlErrBadLayout) + ": The step has no input: another step has to read its rows");
 }
 
 TEST(Steps, NameTheLineOfAMistake)
 {
-    EXPECT_EQ(findMistake(bytesOf(readTwice)), "q.cpp:" + std::to_string(lineOfMistakes + 4) +
+    EXPECT_EQ(findMistake(bytesOf(readTwice)), "3001: q.cpp:" + std::to_string(lineOfMistakes + 4) +
                                                    ": output 0 of 2 (line " + std::to_string(lineOfMistakes + 2) +
                                                    ") is read twice: put a Split after it");
-    EXPECT_EQ(findMistake(bytesOf(anyKind)), "q.cpp:" + std::to_string(lineOfMistakes + 6) +
+    EXPECT_EQ(findMistake(bytesOf(anyKind)), "3001: q.cpp:" + std::to_string(lineOfMistakes + 6) +
                                                  ": the helper serves several kinds of steps. Choose one, as in "
                                                  "STEPS(...).as(VAKlooprow)");
-    EXPECT_EQ(findMistake(""), "q.cpp:1: this file has neither a QUIRN_QUERY nor an XML file beside it");
+    EXPECT_EQ(findMistake(""), "3001: q.cpp:1: this file has neither a QUIRN_QUERY nor an XML file beside it");
 }
