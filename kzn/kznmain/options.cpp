@@ -17,7 +17,7 @@
 #include "platform/tree/config.h"
 #include "platform/tree/tree.h"
 #include "platform/udp/topology.h"
-#include "platform/web/memoryroom.h"
+#include "platform/web/replypart.h"
 #include "platform/web/websettings.h"
 #include "platform/workunit/workunit.h"
 #include <cstring>
