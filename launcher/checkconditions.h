@@ -1,14 +1,15 @@
 #pragma once
 
-// Checks whether the conditions of reads and keyed joins name fields that exist. Only the query's own code knows the
-// names, so it is called as for a request without parameters and a row without values. This happens in a separate
-// process, because the code may need things that only exist in a real run. If it fails in another way, or needs much
-// time or memory, the result is unknown.
+// Checks what only the query's own code knows: whether the conditions of reads and keyed joins name fields that exist,
+// and whether the rows that it writes have the format that the helper has named. The code is called as for a request
+// without parameters and a row without values. This happens in a separate process, because the code may need things
+// that only exist in a real run. If it fails in another way, or needs much time or memory, the result is unknown.
 
 #include "launcher/askapart.h"
 #include "platform/core/error.h"
 #include "platform/runtime/activities.h"
 #include "platform/runtime/contextbases.h"
+#include "platform/runtime/firstrow.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/runtime/rowwriter.h"
 
@@ -29,7 +30,21 @@ public:
     {
         return askApart([create] {
             becomeHarmless();
-            return askFor(create);
+            return findIn([create] { askFor(create); });
+        });
+    }
+    static bool makesRows(const IHVundArg &helper) // so that findMistake can be asked about them
+    {
+        return dynamic_cast<const IHVundProjectArg *>(&helper) || dynamic_cast<const IHVundCountProjectArg *>(&helper);
+    }
+    /// Returns what is wrong with the row that it makes of one of its input.
+    static std::string findMistake(HelperFactory create, IOutputMetaData *input)
+    {
+        return askApart([create, input] {
+            becomeHarmless();
+            constexpr rlimit none{0, 0}; // the code cannot open files or connections
+            setrlimit(RLIMIT_NOFILE, &none);
+            return findIn([create, input] { makeRow(create, input); });
         });
     }
 
@@ -79,27 +94,52 @@ private:
         if (read.canMatchAny())
             read.createSegmentMonitors(&taker);
     }
-    static std::string askFor(HelperFactory create)
+    /// Returns the text of a failure that does not depend on the request.
+    template <class Ask> static std::string findIn(Ask ask)
     {
         try {
-            Owned<IHVundArg> helper(create());
-            EmptyRequest request;
-            Taker taker;
-            helper->onCreate(&request, nullptr, nullptr);
-            helper->onStart(nullptr, nullptr);
-            if (auto *disk = dynamic_cast<IHVundDiskReadBaseArg *>(helper.get()))
-                askFor(*disk, taker);
-            else if (auto *index = dynamic_cast<IHVundIndexReadBaseArg *>(helper.get()))
-                askFor(*index, taker);
-            else if (auto *join = dynamic_cast<IHVundKeyedJoinArg *>(helper.get()))
-                askFor(*join, taker);
+            ask();
         } catch (IException *e) {
             StringBuffer text;
             e->errorMessage(text);
-            return strstr(text.text(), "there is no field") ? text.text() : "";
+            for (const char *mistake : {"there is no field", "so it has no range of numbers", "the code of the helper"})
+                if (strstr(text.text(), mistake))
+                    return text.text();
         } catch (...) {
         }
         return {};
+    }
+    static Owned<IHVundArg> start(HelperFactory create, EmptyRequest &request)
+    {
+        Owned<IHVundArg> helper(create());
+        helper->onCreate(&request, nullptr, nullptr);
+        helper->onStart(nullptr, nullptr);
+        return helper;
+    }
+    static void askFor(HelperFactory create)
+    {
+        EmptyRequest request;
+        const Owned<IHVundArg> helper = start(create, request);
+        Taker taker;
+        if (auto *disk = dynamic_cast<IHVundDiskReadBaseArg *>(helper.get()))
+            askFor(*disk, taker);
+        else if (auto *index = dynamic_cast<IHVundIndexReadBaseArg *>(helper.get()))
+            askFor(*index, taker);
+        else if (auto *join = dynamic_cast<IHVundKeyedJoinArg *>(helper.get()))
+            askFor(*join, taker);
+    }
+    static void makeRow(HelperFactory create, IOutputMetaData *input)
+    {
+        EmptyRequest request;
+        const Owned<IHVundArg> helper = start(create, request);
+        MemoryBuffer given, made;
+        RtlBufferRowBuilder row(given), out(made);
+        rtlDefaultRow(row, input);
+        const RtlFirstRowScope scope(&out, helper->queryOutputMeta());
+        if (auto *project = dynamic_cast<IHVundProjectArg *>(helper.get()))
+            project->transform(out, given.toByteArray());
+        else if (auto *counting = dynamic_cast<IHVundCountProjectArg *>(helper.get()))
+            counting->transform(out, given.toByteArray(), 1);
     }
     static void askFor(IHVundKeyedJoinArg &join, Taker &taker)
     {

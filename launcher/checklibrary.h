@@ -36,6 +36,8 @@ public:
         helpers.clear();
         for (const IPropertyTree &node : eachMatch(graph, "//node"))
             checkActivity(node);
+        for (const IPropertyTree &edge : eachMatch(graph, "//edge"))
+            checkMadeRows(edge);
         for (const IPropertyTree &subgraph : eachMatch(graph, "node/att/graph"))
             for (auto &[id, helper] : helpers)
                 checkChildQueries(subgraph, id, *helper);
@@ -65,6 +67,18 @@ private:
                 throwErrorf(MSGAUD_user, errorInternal, "Activity %u: %s", id, mistake.c_str());
         ids.insert(id);
         helpers[id].take(create());
+    }
+    /// Has the query's code make a row for the activity at the end of the edge.
+    void checkMadeRows(const IPropertyTree &edge)
+    {
+        const auto from = unsigned(edge.readInt("@source")), to = unsigned(edge.readInt("@target"));
+        const auto source = helpers.find(from), target = helpers.find(to);
+        IOutputMetaData *const input = source != helpers.end() ? source->second->queryOutputMeta() : nullptr;
+        if (!input || target == helpers.end() || !ConditionCheck::makesRows(*target->second))
+            return;
+        const HelperFactory create = dll.getFactory(("fAc" + std::to_string(to)).c_str());
+        if (const std::string mistake = ConditionCheck::findMistake(create, input); !mistake.empty())
+            throwErrorf(MSGAUD_user, errorInternal, "Activity %u: %s", to, mistake.c_str());
     }
     /// Asks for child queries in the way in which the activity does when it first runs. Everything else can only be
     /// checked during a run.
@@ -128,8 +142,8 @@ inline std::vector<std::string> checkQuery(const IQueryDll &dll)
     if (!workunit)
         throwError(MSGAUD_user, errorInternal, "This library has no query");
     checkWorkunitVersionConsistency(&dll);
-    if (const std::string unknown = findUnknownOption(*workunit); !unknown.empty())
-        throwErrorf(MSGAUD_user, errorInternal, "There is no option %s", unknown.c_str());
+    if (const std::string mistake = findWrongOption(*workunit); !mistake.empty())
+        throwError(MSGAUD_user, errorInternal, mistake.c_str());
     std::vector<std::string> notes = checkLoading(dll);
     LibraryCheck check(dll);
     for (unsigned i = 0; i < workunit->numGraphs(GraphTypeActivities); i++) {

@@ -25,7 +25,7 @@ struct Readers : IndexRead
 /// Counted in the read. It chooses those readers whom the child query finds.
 struct TheirLoans : IndexTotals
 {
-    TheirLoans() : IndexTotals("library::loans_by_reader", loansByReader, "book", counted)
+    TheirLoans() : IndexTotals("library::loans_by_reader", loansByReader, "book", counted, "readers = rows")
     {
         fromRequest("book", book);
     }

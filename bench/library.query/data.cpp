@@ -40,7 +40,7 @@ QUIRN_HELPER(6, IndexWrite("library::by_subject", bySubject, book))
 QUIRN_HELPER(7, Words)
 QUIRN_HELPER(8, Sort(wordRow, "word, newest, id"))
 QUIRN_HELPER(9, IndexWrite("library::by_word", byWord, wordRow))
-QUIRN_HELPER(10, TotalsBy(book, "author", authorRow))
+QUIRN_HELPER(10, TotalsBy(book, "author", authorRow, "books = rows"))
 QUIRN_HELPER(11, Sort(authorRow, "author"))
 QUIRN_HELPER(12, IndexWrite("library::by_author", byAuthor, authorRow))
 

@@ -5,10 +5,10 @@ static const RowFormat subjects("string16 subject; unsigned4 books"), years("uns
 
 FIND_ALL_WORDS(byWord)
 QUIRN_HELPER(8, Split(byWord, 2))
-QUIRN_HELPER(9, TotalsBy(byWord, "subject", subjects))
+QUIRN_HELPER(9, TotalsBy(byWord, "subject", subjects, "books = rows"))
 QUIRN_HELPER(10, TopRows(subjects, "-books, subject", 10))
 QUIRN_RESULT(11, 0, "Subjects", subjects)
-QUIRN_HELPER(12, TotalsBy(byWord, "year", years))
+QUIRN_HELPER(12, TotalsBy(byWord, "year", years, "books = rows"))
 QUIRN_HELPER(13, TopRows(years, "-books, year", 10))
 QUIRN_RESULT(14, 1, "Years", years)
 QUIRN_PROCESS("graph1")

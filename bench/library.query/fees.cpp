@@ -5,7 +5,7 @@ static const RowFormat sum("unsigned4 reader; decimal13_2 fee; unsigned4 loans")
 
 struct Fees : IndexTotals
 {
-    Fees() : IndexTotals("library::loans_by_day", loansByDay, "reader", sum)
+    Fees() : IndexTotals("library::loans_by_day", loansByDay, "reader", sum, "loans = rows")
     {
         fromRequest("from", from);
         fromRequest("to", to);

@@ -15,6 +15,6 @@ QUIRN_HELPER(8, Split(hit, 2))
 QUIRN_HELPER(9, FirstRows(hit, 20))
 QUIRN_HELPER(10, Books)
 QUIRN_RESULT(11, 1, "Books", found)
-QUIRN_HELPER(12, Totals(hit, total)) // behind the books: the rest of the hits is for it alone
+QUIRN_HELPER(12, Totals(hit, total, "count = rows")) // behind the books: the rest of the hits is for it alone
 QUIRN_RESULT(13, 0, "Total", total)
 QUIRN_PROCESS("graph1")

@@ -16,7 +16,8 @@ static constexpr unsigned roomEveryMs = 50;     // how often to make room while 
 static constexpr unsigned heldUpEveryMs = 10;   // how often to look whether long requests can go on
 static constexpr unsigned lookEveryMs = 200;    // how often to check whether the clients of long runs are still there
 static constexpr unsigned finishReplyMs = 5000; // time for running requests and their replies when the listener stops
-static constexpr uint64_t silentReaderNs = 300 * 1000000000ull; // while nothing else needs what its reply holds
+static constexpr uint64_t silentReaderNs = 300 * 1000000000ull; // how long a client may read nothing of its reply
+static constexpr uint64_t scarceReaderNs = 10 * 1000000000ull;  // the same while memory for replies is short
 
 ProtocolSocketListener::ProtocolSocketListener(IZorvNativeProtocolMsgSink *sink, unsigned port, unsigned listenQueue,
                                                const ISyncedPropertyTree *tlsConfig, const ProtocolSettings &settings,
@@ -193,7 +194,9 @@ void ProtocolSocketListener::lookForClients()
     if (now - lastLook < lookEveryMs * 1000000ull)
         return;
     lastLook = now;
-    UnsentReply::lookAtClients(silentReaderNs);
+    // This only happens if the disk has no space for replies that wait.
+    const bool isMemoryShort = replyMemory.queryUsed() > replyMemory.queryLimit() / 4 * 3;
+    UnsentReply::lookAtClients(isMemoryShort ? scarceReaderNs : silentReaderNs);
     pool->forEachRunning([](IPooledThread &worker) {
         static_cast<QuirnSocketWorker &>(worker).lookForClient(lookEveryMs);
         return true;

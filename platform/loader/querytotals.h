@@ -2,10 +2,8 @@
 
 // Helpers that count and sum rows. This file is part of querylib.h.
 //
-// The format of the totals says what is computed. For example, take "string country; unsigned4 inhabitants; unsigned4
-// towns", the key "country", and rows that have the fields `country` and `inhabitants`. Then `inhabitants` is the sum
-// of that field for each country, and `towns` is the number of rows, as the rows have no such field. For anything else,
-// add a text: "largest = highest inhabitants, mean = inhabitants / towns".
+// A field of the totals is the sum of the rows' field with the same name, and a field `rows` is the number of rows. For
+// anything else, add a text: "towns = rows, largest = highest inhabitants, mean = inhabitants / towns".
 
 #include "platform/loader/queryfiles.h"
 #include "platform/runtime/totals.h"
@@ -13,6 +11,32 @@
 #include <atomic>
 #include <memory>
 #include <string>
+
+// Returns `made` without its counts of rows, which RtlTotals does not need: it takes each name for a count that the
+// rows lack. So this function refuses all other names that they lack. Somebody has misspelt or renamed them.
+inline std::string rtlWithoutCounts(const RtlRecord &rows, std::string_view key, const RtlRecord &totals,
+                                    std::string_view made)
+{
+    std::string others;
+    std::vector<unsigned> explained;
+    for (std::string_view name = takeItem(key, ','); !name.empty(); name = takeItem(key, ','))
+        explained.push_back(totals.findField(name));
+    for (std::string_view one = takeItem(made, ','); !one.empty(); one = takeItem(made, ',')) {
+        std::string_view how = one;
+        const std::string_view name = takeItem(how, '=');
+        explained.push_back(totals.findField(name));
+        if (takeItem(how, '=') != "rows" || explained.back() == NotFound || rows.findField(name) != NotFound)
+            others.append(one).append(",");
+    }
+    explained.push_back(totals.findField("rows"));
+    for (unsigned i = 0; i < totals.countFields(); ++i)
+        if (const char *name = totals.nameOf(i);
+            rows.findField(name) == NotFound && std::find(explained.begin(), explained.end(), i) == explained.end())
+            throwErrorf(MSGAUD_user, RtlErrBadLayout,
+                        "Totals: there is no field %s in \"%s\". For the number of rows, write \"%s = rows\"", name,
+                        rows.queryLayout(), name);
+    return others;
+}
 
 // The totals of one helper. They depend only on formats and texts, so they are planned once for all runs of the query.
 // A library keeps its plans until it is unloaded, and parallel requests find them without a lock.
@@ -45,7 +69,8 @@ private:
     {
         Plan(IOutputMetaData *rows, const char *key, IOutputMetaData *totals, const char *made)
             : rows(rows), totals(totals), key(key), made(made),
-              how(*rows->queryTypeInfo(), key, *totals->queryTypeInfo(), made)
+              how(*rows->queryTypeInfo(), key, *totals->queryTypeInfo(),
+                  rtlWithoutCounts(*rows->queryTypeInfo(), key, *totals->queryTypeInfo(), made).c_str())
         {
         }
         const Linked<IOutputMetaData> rows, totals;

@@ -596,9 +596,10 @@ static IFieldFilter *createDataPrefixFilter(const RtlRecord &record, const char 
 
 IFieldFilter *createPrefixFilter(const RtlRecord &record, const char *name, std::string_view begin)
 {
-    const unsigned field = record.findField(name);
+    std::string_view untrimmed = name;
+    const unsigned field = record.findField(takeItem(untrimmed, '='));
     if (field != NotFound && record.typeOf(field).kind == RtlTypeKind::data)
-        return createDataPrefixFilter(record, name, std::string(begin));
+        return createDataPrefixFilter(record, record.nameOf(field), std::string(begin));
     if (field == NotFound || !record.typeOf(field).isText() ||
         (record.typeOf(field).size && begin.size() >= record.typeOf(field).size))
         return createTextFilter(record, name, begin, begin);

@@ -29,7 +29,16 @@ inline byte *RtlRowWriter::place(size32_t length)
     return at;
 }
 
-constinit thread_local bool rtlIsFirstRow = false;
+constinit thread_local RtlFirstRow rtlFirstRow;
+
+/// Returns null if it is not known, as for builders that only have an allocator for child rows.
+static const RtlRecord *findFormat(const ARowBuilder &out, const RtlFirstRow &announced)
+{
+    if (announced.builder == &out)
+        return announced.format->queryTypeInfo();
+    return dynamic_cast<const RtlDynamicRowBuilder *>(&out) ? out.queryAllocator()->queryOutputMeta()->queryTypeInfo()
+                                                            : nullptr;
+}
 
 /// Returns whether the rows have the same types, and no name at another place.
 static bool fits(const RtlRecord &written, const RtlRecord &wanted)
@@ -42,16 +51,11 @@ static bool fits(const RtlRecord &written, const RtlRecord &wanted)
 
 [[gnu::noinline]] static void checkFirstRow(const ARowBuilder &out, const RtlRecord &written)
 {
-    rtlIsFirstRow = false;
-    IEngineRowAllocator *allocator = out.queryAllocator();
-    const RtlRecord *wanted = allocator ? allocator->queryOutputMeta()->queryTypeInfo() : nullptr;
-    if (!wanted || wanted == &written || !queryRecordMeta(written).isStrict())
-        return;
-    const bool isOfAllocator = dynamic_cast<const RtlDynamicRowBuilder *>(&out); // others only ask it for child rows
-    if (isOfAllocator && !fits(written, *wanted))
+    const RtlRecord *wanted = findFormat(out, std::exchange(rtlFirstRow, {}));
+    if (wanted && wanted != &written && queryRecordMeta(written).isStrict() && !fits(written, *wanted))
         throwErrorf(MSGAUD_user, RtlErrBadLayout,
-                    "Activity %u has rows of \"%s\", but the code of its helper writes \"%s\"",
-                    allocator->queryActivityId(), wanted->queryLayout(), written.queryLayout());
+                    "The rows have to be \"%s\", but the code of the helper writes \"%s\"", wanted->queryLayout(),
+                    written.queryLayout());
 }
 
 void RtlRowWriter::makeRoom(uint64_t required, const RtlField &current)
@@ -59,7 +63,7 @@ void RtlRowWriter::makeRoom(uint64_t required, const RtlField &current)
     if (required > NotFound)
         rtlThrowFieldOverflow(NotFound, 0, current.name.c_str());
     out.row(); // makes a row without a given size, as the size is not known yet
-    if (__builtin_expect(rtlIsFirstRow, 0))
+    if (__builtin_expect(rtlFirstRow.isAnnounced, 0))
         checkFirstRow(out, record);
     out.need(size32_t(required), current.name.c_str());
     ensured = std::max(size32_t(required), out.queryRoom());

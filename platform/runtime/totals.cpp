@@ -297,8 +297,9 @@ RtlTotals::RtlTotals(const RtlRecord &rows, const char *key, const RtlRecord &to
 
 void RtlTotals::readMade(const char *made)
 {
-    static const char notUnderstood[] = "is not understood: write \"oldest = highest age, mean = ages / people\". "
-                                        "A sum has the name of the field that it sums";
+    static const char notUnderstood[] =
+        "is not understood: write \"people = rows, oldest = highest age, mean = ages / people\". "
+        "A sum has the name of the field that it sums";
     std::string_view rest = made;
     const auto find = [this](const RtlRecord &record, std::string_view name) {
         const unsigned field = record.findField(name);
@@ -312,7 +313,9 @@ void RtlTotals::readMade(const char *made)
         const std::string_view first = takeWord(how), second = takeWord(how), third = takeWord(how);
         if (field.way == Way::key || !takeWord(how).empty())
             refuse(notUnderstood, one);
-        if (second == "/")
+        if (first == "rows" && second.empty())
+            field = {};
+        else if (second == "/")
             field = {Way::divided, find(totals, first), find(totals, third)};
         else if (third.empty() && (first == "highest" || first == "lowest"))
             field = {first == "highest" ? Way::highest : Way::lowest, find(rows, second)};

@@ -108,7 +108,7 @@ public:
 private:
     template <class Make> [[gnu::noinline]] Pool *open(Make make)
     {
-        rtlIsFirstRow = true;
+        rtlFirstRow = {.isAnnounced = true};
         Owned<Pool> pool(make());
         Pool *others = nullptr; // another thread may have created one first
         return made.compare_exchange_strong(others, pool.get(), std::memory_order_acq_rel) ? pool.detach() : others;

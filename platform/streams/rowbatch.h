@@ -184,10 +184,10 @@ public:
     /// Adds a row. `write` puts the row into a builder and returns its size. Without an allocator the row is written
     /// into the batch, which is only for readers that do not keep rows, and for rows that own no others. Returns false
     /// if the size was 0: then there is no row.
-    template <class Write> bool make(IEngineRowAllocator *allocator, size32_t initialSize, Write write)
+    template <class Write> bool make(IEngineRowAllocator *allocator, const BorrowedOutputMetaData &format, Write write)
     {
         if (!allocator)
-            return written.add(initialSize, write);
+            return written.add(format.getInitialSize(), write, format);
         RtlDynamicRowBuilder builder(allocator);
         const size32_t size = write(static_cast<ARowBuilder &>(builder));
         if (size)

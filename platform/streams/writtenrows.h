@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/core/buffer.h"
+#include "platform/runtime/firstrow.h"
 #include "platform/runtime/rowbuilder.h"
 
 #include <algorithm>
@@ -23,11 +24,18 @@ public:
         end = readTo = count = 0;
     }
     /// Adds a row. `write` puts the row into the builder, which has room for `initialSize` bytes, and returns its size.
-    /// Returns false if the size was 0: then there is no row.
-    template <class Write> bool add(size32_t initialSize, Write write)
+    /// Returns false if the size was 0: then there is no row. If the format is given, it is compared with that of the
+    /// first row.
+    template <class Write> bool add(size32_t initialSize, Write write, IOutputMetaData *format = nullptr)
     {
         beginRow(initialSize);
+        const size32_t room = known;
+        const bool isFirst = !count && format;
+        const RtlFirstRowScope scope(isFirst ? this : nullptr, format);
+        if (isFirst)
+            known = 0; // a row writer then has to ask for room, which is when it compares the formats
         const size32_t size = write(static_cast<ARowBuilder &>(*this));
+        known = std::max(known, room);
         if (!size)
             return false;
         if (size > known)

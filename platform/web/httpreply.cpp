@@ -98,8 +98,8 @@ void HttpReply::endMember(bool keep)
         text.setLength(textBefore);
     } else { // the text before the member was moved together with the beginning of the member
         text.clear();
-        full[fullBefore].setLength(textBefore);
-        full.resize(fullBefore + (textBefore ? 1 : 0));
+        full[fullBefore].cut(textBefore);
+        full.erase(full.begin() + long(fullBefore) + (textBefore ? 1 : 0), full.end());
     }
 }
 
@@ -107,33 +107,44 @@ void HttpReply::endMember(bool keep)
 void HttpReply::keepText()
 {
     const unsigned length = text.length();
-    full.emplace_back().takeOver(length, text.detach());
+    MemoryBuffer part;
+    part.takeOver(length, text.detach());
+    full.emplace_back(std::move(part), disk);
+}
+
+uint64_t HttpReply::length() const
+{
+    uint64_t sum = text.length();
+    for (const ReplyPart &part : full)
+        sum += part.length();
+    return sum;
 }
 
 void HttpReply::append(unsigned length, const void *data)
 {
-    room.add(length);
+    if (replyMemory.isExceeded())
+        replyMemory.refuse(this->length());
     if (!memberOpen)
         startMember(MarkupFmt_Unknown);
     text.append(length, static_cast<const char *>(data));
 }
 
-void HttpReply::append(MemoryBuffer &&taken)
+void HttpReply::append(ReplyPart &&taken)
 {
     static constexpr unsigned worthTaking = 0x4000;
     if (taken.length() < worthTaking) {
-        append(taken.length(), taken.toByteArray());
+        StringBuffer bytes;
+        taken.appendTo(bytes);
+        append(bytes.length(), bytes.text());
         return;
     }
+    if (replyMemory.isExceeded())
+        replyMemory.refuse(length());
     if (!memberOpen)
         startMember(MarkupFmt_Unknown);
     if (!text.isEmpty())
         keepText();
-    room.add(taken.length());
-    MemoryBuffer &part = full.emplace_back();
-    unsigned length;
-    void *data = taken.detach(&length); // this also frees the unused end of the buffer
-    part.takeOver(length, data);
+    full.push_back(std::move(taken));
 }
 
 void HttpReply::clear()
@@ -259,8 +270,7 @@ uint64_t HttpReply::end(StringBuffer &out)
     active = false;
     StringBuffer before;
     enclose(before);
-    uint64_t length = before.length();
-    forEachPart([&](unsigned part, const char *) { length += part; });
+    const uint64_t length = before.length() + this->length();
     const char *contentType = !modeSet   ? "text/plain; charset=utf-8"
                               : isJson() ? "application/json"
                               : isSoap12 ? "application/soap+xml; charset=utf-8"
@@ -280,8 +290,15 @@ uint64_t HttpReply::end(StringBuffer &out)
     return length;
 }
 
-std::vector<MemoryBuffer> HttpReply::takeParts()
+std::vector<ReplyPart> HttpReply::takeParts()
 {
     keepText();
     return std::move(full);
+}
+
+void HttpReply::appendTo(StringBuffer &out) const
+{
+    for (const ReplyPart &part : full)
+        part.appendTo(out);
+    out.append(text);
 }

@@ -2,7 +2,7 @@
 
 #include "platform/core/buffer.h"
 #include "platform/web/httphelper.h"
-#include "platform/web/memoryroom.h"
+#include "platform/web/replypart.h"
 
 #include <memory>
 #include <vector>
@@ -23,8 +23,10 @@ public:
         room.clear();
         text = std::move(room);
     }
-    void begin(const HttpHelper &http) // call it after reset; for a request that is not HTTP, the reply is inactive
+    /// Call it after reset. For a request that is not HTTP, the reply is inactive. `client`: as keyOfClient.
+    void begin(const HttpHelper &http, uint64_t client)
     {
+        disk.client = client;
         active = http.isHttp();
         headAlone = http.wantsHeadAlone();
     }
@@ -42,7 +44,7 @@ public:
     StringBuffer &startMember(TextMarkupFormat memberMarkup, bool isError = false);
     void endMember(bool keep); // needs no memory, because destructors call it
     void append(unsigned length, const void *data);
-    void append(MemoryBuffer &&taken);
+    void append(ReplyPart &&taken);
     /// `member` is the number in an array. -1: the whole request failed, and the reply gets this status, as in
     /// setStatus.
     void fail(IException *e, const char *newStatus, int member);
@@ -50,14 +52,8 @@ public:
     /// Ends the reply, which is inactive afterwards. `out` gets the head and the beginning of the body. The parts have
     /// the rest. Returns the length of the body.
     uint64_t end(StringBuffer &out);
-    std::vector<MemoryBuffer> takeParts();
-    MemoryShare &queryMemory() { return memory; }
-    template <class F> void forEachPart(F visit) const
-    {
-        for (const MemoryBuffer &part : full)
-            visit(part.length(), reinterpret_cast<const char *>(part.toByteArray()));
-        visit(text.length(), text.text());
-    }
+    std::vector<ReplyPart> takeParts();
+    void appendTo(StringBuffer &out) const; ///< what takeParts would return
 
 private:
     // Is enough for most replies. The heap is slower for pieces of more than 4 KiB.
@@ -67,14 +63,14 @@ private:
     bool isJson() const { return modeSet && sent == MarkupFmt_JSON; }
     StringBuffer encodedName() const; // returns the name of the query, encoded for the markup
     void keepText();
+    uint64_t length() const;
     void clear();
     void enclose(StringBuffer &before);
     void writeXmlError(IException *e, int member, StringBuffer &out) const;
     void writeFault(IException *e, StringBuffer &out) const;
     void writeJsonError(IException *e, int member, StringBuffer &out) const;
 
-    MemoryShare memory{replyMemory, MemoryUse::running}; // also of results that are not part of the reply yet
-    ReplyRoom room{&memory}; // the first of the members that hold memory, so that it is destroyed last
+    ReplyDisk disk;
     bool headAlone = false;
     bool active = false, modeSet = false, isArray = false, keepAlive = false, adaptiveRoot = false;
     bool envelope = false, isSoap12 = false;
@@ -83,7 +79,7 @@ private:
     StringBuffer queryName;
     const char *status = "200 OK";
 
-    std::vector<MemoryBuffer> full; // finished parts, which come before `text`
+    std::vector<ReplyPart> full; // finished parts, which come before `text`
     StringBuffer text;
     const char *closing = ""; // ends the last member; still to be written
     bool hasMembers = false;  // whether a member has ended

@@ -1,7 +1,11 @@
 #include "platform/web/memorybudget.h"
 #include "platform/core/error.h"
 
-MemoryBudget &requestMemory = *new MemoryBudget; // never destroyed, because threads may use it until the process ends
+// These are never destroyed, because threads may use them until the process ends.
+MemoryBudget &requestMemory = *new MemoryBudget(3213, "This request takes too much memory: send less at a time",
+                                                "Requests take too much memory together: try again later");
+MemoryBudget &replyMemory = *new MemoryBudget(3212, "The reply is too large, or other replies take too much memory",
+                                              "The reply is too large, or other replies take too much memory");
 
 bool MemoryBudget::reserve(uint64_t bytes, uint64_t most)
 {
@@ -15,18 +19,15 @@ bool MemoryBudget::reserve(uint64_t bytes, uint64_t most)
 
 void MemoryBudget::refuse(uint64_t held) const
 {
-    constexpr int errorRequestMemory = 3213;
-    if (held > limit / 2)
-        throwError(MSGAUD_user, errorRequestMemory, "This request takes too much memory: send less at a time");
-    throwError(MSGAUD_operator, errorRequestMemory, "Requests take too much memory together: try again later");
+    const bool isTooLarge = held > limit / 2;
+    throwError(isTooLarge ? MSGAUD_user : MSGAUD_operator, error, isTooLarge ? tooLarge : tooMany);
 }
 
-void MemoryRoom::count()
+void MemoryRoom::count(uint64_t others)
 {
     budget.add(size - held);
-    const bool hasGrown = size > std::exchange(held, size);
-    if (hasGrown && budget.queryUsed() > budget.queryLimit())
-        budget.refuse(size);
+    if (size > std::exchange(held, size) && budget.isExceeded())
+        budget.refuse(size + others);
 }
 
 bool MemoryRoom::reserve(uint64_t bytes, uint64_t most)

@@ -5,26 +5,35 @@
 #include <atomic>
 #include <utility>
 
-/// The memory that all requests of a node may have together. Text that waits for its client, or for its turn, goes to
-/// the disk if others need the memory (see RequestBody).
+/// The memory that all requests, or all replies, of a node may have together. Text that waits for its client, or for
+/// its turn, goes to the disk if half of it is in use (see RequestBody and ReplyPart).
 class MemoryBudget
 {
 public:
+    /// The texts are for whoever could not have had so much alone, and for others.
+    MemoryBudget(int error, const char *tooLarge, const char *tooMany)
+        : error(error), tooLarge(tooLarge), tooMany(tooMany)
+    {
+    }
     void set(uint64_t bytes) { limit = bytes; } // the default is 1 GiB
     uint64_t queryLimit() const { return limit; }
     uint64_t queryUsed() const { return used; }
     void add(uint64_t difference) { used += difference; }
     /// Adds `bytes` unless more than `most` would be in use then.
     bool reserve(uint64_t bytes, uint64_t most);
-    /// Throws error 3213. It is an error for operators if a request that holds so much could have had it.
+    bool isExceeded() const { return used > limit; }
+    /// Throws the error. It is one for operators, unless the request or reply holds most of the memory.
     [[noreturn]] void refuse(uint64_t held) const;
 
 private:
     std::atomic<uint64_t> limit{1 << 30}, used{0};
+    const int error;
+    const char *const tooLarge, *const tooMany;
 };
-extern MemoryBudget &requestMemory;
+extern MemoryBudget &requestMemory, &replyMemory;
 
-/// What one request holds of it. Small amounts are not counted, because all threads share the sum.
+/// What one request, or one text of a reply, holds of it. Small amounts are not counted, because all threads share the
+/// sum.
 class MemoryRoom
 {
 public:
@@ -34,12 +43,13 @@ public:
     ~MemoryRoom() { set(0); }
 
     void add(uint64_t bytes) { set(size + bytes); }
-    void set(uint64_t bytes) ///< throws if there is no more
+    /// Throws if there is no more. `others`: what the same reply holds elsewhere.
+    void set(uint64_t bytes, uint64_t others = 0)
     {
         constexpr uint64_t step = 0x10000;
         size = bytes;
         if (size >= held + step || (held && !size))
-            count();
+            count(others);
     }
     /// Reserves what it will need in all. Returns false if more than `most` would be in use then.
     bool reserve(uint64_t bytes, uint64_t most);
@@ -50,7 +60,7 @@ public:
     }
 
 private:
-    void count();
+    void count(uint64_t others);
 
     MemoryBudget &budget;
     uint64_t size = 0, held = 0;

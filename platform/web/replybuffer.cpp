@@ -13,8 +13,8 @@ static constexpr unsigned firstRoom = 4000; // enough for most results
 
 FlushingStringBuffer::FlushingStringBuffer(SafeSocket *client, bool isBlocked, TextMarkupFormat mlFmt, bool isRaw,
                                            bool isHttp, const IContextLogger &logger)
-    : room(client ? client->queryReplyMemory() : nullptr), client(client), logger(logger), markup(mlFmt),
-      isBlocked(isBlocked), isRaw(isRaw), isHttp(isHttp)
+    : client(client), logger(logger), markup(mlFmt), isBlocked(isBlocked), isRaw(isRaw),
+      isHttp(isHttp), disk{client ? client->queryClient() : 0}
 {
 }
 
@@ -135,14 +135,13 @@ void FlushingStringBuffer::goOnAfter(FlushingStringBuffer &before, bool onlyFirs
         text = std::move(joined);
         wholeRows = wholeRows ? wholeRows - opening + moved : moved;
     } else {
-        const MemoryBuffer &first = payload.front();
-        joined.append(first.length() - opening, reinterpret_cast<const char *>(first.toByteArray()) + opening);
-        payload.front() = MemoryBuffer(joined.length(), joined.text());
+        payload.front().appendTo(joined, opening);
+        payload.front() = ReplyPart(MemoryBuffer(joined.length(), joined.text()), disk);
     }
     payload.insert(payload.begin(), std::make_move_iterator(before.payload.begin()),
                    std::make_move_iterator(before.payload.end()));
     payloadSize = 0;
-    for (const MemoryBuffer &piece : payload)
+    for (const ReplyPart &piece : payload)
         payloadSize += piece.length();
 
     opening = before.opening;
@@ -171,7 +170,7 @@ void FlushingStringBuffer::append(unsigned length, const void *bytes)
     if (!length)
         return;
     if (isHttp)
-        room.holdWithinLimit(payloadSize + text.length() + length);
+        hold(text.length() + length);
     text.append(length, static_cast<const char *>(bytes));
     hasRows = true;
 }
@@ -271,13 +270,13 @@ void FlushingStringBuffer::send(unsigned length, bool last)
             sentAny = true;
         }
     } else if (isHttp) {
-        room.holdWithinLimit(payloadSize + text.length());
+        hold();
         if (isSoap && last)
             return; // the response will take the rest
         if (!isSoap && !last)
             return; // other members are sent as a whole
         if (isSoap) {
-            payload.emplace_back(length, text.text());
+            payload.emplace_back(MemoryBuffer(length, text.text()), disk);
             payloadSize += length;
         } else if (length) {
             ReplyMemberScope member(*client, markup);
@@ -306,8 +305,8 @@ void FlushingStringBuffer::send(unsigned length, bool last)
 
 void FlushingStringBuffer::movePayload(SafeSocket &client)
 {
-    room.release();
-    for (MemoryBuffer &piece : payload)
+    room.set(0);
+    for (ReplyPart &piece : payload)
         client.write(std::move(piece));
     if (constexpr unsigned worthTaking = 0x4000; text.length() < worthTaking) {
         client.write(text.text(), text.length());
@@ -315,7 +314,7 @@ void FlushingStringBuffer::movePayload(SafeSocket &client)
         MemoryBuffer last;
         const unsigned length = text.length();
         last.takeOver(length, text.detach());
-        client.write(std::move(last));
+        client.write(ReplyPart(std::move(last), disk));
     }
     payload.clear();
     text.clear();

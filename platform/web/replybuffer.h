@@ -5,7 +5,7 @@
 #include "platform/core/buffer.h"
 #include "platform/runtime/textwriters.h"
 #include "platform/web/httphelper.h"
-#include "platform/web/memoryroom.h"
+#include "platform/web/replypart.h"
 
 #include <algorithm>
 #include <string>
@@ -75,7 +75,7 @@ public:
             send(wholeRows, false);
     }
     /// Call this instead of sending if it is not this buffer's turn yet.
-    void hold() { room.holdWithinLimit(text.length()); }
+    void hold() { hold(text.length()); }
     // These are for HTTP, after closing.
     bool hasPayload() const { return !payload.empty() || !text.isEmpty(); }
     void movePayload(SafeSocket &client); // to the client's reply
@@ -90,8 +90,13 @@ private:
     void endDataset();
     void close();
     void send(unsigned length, bool last);
+    void hold(uint64_t length)
+    {
+        if (client)
+            room.set(length, payloadSize);
+    }
 
-    ReplyRoom room; // counts text that is kept for HTTP or has to wait; destroyed last
+    MemoryRoom room{replyMemory}; // of text that is kept for HTTP or has to wait
     SafeSocket *const client;
     const IContextLogger &logger;
     const TextMarkupFormat markup;
@@ -109,6 +114,7 @@ private:
     const void *streamSource = this; // identifies this buffer to the socket
     StringAttr resultName, blockName, closingText;
     unsigned sequence = 0;
-    std::vector<MemoryBuffer> payload; // complete rows that come before `text`, for a response
+    std::vector<ReplyPart> payload; // complete rows that come before `text`, for a response
     uint64_t payloadSize = 0;
+    ReplyDisk disk; // for the payload
 };

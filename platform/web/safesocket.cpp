@@ -46,12 +46,10 @@ uint32_t readBlockHead(SocketInput &input)
 CSafeSocket::CSafeSocket(ISocket *taken, KnownFields *known)
     : socket(taken), input(new SocketInput(*taken)), reply(new HttpReply), knownFields(known ? *known : ownFields)
 {
-    body.client = keyOfClient(*taken);
+    body.client = disk.client = keyOfClient(*taken);
 }
 
 CSafeSocket::~CSafeSocket() = default;
-
-MemoryShare *CSafeSocket::queryReplyMemory() { return &reply->queryMemory(); }
 
 uint64_t CSafeSocket::getStatistic(StatisticKind kind) const
 {
@@ -157,7 +155,7 @@ void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus,
                 send(interimReply.size(), interimReply.data());
             reader.readBody();
             isStatus = http->queryMethod() == HttpMethod::GET && http->queryPathNodes().empty();
-            reply->begin(*http); // needs no lock, because no other thread uses this request yet
+            reply->begin(*http, body.client); // needs no lock, because no other thread uses this request yet
             skipped.store(strcmp(http->queryVersion(), "1.0") == 0 ? nullptr : &interimReply,
                           std::memory_order_relaxed);
             return;
@@ -330,7 +328,7 @@ void CSafeSocket::endUnsent()
 void CSafeSocket::keep(size_t length, const void *data)
 {
     beginUnsent();
-    unsent->add(MemoryBuffer(length, data));
+    unsent->add(ReplyPart(MemoryBuffer(length, data), disk));
     waitForReader();
 }
 
@@ -429,13 +427,14 @@ void CSafeSocket::write(const void *data, unsigned length)
     send(length, data);
 }
 
-void CSafeSocket::write(MemoryBuffer &&taken)
+void CSafeSocket::write(ReplyPart &&taken)
 {
     LockScope block(crit);
     if (reply->isActive())
-        reply->append(std::move(taken));
-    else
-        write(taken.toByteArray(), taken.length());
+        return reply->append(std::move(taken));
+    StringBuffer bytes;
+    taken.appendTo(bytes);
+    write(bytes.text(), bytes.length());
 }
 
 bool CSafeSocket::sendText(const void *source, unsigned length, const void *text, bool last)
@@ -552,15 +551,15 @@ void CSafeSocket::flush()
     StringBuffer first;
     if (reply->end(first) > maxTextBlock)
         return sendLong(first);
-    reply->forEachPart([&](unsigned length, const char *part) { first.append(length, part); });
+    reply->appendTo(first);
     send(first.length(), first.text());
 }
 
 /// Sends a long reply without copying its parts.
 void CSafeSocket::sendLong(StringBuffer &first)
 {
-    std::vector<MemoryBuffer> parts = reply->takeParts();
-    reply->reset(); // this also releases the memory that was counted for the reply
+    std::vector<ReplyPart> parts = reply->takeParts();
+    reply->reset();
     if (broken)
         throw makeSocketError(SocketBrokenPipe, "Connection was lost by an earlier write");
     const uint64_t begun = nsTick();
@@ -571,8 +570,8 @@ void CSafeSocket::sendLong(StringBuffer &first)
         MemoryBuffer head;
         const unsigned headLength = first.length();
         head.takeOver(headLength, first.detach());
-        unsent->add(std::move(head));
-        for (MemoryBuffer &part : parts)
+        unsent->add(ReplyPart(std::move(head)));
+        for (ReplyPart &part : parts)
             unsent->add(std::move(part));
         length = unsent->size() - before;
         if (!isRunNeeded)

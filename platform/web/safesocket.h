@@ -78,10 +78,10 @@ public:
 
     virtual void setHttpMode(bool on) = 0; // false: everything that follows is sent unchanged, and flush adds nothing
     virtual void setAdaptiveRoot(bool on) = 0;
-    virtual HttpReply &queryReply() = 0;         // call it only while you hold queryCrit()
-    virtual MemoryShare *queryReplyMemory() = 0; // for ReplyRoom
+    virtual HttpReply &queryReply() = 0;      // call it only while you hold queryCrit()
+    virtual uint64_t queryClient() const = 0; // as keyOfClient
     virtual void write(const void *data, unsigned length) = 0;
-    virtual void write(MemoryBuffer &&taken) = 0;
+    virtual void write(ReplyPart &&taken) = 0;
     /// Sends text results of native replies. The first source that sends text keeps the stream until it sends with
     /// `last`. Returns false if another source has the stream; then keep collecting. With `last`, the text is kept here
     /// and sent later.
@@ -153,9 +153,9 @@ public:
     void setHttpKeepAlive(bool on) override;
     void setAdaptiveRoot(bool on) override;
     HttpReply &queryReply() override { return *reply; }
-    MemoryShare *queryReplyMemory() override;
+    uint64_t queryClient() const override { return body.client; }
     void write(const void *data, unsigned length) override;
-    void write(MemoryBuffer &&taken) override;
+    void write(ReplyPart &&taken) override;
     bool sendText(const void *source, unsigned length, const void *text, bool last) override;
     void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) override;
     void flush() override;
@@ -211,6 +211,7 @@ private:
     const void *textSource GUARDED_BY(crit) = nullptr; // the source that has the stream of text
     MemoryBuffer keptText GUARDED_BY(crit); // the text of sources that ended while another one had the stream
     std::unique_ptr<UnsentReply> unsent GUARDED_BY(crit);
+    ReplyDisk disk GUARDED_BY(crit);   // for what a native client has not taken
     std::function<bool()> isRunNeeded; // empty: writing waits for the peer
     SharedState<bool> isBehind{false}; // there is data that was not sent
     std::atomic<bool> broken{false}, abandoned{false};

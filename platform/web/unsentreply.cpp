@@ -25,8 +25,7 @@ AllReplies &allReplies()
 }
 } // namespace
 
-UnsentReply::UnsentReply(ISocket &socket)
-    : socket(&socket), since(nsTick()), lastTaken(since), memory(replyMemory, MemoryUse::leaving, keyOfClient(socket))
+UnsentReply::UnsentReply(ISocket &socket) : socket(&socket), since(nsTick()), lastTaken(since)
 {
     AllReplies &all = allReplies();
     LockScope block(all.lock);
@@ -40,13 +39,12 @@ UnsentReply::~UnsentReply()
     all.replies.erase(this);
 }
 
-void UnsentReply::add(MemoryBuffer &&part)
+void UnsentReply::add(ReplyPart &&part)
 {
     if (!part.length())
         return;
     LockScope block(lock);
     left += part.length();
-    memory.add(part.length());
     parts.push_back(std::move(part));
 }
 
@@ -65,11 +63,14 @@ bool UnsentReply::sendSome(uint64_t &most)
     LockScope block(lock);
     if (hasEnded)
         throw makeSocketError(SocketBrokenPipe, "The reply was dropped because its client did not read it");
-    const uint64_t before = left;
+    StringBuffer fromDisk;
     while (!parts.empty() && most) {
-        const MemoryBuffer &first = parts.front();
+        const ReplyPart &first = parts.front();
         const size32_t wanted = std::min(first.length() - sentOfFirst, mostAtOnce);
-        const size32_t sent = socket->writeSome(wanted, first.toByteArray() + sentOfFirst);
+        const char *const bytes = first.read(sentOfFirst, wanted, fromDisk);
+        if (!bytes)
+            break;
+        const size32_t sent = socket->writeSome(wanted, bytes);
         if (sent) {
             lastTaken.store(nsTick(), std::memory_order_relaxed);
             taken += sent;
@@ -84,11 +85,7 @@ bool UnsentReply::sendSome(uint64_t &most)
         if (sent < wanted)
             break;
     }
-    if (parts.empty())
-        return true;
-    memory.add(left - before);
-    memory.wait(socket->queryHandle(), before - left, [this] { end("other replies need its memory"); });
-    return false;
+    return parts.empty();
 }
 
 bool UnsentReply::send(unsigned ms, uint64_t most)

@@ -3,7 +3,7 @@
 #include "platform/core/buffer.h"
 #include "platform/core/refcount.h"
 #include "platform/threads/lock.h"
-#include "platform/web/memoryroom.h"
+#include "platform/web/replypart.h"
 
 #include <atomic>
 #include <cstdint>
@@ -13,8 +13,6 @@ class ISocket;
 
 /// The parts of replies that a client has not taken yet, in order. No thread has to wait for the client. Whoever sees
 /// that the socket accepts more data calls `send`.
-///
-/// If replies need more memory than there is, clients that stand still lose theirs (see findNextToEnd).
 class UnsentReply
 {
 public:
@@ -23,7 +21,7 @@ public:
     UnsentReply(const UnsentReply &) = delete;
     UnsentReply &operator=(const UnsentReply &) = delete;
 
-    void add(MemoryBuffer &&part);
+    void add(ReplyPart &&part);
     uint64_t size() const { return left.load(std::memory_order_relaxed); }
     /// Returns true if everything was sent. Returns false if the client takes nothing for `ms`, or after about `most`
     /// bytes. Throws if the connection has ended.
@@ -45,10 +43,9 @@ private:
     std::atomic<uint64_t> left{0}, taken{0}, lastTaken;
     int queued = 0; // how much was in the system's buffer at the last check
 
-    std::atomic<bool> hasEnded{false}; // because of the client, or because others need the memory
+    std::atomic<bool> hasEnded{false}; // because of the client
 
-    Mutex lock; // taken before that of the memory
-    std::deque<MemoryBuffer> parts GUARDED_BY(lock);
+    Mutex lock;
+    std::deque<ReplyPart> parts GUARDED_BY(lock);
     size32_t sentOfFirst GUARDED_BY(lock) = 0;
-    MemoryShare memory;
 };

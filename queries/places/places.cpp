@@ -55,6 +55,6 @@ QUIRN_QUERY
 {
     const auto words = inputs(STEPS(OneWord(0)), STEPS(OneWord(1)), STEPS(OneWord(2)), STEPS(OneWord(3)));
     const auto found = words >> STEPS(UsedWords, Ranked, Split);
-    found >> STEPS(Totals(total), QueryResult("Total"));
+    found >> STEPS(Totals(total, "regions = rows"), QueryResult("Total"));
     found >> STEPS(Sort("-score, code"), Page(10), Regions, QueryResult("Regions"));
 };

@@ -15,6 +15,6 @@ struct Names : KeyedJoin
 
 QUIRN_QUERY
 {
-    STEPS(IndexTotals("places::regions", regionByCode, "country", counted), TopRows("-regions, country", 5), Names,
-          QueryResult("Countries"));
+    STEPS(IndexTotals("places::regions", regionByCode, "country", counted, "regions = rows"),
+          TopRows("-regions, country", 5), Names, QueryResult("Countries"));
 };

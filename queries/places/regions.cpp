@@ -7,7 +7,7 @@ static const RowFormat wanted("string code");
 struct Regions : KeyedJoin
 {
     Regions() : KeyedJoin("places::regions", regionByCode, region) { fromRequest("type", type); }
-    unsigned getJoinFlags() override { return JFnewfilters | JFleftouter; } // also codes that no region has
+    unsigned getJoinFlags() override { return JFleftouter; } // also codes that no region has
     void choose(Conditions &conditions, const void *row) override
     {
         conditions.equals("code", wanted.read(row).getText(0));

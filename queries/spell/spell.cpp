@@ -35,7 +35,7 @@ struct Letters : CTakesValues<IHVundInlineTableArg>
 struct Names : KeyedJoin
 {
     Names() : KeyedJoin("characters::by_code", byCode, "characters::all", character, spelt) {}
-    unsigned getJoinFlags() override { return JFnewfilters | JFleftouter; } // also letters without a name
+    unsigned getJoinFlags() override { return JFleftouter; } // also letters without a name
     void choose(Conditions &conditions, const void *row) override
     {
         conditions.equals("code", letter.read(row).getText(1));

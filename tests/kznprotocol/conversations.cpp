@@ -3,7 +3,7 @@
 #include "kzn/kzn/process.h"
 #include "platform/observe/health.h"
 #include "platform/tree/xml.h"
-#include "platform/web/memoryroom.h"
+#include "platform/web/replypart.h"
 #include "tests/kit/directory.h"
 #include "tests/kit/scarcity.h"
 #include "tests/kit/soon.h"
@@ -596,33 +596,26 @@ TEST_F(ListenerTest, SlowReadersTakeNoWorkerAndLoseNothing)
         EXPECT_EQ(hash(hearAll(*slow[i])), hash(answers[i % std::size(requests)].substr(1))) << i;
 }
 
-/// Clients that read nothing lose their replies after some seconds, if others need the memory. One that reads slowly
-/// gets all of its reply.
+/// Replies that wait for their clients need the disk, and not the memory of others. Nobody loses anything.
 TEST_F(ListenerTest, ClientsThatReadNothingKeepNoMemoryFromOthers)
 {
     serve();
+    const TestDirectory directory;
+    DiskText::setSpace(directory.path.c_str(), 1 << 30);
     const std::string request = post("/any", "text/xml", "<foo><rows>100000</rows><x>1</x></foo>"),
                       answer = ask(request);
     replyMemory.set(answer.size() * 5);
-    Owned<ISocket> reader(connect());
-    say(*reader, request);
-    std::string read = hear(*reader, answer.size() / 50);
     std::vector<Owned<ISocket>> silent;
-    for (int i = 0; i < 10; i++) {
+    for (int i = 0; i < 20; i++) {
         silent.emplace_back(connect());
         say(*silent.back(), request);
         hear(*silent.back(), 1);
     }
-    unsigned refused = 0;
-    for (ElapsedTimer waiting; ask(request) != answer && waiting.elapsedMs() < patienceMs; refused++) {
-        sleepMs(100);
-        if (read.size() < answer.size() / 2)
-            read += hear(*reader, answer.size() / 50);
-    }
-    EXPECT_GT(refused, 0u);
     EXPECT_TRUE(ask(request) == answer);
-    EXPECT_TRUE(withoutDates(read + hearAll(*reader)) == answer);
+    for (const Owned<ISocket> &client : silent)
+        EXPECT_TRUE(withoutDates(answer.substr(0, 1) + hearAll(*client)) == answer);
     replyMemory.set(1 << 30);
+    DiskText::setSpace("", 0);
 }
 
 TEST_F(ListenerTest, KeptConnectionsGiveWayToNewClients)

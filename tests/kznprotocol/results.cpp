@@ -21,7 +21,12 @@ public:
     std::string sent;
 
     void write(const void *data, unsigned length) override { sent.append(static_cast<const char *>(data), length); }
-    void write(MemoryBuffer &&taken) override { write(taken.toByteArray(), taken.length()); }
+    void write(ReplyPart &&taken) override
+    {
+        StringBuffer bytes;
+        taken.appendTo(bytes);
+        write(bytes.text(), bytes.length());
+    }
     bool sendText(const void *source, unsigned length, const void *text, bool last) override
     {
         if (textSource && source != textSource)
@@ -51,7 +56,7 @@ private:
     void setHttpMode(bool) override {}
     void setAdaptiveRoot(bool) override {}
     HttpReply &queryReply() override { throwInternalError(); }
-    MemoryShare *queryReplyMemory() override { return nullptr; }
+    uint64_t queryClient() const override { return 0; }
     void flush() override {}
     void keepUnsent(std::function<bool()>) override {}
     bool sendRest(unsigned) override { return true; }

@@ -143,6 +143,7 @@ TEST_F(Description, MistakesAreToldWithTheirLine)
         {inSubgraph("<Activity id='2' kind='sort' in='3'/><Activity id='3' kind='sort' after='2'/>"),
          "2: activity 2 depends on itself"},
         {inSubgraph("<Activity id='2' kind='sort' inn='3'/>"), "4: unknown attribute \"inn\""},
+        {inSubgraph("<Activity id='2' kind='hashaggregate' grouped='ture'/>"), "4: grouped has to be true or false"},
         {inSubgraph(
              "<Activity id='2' kind='split'/>\n<Activity id='3' kind='sort' in='2'/>\n<Activity id='4' kind='sort' "
              "in='2'/>"),
@@ -152,6 +153,8 @@ TEST_F(Description, MistakesAreToldWithTheirLine)
         {inSubgraph("<Activity id='2' kind='loopcount'/>"),
          "4: a loop needs a body: add a ChildQuery of=\"2\" next to it"},
         {"<Query>\n<Grahp/></Query>", "2: unknown element \"Grahp\""},
+        {"<Query>\n<Option naem='timeLimit' value='1'/></Query>", "2: unknown attribute \"naem\""},
+        {"<Query>\n<Option name='timeLimit'>100</Option></Query>", "2: an Option needs the attributes name and value"},
         {"<Query>\n<Workflow><Item wfid='1' mode='often'/></Workflow></Query>",
          "2: Workflow item 1 has the unknown mode \"often\""},
         {"<Query><Workflow>\n<item wfid='1'/></Workflow></Query>", "2: unknown element \"item\""},

@@ -1077,15 +1077,19 @@ TEST(ShortFormChecks, RefuseTotalsThatLoseWhatTheySum)
         {"string town; unsigned4 weight", "", "weight is a unsigned4, which cannot hold all digits of a real8"},
         {"string town; decimal12_4 weight", "", "weight is a decimal12_4"},
         {"string town; string name", "", "name is neither a part of the key nor a number that can be summed"},
-        {"string town; unsigned4 n; unsigned4 mean", "mean = n / n", "mean cannot hold the digits of a quotient"},
-        {"string town; unsigned4 n; real8 mean", "mean = price / n", "price is not a field of the totals"},
+        {"string town; unsigned4 n; unsigned4 mean", "n = rows, mean = n / n",
+         "mean cannot hold the digits of a quotient"},
+        {"string town; unsigned4 n; real8 mean", "n = rows, mean = price / n", "price is not a field of the totals"},
         {"string town; unsigned4 n", "n = highest prise", "prise is not a field of the rows"},
         {"string town; unsigned4 n", "n = largest price", "is not understood"},
         {"string town; string most", "most = highest name", "most has to be a number, or to have the same type"},
         {"string town; string10 most", "most = highest day", ""},
-        {"string town; decimal12_4 price; unsigned4 n; decimal9_2 mean", "mean = price / n", ""},
+        {"string town; decimal12_4 price; unsigned4 n; decimal9_2 mean", "n = rows, mean = price / n", ""},
         {"string town; real8 price; real8 weight", "", ""},
-        {"string town; real4 n", "", "n is a real4"},
+        {"string town; real4 n", "n = rows", "n is a real4"},
+        {"string town; unsigned4 sales", "", "there is no field sales in \"string town; decimal8_4 price;"},
+        {"string town; real8 mean; unsigned4 rows", "", "there is no field mean in"},
+        {"string town; unsigned4 price; unsigned4 rows", "price = rows", ""},
     };
     static const RowFormat sale("string town; decimal8_4 price; real8 weight; string name; string10 day");
     for (auto &one : cases) {

@@ -185,8 +185,9 @@ TEST(Slips, OfOwnCodeAreToldWhenItRuns)
         {[](auto &out, auto *row) { return cents.write(out).put("Tea").skip().copySame(order.read(row)).finish(); },
          "Tea,0; Tea,0"},
         {[](auto &out, auto *) { return person.write(out).put("Tea").put("Ulm").finish(); },
-         "Activity 2 has rows of \"string name; unsigned4 cents\", but the code of its helper writes \"string name; "
-         "string town\""},
+         "The rows have to be \"string name; unsigned4 cents\", but the code of the helper writes \"string name; "
+         "string "
+         "town\""},
     };
     for (const auto &one : cases) {
         TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='project' in='1'/>"

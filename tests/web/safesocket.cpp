@@ -468,7 +468,7 @@ TEST_F(HttpTest, RequestArrays)
     try { // a member that fails half way leaves nothing
         ReplyMemberScope member(*server);
         server->write("half", 4);
-        server->write(MemoryBuffer(100000, std::string(100000, 'x').data())); // too long to be copied
+        server->write(ReplyPart(MemoryBuffer(100000, std::string(100000, 'x').data()))); // too long to be copied
         throw 1;
     } catch (int) {
     }
@@ -512,14 +512,14 @@ TEST_F(HttpTest, RepliesHaveALimit)
         MessageAudience audience; // an operator's error has status 503
     } cases[] = {{1, 2000000, 0, MSGAUD_user},
                  {1, 2000000, 100000, MSGAUD_user},
-                 {4, 300000, 0, MSGAUD_user},
+                 {4, 300000, 0, MSGAUD_operator},
                  {1, 2000000, 700000, MSGAUD_operator}};
     for (auto &c : cases) {
         server->queryReply().reset();
-        server->queryReply().begin(http);
+        server->queryReply().begin(http, 0);
         mode("foo");
-        MemoryShare others(replyMemory, MemoryUse::leaving);
-        others.add(c.ofOthers);
+        MemoryRoom others(replyMemory);
+        others.set(c.ofOthers);
         QuietLogger logger;
         std::vector<Owned<FlushingStringBuffer>> results;
         EXPECT_EQ(errorOf([&] {

@@ -284,7 +284,7 @@ bool CQuirnServerKeyedJoinBase::putJoined(const Output &out)
 
 template <class Transform> bool CQuirnServerKeyedJoinBase::makeRow(const Output &out, Transform transform)
 {
-    return out.batch.make(out.allocator, meta.getInitialSize(), [&](ARowBuilder &row) {
+    return out.batch.make(out.allocator, meta, [&](ARowBuilder &row) {
         const size32_t size = wrapped([&] { return transform(row); });
         if (size)
             countRow();

@@ -1,4 +1,5 @@
 #include "kzn/kzn/errors.h"
+#include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznplan/silenthelper.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/graphresults.h"
@@ -55,7 +56,7 @@ public:
     {
         ActivityTimer timer(activityStats, timeActivities);
         if (!inputStream)
-            throwError(errorUnknownQuery, "This query is a library: only other queries can call it");
+            refuseWithoutInput();
         return counted(losesGroups ? nextUngrouped(*inputStream) : inputStream->nextRow());
     }
 
@@ -67,6 +68,17 @@ protected:
     }
 
 private:
+    [[noreturn]] void refuseWithoutInput() const
+    {
+        if (!factory->queryQueryFactory().isQueryLibrary())
+            throwError(errorGraphResult,
+                       "A localstreamread gets its rows from the caller of a library. To read what the "
+                       "same query has written, use localresultread");
+        if (sequence)
+            throwErrorf(errorGraphResult, "The caller of this library does not give it an input %u", sequence);
+        throwError(errorUnknownQuery, "This query is a library: only other queries can call it");
+    }
+
     unsigned sequence = 0;
     bool losesGroups = false; // drops groups of the caller that the graph does not expect
 };

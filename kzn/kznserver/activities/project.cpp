@@ -77,7 +77,7 @@ protected:
                 checkStep();
                 const auto write = [&](ARowBuilder &out) { return transform(out, row); };
                 if (!mayChoose) {
-                    processed += batch.make(allocator, meta.getInitialSize(), write);
+                    processed += batch.make(allocator, meta, write);
                     continue;
                 }
                 quirnmem::OwnedRow made;

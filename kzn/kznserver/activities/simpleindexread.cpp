@@ -101,8 +101,7 @@ protected:
                 return writeRow(row, keyRow, isCandidate);
             };
             quirnmem::OwnedRow row;
-            const bool isMade =
-                mayChoose ? chosen.make(write, row) : batch.make(allocator, meta.getInitialSize(), write);
+            const bool isMade = mayChoose ? chosen.make(write, row) : batch.make(allocator, meta, write);
             if (row)
                 batch.add(row.detach());
             callback.finishedRow();

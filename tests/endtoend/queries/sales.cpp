@@ -15,6 +15,6 @@ struct Days : IndexRead
 };
 
 QUIRN_HELPER(2, Days)
-QUIRN_HELPER(3, Totals(sale, total))
+QUIRN_HELPER(3, Totals(sale, total, "sales = rows"))
 QUIRN_RESULT(4, 0, "Total", total)
 QUIRN_PROCESS("graph1")
