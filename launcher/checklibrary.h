@@ -142,8 +142,8 @@ inline std::vector<std::string> checkQuery(const IQueryDll &dll)
     if (!workunit)
         throwError(MSGAUD_user, errorInternal, "This library has no query");
     checkWorkunitVersionConsistency(&dll);
-    if (const std::string unknown = findUnknownOption(*workunit); !unknown.empty())
-        throwErrorf(MSGAUD_user, errorInternal, "There is no option %s", unknown.c_str());
+    if (const std::string mistake = findWrongOption(*workunit); !mistake.empty())
+        throwError(MSGAUD_user, errorInternal, mistake.c_str());
     std::vector<std::string> notes = checkLoading(dll);
     LibraryCheck check(dll);
     for (unsigned i = 0; i < workunit->numGraphs(GraphTypeActivities); i++) {

@@ -9,6 +9,7 @@
 // sources, and data that a query reads together with it.
 
 #include "launcher/dataprogram.h"
+#include "launcher/unreadfiles.h"
 #include "platform/core/clock.h"
 #include "platform/core/error.h"
 #include "platform/io/heldfiles.h"
@@ -74,6 +75,23 @@ public:
                 }))
                 names += query + ",";
         return names;
+    }
+
+    /// Returns nothing if some programs are unknown, because they could not be built or loaded.
+    ProgramFiles listFiles() const
+    {
+        ProgramFiles files;
+        if (!unloadable.empty() || unbuilt.length())
+            return files;
+        for (const std::string &file : DataProgram::listMadeFiles())
+            files.writers[file];
+        for (const Step &step : steps) {
+            files.read[step.program.getName()] = step.program.queryRead();
+            for (auto &[file, writer] : files.writers)
+                if (step.program.hasWritten(file))
+                    writer = step.program.getName();
+        }
+        return files;
     }
 
 private:

@@ -241,19 +241,19 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
 
 int main(int argc, char **argv)
 {
-    checkOptions(argv, usage,
-                 {{"querySet"},
-                  {"id"},
-                  {"packages"},
-                  {"remove", OwnOption::Values},
-                  {"removeFile", OwnOption::Values},
-                  {"createStore", OwnOption::Flag},
-                  {"wait"},
-                  {"trial"},
-                  {"servers"}});
+    const std::vector<OwnOption> own = {{"querySet"},
+                                        {"id"},
+                                        {"packages"},
+                                        {"remove", OwnOption::Values},
+                                        {"removeFile", OwnOption::Values},
+                                        {"createStore", OwnOption::Flag},
+                                        {"wait"},
+                                        {"trial"},
+                                        {"servers"}};
+    checkOptions(argv, usage, own);
     removeLog(); // the program itself says what is wrong
     const Removals removals{readValues(argv, "remove"), readValues(argv, "removeFile")};
-    return withOptions(argv, [&](const IPropertyTree &options, const std::vector<const char *> &libraries) {
+    return withOptions(argv, own, [&](const IPropertyTree &options, const std::vector<const char *> &libraries) {
         const Outcome outcome = work(options, libraries, removals);
         if (outcome == Outcome::Unclear)
             fputs(usage, stderr);

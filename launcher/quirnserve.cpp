@@ -14,6 +14,7 @@
 
 #include <csignal>
 #include <cstdio>
+#include <fstream>
 #include <functional>
 #include <spawn.h>
 #include <sys/prctl.h>
@@ -48,6 +49,8 @@ struct Arguments
                 service = argument.substr(10);
             else if (argument.starts_with("--unbuilt="))
                 splitList(argument.c_str() + 10, ',', unbuilt, true);
+            else if (argument.starts_with("--createStore")) // it always does
+                continue;
             else if (argument.starts_with("--greet="))
                 greeted = atoi(argument.c_str() + 8);
             else if (argument.starts_with("--mistakes="))
@@ -58,6 +61,12 @@ struct Arguments
             return option.starts_with("--config=") || option.starts_with("--querySets=");
         });
         options = readNodeArguments(std::move(options));
+    }
+
+    bool hasQuery(const std::string &name) const
+    {
+        return std::any_of(libraries.begin(), libraries.end(),
+                           [&](const std::string &library) { return getQueryName(library) == name; });
     }
 
     std::vector<std::string> options, libraries;
@@ -220,9 +229,6 @@ public:
     bool renew(Mistakes &mistakes)
     {
         bool isRunning = node.isRunning();
-        if (isRunning) // a new node reports this itself
-            for (const std::string &name : findUnknownOptions(options))
-                fprintf(stderr, "There is no option %s\n", name.c_str());
         if (isRunning)
             followNode();
         connect();
@@ -232,7 +238,8 @@ public:
                     std::string(arguments.unbuilt.item(i)) +
                     ": its present version could not be built, as shown above. If an earlier one is published, it "
                     "stays in use");
-        const std::string waiting = makeData(mistakes);
+        ProgramFiles files;
+        const std::string waiting = makeData(mistakes, files);
         isRunning = isRunning || node.isRunning() || isStarting(); // it may have been started in the meantime
         if (isRunning && node.hasOtherEngine()) {
             mistakes.push_back(getNodeName() +
@@ -241,6 +248,7 @@ public:
             return true;
         }
         publish(waiting, mistakes);
+        FileReaders(files).printNotes();
         const std::string &unit = arguments.service;
         if (isRunning)
             reload(mistakes);
@@ -299,7 +307,7 @@ private:
                run("/usr/bin/systemctl", {"is-active", "--quiet", arguments.service}) == 0;
     }
     /// Returns the queries whose new versions have to wait for their data.
-    std::string makeData(Mistakes &mistakes) const
+    std::string makeData(Mistakes &mistakes, ProgramFiles &files) const
     {
         const MoreOpenFiles more;
         std::vector<std::string> programs, queries;
@@ -320,6 +328,7 @@ private:
             return reason;
         });
         data.publish();
+        files = data.listFiles();
         return data.listWaiting();
     }
     void publish(const std::string &waiting, Mistakes &mistakes) const
@@ -384,14 +393,23 @@ private:
     const OwnNode node;
 };
 
+/// Returns false also for a process that has ended and is still listed, because its caller has not waited for it yet.
+static bool isAlive(pid_t process)
+{
+    std::ifstream status("/proc/" + std::to_string(process) + "/stat");
+    std::string text;
+    std::getline(status, text);
+    const size_t state = text.rfind(") "); // after the name of the program
+    return state != text.npos && text[state + 2] != 'Z';
+}
+
 void Service::greet() const
 {
     constexpr unsigned pauseMs = 100, patienceMs = 600000;
     Owned<IPropertyTree> state;
     for (;; sleepMs(pauseMs)) {
-        const bool isStarting = kill(arguments.greeted, 0) == 0; // the program that starts a daemon ends when the
-                                                                 // daemon serves
-        state = node.askNewNode("reload", patienceMs);           // its answer names what cannot be served
+        const bool isStarting = isAlive(arguments.greeted); // the program that starts a daemon ends when it serves
+        state = node.askNewNode("reload", patienceMs);      // its answer names what cannot be served
         if (state)
             break;
         if (!isStarting)
@@ -399,7 +417,11 @@ void Service::greet() const
     }
     StringArray querySets, examples;
     splitList(options.queryAttribute("@querySets"), ',', querySets, true);
-    splitList(arguments.examples.c_str(), ',', examples, true);
+    StringArray all;
+    splitList(arguments.examples.c_str(), ',', all, true);
+    for (unsigned i = 0; i < all.length(); ++i) // the user may have removed the query of an example
+        if (const std::string example = all.item(i); arguments.hasQuery(example.substr(0, example.find_first_of("/?"))))
+            examples.append(example.c_str());
     const std::string address = node.getAddress() + "/" + (querySets.length() ? querySets.item(0) : "");
     fprintf(stderr, "\nServing the queries at %s until you press Ctrl-C.%s\n\n", address.c_str(),
             examples.length() ? " In another terminal, try:" : "");
@@ -460,7 +482,7 @@ int main(int argc, const char **argv)
     bool isServed = false;
     Mistakes mistakes;
     const int result =
-        withOptions(pointersTo(arguments.options).data(), [&](const IPropertyTree &options, const auto &) {
+        withOptions(pointersTo(arguments.options).data(), {}, [&](const IPropertyTree &options, const auto &) {
             keepNewFilesApart(""); // so that they are visible here
             Service service(options, arguments);
             if (arguments.greeted)

@@ -36,9 +36,11 @@ static SplitOptions readSplitOptions(const IPropertyTree &options, unsigned numP
 
 int main(int argc, char **argv)
 {
-    checkOptions(argv, usage, {{"parts"}, {"as"}, {"overwrite", OwnOption::Flag}, {"keyFile"}, {"blobs"}, {"servers"}});
+    const std::vector<OwnOption> own = {{"parts"},   {"as"},    {"overwrite", OwnOption::Flag},
+                                        {"keyFile"}, {"blobs"}, {"servers"}};
+    checkOptions(argv, usage, own);
     removeLog(); // the program itself says what is wrong
-    return withOptions(argv, [](const IPropertyTree &options, const std::vector<const char *> &files) {
+    return withOptions(argv, own, [](const IPropertyTree &options, const std::vector<const char *> &files) {
         const char *newName = options.queryAttribute("@as");
         const int numParts = options.readInt("@parts");
         if (files.size() != 1 || numParts < 1) {

@@ -5,13 +5,13 @@
 #include "kzn/kznmain/options.h"
 #include "platform/core/caught.h"
 #include "platform/core/error.h"
-#include "platform/core/misspelt.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/traceflags.h"
 #include "platform/store/nodegroup.h"
 #include "platform/store/store.h"
 #include "platform/store/storeplace.h"
 #include "platform/tree/config.h"
+#include "platform/tree/optionform.h"
 #include "platform/workunit/workunit.h"
 
 #include <algorithm>
@@ -45,13 +45,10 @@ inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
         mayCreate && mustExist && isMissing ? ". If there is no store yet, create it with --createStore" : "");
 }
 
+/// Returns whether a node has this option, which may be in one of its sections.
 inline bool isNodeOption(std::string_view name)
 {
-    if (name == "config" || name.find('.') != name.npos)
-        return true;
-    Owned<IPropertyTree> option(createPTree("quirn"));
-    option->setAttribute(("@" + std::string(name)).c_str(), "");
-    return findUnknownOptions(*option).empty();
+    return name == "config" || name.find('.') != name.npos || queryOptionForm().find(name);
 }
 
 /// An option that a program has besides those of a node.
@@ -83,8 +80,7 @@ inline std::string findMistake(std::string_view argument, const std::vector<OwnO
     }
     if (isNodeOption(name))
         return {};
-    MeantName similar(name);
-    compareOptions(similar);
+    MeantName similar = queryOptionForm().compare(name);
     for (const OwnOption &one : own)
         similar.compare(one.name);
     std::string meant(similar.queryMeant());
@@ -121,9 +117,30 @@ inline std::vector<std::string> readValues(char **argv, const char *name)
     return values;
 }
 
+/// Reads the configuration of the node. The node refuses one with mistakes, but a program that only needs the store
+/// tells them and goes on.
+inline IPropertyTree *loadOptions(char **argv, const std::vector<OwnOption> &own) // new reference
+{
+    OptionForm form = queryOptionForm();
+    for (const OwnOption &one : own)
+        form.add(one.name, OptionForm::Value);
+    const auto load = [argv](const OptionForm *known) {
+        return loadConfiguration("version: \"1.0\"\nquirn:\n", argv, "quirn", "QUIRN", nullptr, known);
+    };
+    try {
+        return load(&form);
+    } catch (IException *e) {
+        Owned<IException> mistakes(e);
+        IPropertyTree *options = load(nullptr); // throws if the file cannot be read at all
+        StringBuffer text;
+        fprintf(stderr, "%s\n", e->errorMessage(text).text());
+        return options;
+    }
+}
+
 /// Calls `work` with the options and the other arguments. Returns the program's exit status, which is 1 if `work`
 /// throws or returns false.
-template <class Work> int withOptions(char **argv, Work work)
+template <class Work> int withOptions(char **argv, const std::vector<OwnOption> &own, Work work)
 {
     int result = 1;
     traceLevel = 0; // a tool needs no log
@@ -132,7 +149,7 @@ template <class Work> int withOptions(char **argv, Work work)
         for (char **argument = argv + 1; *argument; ++argument)
             if (strncmp(*argument, "--", 2) != 0)
                 others.push_back(*argument);
-        Owned<IPropertyTree> options(loadConfiguration("version: \"1.0\"\nquirn:\n", argv, "quirn", "QUIRN", nullptr));
+        Owned<IPropertyTree> options(loadOptions(argv, own));
         settleForms(*options);
         result = work(*options, others) ? 0 : 1;
     } catch (...) { // also exceptions of the standard library, for example for a folder that may not be read

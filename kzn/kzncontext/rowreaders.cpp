@@ -213,7 +213,12 @@ private:
         while (IColumnProvider *columns = rows->queryNext()) {
             NullDiskCallback callback;
             RtlDynamicRowBuilder builder(rowAllocator.get());
-            if (size32_t size = rowTransformer->transform(builder, columns, &callback))
+            const size32_t size = rowTransformer->transform(builder, columns, &callback);
+            if (const std::string unknown = rows->findUnknown(); !unknown.empty())
+                throwErrorf(MSGAUD_user, errorBadText,
+                            "the query knows no field of one of the rows, such as \"%.100s\". Check the spelling",
+                            unknown.c_str());
+            if (size)
                 return builder.finish(size);
         }
         return nullptr;

@@ -43,6 +43,13 @@ public:
     IGlobalCodeContext *queryGlobalCodeContext() override { return this; }
     IEngineContext *queryEngineContext() override { return this; }
     void watchHolding(std::function<void(bool isHeld)> watcher) override;
+    void watchGraphs(std::function<void(const char *graph)> watcher) override { graphWatcher = std::move(watcher); }
+    void executeGraph(const char *name, bool realVund, unsigned parentExtractSize, const void *parentExtract) override
+    {
+        if (graphWatcher)
+            graphWatcher(name);
+        CQuirnContextBase::executeGraph(name, realVund, parentExtractSize, parentExtract);
+    }
     void allowOtherVersion(std::function<bool()> hasOther) override { hasOtherVersion = std::move(hasOther); }
     bool endForOtherVersion() override;
     void process() override;
@@ -214,6 +221,7 @@ private:
     const unsigned protocolFlags = 0;
     AskedThreads askedThreads;
     const bool isOnce = false;
+    std::function<void(const char *graph)> graphWatcher;
     IRunCheck *outerRun = nullptr; // null unless `isOnce`; ends the run when nobody needs the values any more
     CQuirnServerDebugContext *debugSession = nullptr; // the same as `debugContext`; null unless the run is being
                                                       // debugged

@@ -69,6 +69,11 @@ void AccessTable::add(bool allow, bool allowBlind, const char *ip, const char *m
         throwError(errorInvalidRule, "ip not specified");
     IpSubnet subnet;
     const char *oneAddress = ip && strchr(ip, ':') ? "ffff:ffff:ffff:ffff:ffff:ffff:ffff:ffff" : "255.255.255.255";
+    if (ip && !IpAddress().setNumeric(ip))
+        throwErrorf(MSGAUD_operator, errorInvalidRule,
+                    "Invalid ip \"%.100s\": write an address such as 10.1.2.3. For a network, write its mask, too: "
+                    "ip: 10.1.2.0 and mask: 255.255.255.0",
+                    ip);
     if (!subnet.set(ip ? ip : "0.0.0.0", mask ? mask : ip ? oneAddress : "0.0.0.0"))
         throwError(errorInvalidRule, "Invalid mask");
     std::unique_ptr<Rule> rule(

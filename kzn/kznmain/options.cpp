@@ -5,7 +5,6 @@
 #include "kzn/kzn/traceoptions.h"
 #include "kzn/kznmain/optiontable.h"
 #include "platform/core/error.h"
-#include "platform/core/misspelt.h"
 #include "platform/formats/pipeprograms.h"
 #include "platform/index/keycache.h"
 #include "platform/io/socket.h"
@@ -21,8 +20,7 @@
 #include "platform/web/memoryroom.h"
 #include "platform/web/websettings.h"
 #include "platform/workunit/workunit.h"
-#include <charconv>
-#include <string_view>
+#include <cstring>
 
 const TraceOptions quirnTraceOptions = {
     {"traceNone", traceNone},
@@ -59,82 +57,6 @@ const TraceOptions quirnTraceOptions = {
 
 namespace {
 
-std::string_view trimmed(const char *text)
-{
-    std::string_view value = text;
-    constexpr const char *blanks = " \t\r\n";
-    size_t begin = value.find_first_not_of(blanks);
-    return begin == value.npos ? std::string_view() : value.substr(begin, value.find_last_not_of(blanks) - begin + 1);
-}
-
-template <class T> bool isWhole(std::string_view text, T &value)
-{
-    if (text.starts_with('+'))
-        text.remove_prefix(1);
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    return error == std::errc() && end == text.data() + text.size();
-}
-
-bool readNumber(std::string_view text, int64_t least, uint64_t most, int64_t &value)
-{
-    if (isWhole(text, value))
-        return value >= least && (value < 0 || uint64_t(value) <= most);
-    uint64_t large; // a bit mask
-    if (!isWhole(text, large) || large > most)
-        return false;
-    value = int64_t(large);
-    return true;
-}
-
-bool readFlag(const char *text, int64_t &value)
-{
-    for (const char *yes : {"true", "yes", "on"}) {
-        if (equalNoCase(text, yes)) {
-            value = 1;
-            return true;
-        }
-    }
-    for (const char *no : {"false", "no", "off"}) {
-        if (equalNoCase(text, no)) {
-            value = 0;
-            return true;
-        }
-    }
-    if (!isWhole(std::string_view(text), value))
-        return false;
-    value = value != 0;
-    return true;
-}
-
-// Returns null, or a description of what the text should be.
-const char *parseValue(OptionType type, const char *text, OptionValue &value)
-{
-    value.text = text;
-    if (type == OptionType::Text)
-        return nullptr;
-    std::string word(trimmed(text));
-    switch (type) {
-    case OptionType::Bool:
-        return readFlag(word.c_str(), value.number) ? nullptr : "true or false";
-    case OptionType::Int: // unsigned settings may use the upper half of the range
-        return readNumber(word, INT32_MIN, UINT32_MAX, value.number) ? nullptr : "a whole number";
-    case OptionType::Int64:
-        return readNumber(word, INT64_MIN, UINT64_MAX, value.number) ? nullptr : "a whole number";
-    case OptionType::Real: {
-        auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), value.real);
-        return error == std::errc() && end == word.data() + word.size() ? nullptr : "a number";
-    }
-    default:
-        try {
-            value.number = int64_t(parseSize(word.c_str()));
-            return nullptr;
-        } catch (IException *e) {
-            e->Release();
-            return "a size such as 500M or 4G";
-        }
-    }
-}
-
 const char *plainName(const char *path)
 {
     const char *at = strchr(path, '@');
@@ -164,9 +86,10 @@ void readOption(const Option &option, const IPropertyTree &from)
 bool readPresent(const char *path, OptionType type, const IPropertyTree &from, OptionValue &value)
 {
     const char *text = from.queryText(path);
-    if (!text || (type != OptionType::Text && trimmed(text).empty()))
+    if (!text || (type != OptionType::Text && !text[strspn(text, " \t\r\n")]))
         return false;
-    if (const char *wanted = parseValue(type, text, value))
+    value.text = text;
+    if (const char *wanted = parseOption(type, text, value.number, value.real))
         throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - %s should be %s, not '%s'%s", plainName(path),
                     wanted, text, strcmp(text, "true") == 0 ? " (on the command line, write --NAME=VALUE)" : "");
     return true;
@@ -286,12 +209,19 @@ void readModeOptions()
     setStatisticsComponentName(SCTquirn, quirnName.isEmpty() ? "quirn" : quirnName.text());
 }
 
-static bool readChannel(std::string_view item, std::pair<unsigned, unsigned> &channel)
+static bool readChannel(const std::string &item, std::pair<unsigned, unsigned> &channel)
 {
-    size_t colon = item.find(':');
+    const size_t colon = item.find(':');
+    const auto read = [](const std::string &text, unsigned &value) {
+        int64_t number = 0;
+        double real;
+        const bool isNumber = !parseOption(OptionType::Int, text.c_str(), number, real) && number >= 0;
+        value = unsigned(number);
+        return isNumber;
+    };
     channel.second = 0;
-    return isWhole(item.substr(0, colon), channel.first) &&
-           (colon == item.npos || isWhole(item.substr(colon + 1), channel.second));
+    return read(item.substr(0, colon), channel.first) &&
+           (colon == item.npos || read(item.substr(colon + 1), channel.second));
 }
 
 static void readAgentChannels(const char *text)
@@ -491,111 +421,59 @@ static const char *chooseFormat()
     return "ascii";
 }
 
-/// Visits the options of an element's step. Main stands for all other steps.
-template <class F> static void forEachOptionOf(OptionStep step, F visit)
+static OptionForm makeOptionForm()
 {
-    for (const OptionGroup &group : optionTable) {
-        const bool isOfElement = group.step == OptionStep::Access || group.step == OptionStep::Farm;
-        if ((isOfElement ? group.step : OptionStep::Main) == step)
-            for (const Option &option : group.options)
-                visit(option);
+    OptionForm form{OptionForm::Section};
+    for (const OptionGroup &group : optionTable)
+        for (const Option &option : group.options)
+            for (const char *name : {option.name, option.legacy}) {
+                std::string path = group.step == OptionStep::Farm     ? "QuirnFarmProcess/"
+                                   : group.step == OptionStep::Access ? "ACL/Access/"
+                                                                      : "";
+                path += name ? name : option.name;
+                std::erase(path, '@');
+                form.add(path, OptionForm::Value, option.type);
+            }
+    for (const TraceOption &flag : quirnTraceOptions)
+        form.add(flag.name, OptionForm::Value, OptionType::Bool);
+    for (const SectionNames &section : sectionNames) {
+        OptionForm &part = form.add(section.path, section.kind);
+        StringArray names;
+        splitList(section.names, ' ', names);
+        for (unsigned i = 0; i < names.length(); ++i)
+            part.add(names.item(i), OptionForm::Value);
     }
+    return form;
 }
 
-/// Returns "expert" for "expert/@perftrace", and "port" for "@port". An attribute is the only one of its name, while a
-/// list makes several elements.
-static std::string_view firstStepOf(const char *name)
+const OptionForm &queryOptionForm()
 {
-    const std::string_view plain = name + (*name == '@');
-    return plain.substr(0, plain.find('/'));
+    static const OptionForm form = makeOptionForm();
+    return form;
 }
 
-/// Compares a name with those that may appear directly in the element: single values, lists and sections.
-static void compareOptions(MeantName &name, OptionStep step)
+static void addUnknownOptions(const IPropertyTree &element, const OptionForm &place, std::vector<std::string> &unknown)
 {
-    if (step == OptionStep::Main)
-        for (std::string_view layout : {"QuirnServerProcess", "QuirnFarmProcess", "ACL"})
-            name.compare(layout);
-    forEachOptionOf(step, [&](const Option &option) {
-        name.compare(firstStepOf(option.name));
-        if (option.legacy)
-            name.compare(firstStepOf(option.legacy));
-    });
-}
-
-void compareOptions(MeantName &name) { compareOptions(name, OptionStep::Main); }
-
-static bool isOptionOf(const char *attribute, OptionStep step)
-{
-    bool is = false;
-    forEachOptionOf(step, [&](const Option &option) {
-        is |= equalNoCase(option.name, attribute) || (option.legacy && equalNoCase(option.legacy, attribute));
-    });
-    return is;
-}
-
-static MeantName findMeant(std::string_view written, OptionStep step)
-{
-    MeantName name(written);
-    compareOptions(name, step);
-    return name;
-}
-
-/// Adds the unknown names in a section whose options are in the table. For other sections, the table does not list the
-/// names that they may contain.
-static void addUnknownInSection(const IPropertyTree &section, std::vector<std::string> &unknown)
-{
-    const std::string start = std::string(section.queryName()) + "/";
-    bool isKnown = false;
-    forEachOptionOf(OptionStep::Main,
-                    [&](const Option &option) { isKnown |= beginsWithNoCase(option.name, (start + "@").c_str()); });
-    Owned<IPTreeAttributeIterator> attribute(section.getAttributes());
-    for (bool ok = isKnown && attribute->first(); ok; ok = attribute->next())
-        if (!isOptionOf((start + attribute->queryName()).c_str(), OptionStep::Main))
-            unknown.push_back(start + (attribute->queryName() + 1));
-}
-
-static void addUnknownOptions(const IPropertyTree &element, bool isFarm, std::vector<std::string> &unknown)
-{
-    const OptionStep step = isFarm ? OptionStep::Farm : OptionStep::Main;
-    auto add = [&](const char *name) {
-        const bool isOfFarm = !isFarm && findMeant(name, OptionStep::Farm).exists();
-        unknown.push_back(isOfFarm ? std::string(name) + " outside of the entries of QuirnFarmProcess"
-                                   : (isFarm ? "QuirnFarmProcess/" : "") + findMeant(name, step).describe());
+    const auto check = [&](const char *name) {
+        const OptionForm *known = place.find(name);
+        if (!known)
+            unknown.push_back(queryOptionForm().describeUnknown(name, place, element.queryName()));
+        return known;
     };
     for (const IPropertyTree &child : eachMatch(element, "*"))
-        if (!findMeant(child.queryName(), step).exists())
-            add(child.queryName());
-        else if (!isFarm)
-            addUnknownInSection(child, unknown);
+        if (const OptionForm *known = check(child.queryName()); known && known->kind != OptionForm::Value)
+            addUnknownOptions(child, *known, unknown);
     Owned<IPTreeAttributeIterator> attribute(element.getAttributes());
-    for (bool ok = attribute->first(); ok; ok = attribute->next()) {
-        const char *name = attribute->queryName();
-        const bool isTraceFlag =
-            std::any_of(quirnTraceOptions.begin(), quirnTraceOptions.end(),
-                        [name](const TraceOption &flag) { return equalNoCase(flag.name, name + 1); });
-        if (!isOptionOf(name, step) && !isTraceFlag)
-            add(name + 1);
-    }
-}
-
-std::vector<std::string> findUnknownOptions(const IPropertyTree &options)
-{
-    std::vector<std::string> unknown;
-    addUnknownOptions(options, false, unknown);
-    for (const IPropertyTree &farm : eachMatch(options, "QuirnFarmProcess"))
-        addUnknownOptions(farm, true, unknown);
-    unknown.erase(std::unique(unknown.begin(), unknown.end()), unknown.end()); // a list has the same name several times
-    return unknown;
+    for (bool ok = attribute->first(); ok; ok = attribute->next())
+        check(attribute->queryName() + 1);
 }
 
 void readOptions()
 {
-    for (const std::string &name : findUnknownOptions(*topology)) {
-        logOperatorWarning("There is no option %s", name.c_str());
-        if (oneShotQuirn) // a one-shot run has no log
-            fprintf(stderr, "There is no option %s\n", name.c_str());
-    }
+    std::vector<std::string> unknown;
+    addUnknownOptions(*topology, queryOptionForm(), unknown);
+    for (const std::string &mistake : unknown)
+        logOperatorWarning("The configuration has a name that is ignored: %s", mistake.c_str());
     readOptionStep(OptionStep::Main, *topology);
     choosePreferredSubnet();
     setIndexWarningThresholds(topology.get());
@@ -614,19 +492,19 @@ void readOptions()
 
 // ---- Elements ---------------------------------------------------------------------------------------------------
 
-/// Refuses misspelt names. Elsewhere they only cause a warning, but here the name may be that of a list of allowed
-/// clients, and without that list every client would get in.
-static void checkFarm(const IPropertyTree &farm)
+/// Refuses unknown names. In an older configuration they usually cause a warning only, but here the name may be that of
+/// a list of allowed clients, and without that list every client would get in.
+static void refuseUnknown(const IPropertyTree &element, const OptionForm &place, int code)
 {
     std::vector<std::string> unknown;
-    addUnknownOptions(farm, true, unknown);
+    addUnknownOptions(element, place, unknown);
     if (!unknown.empty())
-        throwErrorf(MSGAUD_operator, errorSettings, "There is no option %s", unknown.front().c_str());
+        throwError(MSGAUD_operator, code, unknown.front().c_str());
 }
 
 FarmOptions readFarmOptions(const IPropertyTree &farm)
 {
-    checkFarm(farm);
+    refuseUnknown(farm, *queryOptionForm().find("QuirnFarmProcess"), errorSettings);
     readOptionStep(OptionStep::Farm, farm);
     if (!farmOptions.numThreads)
         farmOptions.numThreads = numServerThreads;
@@ -662,6 +540,12 @@ std::vector<FarmOptions> readFarms(const IPropertyTree &options)
     for (const FarmOptions &farm : farms)
         if (const FarmOptions *&first = farm.isPublic ? clients : operators; farm.port && !first)
             first = &farm;
+    if (operators && !clients)
+        throwError(
+            MSGAUD_operator, errorSettings,
+            "Invalid settings - there is no listener for clients: QuirnFarmProcess only has one with "
+            "`public: false`, which is for commands. Write `- public: false` as an entry of its own, beside that "
+            "of the clients. If you only want the certificate of the issuer \"local\", write `issuer: local`");
     if (!clients || !operators)
         return farms;
     size_t i = 0;
@@ -677,14 +561,10 @@ std::vector<FarmOptions> readFarms(const IPropertyTree &options)
     return farms;
 }
 
-/// Refuses misspelt names and lists. Without them, the statement would apply to other clients than intended.
+/// Refuses lists, too. Without them, the statement would apply to other clients than intended.
 static void checkStatement(const IPropertyTree &access)
 {
-    Owned<IPTreeAttributeIterator> attribute(access.getAttributes());
-    for (bool ok = attribute->first(); ok; ok = attribute->next())
-        if (!isOptionOf(attribute->queryName(), OptionStep::Access))
-            throwErrorf(MSGAUD_operator, errorInvalidRule, "there is no option %s",
-                        findMeant(attribute->queryName() + 1, OptionStep::Access).describe().c_str());
+    refuseUnknown(access, *queryOptionForm().find("ACL")->find("Access"), errorInvalidRule);
     if (const IPropertyTree *child = access.queryChild("*"))
         throwErrorf(MSGAUD_operator, errorInvalidRule, "%s has to be a single value", child->queryName());
 }

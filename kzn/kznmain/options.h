@@ -8,7 +8,7 @@
 #include <vector>
 
 class IPropertyTree;
-class MeantName;
+struct OptionForm;
 
 /// Options that only start-up uses. The comment above each group names the step that sets its fields.
 struct StartupOptions
@@ -62,11 +62,8 @@ void readModeOptions();
 /// needed right after this.
 void readLoggingOptions();
 
-/// Returns the names in the configuration that belong to no option, with a suggestion, as in "prot; did you mean
-/// port?". Otherwise they would be ignored silently.
-std::vector<std::string> findUnknownOptions(const IPropertyTree &options);
-/// Compares a name with those of all options.
-void compareOptions(MeantName &name);
+/// What the configuration of a node may say.
+const OptionForm &queryOptionForm();
 
 /// Reads all other options, including those for the platform's libraries: memory, key caches, transport, performance
 /// monitor, directories.

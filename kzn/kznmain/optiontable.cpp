@@ -199,6 +199,22 @@ void noneWhenEmpty(OptionValue &value)
         value.text = nullptr;
 }
 
+/// A negative limit would count as a very large one.
+void limitMs(OptionValue &value)
+{
+    if (value.number < 0)
+        throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - %s should be 0 or more, not %lld",
+                    value.name + 1, (long long)value.number);
+}
+
+void memorySize(OptionValue &value)
+{
+    if (value.number && value.number < 1 << 20)
+        throwErrorf(MSGAUD_operator, errorSettings,
+                    "Invalid settings - %s should be a size such as %lldM, but %lld are bytes", value.name + 1,
+                    (long long)value.number, (long long)value.number);
+}
+
 void portNumber(OptionValue &value)
 {
     if (value.number < 0 || value.number > 65535)
@@ -512,7 +528,7 @@ const std::vector<OptionGroup> optionTable = {
     {OptionStep::Main,
      {"Memory", "Row memory holds the rows of running queries."},
      {
-         {"@totalMemoryLimit", none, Size, 0, any, to(pendingOptions.totalMemoryLimit),
+         {"@totalMemoryLimit", none, Size, 0, memorySize, to(pendingOptions.totalMemoryLimit),
           "Size of the row memory, such as `4G`. Replies over HTTP may use as much again, and requests half as much. "
           "0: 1 GiB. At most 75% of `resources.memory` is used",
           "totalMemoryLimit: 4G"},
@@ -585,24 +601,24 @@ const std::vector<OptionGroup> optionTable = {
      {"Time limits and priorities", "A query has low, high or SLA priority; SLA is the highest. A query or a request "
                                     "can override the limits that begin with `default`."},
      {
-         {"@defaultLowPriorityTimeLimit", none, Int64, 0, any, to(defaultTimeLimit[LowPriority]),
+         {"@defaultLowPriorityTimeLimit", none, Int64, 0, limitMs, to(defaultTimeLimit[LowPriority]),
           "Milliseconds after which a query of low priority fails. 0: never", "defaultLowPriorityTimeLimit: 10000"},
-         {"@defaultHighPriorityTimeLimit", none, Int64, 0, any, to(defaultTimeLimit[HighPriority]),
+         {"@defaultHighPriorityTimeLimit", none, Int64, 0, limitMs, to(defaultTimeLimit[HighPriority]),
           "Milliseconds after which a query of high priority fails. 0: never"},
-         {"@defaultSLAPriorityTimeLimit", none, Int64, 0, any, to(defaultTimeLimit[SLAPriority]),
+         {"@defaultSLAPriorityTimeLimit", none, Int64, 0, limitMs, to(defaultTimeLimit[SLAPriority]),
           "Milliseconds after which a query of SLA priority fails. 0: never"},
-         {"@defaultLowPriorityTimeWarning", none, Int64, 0, any, to(defaultWarnTimeLimit[LowPriority]),
+         {"@defaultLowPriorityTimeWarning", none, Int64, 0, limitMs, to(defaultWarnTimeLimit[LowPriority]),
           "Milliseconds after which a query of low priority is logged as slow. 0: never",
           "defaultLowPriorityTimeWarning: 100"},
-         {"@defaultHighPriorityTimeWarning", none, Int64, 0, any, to(defaultWarnTimeLimit[HighPriority]),
+         {"@defaultHighPriorityTimeWarning", none, Int64, 0, limitMs, to(defaultWarnTimeLimit[HighPriority]),
           "Milliseconds after which a query of high priority is logged as slow. 0: never"},
-         {"@defaultSLAPriorityTimeWarning", none, Int64, 0, any, to(defaultWarnTimeLimit[SLAPriority]),
+         {"@defaultSLAPriorityTimeWarning", none, Int64, 0, limitMs, to(defaultWarnTimeLimit[SLAPriority]),
           "Milliseconds after which a query of SLA priority is logged as slow. 0: never"},
-         {"@defaultLowPriorityTimeMinimum", none, Int64, 0, any, to(defaultMinTimeLimit[LowPriority]),
+         {"@defaultLowPriorityTimeMinimum", none, Int64, 0, limitMs, to(defaultMinTimeLimit[LowPriority]),
           "Milliseconds that a query of low priority takes at least. Faster replies are held back"},
-         {"@defaultHighPriorityTimeMinimum", none, Int64, 0, any, to(defaultMinTimeLimit[HighPriority]),
+         {"@defaultHighPriorityTimeMinimum", none, Int64, 0, limitMs, to(defaultMinTimeLimit[HighPriority]),
           "Milliseconds that a query of high priority takes at least. Faster replies are held back"},
-         {"@defaultSLAPriorityTimeMinimum", none, Int64, 0, any, to(defaultMinTimeLimit[SLAPriority]),
+         {"@defaultSLAPriorityTimeMinimum", none, Int64, 0, limitMs, to(defaultMinTimeLimit[SLAPriority]),
           "Milliseconds that a query of SLA priority takes at least. Faster replies are held back"},
          {"@lowTimeout", none, Int, 10000, any, to(lowTimeout),
           "If no agent answers for so many milliseconds, a request of low priority fails"},
@@ -1056,6 +1072,24 @@ const std::vector<OptionGroup> optionTable = {
           "File for recorded events"},
      }},
 
+};
+
+const std::vector<SectionNames> sectionNames = {
+    {"ACL", OptionForm::Entries, "name"},
+    {"ACL/Access", OptionForm::Entries, ""},
+    {"Directories", OptionForm::Section, "query data data2 data3 data4 spill temp store"},
+    {"Environment/Cluster", OptionForm::Entries, "name type size process queues"},
+    {"Environment/Cluster/Vund", OptionForm::Entries, "name group"},
+    {"Environment/Software/Directories", OptionForm::Section, "query data data2 data3 data4"},
+    {"EnvironmentValue", OptionForm::Entries, "name value"},
+    {"NAS/Mount", OptionForm::Entries, "prefix local"},
+    {"PreferredCluster", OptionForm::Entries, "name priority"},
+    {"QuirnFarmProcess", OptionForm::Entries, ""},
+    {"QuirnServerProcess", OptionForm::Entries, "netAddress"},
+    {"RemoteFiles/Host", OptionForm::Entries, "address directory"},
+    {"storage/Plane", OptionForm::Entries,
+     "name directory hosts default defaultPersist compressLogicalFiles blockedRandomIOKB"},
+    {"UserMetric", OptionForm::Entries, "name regex"},
 };
 
 static const bool defaultsApplied = (applyOptionDefaults(), true);

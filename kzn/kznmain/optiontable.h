@@ -2,6 +2,7 @@
 #include "kzn/kzn/setting.h"
 #include "platform/core/containers.h"
 #include "platform/core/text.h"
+#include "platform/tree/optionform.h"
 #include <atomic>
 #include <cstdint>
 #include <string>
@@ -14,16 +15,6 @@
 class IPropertyTree;
 struct AccessOptions;
 struct FarmOptions;
-
-enum class OptionType
-{
-    Bool,
-    Int,
-    Int64,
-    Real,
-    Text,
-    Size
-};
 
 struct OptionValue
 {
@@ -167,6 +158,15 @@ struct OptionGroup
     std::vector<Option> options;
 };
 extern const std::vector<OptionGroup> optionTable;
+
+/// The options of a section, or of each entry of a list, that have no rows of their own.
+struct SectionNames
+{
+    const char *path;
+    OptionForm::Kind kind;
+    const char *names; // separated by blanks
+};
+extern const std::vector<SectionNames> sectionNames;
 
 /// Values that start-up uses after their step has been read, and that are not needed later.
 struct PendingOptions

@@ -198,7 +198,7 @@ void Node::live()
 IPropertyTree *readConfiguration(const char **argv, const char *defaultYaml, const char *olderFile)
 {
     const bool isOlder = Owned<IFile>(createFileObject(olderFile))->exists();
-    return loadConfiguration(isOlder ? nullptr : defaultYaml, argv, "quirn", "QUIRN", olderFile);
+    return loadConfiguration(isOlder ? nullptr : defaultYaml, argv, "quirn", "QUIRN", olderFile, &queryOptionForm());
 }
 
 void Node::loadTopology()
@@ -448,7 +448,7 @@ void Node::stopServices()
     for (auto *listener : socketListeners)
         guarded([listener] { listener->stop(); });
     socketListeners.clear();
-    isEndDue = true; // other servers then ask other agents
+    isEndDue = true;        // other servers then ask other agents
     storePatienceMs = 2000; // a silent database must not keep the node from ending
     awaitOnceRuns();
     globalPackageSetManager.clear();

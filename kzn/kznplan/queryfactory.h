@@ -127,6 +127,10 @@ public:
     /// nothing if the first run is to do that. A failure suspends the query.
     virtual void preloadOnce(unsigned patienceMs) const = 0;
     virtual MissingValues findMissingValues() const = 0;
+    /// If two versions of a query have the same code, and a graph has the same inputs in both, it also has the same
+    /// results. 0: this is not known.
+    virtual hash64_t hashCode() const { return 0; }
+    virtual hash64_t hashInputs(const char * /*graph*/) const { return 0; }
     virtual bool isShared() const = 0; // whether anyone besides the caller has a reference
 };
 

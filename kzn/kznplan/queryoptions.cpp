@@ -1,14 +1,18 @@
 #include "kzn/kznplan/queryoptions.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzn/traceoptions.h"
 #include "kzn/kznplan/optionchanges.h"
 #include "kzn/kznprotocol/requesttree.h"
+#include "platform/core/error.h"
 #include "platform/core/misspelt.h"
+#include "platform/core/optionvalue.h"
 #include "platform/observe/traceflags.h"
 #include "platform/threads/cpu.h"
 #include "platform/tree/tree.h"
 #include "platform/workunit/workunit.h"
 
+#include <cstring>
 #include <variant>
 
 namespace {
@@ -20,15 +24,15 @@ constexpr unsigned ofQuerySet = 2;
 constexpr unsigned ofRequest = 4;
 constexpr unsigned elementFirst = 8; // applies if a request has both forms
 
-/// `monostate` marks an option that is read where it is needed.
-using Field = std::variant<std::monostate, bool QueryOptions::*, int QueryOptions::*, unsigned QueryOptions::*,
+/// A type stands for an option that is read where it is needed.
+using Field = std::variant<OptionType, bool QueryOptions::*, int QueryOptions::*, unsigned QueryOptions::*,
                            memsize_t QueryOptions::*>;
 
 /// The workunit uses the name `attribute` without its "@". Requests may give an attribute or an element.
 struct Option
 {
     const char *attribute;
-    const char *element;
+    const char *element; // null: requests can only give an attribute
     Field field;
     unsigned places;
     // For the reference. An option without `help` is accepted, but not shown.
@@ -38,10 +42,10 @@ struct Option
 
 constexpr unsigned anywhere = ofWorkunit | ofQuerySet | ofRequest;
 constexpr unsigned both = ofWorkunit | ofRequest;
-constexpr std::monostate elsewhere;
+constexpr OptionType flag = OptionType::Bool, number = OptionType::Int, text = OptionType::Text;
 
 const Option optionTable[] = {
-    {"@priority", "_Priority", elsewhere, anywhere, "0",
+    {"@priority", "_Priority", number, anywhere, "0",
      "0: low, 1: high, 2: SLA (the highest), -1: in the background. A request can only lower it"},
     {"@timeLimit", "_TimeLimit", &QueryOptions::timeLimit, anywhere, "`defaultLowPriorityTimeLimit`",
      "Milliseconds after which the query fails. 0: never. For other priorities, the default is "
@@ -109,62 +113,91 @@ const Option optionTable[] = {
      "`startInputsSequentially`", "Start the inputs of an activity one after another"},
     {"@traceActivityCharacteristics", "_TraceActivityCharacteristics", &QueryOptions::traceActivityCharacteristics,
      both, "`traceActivityCharacteristics`", "Log what activities know about the rows of their inputs"},
-    {"@layoutTranslation", nullptr, elsewhere, ofWorkunit, "`fieldTranslationEnabled`",
+    {"@layoutTranslation", nullptr, text, ofWorkunit, "`fieldTranslationEnabled`",
      "How files are read whose layout differs from the one that the query expects"},
-    {"@sinkMode", nullptr, elsewhere, ofWorkunit, "`sinkMode`", "How the outputs of a graph run"},
-    {"@maxCsvRowSizeMb", nullptr, elsewhere, ofWorkunit, "10", "Size of the longest line of a CSV file, in MB"},
-    {"@defaultIndexCompression", nullptr, elsewhere, ofWorkunit, "`lz4`",
+    {"@sinkMode", nullptr, text, ofWorkunit, "`sinkMode`", "How the outputs of a graph run"},
+    {"@maxCsvRowSizeMb", nullptr, number, ofWorkunit, "10", "Size of the longest line of a CSV file, in MB"},
+    {"@defaultIndexCompression", nullptr, text, ofWorkunit, "`lz4`",
      "Compression of the indexes that the query writes: `lz4`, `lz4hc` or `none`"},
-    {"@outputLimitMb", nullptr, elsewhere, ofWorkunit, "10", "Size of the largest result of a workunit, in MB"},
+    {"@outputLimitMb", nullptr, number, ofWorkunit, "10", "Size of the largest result of a workunit, in MB"},
     // These are for workunits from other tools.
-    {"@outputLimit", nullptr, elsewhere, ofWorkunit, "", ""},
-    {"@blindLogging", nullptr, elsewhere, ofWorkunit, "", ""},
-    {"@BreakAtStart", nullptr, elsewhere, ofWorkunit, "", ""},
-    {"@CallerId", nullptr, elsewhere, ofWorkunit, "", ""},
-    {"@Debug", nullptr, elsewhere, ofWorkunit, "", ""},
-    {"@expandPersistInputDependencies", nullptr, elsewhere, ofWorkunit, "", ""},
-    {"@freezepersists", nullptr, elsewhere, ofWorkunit, "", ""},
-    {"@scope", nullptr, elsewhere, ofWorkunit, "", ""},
-    {"@targetClusterType", nullptr, elsewhere, ofWorkunit, "", ""},
-    {"@traceQuirnPeakMemory", nullptr, elsewhere, ofWorkunit, "", ""},
+    {"@outputLimit", nullptr, text, ofWorkunit, "", ""},
+    {"@blindLogging", nullptr, text, ofWorkunit, "", ""},
+    {"@BreakAtStart", nullptr, text, ofWorkunit, "", ""},
+    {"@CallerId", nullptr, text, ofWorkunit, "", ""},
+    {"@Debug", nullptr, text, ofWorkunit, "", ""},
+    {"@expandPersistInputDependencies", nullptr, text, ofWorkunit, "", ""},
+    {"@freezepersists", nullptr, text, ofWorkunit, "", ""},
+    {"@scope", nullptr, text, ofWorkunit, "", ""},
+    {"@targetClusterType", nullptr, text, ofWorkunit, "", ""},
+    {"@traceQuirnPeakMemory", nullptr, text, ofWorkunit, "", ""},
+    // These say how a request is answered, not how its query runs.
+    {"@blind", "_blind", flag, ofRequest, "", ""},
+    {"@break", nullptr, flag, ofRequest, "", ""},
+    {"@debug", nullptr, flag, ofRequest, "", ""},
+    {"@format", nullptr, text, ofRequest, "", ""},
+    {"@log", nullptr, flag, ofRequest, "", ""},
+    {"@perf", nullptr, flag, ofRequest, "", ""},
+    {"@statsId", nullptr, text, ofRequest, "", ""},
+    {"@summaryStats", nullptr, flag, ofRequest, "", ""},
+    {"@traceLevel", nullptr, number, ofRequest, "", ""},
+    {"@trim", nullptr, flag, ofRequest, "", ""},
+    {"@uid", nullptr, text, ofRequest, "", ""},
+    {"@wuid", nullptr, text, ofRequest, "", ""},
 };
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-void readValue(const IConstWorkUnit &workunit, const char *name, bool &value)
+/// Reads the value into its field, if it has one. Returns null, or what the value should be. An empty value says
+/// nothing, so the option keeps the value that it has.
+const char *readOption(QueryOptions &options, const Option &option, const char *value)
 {
-    value = workunit.getOptionBool(name, value);
-}
-template <class T> void readValue(const IConstWorkUnit &workunit, const char *name, T &value)
-{
-    value = T(workunit.getOptionInt64(name, int64_t(value)));
-}
-
-void readValue(const IPropertyTree &tree, const char *path, bool &value) { value = tree.readBool(path, value); }
-template <class T> void readValue(const IPropertyTree &tree, const char *path, T &value)
-{
-    value = T(tree.readInt64(path, int64_t(value)));
-}
-
-template <class Source> void readOption(QueryOptions &options, Field field, const Source &source, const char *name)
-{
-    std::visit(
-        [&](auto member) {
-            if constexpr (!std::is_same_v<decltype(member), std::monostate>)
-                readValue(source, name, options.*member);
+    int64_t number = 0;
+    double real;
+    if (!value || !value[strspn(value, " \t\r\n")])
+        return nullptr;
+    return std::visit(
+        [&](auto member) -> const char * {
+            if constexpr (std::is_same_v<decltype(member), OptionType>) {
+                return parseOption(member, value, number, real);
+            } else {
+                auto &field = options.*member;
+                using T = std::remove_reference_t<decltype(field)>;
+                constexpr OptionType type = std::is_same_v<T, bool>        ? OptionType::Bool
+                                            : std::is_same_v<T, memsize_t> ? OptionType::Int64
+                                                                           : OptionType::Int;
+                if (const char *wanted = parseOption(type, value, number, real))
+                    return wanted;
+                if (std::is_unsigned_v<T> && number < 0 && type == OptionType::Int)
+                    return "0 or more";
+                field = T(number);
+                return nullptr;
+            }
         },
-        field);
+        option.field);
 }
 
 bool isThere(const IPropertyTree &tree, const char *name)
 {
-    return *name == '@' ? tree.queryAttribute(name) != nullptr : tree.queryChildNamed(name) != nullptr;
+    return name && (*name == '@' ? tree.queryAttribute(name) != nullptr : tree.queryChildNamed(name) != nullptr);
 }
 
-/// Returns the first of the two names that the tree has, or null.
+/// Returns the first of the two names that the tree has, or null. An option may lack one of them.
 const char *findProp(const IPropertyTree &tree, const char *name1, const char *name2)
 {
     return isThere(tree, name1) ? name1 : isThere(tree, name2) ? name2 : nullptr;
+}
+
+/// Compares a name with the options of these places. Trace flags can be set anywhere.
+MeantName compareOptions(std::string_view written, unsigned places)
+{
+    MeantName name(written);
+    for (const Option &option : optionTable)
+        if (option.places & places)
+            name.compare(option.attribute + 1);
+    for (const TraceOption &flag : quirnTraceOptions)
+        name.compare(flag.name);
+    return name;
 }
 
 int clampPriority(int priority) { return std::clamp(priority, -1, int(SLAPriority)); }
@@ -199,11 +232,13 @@ void QueryOptions::setFromWorkUnit(const IConstWorkUnit &workunit, const IProper
     warnTimeLimit = unsigned(defaultWarnTimeLimit[limits]);
     minTimeLimit = unsigned(defaultMinTimeLimit[limits]);
 
+    // Wrong values are refused before a query is published. Older queries may have them, and keep the node's value.
     for (const Option &option : optionTable) {
+        StringBuffer value;
         if (option.places & ofWorkunit)
-            readOption(*this, option.field, workunit, option.attribute + 1);
-        if (stateInfo && (option.places & ofQuerySet) && isThere(*stateInfo, option.attribute))
-            readOption(*this, option.field, *stateInfo, option.attribute);
+            readOption(*this, option, workunit.getOption(option.attribute + 1, value).text());
+        if (stateInfo && (option.places & ofQuerySet))
+            readOption(*this, option, stateInfo->queryAttribute(option.attribute));
     }
     StringBuffer translation, sinks;
     if (!workunit.getOption("layoutTranslation", translation).isEmpty())
@@ -236,6 +271,23 @@ AskedThreads::~AskedThreads()
         allAskedThreads -= taken;
 }
 
+/// Refuses attributes that are no options. Namespaces and names with one belong to the form of an XML request.
+static void refuseUnknownOptions(const IPropertyTree &request)
+{
+    Owned<IPTreeAttributeIterator> attribute(request.getAttributes());
+    for (bool more = attribute->first(); more; more = attribute->next()) {
+        const char *written = attribute->queryName();
+        const auto isMeant = [written](const Option &option) { return equalNoCase(option.attribute, written); };
+        if (std::any_of(std::begin(optionTable), std::end(optionTable), isMeant) || strchr(written, ':') ||
+            !strcmp(written, "@xmlns"))
+            continue;
+        if (const MeantName name = compareOptions(written + 1, ofRequest); !name.exists())
+            throwErrorf(MSGAUD_user, errorDataValue,
+                        "There is no option %.200s. A parameter of the query has no @, and is an element in XML",
+                        name.describe().c_str());
+    }
+}
+
 bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &askedThreads)
 {
     if (!request || !mayHoldOptions(*request)) {
@@ -247,13 +299,15 @@ bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &as
 
     const unsigned ownMinTimeLimit = minTimeLimit, ownStrands = forceNumStrands, ownThreads = numWorkflowThreads,
                    ownBlockSize = strandBlockSize;
+    refuseUnknownOptions(*request);
     for (const Option &option : optionTable) {
         if (!(option.places & ofRequest))
             continue;
         const char *name = option.places & elementFirst ? findProp(*request, option.element, option.attribute)
                                                         : findProp(*request, option.attribute, option.element);
-        if (name)
-            readOption(*this, option.field, *request, name);
+        const char *value = name ? request->queryText(name) : nullptr;
+        if (const char *wanted = readOption(*this, option, value))
+            throwErrorf(MSGAUD_user, errorDataValue, "The option %s should be %s, not '%.100s'", name, wanted, value);
     }
     // A run that is held back keeps its worker, so clients may not ask for a long time.
     constexpr unsigned longestForClientsMs = 10000;
@@ -273,21 +327,20 @@ void QueryOptions::setFromAgentLoggingFlags(unsigned loggingFlags)
     checkingHeap = loggingFlags & checkingHeapFlag;
 }
 
-// ---- Names ----------------------------------------------------------------------------------------------------------
-
-std::string findUnknownOption(const IConstWorkUnit &workunit)
+std::string findWrongOption(const IConstWorkUnit &workunit)
 {
     StringArray names, values;
     workunit.getOptions(names, values);
+    QueryOptions options;
     for (unsigned i = 0; i < names.ordinality(); ++i) {
-        MeantName name(names.item(i));
+        const char *value = values.item(i), *wanted = nullptr;
+        if (const MeantName name = compareOptions(names.item(i), ofWorkunit); !name.exists())
+            return "There is no option " + name.describe();
         for (const Option &option : optionTable)
-            if (option.places & ofWorkunit)
-                name.compare(option.attribute + 1);
-        for (const TraceOption &flag : quirnTraceOptions)
-            name.compare(flag.name);
-        if (!name.exists())
-            return name.describe();
+            if (equalNoCase(option.attribute + 1, names.item(i)))
+                wanted = readOption(options, option, value);
+        if (wanted)
+            return std::string("The option ") + names.item(i) + " should be " + wanted + ", not '" + value + "'";
     }
     return {};
 }

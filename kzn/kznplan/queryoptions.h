@@ -99,7 +99,7 @@ struct QueryOptions
     void liftTimeLimits() { timeLimit = warnTimeLimit = minTimeLimit = 0; }
 };
 
-/// Returns the name of an option that the query sets but that does not exist, with a suggestion, or an empty text.
-std::string findUnknownOption(const IConstWorkUnit &workunit);
+/// Returns what is wrong with an option that the query sets, or an empty text.
+std::string findWrongOption(const IConstWorkUnit &workunit);
 /// Appends the section of docs/options.md about these options.
 StringBuffer &describeQueryOptions(StringBuffer &out);

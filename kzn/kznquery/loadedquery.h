@@ -34,6 +34,8 @@ struct UsedFiles
     hash64_t otherLibraries = 0;
     /// The hash that earlier builds use, which leave out some libraries and files. 0 if that is the same.
     hash64_t hashWithoutLibraries = 0;
+    hash64_t code = 0;                      // see IQueryFactory::hashCode
+    std::map<std::string, hash64_t> inputs; // by graph; see IQueryFactory::hashInputs
     hash64_t versionOf(hash64_t query) const { return query ^ otherLibraries; }
     UsedFiles ofAgents() const
     {
@@ -154,6 +156,12 @@ public:
     void onTermination(TerminationCallbackInfo *taken) const override;
     void preloadOnce(unsigned patienceMs) const override;
     MissingValues findMissingValues() const override;
+    hash64_t hashCode() const override { return files.code ? files.code + 2 * optionChanges : 0; }
+    hash64_t hashInputs(const char *graph) const override
+    {
+        auto found = files.inputs.find(graph);
+        return found == files.inputs.end() ? 0 : found->second;
+    }
     bool isShared() const override { return IsShared(); }
 
     const char *loadResource(unsigned resourceId) override;

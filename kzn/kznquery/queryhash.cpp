@@ -7,6 +7,7 @@
 #include "kzn/kznplan/librarycall.h"
 #include "kzn/kznplan/nodefiles.h"
 #include "kzn/kznquery/loadedquery.h"
+#include "platform/core/clock.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
@@ -45,6 +46,7 @@ struct Node
     const IPropertyTree &tree; // belongs to the workunit
     VundActivityKind kind;
     bool isOnAgents; // it is in a child query of an activity that agents run
+    std::string graph;
 };
 
 VundActivityKind kindOf(const IPropertyTree &node)
@@ -52,14 +54,14 @@ VundActivityKind kindOf(const IPropertyTree &node)
     return VundActivityKind(node.readInt("att[@name='_kind']/@value"));
 }
 
-void addNodes(const IPropertyTree &graph, bool isOnAgents, std::vector<Node> &out)
+void addNodes(const IPropertyTree &graph, const char *name, bool isOnAgents, std::vector<Node> &out)
 {
     for (const IPropertyTree &node : eachMatch(graph, "node")) {
-        out.push_back({node, kindOf(node), isOnAgents});
+        out.push_back({node, kindOf(node), isOnAgents, name});
         const char *parentId = node.queryText("att[@name='_parentActivity']/@value");
         const IPropertyTree *parent = parentId ? graph.findChild("node", "@id", parentId) : nullptr;
         for (const IPropertyTree &inner : eachMatch(node, "att/graph"))
-            addNodes(inner, isOnAgents || (parent && findAgentActivity(kindOf(*parent))), out);
+            addNodes(inner, name, isOnAgents || (parent && findAgentActivity(kindOf(*parent))), out);
     }
 }
 
@@ -69,7 +71,7 @@ std::vector<Node> listNodes(const IConstWorkUnit &workunit)
     for (unsigned i = 0; i < workunit.numGraphs(GraphTypeActivities); ++i) {
         Owned<IWorkUnitGraph> graph(workunit.getGraph(i, GraphTypeActivities));
         Owned<IPropertyTree> tree(graph->getTree(false));
-        addNodes(*tree, false, nodes);
+        addNodes(*tree, graph->queryName(), false, nodes);
     }
     return nodes;
 }
@@ -108,6 +110,15 @@ bool doAgentsDependOnLibraries(const IQueryDll &dll, const std::vector<Node> &no
            });
 }
 
+/// Adds a file to what a graph reads. Without a file, or if it could be replaced without another hash, the graph may
+/// read anything.
+void addInput(const std::string &graph, const IResolvedFile *file, UsedFiles &files)
+{
+    hash64_t &inputs = files.inputs.try_emplace(graph, 1).first->second;
+    const bool isKnown = file && (file->isSuperFile() || !file->queryTimeStamp().isNull());
+    inputs = inputs && isKnown ? file->addHash64(inputs) | 1 : 0;
+}
+
 /// Returns whether each run finds the files of the query itself. It does not if all runs share values: these were made
 /// from one version of the files, and are only computed again for a query with another hash.
 bool doRunsFindFiles(const IQueryDll &dll)
@@ -131,7 +142,7 @@ public:
 
     void addFilesOf(const Node &one)
     {
-        const auto &[node, kind, _] = one;
+        const auto &[node, kind, _, graph] = one;
         if (writesFile(kind))
             return;
         add(queryNodeIndexName(node, kind), one, "att[@name='_isIndexOpt']/@value");
@@ -151,6 +162,7 @@ private:
             return;
         files.all.push_back(Linked(file.get()));
         hash.add(*file);
+        addInput(node.graph, file.get(), files);
         hash.trace(" from index ", name);
     }
 
@@ -203,6 +215,19 @@ hash64_t CQueryFactory::hashQuery(const char *id, const IQueryDll *dll, const IQ
             for (const Node &node : nodes)
                 if (areFilesHashed)
                     hasher.addFilesOf(node);
+            if (areFilesHashed && hasOnceSection(*dll)) {
+                for (const Node &node : nodes) {
+                    files.inputs.try_emplace(node.graph, 1);
+                    if (::changesAnything(node.kind) || hasNameOfRun(node.tree))
+                        addInput(node.graph, nullptr, files);
+                }
+                QueryHash code(id, package.hashEnvironment());
+                code.add(dll->queryDll()->queryName());
+                code.add(id);
+                if (StringBuffer text; stateInfo)
+                    code.add(toXML(stateInfo, text, 0, 0));
+                files.code = code.value | 1;
+            }
         }
     }
     if (id) {

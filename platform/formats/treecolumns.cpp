@@ -21,6 +21,7 @@ public:
     void setRow(const IPropertyTree *newRow) override
     {
         row.link(PTree::of(const_cast<IPropertyTree *>(newRow)));
+        isKnown = false;
         matchedPath.clear();
         matches.clear();
         contents.clear();
@@ -43,6 +44,7 @@ public:
                 return false;
             return found = true;
         });
+        isKnown |= found;
         return found;
     }
     bool queryContents(const char *path, std::string_view &markup) override
@@ -60,7 +62,25 @@ public:
             return true;
         });
     }
-    unsigned count(const char *path) override { return unsigned(match(path).size()); }
+    unsigned count(const char *path) override
+    {
+        const size_t number = match(path).size();
+        isKnown |= number != 0;
+        return unsigned(number);
+    }
+    /// Returns the name of the first field, unless a field was found that was asked for.
+    std::string findUnknown() const
+    {
+        std::string name;
+        if (isKnown)
+            return name;
+        row->forEachChild([&](PTree &field) {
+            name = field.nameView();
+            return true;
+        });
+        Owned<IPTreeAttributeIterator> attribute(row->getAttributes());
+        return name.empty() && attribute->first() ? attribute->queryName() : name;
+    }
     IColumnProvider *getChild(const char *path, unsigned i) override
     {
         auto &found = match(path);
@@ -99,6 +119,7 @@ private:
     }
 
     Owned<PTree> row;
+    bool isKnown = false; // whether the row has a field that was asked for
     std::string matchedPath;
     std::vector<PTree *> matches;     // borrowed from the row
     std::deque<std::string> contents; // a deque, because callers have views of these texts, which must not move
@@ -113,6 +134,7 @@ public:
     {
         element.clear();
         next = 0;
+        isKnown = false;
         fields = rows.takeRecord();
         if (!rows.hasSameNames())
             asked.clear();
@@ -127,6 +149,7 @@ public:
             asked.push_back({path, find(path)});
         }
         const size_t field = asked[next++].field;
+        isKnown |= field != notFound;
         text = field == notFound ? std::string_view() : (*fields)[field].text;
         return field != notFound || !*path;
     }
@@ -139,8 +162,11 @@ public:
         if (hasSteps(path))
             return 0;
         auto matches = [&](const NamedText &field) { return *path == '*' || sameName(field.name, path, ignoreCase); };
-        return *path ? unsigned(std::count_if(fields->begin(), fields->end(), matches)) : 1;
+        const unsigned number = *path ? unsigned(std::count_if(fields->begin(), fields->end(), matches)) : 1;
+        isKnown |= number != 0;
+        return number;
     }
+    std::string findUnknown() const { return isKnown || fields->empty() ? "" : std::string(fields->front().name); }
     IColumnProvider *getChild(const char *path, unsigned i) override { return needElement().getChild(path, i); }
 
 private:
@@ -176,6 +202,7 @@ private:
     }
 
     const bool ignoreCase;
+    bool isKnown = false; // whether the row has a field that was asked for
     const std::vector<NamedText> *fields = nullptr;
     std::vector<Asked> asked;   // the paths that were requested for rows with these names
     size_t next = 0;            // the index of the next entry in `asked`
@@ -196,15 +223,19 @@ public:
     IColumnProvider *queryNext() override
     {
         if (next == packedAt && rest && !rest->atEnd()) {
-            if (record.take(*rest))
+            isRecord = record.take(*rest);
+            if (isRecord)
                 return &record;
             return give(*Owned<PTree>(rest->takeElement(builder, flags)));
         }
+        isRecord = false;
         while (next < made.size())
             if (PTree &element = *made[next++]; isRow(element.nameView()))
                 return give(element);
         return nullptr;
     }
+
+    std::string findUnknown() const override { return isRecord ? record.findUnknown() : row.findUnknown(); }
 
 private:
     /// Returns the element as a row. Throws if it is a single value or an array, because that would become a row of
@@ -235,6 +266,7 @@ private:
     TreeBuilder builder;
     TreeColumns row;
     RecordColumns record;
+    bool isRecord = false; // whether the last row is `record`, not `row`
 };
 
 } // namespace

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/runtime/transform.h"
+#include <string>
 
 class IPropertyTree;
 
@@ -17,5 +18,8 @@ class ITreeRows : public IInterface
 {
 public:
     virtual IColumnProvider *queryNext() = 0; // returns the next row, valid until the next call, or null at the end
+    /// Returns the name of a field of the last row if its reader asked for others, and the row has none of these.
+    /// Otherwise returns an empty text.
+    virtual std::string findUnknown() const = 0;
 };
 ITreeRows *createTreeRows(const IPropertyTree &dataset, const char *rowName = "Row");

@@ -487,11 +487,12 @@ void addGraph(const Source &source, const IPropertyTree &graph, IPropertyTree &w
 }
 
 /// Refuses names that nothing reads.
-void checkWorkflowNames(const Source &source, const IPropertyTree &element)
+void checkNames(const Source &source, const IPropertyTree &element)
 {
     using Names = std::set<std::string_view>;
     static const std::map<std::string_view, std::pair<Names, Names>> known{
         // the attributes and elements of each one
+        {"Option", {{"@name", "@value"}, {}}},
         {"Workflow", {{}, {"Item"}}},
         {"Item",
          {{"@wfid", "@mode", "@state", "@onSuccess", "@onFailure", "@recovery", "@retries", "@persistName",
@@ -508,13 +509,13 @@ void checkWorkflowNames(const Source &source, const IPropertyTree &element)
     for (const IPropertyTree &child : eachMatch(element, "*")) {
         if (!elements.count(child.queryName()))
             source.fail(child, "unknown element " + quoted(child.queryName()));
-        checkWorkflowNames(source, child);
+        checkNames(source, child);
     }
 }
 
 void addWorkflow(const Source &source, const IPropertyTree &workflow, IPropertyTree &workunit)
 {
-    checkWorkflowNames(source, workflow);
+    checkNames(source, workflow);
     try {
         Owned<CWorkflowItems> items(new CWorkflowItems(&workflow));
     } catch (IException *e) {
@@ -541,6 +542,11 @@ IPropertyTree *compileQueryDescription(const char *file, const char *name, const
         {"Option", "Options"}, {"Result", "Results"}, {"Library", "Libraries"}};
     for (const IPropertyTree &element : eachMatch(source.query(), "*")) {
         std::string_view kind = element.queryName();
+        if (kind == "Option") {
+            checkNames(source, element);
+            if (!element.queryAttribute("@name") || !element.queryAttribute("@value"))
+                source.fail(element, "an Option needs the attributes name and value");
+        }
         if (auto found = collections.find(kind); found != collections.end())
             workunit->ensureChild(found->second)->addChild(nullptr, copyPTree(&element));
         else if (kind == "Application")

@@ -1,7 +1,10 @@
 #include "platform/packagemap/packagemap.h"
+#include "platform/core/misspelt.h"
 #include "platform/tree/xml.h"
 
 namespace {
+
+constexpr const char *controlPrefix = "control:"; // of environment values that are attributes of the package
 
 class NameList final : public CInterfaceOf<ISimpleNameList>
 {
@@ -18,18 +21,34 @@ const char *firstAttribute(const IPropertyTree &element, const char *name, const
     return value ? value : element.queryAttribute(otherwise);
 }
 
-/// Returns false if there are elements of other kinds, which would never be read.
-bool checkKinds(const IPropertyTree &parent, std::initializer_list<std::string_view> known, const char *packageId,
+using Names = std::initializer_list<std::string_view>;
+
+/// Returns false if the element has other elements or attributes, which would never be read.
+bool checkNames(const IPropertyTree &parent, const Names &elements, const Names &attributes, const char *packageId,
                 StringArray &err)
 {
     bool ok = true;
+    const auto check = [&](const char *kind, const char *written, const Names &names) {
+        MeantName name(written);
+        for (std::string_view known : names)
+            name.compare(known);
+        if (std::find(names.begin(), names.end(), written) != names.end())
+            return;
+        StringBuffer text;
+        text.appendFormat("Package '%s' contains an unknown %s '%s'", packageId, kind, written);
+        if (*kind == 'a')
+            text.appendFormat(" of %s", parent.queryName());
+        if (const std::string meant(name.queryMeant()); !meant.empty())
+            text.appendFormat("; did you mean '%s'?", meant.c_str());
+        err.append(text.text());
+        ok = false;
+    };
     for (const IPropertyTree &element : eachMatch(parent, "*"))
-        if (std::find(known.begin(), known.end(), element.queryName()) == known.end()) {
-            StringBuffer text;
-            text.appendFormat("Package '%s' contains an unknown element '%s'", packageId, element.queryName());
-            err.append(text.text());
-            ok = false;
-        }
+        check("element", element.queryName(), elements);
+    Owned<IPTreeAttributeIterator> attribute(parent.getAttributes());
+    for (bool more = attribute->first(); more; more = attribute->next())
+        if (const char *name = attribute->queryName() + 1; strncmp(name, controlPrefix, strlen(controlPrefix)) != 0)
+            check("attribute", name, attributes);
     return ok;
 }
 
@@ -74,7 +93,7 @@ void CPackageNode::loadEnvironment()
     Owned<IPTreeAttributeIterator> attributes(node->getAttributes());
     for (bool more = attributes->first(); more; more = attributes->next()) {
         const char *name = attributes->queryName() + 1;
-        if (!strncmp(name, "control:", 8) || !strcmp(name, "enableFieldTranslation"))
+        if (!strncmp(name, controlPrefix, strlen(controlPrefix)) || !strcmp(name, "enableFieldTranslation"))
             environment[name] = attributes->queryValue();
     }
 }
@@ -118,6 +137,15 @@ const char *CPackageNode::queryEnv(const char *name) const
     return found == environment.end() ? nullptr : found->second.c_str();
 }
 
+hash64_t CPackageNode::hashEnvironment() const
+{
+    hash64_t value = 0;
+    for (const auto &[name, text] : environment)
+        for (const std::string *part : {&name, &text}) // with their zero bytes
+            value = hashBytes64(part->size() + 1, part->c_str(), value);
+    return value;
+}
+
 RecordTranslationMode CPackageNode::getEnableFieldTranslation() const
 {
     const char *mode = queryEnv("control:enableFieldTranslation");
@@ -134,9 +162,18 @@ bool CPackageNode::validate(StringArray &warn, StringArray &err) const
         return true;
     const char *packageId = hasId(*node) ? queryId() : "";
     StringBuffer text;
-    bool ok = checkKinds(*node, {"Base", "Environment", "File", "SuperFile", "att"}, packageId, err);
-    for (const IPropertyTree &superFile : eachMatch(*node, "SuperFile"))
-        ok &= checkKinds(superFile, {"SubFile", "MemIndex"}, packageId, err);
+    bool ok = checkNames(*node, {"Base", "Environment", "File", "SuperFile", "att"},
+                         {"id", "queries", "preload", "compulsory", "resolveLocally", "enableFieldTranslation"},
+                         packageId, err);
+    for (const IPropertyTree &base : eachMatch(*node, "Base"))
+        ok &= checkNames(base, {}, {"id"}, packageId, err);
+    for (const IPropertyTree &setting : eachMatch(*node, "Environment"))
+        ok &= checkNames(setting, {}, {"id", "name", "val", "value"}, packageId, err);
+    for (const IPropertyTree &superFile : eachMatch(*node, "SuperFile")) {
+        ok &= checkNames(superFile, {"SubFile", "MemIndex"}, {"id"}, packageId, err);
+        for (const IPropertyTree &subFile : eachMatch(superFile, "SubFile"))
+            ok &= checkNames(subFile, {}, {"value"}, packageId, err);
+    }
     for (const char *kind : {"SuperFile", "File"}) {
         for (const IPropertyTree &file : eachMatch(*node, kind)) {
             text.clear();

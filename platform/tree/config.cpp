@@ -3,6 +3,7 @@
 #include "platform/core/error.h"
 #include "platform/threads/lock.h"
 #include "platform/tree/element.h"
+#include "platform/tree/optionform.h"
 #include "platform/tree/path.h"
 #include "platform/tree/xml.h"
 
@@ -35,28 +36,32 @@ void requireName(const char *source, const std::string &name)
 
 // ---- YAML ----------------------------------------------------------------------------------------------------------
 
-/// These options list who has access. If such an option is missing, everybody has access. So an option of this list
-/// without a value counts as an empty list, not as missing. Other options without a value count as missing.
-constexpr const char *closedWhenEmpty[] = {"trusted_peers", "tokenHosts", "Access"};
-
-bool isEmptyList(const std::string &name, const YAML::Node &value)
+/// Returns whether the text is an option and its value without the blank between them, as in "allow:false".
+bool lacksBlank(const std::string &text)
 {
-    if (value.IsNull())
-        return std::any_of(std::begin(closedWhenEmpty), std::end(closedWhenEmpty),
-                           [&](const char *option) { return equalNoCase(option, name.c_str()); });
-    return value.IsSequence() &&
-           std::all_of(value.begin(), value.end(), [](const auto &item) { return item.IsNull(); });
+    const size_t colon = text.find(':');
+    return colon != text.npos && colon + 1 < text.size() && isPathName(text.substr(0, colon));
 }
+
+std::string addBlank(std::string text) { return text.insert(text.find(':') + 1, " "); }
 
 class YAMLSource
 {
 public:
-    YAMLSource(IPropertyTree &target, const char *source) : target(target), source(source) {}
+    YAMLSource(IPropertyTree &target, const char *source, const OptionForm *form)
+        : target(target), source(source), form(form)
+    {
+    }
 
     void apply(const std::string &text)
     {
         try {
-            applyDocument(YAML::Load(text));
+            const YAML::Node document = YAML::Load(text);
+            if (document.IsNull())
+                return;
+            checkDocument(document);
+            if (const YAML::Node section = document[target.queryName()]; section.IsMap())
+                applyMap(target, section, 1, form);
         } catch (const YAML::Exception &e) {
             StringBuffer reason;
             if (!e.mark.is_null())
@@ -66,53 +71,92 @@ public:
                 reason.append(". Check this line and the spaces before it");
             fail(source, reason.text());
         }
+        if (!mistakes.empty())
+            fail(source, mistakes.c_str());
     }
 
 private:
-    void applyDocument(const YAML::Node &document)
+    void checkDocument(const YAML::Node &document)
     {
-        if (document.IsNull())
-            return;
         if (!document.IsMap())
             fail(source, "the file has to consist of named sections");
         const YAML::Node version = document["version"];
         if (version && (!version.IsScalar() || version.Scalar() != "1.0"))
             fail(source, "the version has to be 1.0");
-        const YAML::Node section = document[target.queryName()];
+        const char *component = target.queryName();
+        const YAML::Node section = document[component];
+        for (const auto &entry : document) {
+            refuseSecond(document, entry.first);
+            if (const std::string name = nameOf(entry.first); form && name != "version" && name != component)
+                note(entry.first, lacksBlank(name) ? "write \"" + addBlank(name) + "\", below " + component + ":"
+                                  : form->find(name)
+                                      ? name + " is ignored here: write it below " + component + ":, after two spaces"
+                                      : "there is no section " + name);
+        }
         if (!section) {
             StringBuffer reason;
-            fail(source, reason.appendFormat("no section \"%s\"", target.queryName()).text());
+            fail(source, reason.appendFormat("no section \"%s\"", component).text());
         }
-        for (const auto &entry : document)
-            refuseSecond(document, entry.first);
-        if (section.IsNull())
-            return;
-        if (!section.IsMap())
+        if (!section.IsNull() && !section.IsMap())
             failAt(section, "the section has to consist of named options");
-        applyMap(target, section, 1);
     }
 
-    void applyMap(IPropertyTree &element, const YAML::Node &map, unsigned depth)
+    std::string nameOf(const YAML::Node &node) const
+    {
+        if (!node.IsScalar())
+            failAt(node, "the name of an option has to be a text");
+        return node.Scalar();
+    }
+
+    /// `known` describes the options of this map; null: they are not checked.
+    void applyMap(IPropertyTree &element, const YAML::Node &map, unsigned depth, const OptionForm *known)
     {
         if (depth == maxPTreeDepth)
             failAt(map, "nested too deeply");
         for (const auto &entry : map) {
-            if (!entry.first.IsScalar())
-                failAt(entry.first, "the name of an option has to be a text");
-            const std::string &name = entry.first.Scalar();
-            requireName(source, name);
+            const std::string name = nameOf(entry.first);
             const YAML::Node &value = entry.second;
+            const OptionForm *option = known ? known->find(name) : nullptr;
+            if (const std::string mistake = known ? findMistake(element, name, value, *known) : ""; !mistake.empty()) {
+                note(entry.first, mistake);
+                continue;
+            }
+            requireName(source, name);
             if (value.IsSequence())
                 refuseSecond(map, entry.first);
-            if (isEmptyList(name, value))
-                applyEmptyList(element, name);
-            else if (value.IsScalar())
+            if (value.IsScalar())
                 element.setAttribute(("@" + name).c_str(), value.Scalar().c_str());
             else if (value.IsMap())
-                applyMap(*element.ensureChild(name.c_str()), value, depth + 1);
+                applyMap(*element.ensureChild(name.c_str()), value, depth + 1, option);
             else if (value.IsSequence())
-                applyList(element, name.c_str(), value, depth + 1);
+                applyList(element, name.c_str(), value, depth + 1, option);
         }
+    }
+
+    /// Returns what is wrong with an option, or an empty text.
+    std::string findMistake(const IPropertyTree &element, const std::string &name, const YAML::Node &value,
+                            const OptionForm &place) const
+    {
+        const OptionForm *option = place.find(name);
+        if (!option)
+            return value.IsNull() && lacksBlank(name) ? "write \"" + addBlank(name) + "\", with a space after the colon"
+                                                      : form->describeUnknown(name, place, element.queryName());
+        if (value.IsNull()) // a section whose lines are all comments says nothing
+            return option->kind == OptionForm::Section ? "" : name + " has no value. Write one, or remove this line";
+        if (option->kind == OptionForm::Value) {
+            int64_t number;
+            double real;
+            if (value.IsMap())
+                return name + " has to be a value, without options below it";
+            const char *wanted = value.IsScalar() && !value.Scalar().empty()
+                                     ? parseOption(option->type, value.Scalar().c_str(), number, real)
+                                     : nullptr;
+            return wanted ? name + " should be " + wanted + ", not '" + value.Scalar() + "'" : "";
+        }
+        if (value.IsScalar() || (value.IsSequence() && option->kind == OptionForm::Section))
+            return name + " has to be followed by lines with its options, such as \"" + option->names.begin()->first +
+                   ": VALUE\"";
+        return {};
     }
 
     /// Refuses a section or a list that was given before, because one of the two would be lost. It could say who has
@@ -129,47 +173,69 @@ private:
         }
     }
 
-    static void removeAll(IPropertyTree &element, const std::string &name)
+    // Replaces everything that had the name of the list. An empty list is an empty attribute: otherwise it would look
+    // like an option that is missing, and a list of those who have access would let everybody in.
+    void applyList(IPropertyTree &element, const char *name, const YAML::Node &list, unsigned depth,
+                   const OptionForm *option)
     {
-        element.setAttribute(("@" + name).c_str(), nullptr);
-        while (IPropertyTree *old = element.queryChildNamed(name.c_str()))
+        element.setAttribute((std::string("@") + name).c_str(), list.size() ? nullptr : "");
+        while (IPropertyTree *old = element.queryChildNamed(name))
             element.removeChild(old);
-    }
-
-    // Stores an empty list as an empty attribute. Otherwise it would look like an option that is missing.
-    static void applyEmptyList(IPropertyTree &element, const std::string &name)
-    {
-        removeAll(element, name);
-        element.setAttribute(("@" + name).c_str(), "");
-    }
-
-    // Replaces everything that had the name of the list.
-    void applyList(IPropertyTree &element, const char *name, const YAML::Node &list, unsigned depth)
-    {
-        removeAll(element, name);
         for (const YAML::Node &item : list) {
-            if (item.IsNull())
-                continue;
             if (item.IsSequence())
                 failAt(item, "a list cannot contain a list");
+            if (const std::string mistake = option ? findMistake(name, item, *option) : ""; !mistake.empty()) {
+                note(item.IsNull() ? list : item, mistake); // an empty entry has no place of its own
+                continue;
+            }
+            if (item.IsNull())
+                continue;
             Owned<IPropertyTree> child(createPTree(name, configurationFlags));
             if (item.IsMap())
-                applyMap(*child, item, depth);
+                applyMap(*child, item, depth, option);
             else
                 child->writeText(nullptr, item.Scalar().c_str());
             element.addChild(nullptr, child.detach());
         }
     }
 
+    /// Returns what is wrong with an entry of a list, or an empty text.
+    static std::string findMistake(const char *list, const YAML::Node &item, const OptionForm &option)
+    {
+        const std::string entry = std::string("an entry of ") + list;
+        if (item.IsNull())
+            return entry + " is empty. Write what belongs there, or remove this line";
+        if (option.kind == OptionForm::Value)
+            return item.IsMap() ? entry + " has to be a text" : "";
+        if (item.IsMap())
+            return {};
+        return lacksBlank(item.Scalar())
+                   ? "write \"" + addBlank(item.Scalar()) + "\", with a space after the colon"
+                   : entry + " has to consist of options, such as \"" + option.names.begin()->first + ": VALUE\"";
+    }
+
+    static StringBuffer &describePlace(const YAML::Node &node, StringBuffer &out)
+    {
+        return out.appendFormat("line %d, column %d: ", node.Mark().line + 1, node.Mark().column + 1);
+    }
+
+    /// Adds a mistake to those that the reader reports together at the end.
+    void note(const YAML::Node &node, const std::string &what)
+    {
+        StringBuffer place;
+        mistakes.append(mistakes.empty() ? "" : "\n  ").append(describePlace(node, place).text()).append(what);
+    }
+
     [[noreturn]] void failAt(const YAML::Node &node, const char *what) const
     {
         StringBuffer reason;
-        reason.appendFormat("line %d, column %d: %s", node.Mark().line + 1, node.Mark().column + 1, what);
-        fail(source, reason.text());
+        fail(source, describePlace(node, reason).append(what).text());
     }
 
     IPropertyTree &target;
     const char *source;
+    const OptionForm *const form;
+    std::string mistakes;
 };
 
 std::string readFile(const char *path)
@@ -190,16 +256,27 @@ std::string readFile(const char *path)
 
 // ---- Environment and command line ----------------------------------------------------------------------------------
 
+/// Others may have variables with this prefix, too. So an unknown one is only refused if it resembles an option.
+constexpr const char *environmentSource = "the environment";
+
 // Sets an option. The last step is an attribute, and those before it are elements.
 void applyOption(IPropertyTree &target, const char *source, std::string_view option, std::string_view separator,
-                 const char *value)
+                 const char *value, const OptionForm *form)
 {
     IPropertyTree *element = &target;
-    for (;;) {
+    for (const OptionForm *place = form;;) {
         size_t end = option.find(separator);
         std::string step(option.substr(0, end));
         requireName(source, step);
-        if (end == std::string_view::npos) {
+        const OptionForm *known = place ? place->find(step) : nullptr;
+        if (place && !known && (source != environmentSource || !place->compare(step).queryMeant().empty()))
+            fail(source, form->describeUnknown(step, *place, element->queryName()).c_str());
+        const bool isLast = end == std::string_view::npos;
+        if (known && isLast != (known->kind == OptionForm::Value))
+            fail(source,
+                 (step + (isLast ? " is a section: add the name of one of its options" : " has no options")).c_str());
+        place = known;
+        if (isLast) {
             element->setAttribute(("@" + step).c_str(), value);
             return;
         }
@@ -211,7 +288,7 @@ void applyOption(IPropertyTree &target, const char *source, std::string_view opt
 /// These variables are not options. They are read where they are needed, before the configuration is loaded.
 constexpr std::string_view notOptions[] = {"HOST", "SECRETS", "SENTINEL"};
 
-void applyEnvironment(IPropertyTree &target, const char *prefix)
+void applyEnvironment(IPropertyTree &target, const char *prefix, const OptionForm *form)
 {
     std::string start = std::string(prefix) + "_";
     for (char **entry = environ; entry && *entry; ++entry) {
@@ -222,23 +299,27 @@ void applyEnvironment(IPropertyTree &target, const char *prefix)
         const std::string_view name = variable.substr(start.size(), assign - start.size());
         const char *value = *entry + assign + 1;
         if (*value && std::find(std::begin(notOptions), std::end(notOptions), name) == std::end(notOptions))
-            applyOption(target, "the environment", name, "__", value);
+            applyOption(target, environmentSource, name, "__", value, form);
     }
 }
 
 constexpr std::string_view configOption = "--config=";
 
-void applyArguments(IPropertyTree &target, const char *const *argv)
+void applyArguments(IPropertyTree &target, const char *const *argv, const OptionForm *form)
 {
     for (; *argv; ++argv) {
         std::string_view argument = *argv;
         if (argument == "--config")
             fail("the command line", "--config has no file; write --config=FILE");
-        if (!argument.starts_with("--") || argument.size() == 2 || argument.starts_with(configOption))
-            continue;
         size_t assign = argument.find('=');
+        if (!argument.starts_with("--") || argument.size() == 2 || argument.starts_with(configOption)) {
+            const size_t start = argument.starts_with('-');
+            if (form && assign != argument.npos && form->find(argument.substr(start, assign - start)))
+                fail("the command line", ("write --" + std::string(argument.substr(start))).c_str());
+            continue;
+        }
         const char *value = assign == std::string_view::npos ? "true" : *argv + assign + 1;
-        applyOption(target, "the command line", argument.substr(0, assign).substr(2), ".", value);
+        applyOption(target, "the command line", argument.substr(0, assign).substr(2), ".", value, form);
     }
 }
 
@@ -261,7 +342,7 @@ Owned<IPropertyTree> componentConfig GUARDED_BY(componentLock);
 } // namespace
 
 IPropertyTree *loadConfiguration(const char *defaultYaml, const char *const *argv, const char *component,
-                                 const char *envPrefix, const char *legacyFile)
+                                 const char *envPrefix, const char *legacyFile, const OptionForm *form)
 {
     Owned<IPropertyTree> config;
     if (legacyFile && access(legacyFile, F_OK) == 0) {
@@ -270,19 +351,19 @@ IPropertyTree *loadConfiguration(const char *defaultYaml, const char *const *arg
     } else {
         config.take(createPTree(component, configurationFlags));
         if (defaultYaml)
-            YAMLSource(*config, "the built-in defaults").apply(defaultYaml);
+            YAMLSource(*config, "the built-in defaults", form).apply(defaultYaml);
     }
 
     const char *const *arguments = argv && *argv ? argv + 1 : nullptr;
     for (const char *const *argument = arguments; argument && *argument; ++argument)
         if (std::string_view(*argument).starts_with(configOption)) {
             const char *path = *argument + configOption.size();
-            YAMLSource(*config, path).apply(readFile(path));
+            YAMLSource(*config, path, form).apply(readFile(path));
         }
     if (envPrefix)
-        applyEnvironment(*config, envPrefix);
+        applyEnvironment(*config, envPrefix, form);
     if (arguments)
-        applyArguments(*config, arguments);
+        applyArguments(*config, arguments, form);
 
     Owned<IPropertyTree> old(config.getLink());
     LockScope lock(componentLock);

@@ -4,6 +4,8 @@
 #include "platform/core/text.h"
 #include "platform/tree/tree.h"
 
+struct OptionForm;
+
 /// Loads the configuration of this process. It is one element that has the name of the component, and its options are
 /// attributes.
 ///
@@ -14,8 +16,13 @@
 /// - the command line (--option=value, --child.option=value, --option).
 ///
 /// `argv` ends with a null, and its first entry is the program. Errors have the code 3014 and name the source.
+///
+/// If `form` is not null, everything that it does not have is refused. There are two exceptions, which only findUnknown
+/// in kzn/kznmain/options.cpp notices: the legacy file, and variables of the environment that resemble no option,
+/// because they may be for other programs.
 [[nodiscard]] IPropertyTree *loadConfiguration(const char *defaultYaml, const char *const *argv, const char *component,
-                                               const char *envPrefix, const char *legacyFile); // new reference
+                                               const char *envPrefix, const char *legacyFile,
+                                               const OptionForm *form = nullptr); // new reference
 /// New reference to the same tree, which is empty before the configuration is loaded.
 [[nodiscard]] IPropertyTree *getComponentConfig();
 void releaseComponentConfig();

@@ -319,7 +319,8 @@ private:
         bool hasItems = false;
         bool contentBegun = false;
         bool binary = false;
-        bool isFirstItem = false; // for objects: whether it is the first item of a member's array
+        bool isFirstItem = false;            // for objects: whether it is the first item of a member's array
+        std::vector<std::string> lists = {}; // for objects: names of members that are arrays
         // These are only for memberItems.
         bool hasObjects = false, hasNulls = false;
     };
@@ -437,6 +438,8 @@ private:
         if (isItem && c == '{')
             open.back().hasObjects = true;
         if (c == '[' && isMember) {
+            if (keepsEmptyArrays)
+                refuseSecondList(name);
             stream.Take();
             open.push_back({memberItems, std::move(name), {}});
         } else if (c == '{' || c == '[') {
@@ -462,6 +465,19 @@ private:
                 addWithin("Item", std::exchange(content, {}));
             target.end(content, false);
         }
+    }
+
+    /// Refuses a list that a request gives twice, because the query would get the rows of both. Only compares the first
+    /// lists of an object, so that a client cannot make this slow.
+    void refuseSecondList(const std::string &name)
+    {
+        constexpr size_t mostCompared = 16;
+        std::vector<std::string> &lists = open.back().lists;
+        if (std::any_of(lists.begin(), lists.end(),
+                        [&](const std::string &other) { return equalNoCase(other.c_str(), name.c_str()); }))
+            fail(("the list " + name.substr(0, usualName) + " is given twice").c_str());
+        if (lists.size() < mostCompared)
+            lists.push_back(name);
     }
 
     static bool isParameter(const std::string &name)

@@ -64,6 +64,12 @@ TEST_F(ManualTest, ExamplesAnswer)
         {"badges", R"("names": [["ada"], ["tim"]])", "names is a dataset: send a list of objects by POST, [{...}]"},
         {"badges", R"("names": [{"text": "ada"}, null])",
          "names: it is a dataset, but one of its values is not a row: send a list of objects, [{...}]"},
+        {"badges", R"("names": [{"text": "ada"}, {"txet": "tim"}])",
+         R"(names: the query knows no field of one of the rows, such as \"txet\")"},
+        {"badges", R"("names": [{"text": "ada"}], "other": 1, "Names": [{"text": "tim"}])",
+         "the list Names is given twice"},
+        {"squares", R"("n": 12, "@timeLimt": 100)", "There is no option timeLimt; did you mean timeLimit?"},
+        {"squares", R"("n": 12, "@timeLimit": "5s")", "The option @timeLimit should be a whole number, not '5s'"},
         {"squares", R"("n": 12, "unused": [null, {}, 1])", R"("Square": {"Row": [{"n": 12,"square": 144}]})"},
     };
     HttpClient client(port);

@@ -156,7 +156,7 @@ TEST_F(ServingTest, NamesWhatCannotRun)
     expect(1, serve(), true);
     const Outcome mistyped = serve({"--prot=1", "--QuirnFarmProcess.trusted_peers=web"});
     EXPECT_EQ(mistyped.status, 0);
-    EXPECT_NE(mistyped.says.find("There is no option prot"), std::string::npos) << mistyped.says;
+    EXPECT_NE(mistyped.says.find("there is no option prot; did you mean port?"), std::string::npos) << mistyped.says;
     copyLibrary("characters"); // whose data nobody has written
     const Outcome outcome = serve({libraryPath("characters")});
     EXPECT_EQ(outcome.status, 1);

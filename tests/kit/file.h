@@ -10,7 +10,7 @@
 class TestFile : public CInterfaceOf<IResolvedFile, FindableRefCount>
 {
 public:
-    TestFile(const char *name, unsigned contents) : name(name), contents(contents) {}
+    TestFile(const char *name, unsigned contents) : name(name), contents(contents) { time.set(1); }
     const char *queryFileName() const override { return name.c_str(); }
     hash64_t addHash64(hash64_t hash) const override { return rtlHash64Data(sizeof(contents), &contents, hash); }
     bool isSuperFile() const override { return false; }

@@ -235,6 +235,7 @@ TEST(Access, BrokenRulesAddNothing)
     };
     EXPECT_EQ(add(nullptr, "255.0.0.0", nullptr), "ip not specified");
     EXPECT_EQ(add("192.0.2.1", "high", nullptr), "Invalid mask");
+    EXPECT_EQ(add("192.0.2.0/24", nullptr, nullptr).substr(0, 25), "Invalid ip \"192.0.2.0/24\"");
     EXPECT_NE(add(nullptr, nullptr, "("), "");
     EXPECT_EQ(verdict(*sink, "192.0.2.1", "q"), "");
 }

@@ -193,22 +193,14 @@ TEST_F(Life, ServesForAWhileWhenItHasToEnd)
     EXPECT_EQ(exitStatus(), 0) << said();
 }
 
-TEST_F(Life, WarnsOfMisspeltNames)
+TEST_F(Life, WarnsOfNamesThatNothingHas)
 {
-    writeConfig(farm("  pilkServer: store\n  querySets: exmaples\n  sometning: else\n  agentConfig: cylic\n"
-                     "  numThreads: 4\n"
-                     "  storage:\n    Plane:\n      - name: a\n  expert:\n    perftrac: x\n"
-                     "  PreferedCluster:\n    - name: a\n    - name: b\n"));
+    writeConfig(farm("  querySets: exmaples\n  agentConfig: cylic\n  storage:\n    Plane:\n      - name: a\n"));
     start("quirn", {"--config=node.yaml"});
     ASSERT_TRUE(soon([&] { return hasSaid("Waiting for queries"); })) << said();
     for (const char *warning :
-         {"There is no option pilkServer; did you mean pilkServers?\n", "There is no option sometning\n",
-          "There is no option expert/perftrac\n",
-          "There is no option numThreads outside of the entries of QuirnFarmProcess\n",
-          "There is no option PreferedCluster; did you mean PreferredCluster?\n",
-          "Unknown agentConfig cylic - assuming simple\n", "No query of the query set exmaples is served: "})
+         {"Unknown agentConfig cylic - assuming simple\n", "No query of the query set exmaples is served: "})
         EXPECT_TRUE(hasSaid(warning)) << warning << said();
-    EXPECT_FALSE(hasSaid("There is no option storage"));
 }
 
 TEST_F(Life, InterruptDuringStartUpIsNotLost)
@@ -332,7 +324,7 @@ TEST_F(Life, FailuresNameTheirCauseInOneLine)
         {farm("  mtuPayload: 1399\n"), "mtuPayload"},
         {farm("  numChannels: 4\n"), "numChannels calculated at 1 but specified as 4"},
         {farm("      aclName: friends\n"), "acl friends not found"},
-        {farm("      aclNmae: friends\n"), "There is no option QuirnFarmProcess/aclNmae; did you mean aclName?"},
+        {farm("      aclNmae: friends\n"), "there is no option aclNmae; did you mean aclName?"},
         {farm("      aclName: friends\n  ACL:\n    - name: friends\n      Access:\n        - mask: 1.2.3.4\n"),
          "Error in access statement <Access mask=\"1.2.3.4\"/>: ip not specified"},
         {farm("      protocol: https\n"), "protocol should be native or ssl, not 'https'"},

@@ -8,6 +8,7 @@
 #include "platform/rowmem/rowmem.h"
 #include "platform/threads/cpu.h"
 #include "platform/tree/config.h"
+#include "platform/tree/optionform.h"
 #include "platform/web/websettings.h"
 #include "tests/kit/page.h"
 #include "tests/kit/references.h"
@@ -17,6 +18,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sstream>
 
@@ -149,6 +151,10 @@ TEST_F(Options, BadValuesStopStartUpAndAreNamed)
         {"totalMemoryLimit='lots'", "",
          "1401: Invalid settings - totalMemoryLimit should be a size such as 500M or 4G, not 'lots'"},
         {"fieldTranslationEnabled='some'", "", "1401: Invalid settings - fieldTranslationEnabled should not be 'some'"},
+        {"totalMemoryLimit='400'", "",
+         "1401: Invalid settings - totalMemoryLimit should be a size such as 400M, but 400 are bytes"},
+        {"defaultLowPriorityTimeLimit='-5'", "",
+         "1401: Invalid settings - defaultLowPriorityTimeLimit should be 0 or more, not -5"},
         {"port='70000'", "", "1401: Invalid settings - port 70000 should be between 0 and 65535"},
     };
     for (const Case &c : cases) {
@@ -275,8 +281,7 @@ TEST_F(Options, CommandsHaveAPortOfTheirOwnIfOneFarmIsNotPublic)
         const char *farms, *found;
     } cases[] = {
         {"<QuirnFarmProcess/>", "9876 for all"},
-        {"<QuirnFarmProcess port='5' public='0'/>", "5 for all"},
-        {"<QuirnFarmProcess port='0'/><QuirnFarmProcess port='5' public='0'/>", "0 for all, 5 for all"},
+        {"<QuirnFarmProcess port='0'/><QuirnFarmProcess port='5'/>", "0 for all, 5 for all"},
         {"<QuirnFarmProcess port='5'/><QuirnFarmProcess public='0'/><QuirnFarmProcess port='0'/>",
          "5 for clients, 15 for operators at 127.0.0.1, 0 for clients"},
         {"<QuirnFarmProcess port='8' public='0'/><QuirnFarmProcess port='65530'/><QuirnFarmProcess public='0'/>",
@@ -295,6 +300,9 @@ TEST_F(Options, CommandsHaveAPortOfTheirOwnIfOneFarmIsNotPublic)
         }
         EXPECT_STREQ(found.text(), c.found) << c.farms;
     }
+    configure("", "<QuirnFarmProcess port='0'/><QuirnFarmProcess port='5' public='0'/>");
+    readAll();
+    EXPECT_THAT(errorOf([] { readFarms(*topology); }), testing::HasSubstr("no listener for clients"));
     configure("", "<QuirnServerProcess netAddress='192.0.2.1'/><QuirnServerProcess netAddress='127.0.0.5'/>"
                   "<QuirnFarmProcess/><QuirnFarmProcess public='0'/>");
     readAll();
@@ -325,7 +333,7 @@ TEST_F(Options, SingleValuesAndListsMeanTheSame)
 
 TEST_F(Options, AnEmptyListNamesNobody)
 {
-    for (const char *empty : {" []", " [~]", "", " ''"}) {
+    for (const char *empty : {" []", " ''"}) {
         const std::string yaml = std::string("quirn:\n  tokenHosts:") + empty +
                                  "\n  QuirnFarmProcess:\n    - trusted_peers:" + empty +
                                  "\n  ACL:\n    - name: clients\n      Access:" + empty + "\n";
@@ -339,6 +347,73 @@ TEST_F(Options, AnEmptyListNamesNobody)
                   "1401: Invalid topology file - acl clients has no Access statements");
     }
     releaseComponentConfig();
+}
+
+/// Returns the message about a configuration of a node, or an empty text if a node can start with it.
+std::string findSlip(const std::string &yaml, const char *argument = nullptr)
+{
+    const char *arguments[] = {"quirn", argument, nullptr};
+    const std::string message = errorOf([&] {
+        Owned<IPropertyTree>(
+            loadConfiguration(yaml.c_str(), arguments, "quirn", "QUIRN_SLIP", nullptr, &queryOptionForm()));
+    });
+    releaseComponentConfig();
+    return message;
+}
+
+TEST_F(Options, WhatWasNotUnderstoodIsRefused)
+{
+    const struct
+    {
+        const char *yaml, *message;
+    } slips[] = {
+        {"  ACL:\n    - name: a\n      Access:\n        - allow:false\n",
+         "line 5, column 11: write \"allow: false\", with a space after the colon"},
+        {"  localAgent: true\n  encryptInTransit:true\n",
+         "line 3, column 3: write \"encryptInTransit: true\", with a space"},
+        {"  localAgent: true\nencryptInTransit: true\n", "line 3, column 1: encryptInTransit is ignored here"},
+        {"  localAgent: true\nencryptInTransit:true\n", "write \"encryptInTransit: true\", below quirn:"},
+        {"  QuirnFarmProcess:\n    - aclName:\n", "line 3, column 7: aclName has no value"},
+        {"  tokenHosts:\n", "tokenHosts has no value"},
+        {"  ACL:\n", "ACL has no value"},
+        {"  querySets: [~]\n", "an entry of querySets is empty"},
+        {"  QuirnFarmProcess:\n    - port: 1\n    -\n", "line 3, column 5: an entry of QuirnFarmProcess is empty"},
+        {"  QuirnFarmProcess:\n    - port\n", "an entry of QuirnFarmProcess has to consist of options"},
+        {"  numThreads: 4\n", "numThreads belongs below QuirnFarmProcess"},
+        {"  storeBackend: postgres\n", "storeBackend belongs below expert"},
+        {"  QuirnFarmProcess:\n    - querySets: a\n", "querySets does not belong below QuirnFarmProcess"},
+        {"  pilkServer: a\n  sometning: b\n", "line 2, column 3: there is no option pilkServer; did you mean "
+                                              "pilkServers?\n  line 3, column 3: there is no option sometning"},
+        {"  Directories:\n    spil: /srv\n", "there is no option spil; did you mean spill?"},
+        {"  Directories: /srv\n", "Directories has to be followed by lines with its options"},
+        {"  expert:\n    - storeBackend: postgres\n", "expert has to be followed by lines with its options"},
+        {"  traceLevel:\n    all: 1\n", "traceLevel has to be a value"},
+        {"  querySets:\n    - name: a\n", "an entry of querySets has to be a text"},
+        {"  useHardLink: maybe\n", "line 2, column 3: useHardLink should be true or false, not 'maybe'"},
+    };
+    for (const auto &slip : slips)
+        EXPECT_THAT(findSlip(std::string("quirn:\n") + slip.yaml), testing::HasSubstr(slip.message)) << slip.yaml;
+
+    const std::pair<const char *, const char *> arguments[] = {
+        {"--traceLevl=1", "the command line: there is no option traceLevl; did you mean traceLevel?"},
+        {"-blindLogging=true", "write --blindLogging=true"},
+        {"blindLogging=true", "write --blindLogging=true"},
+        {"--expert=1", "expert is a section"},
+        {"--expert.perftrac=1", "there is no option perftrac; did you mean perftrace?"},
+    };
+    for (const auto &[argument, message] : arguments)
+        EXPECT_THAT(findSlip("quirn:\n", argument), testing::HasSubstr(message));
+    setenv("QUIRN_SLIP_traceLevl", "1", 1);
+    EXPECT_THAT(findSlip("quirn:\n"), testing::HasSubstr("the environment: there is no option traceLevl"));
+    unsetenv("QUIRN_SLIP_traceLevl");
+
+    setenv("QUIRN_SLIP_SERVICE_PORT", "1", 1); // may be for another program
+    EXPECT_EQ(findSlip("quirn:\n  expert:\n    # all lines of the section are comments\n  preload: [a, b]\n"
+                       "  trusted: 1\n  traceSpans: yes\n  slaveThreads: 4\n  traceHttp: true\n  ACL: []\n"
+                       "  QuirnFarmProcess: {port: 5, trusted_peers: [a, b]}\n  storage: {Plane: [{name: a}]}\n",
+                       "value"),
+              "3014: Configuration error in the built-in defaults: line 5, column 3: there is no option trusted");
+    unsetenv("QUIRN_SLIP_SERVICE_PORT");
 }
 
 /// Steps of a path to an attribute, joined as one of the forms has it.
@@ -368,7 +443,8 @@ TEST_F(Options, CanBeGivenInEveryForm)
                               variable = "QUIRN_" + joinSteps(path, "__");
             const char *const plain[] = {"quirn", nullptr}, *const given[] = {"quirn", argument.c_str(), nullptr};
             auto read = [&](const char *text, const char *const *arguments) {
-                Owned<IPropertyTree> config(loadConfiguration(text, arguments, "quirn", "QUIRN", nullptr));
+                Owned<IPropertyTree> config(
+                    loadConfiguration(text, arguments, "quirn", "QUIRN", nullptr, &queryOptionForm()));
                 const char *value = config->queryText(path.c_str());
                 return std::string(value ? value : "nothing");
             };

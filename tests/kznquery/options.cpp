@@ -2,6 +2,7 @@
 #include "kzn/kznplan/queryoptions.h"
 #include "platform/threads/cpu.h"
 #include "platform/workunit/workunit.h"
+#include "tests/kit/errors.h"
 #include "tests/kit/library.h"
 
 namespace {
@@ -162,23 +163,51 @@ TEST_F(Options, EachPlaceSetsWhatItMay)
     EXPECT_FALSE(run.timeActivities || run.checkingHeap);
 }
 
-TEST_F(Options, MisspeltOptionsAreFound)
+TEST_F(Options, SlipsOfQueriesAreFound)
 {
     struct
     {
-        const char *written, *unknown;
+        const char *option, *mistake;
     } cases[] = {
-        {"timelimit", ""}, // letter case does not matter
-        {"traceHttp", ""}, // a trace flag
-        {"sinkMode", ""},
-        {"timeLimt", "timeLimt; did you mean timeLimit?"},
-        {"defaultMemoryLimit", "defaultMemoryLimit"}, // an option of the node
-        {"statsToWorkunit", "statsToWorkunit"},       // only requests can set it
+        {"name='timelimit' value='1'", ""}, // letter case does not matter
+        {"name='traceHttp' value='1'", ""}, // a trace flag
+        {"name='sinkMode' value=''", ""},
+        {"name='timeLimt' value='1'", "There is no option timeLimt; did you mean timeLimit?"},
+        {"name='defaultMemoryLimit' value='1'", "There is no option defaultMemoryLimit"}, // an option of the node
+        {"name='statsToWorkunit' value='1'", "There is no option statsToWorkunit"},       // only requests can set it
+        {"name='timeLimit' value='hundred'", "The option timeLimit should be a whole number, not 'hundred'"},
+        {"name='timeLimit' value='0.1 s'", "The option timeLimit should be a whole number, not '0.1 s'"},
+        {"name='timeLimit' value='1,00'", "The option timeLimit should be a whole number, not '1,00'"},
+        {"name='timeLimit' value='-5'", "The option timeLimit should be 0 or more, not '-5'"},
+        {"name='allSortsMaySpill' value='ture'", "The option allSortsMaySpill should be true or false, not 'ture'"},
+        {"name='maxCsvRowSizeMb' value='a'", "The option maxCsvRowSizeMb should be a whole number, not 'a'"},
     };
-    for (auto &[written, unknown] : cases) {
-        const std::string xml =
-            std::string("<WorkUnit id='test'><Options><Option name='") + written + "' value='1'/></Options></WorkUnit>";
+    for (auto &[option, mistake] : cases) {
+        const std::string options = std::string("<Option ") + option + "/>",
+                          xml = "<WorkUnit id='test'><Options>" + options + "</Options></WorkUnit>";
         Owned<IWorkUnit> workunit(createLocalWorkUnit(xml.c_str()));
-        EXPECT_EQ(findUnknownOption(*workunit), unknown);
+        EXPECT_EQ(findWrongOption(*workunit), mistake);
+        if (strstr(option, "timeLimit")) {
+            EXPECT_EQ(ofQuery(options).timeLimit, 1000u) << "a query that was published earlier keeps the node's limit";
+        }
     }
+}
+
+TEST_F(Options, SlipsOfRequestsAreRefused)
+{
+    const std::pair<const char *, const char *> cases[] = {
+        {"<q timeLimt='5'/>", "There is no option timeLimt; did you mean timeLimit?"},
+        {"<q name='Ada'/>", "There is no option name. A parameter of the query has no @, and is an element in XML"},
+        {"<q timeLimit='abc'/>", "The option @timeLimit should be a whole number, not 'abc'"},
+        {"<q timeLimit='0.1'/>", "The option @timeLimit should be a whole number, not '0.1'"},
+        {"<q timeLimit='5s'/>", "The option @timeLimit should be a whole number, not '5s'"},
+        {"<q timeLimit='-5'/>", "The option @timeLimit should be 0 or more, not '-5'"},
+        {"<q priority='high'/>", "The option @priority should be a whole number, not 'high'"},
+        {"<q><_TimeLimit>5s</_TimeLimit></q>", "The option _TimeLimit should be a whole number, not '5s'"},
+    };
+    for (const auto &[request, message] : cases)
+        EXPECT_NE(errorOf([&] { ofRun({}, request); }).find(message), std::string::npos) << request;
+    const char *const sound = "<q xmlns='urn:a' xmlns:b='urn:b' b:type='c' uid='7' timeLimit=' 50 ' memoryLimit='' "
+                              "traceHttp='1'><_other>d</_other><timeLimt>e</timeLimt></q>";
+    EXPECT_EQ(ofRun({}, sound).timeLimit, 50u);
 }

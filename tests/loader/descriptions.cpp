@@ -153,6 +153,8 @@ TEST_F(Description, MistakesAreToldWithTheirLine)
         {inSubgraph("<Activity id='2' kind='loopcount'/>"),
          "4: a loop needs a body: add a ChildQuery of=\"2\" next to it"},
         {"<Query>\n<Grahp/></Query>", "2: unknown element \"Grahp\""},
+        {"<Query>\n<Option naem='timeLimit' value='1'/></Query>", "2: unknown attribute \"naem\""},
+        {"<Query>\n<Option name='timeLimit'>100</Option></Query>", "2: an Option needs the attributes name and value"},
         {"<Query>\n<Workflow><Item wfid='1' mode='often'/></Workflow></Query>",
          "2: Workflow item 1 has the unknown mode \"often\""},
         {"<Query><Workflow>\n<item wfid='1'/></Workflow></Query>", "2: unknown element \"item\""},

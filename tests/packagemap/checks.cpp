@@ -82,7 +82,7 @@ TEST_F(PackageMapChecks, TellWhatDoesNotFit)
     EXPECT_THAT(textsOf(files), ElementsAre("free/elsewhere"));
 }
 
-TEST_F(PackageMapChecks, KnowAllElements)
+TEST_F(PackageMapChecks, KnowAllNames)
 {
     publish("q", {});
     Owned<TestMap> map(new TestMap(R"(<PackageMap><Package id='q'><Superfile id='a'/>
@@ -90,6 +90,15 @@ TEST_F(PackageMapChecks, KnowAllElements)
     EXPECT_FALSE(validate(*map));
     EXPECT_THAT(textsOf(err), ElementsAre("Package 'q' contains an unknown element 'Superfile'",
                                           "Package 'q' contains an unknown element 'Subfile'"));
+
+    err.clear();
+    map.take(new TestMap(R"(<PackageMap><Package id='q' qeuries='*' control:speed='1'><Base id='q2'/>
+        <SuperFile id='b'><SubFile id='c'/><SubFile valeu='d'/></SuperFile></Package><Package id='q2'/></PackageMap>)"));
+    EXPECT_FALSE(validate(*map));
+    EXPECT_THAT(textsOf(err),
+                ElementsAre("Package 'q' contains an unknown attribute 'qeuries' of Package; did you mean 'queries'?",
+                            "Package 'q' contains an unknown attribute 'id' of SubFile",
+                            "Package 'q' contains an unknown attribute 'valeu' of SubFile; did you mean 'value'?"));
 }
 
 TEST_F(PackageMapChecks, NeedAQuerySet)
