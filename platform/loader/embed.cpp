@@ -98,15 +98,18 @@ public:
             graphs += (graphs.empty() ? "" : ", ") + inQuotes(graph.queryAttribute("@name"));
             addSteps(*graph.queryChildNamed("graph"));
         }
-        text = "\n#include \"platform/loader/steptable.h\"\n\nextern \"C\" IHVundArg " + declarations +
-               ";\nQUIRN_STEP_PROCESS(" + graphs + ")\n" + helpers;
+        // A query with a workflow has a createProcess of its own.
+        text = "\n#include \"platform/loader/querylib.h\"\n\n"
+               "extern \"C\" __attribute__((visibility(\"hidden\"))) const StepTable quirnSteps;\n" +
+               declarations + "QUIRN_EXPORT __attribute__((weak)) IOxtProcess *createProcess();\nQUIRN_PROCESS(" +
+               graphs + ")\n" + text;
     }
     std::string text;
 
 private:
-    static unsigned readAtt(const IPropertyTree &node, const char *name)
+    static unsigned readAtt(const IPropertyTree &element, const char *name)
     {
-        const IPropertyTree *att = node.findChild("att", "@name", name);
+        const IPropertyTree *att = element.findChild("att", "@name", name);
         return att ? unsigned(att->readInt("@value")) : 0;
     }
     void addSteps(const IPropertyTree &group)
@@ -130,13 +133,13 @@ private:
             const unsigned number = kind == VAKworkunitwrite ? numResults++
                                     : kind == VAKsplit       ? numReaders[id]
                                                              : childQueries[id];
-            helpers += "QUIRN_STEP_HELPER(" + std::to_string(id) + ", " + std::to_string(number) + inputs[id] + ")\n";
-            declarations += std::string(declarations.empty() ? "" : ", ") + "*fAc" + std::to_string(id) + "()";
+            declarations += "QUIRN_EXPORT IHVundArg *fAc" + std::to_string(id) + "();\n";
+            text += "QUIRN_STEP(" + std::to_string(id) + ", " + std::to_string(number) + inputs[id] + ")\n";
         }
     }
 
     unsigned numResults = 0;
-    std::string declarations, helpers;
+    std::string declarations;
 };
 } // namespace
 
