@@ -107,8 +107,8 @@ build() {
   mkdir -p "build/$preset"
   touch_replaced "$preset"
   # Ninja starts two compilers more than there are processors, whatever memory they need.
-  local each=800 fitting
-  [ "$preset" != release ] || each=400 # MB
+  local each=800 fitting # MB
+  case $preset in release) each=400 ;; asan) each=1100 ;; esac
   fitting=$(($(free_memory) / each))
   [ "$fitting" -gt $(($(nproc) + 1)) ] || local -x CMAKE_BUILD_PARALLEL_LEVEL=${CMAKE_BUILD_PARALLEL_LEVEL:-$((fitting > 0 ? fitting : 1))}
   if ! { configure "$preset" && cmake --build --preset "$preset" ${1:+--target "$@"}; } 2>&1 | tee "$log" | show_progress; then

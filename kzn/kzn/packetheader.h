@@ -129,10 +129,11 @@ constexpr uint32_t hasFileRanges = 1u << 31;
 constexpr hash64_t readsFileRanges = 0x72616e6765733031;
 /// Whether the agents of all nodes can read such requests.
 extern std::atomic<bool> areFileRangesRead;
-/// A node lists this in the same place if it can do without the libraries in the hash of a query.
-constexpr hash64_t choosesHashes = 0x6c69627261723031;
-/// Whether the hash of a query includes the libraries that its agents need. Some earlier builds leave them out, and
-/// others always include them. So as long as there is a node that leaves them out, all nodes do.
+/// A node lists this in the same place if it can hash queries as earlier builds do.
+constexpr hash64_t choosesHashes = 0x6c69627261723032;
+/// Whether the hash of a query includes the libraries that its agents need, and its files also with `lockSuperFiles`,
+/// with `allFilesDynamic` and in compulsory packages. Some earlier builds leave them out, and others always include
+/// them. So as long as there is a node that leaves them out, all nodes do.
 extern std::atomic<bool> areLibrariesHashed;
 
 /// Throws if the server that sent the request has another layout. Its agents would otherwise read other parts of the

@@ -175,7 +175,7 @@ quirnmem::IRowManager &CQuirnContextBase::openRowMemory() const
     if (!rowManager) {
         auto &run = const_cast<CQuirnContextBase &>(*this);
         allocatorMetaCache.take(createRowAllocatorCache(&run));
-        rowManager.take(quirnmem::createRowManager(options.memoryLimit, &run, logctx, allocatorMetaCache.get()));
+        rowManager = quirnmem::createRowManager(options.memoryLimit, &run, logctx, allocatorMetaCache.get());
         usedRowManager.store(rowManager.get(), std::memory_order_release);
     }
     return *rowManager;

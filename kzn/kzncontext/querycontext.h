@@ -127,7 +127,7 @@ protected:
     const IQueryFactory *const factory;
     const IQuirnContextLogger &logctx;
     mutable Owned<IRowAllocatorMetaActIdCache> allocatorMetaCache; // null until the row manager is used
-    mutable Owned<quirnmem::IRowManager> rowManager;
+    mutable quirnmem::RunMemory rowManager;
     mutable std::atomic<quirnmem::IRowManager *> usedRowManager{nullptr}; // the same, for all threads
     QueryOptions options; // derived classes change them before the run starts
 

@@ -34,6 +34,8 @@ public:
                                         bool extend, bool saveInContext) = 0;
     virtual quirnmem::IRowManager &queryRowManager() = 0;
     virtual void watchHolding(std::function<void(bool isHeld)>) {} // by a debugger; call it before `process`
+    /// Call this before `process`. The function gets the name of each graph before it runs.
+    virtual void watchGraphs(std::function<void(const char *graph)>) {}
     /// Call this before `process`. The function says whether the request can start over with another version of the
     /// query.
     virtual void allowOtherVersion(std::function<bool()>) {}

@@ -27,8 +27,8 @@ static StringBuffer &expandName(StringBuffer &out, const char *name, const ICons
     return out;
 }
 
-/// A file that the query also reads by a fixed name stays the one that this version of the query knows. So a run never
-/// has rows of two versions of a file.
+/// The query's package says which files the name stands for. Their versions are those that the run has read already, or
+/// that its version of the query reads by fixed names. So a run never has rows of two versions of a file.
 const IResolvedFile *CQuirnServerContext::resolveLFN(const char *filename, bool isOpt, bool isPrivilegedUser)
 {
     StringBuffer expanded;
@@ -44,10 +44,9 @@ const IResolvedFile *CQuirnServerContext::resolveLFN(const char *filename, bool 
         found.take(createResolvedFile(expanded.text(), file.get(), Owned<IQuirnPilkHelper>(connectToPilk(0)).get(),
                                       true, false));
     } else {
-        found.take(factory->findFile(expanded.text()));
-        if (!found || (found->isRestrictedAccess() && !isPrivilegedUser))
-            found.take(factory->queryPackage().lookupFileName(filename, isOpt, false, false, workUnit.get(), false,
-                                                              isPrivilegedUser));
+        const KnownVersions known = [this](const char *name) NEEDS_LOCK(resolveCrit) { return findKnownVersion(name); };
+        found.take(factory->queryPackage().lookupFileName(filename, isOpt, false, false, workUnit.get(), false,
+                                                          isPrivilegedUser, &known));
     }
     if (found) {
         fileCache.setValue(expanded.text(), found.get());
@@ -56,10 +55,21 @@ const IResolvedFile *CQuirnServerContext::resolveLFN(const char *filename, bool 
     return found.detach();
 }
 
+const IResolvedFile *CQuirnServerContext::findKnownVersion(const char *name) const
+{
+    const IResolvedFile *found = nullptr;
+    fileCache.forEach([&](const char *, const IResolvedFile *file) {
+        if (!found)
+            found = file->findVersion(name);
+    });
+    return found ? found : factory->findFile(name);
+}
+
+/// The next graph may read files that this one has replaced, or that a workunit was waiting for.
 void CQuirnServerContext::endGraph(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp,
                                    uint64_t graphStartCycles, bool aborting)
 {
-    if (hasCachedFiles) {
+    if (hasCachedFiles && (!protocol || factory->changesAnything())) {
         LockScope block(resolveCrit);
         fileCache.clear();
         hasCachedFiles = false;

@@ -43,6 +43,13 @@ public:
     IGlobalCodeContext *queryGlobalCodeContext() override { return this; }
     IEngineContext *queryEngineContext() override { return this; }
     void watchHolding(std::function<void(bool isHeld)> watcher) override;
+    void watchGraphs(std::function<void(const char *graph)> watcher) override { graphWatcher = std::move(watcher); }
+    void executeGraph(const char *name, bool realVund, unsigned parentExtractSize, const void *parentExtract) override
+    {
+        if (graphWatcher)
+            graphWatcher(name);
+        CQuirnContextBase::executeGraph(name, realVund, parentExtractSize, parentExtract);
+    }
     void allowOtherVersion(std::function<bool()> hasOther) override { hasOtherVersion = std::move(hasOther); }
     bool endForOtherVersion() override;
     void process() override;
@@ -202,6 +209,7 @@ private:
     unsigned queryWritingItem() const { return runningItem ? runningItem : graphItem.load(); }
 
     IDistributedFile *findNewFile(const char *expandedName); // new reference; null: this run has written no such file
+    const IResolvedFile *findKnownVersion(const char *name) const NEEDS_LOCK(resolveCrit); // see KnownVersions
 
     IQuirnPilkHelper &usePilk();
     IQuirnPilkHelper &needPilk(const char *operation); // throws 1424 if there is no connection
@@ -213,6 +221,7 @@ private:
     const unsigned protocolFlags = 0;
     AskedThreads askedThreads;
     const bool isOnce = false;
+    std::function<void(const char *graph)> graphWatcher;
     IRunCheck *outerRun = nullptr; // null unless `isOnce`; ends the run when nobody needs the values any more
     CQuirnServerDebugContext *debugSession = nullptr; // the same as `debugContext`; null unless the run is being
                                                       // debugged
@@ -238,7 +247,7 @@ private:
     Linked<IException> lostUpdate; // of results that only the workunit has; reported when the run has ended
 
     CriticalSection resolveCrit;
-    MapStringToMyClass<const IResolvedFile> fileCache GUARDED_BY(resolveCrit); // of the running graph, by expanded name
+    MapStringToMyClass<const IResolvedFile> fileCache GUARDED_BY(resolveCrit); // by expanded name; see endGraph
     std::atomic<bool> hasCachedFiles{false};
     Owned<IDistributedFileTransaction> superfileTransaction GUARDED_BY(resolveCrit);
     Owned<INewFiles> newFiles; // null until the run writes a file; published when the run has ended

@@ -88,7 +88,7 @@ Owned<IMessageResult> CProxyDebugContext::waitForReply(const ReplyScope &replies
 void CProxyDebugContext::sendProxyRequest(IXmlWriter *output, const DebugRequestBase &request) const
 {
     constexpr memsize_t noLimit = 0;
-    Owned<quirnmem::IRowManager> rowManager(quirnmem::createRowManager(noLimit, nullptr, logctx));
+    const quirnmem::RunMemory rowManager = quirnmem::createRowManager(noLimit, nullptr, logctx);
     const Owned<IQuirnQueryPacket> packet = createPacket(request);
     const ReplyScope replies(*rowManager, packet->queryHeader().uid);
     QOQ->sendPacket(packet.get(), logctx);

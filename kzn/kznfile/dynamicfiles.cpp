@@ -99,7 +99,7 @@ public:
     bool isOf(const char *name, const QuirnPacketHeader &header, bool opt, bool local) const
     {
         return uid == header.uid && server == header.serverId && channel == header.channel && isOpt == opt &&
-               isLocal == local && equalNoCase(lfn.get(), name);
+               isLocal == local && isSameFileName(lfn.get(), name);
     }
     /// Called by the request that has asked. If there is no file, and isServerSilent is not set, only this request has
     /// failed.

@@ -13,6 +13,7 @@ struct FileLookup
     bool useCache;         // if not set, the file is dynamic, and each lookup asks again
     bool cacheResult;      // also remembers missing files, until the next full reload
     bool isPrivilegedUser; // whether the query may read restricted files
+    const KnownVersions *known = nullptr;
 };
 
 /// Returns a new reference, or null if there is no such file. Throws if that cannot be found out. `alwaysCreate` is for

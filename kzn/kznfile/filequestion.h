@@ -4,7 +4,15 @@
 #include "kzn/kznfile/subfile.h"
 #include "platform/core/clock.h"
 
+#include <cstring>
+
 class MemoryBuffer;
+
+/// The names of paths differ by case, and those of the catalogue do not.
+inline bool isSameFileName(const char *one, const char *other)
+{
+    return strchr(one, '/') ? !strcmp(one, other) : equalNoCase(one, other);
+}
 
 struct FileQuestion
 {

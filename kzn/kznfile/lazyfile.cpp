@@ -6,6 +6,7 @@
 #include "platform/io/compress.h"
 #include "platform/observe/log.h"
 #include "platform/observe/repeated.h"
+#include "platform/store/filemark.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -202,6 +203,35 @@ bool CQuirnLazyFileIO::testAgain()
 
 // ---- Opening and closing --------------------------------------------------------------------------------------------
 
+/// Reads a file that has no name and no descriptor any more.
+class MappedReader final : public CInterfaceOf<IFileIO>
+{
+public:
+    MappedReader(IMappedFile *file, const char *name) : file(file), name(name) {}
+
+    size32_t read(offset_t pos, size32_t len, void *data) override
+    {
+        if (pos >= size())
+            return 0;
+        const auto got = size32_t(std::min<offset_t>(len, size() - pos));
+        memcpy(data, file->queryData() + pos, got);
+        if (file->isDamaged())
+            throwErrorf(errorFile, "Could not read file %s", name.get());
+        return got;
+    }
+    offset_t size() override { return file->querySize(); }
+    size32_t write(offset_t, size32_t, const void *) override { throwInternalError(); }
+    offset_t appendFile(IFile *, offset_t, offset_t) override { throwInternalError(); }
+    void setSize(offset_t) override { throwInternalError(); }
+    void flush() override {}
+    void close() override {}
+    uint64_t getStatistic(StatisticKind) override { return 0; }
+
+private:
+    const Linked<IMappedFile> file;
+    const StringAttr name;
+};
+
 Owned<CQuirnLazyFileIO::OpenCopy> CQuirnLazyFileIO::getOpenCopy()
 {
     LockScope block(crit);
@@ -213,6 +243,8 @@ Owned<CQuirnLazyFileIO::OpenCopy> CQuirnLazyFileIO::getOpenCopy()
 /// Opens the first source that works. It tries each source twice. The second time, it also notes what is wrong.
 void CQuirnLazyFileIO::openAnySource()
 {
+    if (openDeleted())
+        return noteOpen();
     const unsigned count = sources.length();
     REQUIRE(count);
     StringBuffer reasons;
@@ -241,6 +273,21 @@ void CQuirnLazyFileIO::openAnySource()
                          reasons.text());
     noteFault({message.text(), 0, 0, false});
     throwError(MSGAUD_operator, errorFileOpen, message.text());
+}
+
+/// Returns false if the file still has its name, or was not mapped when it was closed.
+bool CQuirnLazyFileIO::openDeleted()
+{
+    if (remote || !mapped || mapped->isDamaged() || !findUniqueSuffix(queryFilename()) || !hasLostName())
+        return false;
+    Owned<IFileIO> io(new MappedReader(mapped.get(), queryFilename()));
+    if (version.isCompressed && !version.isKey)
+        io.take(createCompressedFileReader(io.detach(), queryFilename()));
+    current.take(new OpenCopy);
+    current->source = target;
+    current->io = std::move(io);
+    current->kind = LocalFiles;
+    return true;
 }
 
 void CQuirnLazyFileIO::dump() const
@@ -326,10 +373,14 @@ void CQuirnLazyFileIO::closeCopy()
     }
 }
 
+/// A file of the catalogue is deleted when another one takes its name. So it stays mapped, which needs no descriptor.
+/// If it was deleted just now, it stays open.
 void CQuirnLazyFileIO::close()
 {
     LockScope block(crit);
     lastAccess = nsTick();
+    if (current && !remote && findUniqueSuffix(queryFilename()) && !Owned<IMappedFile>(getMappedFile()))
+        return;
     closeCopy();
 }
 

@@ -133,6 +133,7 @@ private:
 
     Owned<OpenCopy> getOpenCopy();
     void openAnySource() NEEDS_LOCK(crit);
+    bool openDeleted() NEEDS_LOCK(crit);
     void dump() const NEEDS_LOCK(crit); // writes its sources to the log
     QuirnFileStatus openSource(IFile &source) NEEDS_LOCK(crit);
     FileStamp getStamp() const

@@ -118,6 +118,7 @@ public:
     }
     CResolvedFile(const char *lfn, IDistributedFile *dFile, IQuirnPilkHelper *pilkHelper, bool cacheIt);
     CResolvedFile(const char *lfn, FileAnswer &&known);
+    const IResolvedFile *findVersion(const char *name) const override;
     void beforeDispose() override;
 
     void addSubFile(const char *localFileName) override;
@@ -181,7 +182,7 @@ public:
     const IPropertyTree *queryProperties() const override { return properties.get(); }
     bool isSuperFile() const override { return isSuper; }
     bool isKey() const override { return isIndex; }
-    bool isRestrictedAccess() const override { return dFile && dFile->isRestrictedAccess(); }
+    bool isRestrictedAccess() const override { return isRestricted; }
     bool exists() const override
     {
         return dFile || isSuper ||
@@ -211,6 +212,8 @@ private:
     const StringAttr lfn, physicalName;
     bool isSuper;
     bool isIndex = false;
+    bool isRestricted = false;
+    bool isHere = false; // outside the catalogue, on this machine
     // Null outside the catalogue, and for a superfile that is notified of changes.
     Linked<IDistributedFile> dFile;
     std::vector<SubFile> subFiles;
@@ -240,6 +243,7 @@ CResolvedFile::CResolvedFile(const char *name, IDistributedFile *file, IQuirnPil
 {
     if (doTrace(traceQuirnFiles))
         DBGLOG("Quirn server adding information for file %s", name);
+    isRestricted = dFile->isRestrictedAccess();
     dFile->getTime(fileTimeStamp);
     dFile->getChecksum(fileCheckSum);
     isIndex = equalNoCase(dFile->queryProperties().queryAttribute("@kind"), "key");
@@ -254,6 +258,23 @@ CResolvedFile::CResolvedFile(const char *name, IDistributedFile *file, IQuirnPil
         addStoreFile(sub->queryName(), *sub, cacheIt);
     }
     properties.take(copyPTree(&dFile->queryProperties()));
+}
+
+const IResolvedFile *CResolvedFile::findVersion(const char *name) const
+{
+    for (const IResolvedFile *sub : subResolved)
+        if (const IResolvedFile *found = sub->findVersion(name))
+            return found;
+    if (!pilkHelper && !isHere) // a package map has made the file, and in other packages the name means another one
+        return nullptr;
+    if (isSameFileName(lfn.get(), name))
+        return linked(this);
+    for (const SubFile &sub : subFiles)
+        if (isSameFileName(sub.name.get(), name)) {
+            const Owned<IDistributedFile> file(queryDistributedFileDirectory().createFile(sub.descriptor.get()));
+            return new CResolvedFile(sub.name.get(), file.get(), pilkHelper.get(), false);
+        }
+    return nullptr;
 }
 
 void CResolvedFile::followMembers()
@@ -371,6 +392,7 @@ void CResolvedFile::addSubFile(const char *localFileName)
     descriptor->setPartCount(1);
     descriptor->placePart(0, queryMyNode(), localFileName, part.detach());
     addSubFile(descriptor.get(), nullptr);
+    isHere = true;
 }
 
 void CResolvedFile::addSubFile(const IResolvedFile *sub)

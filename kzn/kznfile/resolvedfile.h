@@ -6,6 +6,7 @@
 #include "platform/runtime/fileformat.h"
 #include "platform/runtime/translationmode.h"
 
+#include <functional>
 #include <string>
 
 class CDateTime;
@@ -60,6 +61,9 @@ public:
     virtual hash64_t addHash64(hash64_t hashValue) const = 0; // adds the identity of the file to a query's hash
     virtual const char *queryPhysicalName() const = 0;
     virtual const char *queryFileName() const = 0; // the logical name
+    /// Returns the file that has this name in the catalogue or on this machine, in the version that is part of this
+    /// file: the file itself or a member of it. New reference, or null.
+    [[nodiscard]] virtual const IResolvedFile *findVersion(const char *name) const = 0;
     virtual void setCache(IResolvedFileCache *cache) = 0;
     virtual bool isAliveAndLink() const = 0; // also returns false if it is not current
     virtual bool isCurrent() const = 0;      // whether the name still stands for this file, as far as is known
@@ -73,3 +77,7 @@ public:
     virtual bool isKey() const = 0; // whether it is an index
     virtual bool isRestrictedAccess() const = 0;
 };
+
+/// Returns the version of a file of the catalogue or of this machine that a run has to read, because other parts of its
+/// answer come from it: a new reference. Null: the run has none of its versions yet.
+using KnownVersions = std::function<const IResolvedFile *(const char *name)>;

@@ -809,7 +809,7 @@ const std::vector<OptionGroup> optionTable = {
          {"@lazyOpen", none, Text, "smart", any, by(readLazyOpen),
           "Start to serve before all files are open: `true`, `false`, or `smart` (only after a restart)"},
          {"@allFilesDynamic", none, Bool, false, any, to(allFilesDynamic),
-          "Look up files again for each run of a query"},
+          "Look up files again for each run of a query, unless it has a `once` step"},
          {"@lockSuperFiles", none, Bool, false, any, to(lockSuperFiles),
           "Keep using the files that a superfile had when the query was loaded. A superfile is a name for several "
           "files"},

@@ -8,6 +8,7 @@
 #include "kzn/kznprotocol/listener.h"
 #include "platform/core/caught.h"
 #include "platform/core/clock.h"
+#include "platform/core/runscope.h"
 #include "platform/environment/environment.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/keepgoing.h"
@@ -148,10 +149,11 @@ bool PilkLink::hasAnsweredSince(SessionId session)
 
 BriefStoreReads::BriefStoreReads(bool areBrief) : scope(areBrief && !runOnce ? this : nullptr) {}
 
-void BriefStoreReads::checkAbort()
+void BriefStoreReads::checkRead(unsigned unansweredMs)
 {
+    constexpr unsigned patienceMs = 1500;
     checkRun();
-    if (getStoreBackend()->isSilent())
+    if (unansweredMs > patienceMs || getStoreBackend()->isSilent())
         throwError(errorPilk, "The cluster store is silent");
 }
 

@@ -50,14 +50,14 @@ private:
 PilkLink &queryPilkLink();
 
 /// For what a request reads from the store if it can do without. While it exists, the reads of this thread end when the
-/// database's machine is silent, with errorPilk, and when the request has to end. The session goes on.
-class BriefStoreReads final : private IRunCheck
+/// database is silent, with errorPilk, and when the request has to end. The session goes on.
+class BriefStoreReads final : private IStoreReadCheck
 {
 public:
     explicit BriefStoreReads(bool areBrief);
 
 private:
-    void checkAbort() override;
+    void checkRead(unsigned unansweredMs) override;
 
     const StoreReadScope scope;
 };

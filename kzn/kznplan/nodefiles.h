@@ -10,6 +10,8 @@ class IResolvedFile;
 const char *queryNodeFileName(const IPropertyTree &node, VundActivityKind kind);
 const char *queryNodeIndexName(const IPropertyTree &node, VundActivityKind kind);
 
+bool hasNameOfRun(const IPropertyTree &node); // only the run knows the name of a file
+
 bool isSpillNode(const IPropertyTree &node); // the run itself writes the file that it reads
 bool isCodeSignedNode(const IPropertyTree &node);
 bool writesFile(VundActivityKind kind); // or a pipe: a name in its node is then not that of a file to read

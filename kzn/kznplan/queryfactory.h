@@ -60,8 +60,7 @@ public:
     virtual hash64_t queryHash() const = 0; // identifies the query on every node; packets name it
     /// Returns the same, or another hash that also depends on the libraries that only the server's side calls.
     virtual hash64_t queryVersion() const { return queryHash(); }
-    /// Returns the hash that builds use which leave the libraries out (see areLibrariesHashed), or 0 if agents do not
-    /// need any.
+    /// Returns the hash that earlier builds use (see areLibrariesHashed), or 0 if it is the same.
     virtual hash64_t hashWithoutLibraries() const { return 0; }
     virtual void countUsers(int /*change*/) const {} // see QueryUse
     /// Adds the hashes of all queries for which agents are asked: of this one, and of the libraries that it calls.
@@ -111,15 +110,16 @@ public:
                                                        unsigned expectedInterfaceHash) const = 0;
     virtual void getQueryInfo(StringBuffer &reply, bool full, const IArrayOf<IQueryFactory> *agentQueries,
                               const IQuirnContextLogger &logctx) const = 0;
-    virtual bool isDynamic() const = 0; // each run finds its files itself
+    virtual bool isDynamic() const = 0;                          // it belongs to one workunit
+    virtual bool areFilesDynamic() const { return isDynamic(); } // each run finds its files itself
     // When a run was last allowed to log errors of starts and stops, as an msTick.
     virtual unsigned getTimeActResetLastLogged() const = 0;
     virtual void setTimeActResetLastLogged(unsigned tick) const = 0;
     virtual bool changesAnything() const = 0;  // has effects besides its reply, so it must not run twice
     virtual bool hasReplacedFiles() const = 0; // it still has them open, but could not load them again
     virtual void checkSuspended() const = 0;   // throws 1402 if the query is suspended
-    /// Returns the file that this version, or a library that it calls, reads by that fixed name: a new reference, or
-    /// null.
+    /// Returns the version of a file of the catalogue or of this machine that this query, or a library that it calls,
+    /// reads by a fixed name: a new reference, or null.
     [[nodiscard]] virtual const IResolvedFile *findFile(const char * /*name*/) const { return nullptr; }
     virtual std::string findFault() const = 0; // that of one of its files: see IResolvedFile
     virtual void onTermination(TerminationCallbackInfo *taken) const = 0;
@@ -127,6 +127,10 @@ public:
     /// nothing if the first run is to do that. A failure suspends the query.
     virtual void preloadOnce(unsigned patienceMs) const = 0;
     virtual MissingValues findMissingValues() const = 0;
+    /// If two versions of a query have the same code, and a graph has the same inputs in both, it also has the same
+    /// results. 0: this is not known.
+    virtual hash64_t hashCode() const { return 0; }
+    virtual hash64_t hashInputs(const char * /*graph*/) const { return 0; }
     virtual bool isShared() const = 0; // whether anyone besides the caller has a reference
 };
 

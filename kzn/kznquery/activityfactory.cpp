@@ -27,7 +27,7 @@ RecordTranslationMode CActivityFactory::getEnableFieldTranslation() const
                : queryFactory.queryOptions().enableFieldTranslation;
 }
 
-bool CActivityFactory::areFilesDynamic() const { return allFilesDynamic || queryFactory.isDynamic(); }
+bool CActivityFactory::areFilesDynamic() const { return queryFactory.areFilesDynamic(); }
 
 static Owned<const IResolvedFile> lookup(const IQueryFactory &query, const char *name, bool isOpt, bool cacheResult,
                                          bool isCodeSigned)

@@ -21,10 +21,47 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <unordered_map>
 
 namespace {
 
-using QueryMap = CopyMapToMyClass<uint64_t, CQueryFactory>; // by hash and channel, without references
+/// Queries by hash and channel, without references. Several may have the same key: those in service, and those that a
+/// reload is making from them. The latest one that works counts. If the reload is given up, this is again the one
+/// before.
+class QueryMap
+{
+public:
+    void add(uint64_t key, CQueryFactory *query) { queries[key].push_back(query); }
+    void remove(uint64_t key, const CQueryFactory *query)
+    {
+        auto found = queries.find(key);
+        if (found == queries.end())
+            return;
+        std::erase(found->second, query);
+        if (found->second.empty())
+            queries.erase(found);
+    }
+    CQueryFactory *getAlive(uint64_t key) const // new reference, or null
+    {
+        auto found = queries.find(key);
+        if (found == queries.end())
+            return nullptr;
+        for (const bool mayHaveFailed : {false, true})
+            for (auto query = found->second.rbegin(); query != found->second.rend(); ++query)
+                if ((mayHaveFailed || !(*query)->loadFailed()) && (*query)->isAliveAndLink())
+                    return *query;
+        return nullptr;
+    }
+    template <class F> void forEach(F visit) const // visit(const CQueryFactory &)
+    {
+        for (const auto &[_, sameKey] : queries)
+            for (const CQueryFactory *query : sameKey)
+                visit(*query);
+    }
+
+private:
+    std::unordered_map<uint64_t, std::vector<CQueryFactory *>> queries;
+};
 
 /// All queries that exist, so that a reload finds those that have not changed.
 struct QueryCache
@@ -83,7 +120,7 @@ CQueryFactory *CQueryFactory::obtain(hash64_t version, unsigned channel, bool re
     if (known && known->isUsable(retryFailed))
         return known.detach();
     made.take(make());
-    queryCache.queries.setValue(key, made.get());
+    queryCache.queries.add(key, made.get());
     return made.detach();
 }
 
@@ -97,10 +134,10 @@ std::set<hash64_t> getHashesInUse()
 {
     std::set<hash64_t> hashes;
     ReadLockScope block(activeQueries.lock);
-    activeQueries.queries.forEach([&](uint64_t, const CQueryFactory *query) {
-        const bool isUsed = query->hasUsers() || query->isDynamic(); // a workunit's query only exists for its run
-        if (!query->queryChannel() && isUsed && !query->loadFailed())
-            query->addHashes(hashes);
+    activeQueries.queries.forEach([&](const CQueryFactory &query) {
+        const bool isUsed = query.hasUsers() || query.isDynamic(); // a workunit's query only exists for its run
+        if (!query.queryChannel() && isUsed && !query.loadFailed())
+            query.addHashes(hashes);
     });
     return hashes;
 }
@@ -121,10 +158,10 @@ void CQueryFactory::beforeDispose()
 {
     {
         LockScope block(queryCache.crit);
-        queryCache.queries.removeIfValue(queryKey(queryVersion(), channelNo), this);
+        queryCache.queries.remove(queryKey(queryVersion(), channelNo), this);
     }
     WriteLockScope block(activeQueries.lock);
-    activeQueries.queries.removeIfValue(activeKey(), this);
+    activeQueries.queries.remove(activeKey(), this);
 }
 
 /// Packets name agents by the hash of the query.
@@ -135,14 +172,11 @@ void CQueryFactory::init()
     std::call_once(started, [&] {
         try {
             load();
-            const uint64_t key = activeKey();
             if (doTrace(traceQuirnPackets))
                 DBGLOG("addToMap %s: hashvalue = %llx channel %u", id.isEmpty() ? "" : id.get(),
                        (unsigned long long)hashValue, channelNo);
             WriteLockScope block(activeQueries.lock);
-            const CQueryFactory *working = isLoadFailed ? activeQueries.queries.getValue(key) : nullptr;
-            if (!working || working->loadFailed()) // otherwise the working query stays in use
-                activeQueries.queries.setValue(key, this);
+            activeQueries.queries.add(activeKey(), this);
         } catch (...) {
             loadException.take(takeCaught());
             logException(loadException.get(), "Loading query %s", id.get());
@@ -282,8 +316,8 @@ void CQueryFactory::checkSuspended() const
 const IResolvedFile *CQueryFactory::findFile(const char *name) const
 {
     for (const auto &file : files.all)
-        if (equalNoCase(file->queryFileName(), name))
-            return file.getLink();
+        if (const IResolvedFile *found = file->findVersion(name))
+            return found;
     for (const auto &[_, library] : files.libraries)
         if (const IResolvedFile *file = library->findFile(name))
             return file;

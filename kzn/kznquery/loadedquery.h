@@ -28,10 +28,14 @@ struct UsedFiles
 {
     std::vector<Linked<const IResolvedFile>> all;
     std::map<std::string, Linked<CQueryFactory>> libraries; // by the names in the calls
+    bool areDynamic = false;                                // each run finds its files itself, and `all` is empty
     bool doAgentsNeedLibraries = false;
     /// The hash of their versions, if the hash of the query does not include them. Otherwise 0.
     hash64_t otherLibraries = 0;
-    hash64_t hashWithoutLibraries = 0; // 0 unless agents need them
+    /// The hash that earlier builds use, which leave out some libraries and files. 0 if that is the same.
+    hash64_t hashWithoutLibraries = 0;
+    hash64_t code = 0;                      // see IQueryFactory::hashCode
+    std::map<std::string, hash64_t> inputs; // by graph; see IQueryFactory::hashInputs
     hash64_t versionOf(hash64_t query) const { return query ^ otherLibraries; }
     UsedFiles ofAgents() const
     {
@@ -141,6 +145,7 @@ public:
     void getQueryInfo(StringBuffer &reply, bool full, const IArrayOf<IQueryFactory> *agentQueries,
                       const IQuirnContextLogger &logctx) const override;
     bool isDynamic() const override { return dynamic; }
+    bool areFilesDynamic() const override { return files.areDynamic; }
     unsigned getTimeActResetLastLogged() const override { return timeActResetLastLogged; }
     void setTimeActResetLastLogged(unsigned tick) const override { timeActResetLastLogged = tick; }
     bool changesAnything() const override;
@@ -151,6 +156,12 @@ public:
     void onTermination(TerminationCallbackInfo *taken) const override;
     void preloadOnce(unsigned patienceMs) const override;
     MissingValues findMissingValues() const override;
+    hash64_t hashCode() const override { return files.code ? files.code + 2 * optionChanges : 0; }
+    hash64_t hashInputs(const char *graph) const override
+    {
+        auto found = files.inputs.find(graph);
+        return found == files.inputs.end() ? 0 : found->second;
+    }
     bool isShared() const override { return IsShared(); }
 
     const char *loadResource(unsigned resourceId) override;
@@ -194,6 +205,10 @@ private:
 
     struct Dependency;
 
+    /// `isAsBefore`: as earlier builds do it. See areLibrariesHashed.
+    static hash64_t hashQuery(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
+                              const IPropertyTree *stateInfo, UsedFiles &files, bool isDynamic,
+                              const LibraryFinder &findLibrary, bool isAsBefore);
     ISharedOnceContext &needOnceContext() const; // throws if there is none
     bool isUsable(bool retryFailed) const;
     uint64_t activeKey() const;

@@ -27,6 +27,11 @@ const char *queryNodeIndexName(const IPropertyTree &node, VundActivityKind kind)
                                                           : node.queryText("att[@name='_indexFileName']/@value");
 }
 
+bool hasNameOfRun(const IPropertyTree &node)
+{
+    return node.exists("att[@name='_file_dynamic']") || node.exists("att[@name='_indexFile_dynamic']");
+}
+
 bool isSpillNode(const IPropertyTree &node)
 {
     return node.readBool("att[@name='_isSpill']/@value") || node.readBool("att[@name='_isSpillGlobal']/@value");

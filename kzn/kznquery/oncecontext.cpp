@@ -6,8 +6,10 @@
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznstate/reloadqueue.h"
+#include "platform/core/atend.h"
 #include "platform/core/caught.h"
 #include "platform/core/clock.h"
+#include "platform/loader/dllserver.h"
 #include "platform/observe/log.h"
 #include "platform/observe/repeated.h"
 #include "platform/rowmem/rowmem.h"
@@ -17,11 +19,21 @@
 #include "platform/threads/thread.h"
 #include "platform/tree/tree.h"
 
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
 namespace {
 
-/// What one run has computed.
+/// What one run has computed. Several versions of the query may use it.
 struct OnceValues
 {
+    explicit OnceValues(ILoadedDllEntry *library) : library(library) {}
+
+    const Linked<ILoadedDllEntry> library;  // has the formats of the rows
+    std::map<std::string, hash64_t> inputs; // of the graphs that the run has begun; they only grow until it ends
     // The rows of the results belong to the manager, and need the formats of the allocators.
     Owned<IRowAllocatorMetaActIdCache> allocatorCache;
     Owned<quirnmem::IRowManager> manager;
@@ -29,9 +41,10 @@ struct OnceValues
     const Owned<IDeserializedResultStore> results{createDeserializedResultStore()};
 };
 
-class CSharedOnceContext final : public CInterfaceOf<ISharedOnceContext>
+class CSharedOnceContext final : public CInterfaceOf<ISharedOnceContext, FindableRefCount>
 {
 public:
+    void beforeDispose() override;
     IPropertyTree &queryOnceContext(const IQueryFactory &server, const IQuirnContextLogger &logctx) override
     {
         checkOnceDone(server, logctx);
@@ -82,6 +95,9 @@ private:
     unsigned begin(const IQueryFactory &server, const IQuirnContextLogger &logctx) NEEDS_LOCK(lock);
     void runAttempt(const IQueryFactory &server, const char *logPrefix);
     void compute(const IQueryFactory &server, const char *logPrefix);
+    bool takeOver(const IQueryFactory &server);
+    std::shared_ptr<OnceValues> share(const IQueryFactory &other);
+    bool fits(const IQueryFactory &other) const NEEDS_LOCK(lock);
     void end(Owned<IException> cause) NEEDS_LOCK(lock); // null: there are values now
 
     mutable Mutex lock;
@@ -90,8 +106,19 @@ private:
     pthread_t runner GUARDED_BY(lock) = 0;                           // the thread of the present one, or 0
     Owned<IException> failure GUARDED_BY(lock);                      // of the last one
     std::atomic<bool> isComplete{false};
-    std::unique_ptr<OnceValues> values; // only the present attempt and its run use them until they are complete
+    // Until they are complete, only the present attempt and its run use them, apart from the inputs.
+    std::shared_ptr<OnceValues> values;
+    std::atomic<unsigned> numSharers{0}; // other versions that wait for the values
+    hash64_t code = 0;                   // 0: it is not among the known contexts
 };
+
+/// Those that have begun to compute values, earliest first.
+struct KnownContexts
+{
+    Mutex lock;
+    std::vector<CSharedOnceContext *> all GUARDED_BY(lock); // without references
+};
+KnownContexts &knownContexts = *new KnownContexts; // never destroyed, as queries may be released when the process ends
 
 // ---- One attempt ---------------------------------------------------------------------------------------------------
 
@@ -143,7 +170,7 @@ private:
     {
         constexpr unsigned patienceMs = 10000; // a later request may come
         const unsigned now = msTick();
-        if (server->isShared())
+        if (server->isShared() || owner.numSharers)
             lastUse = now;
         else if (now - lastUse > patienceMs)
             throwError(errorServerAborted, "Nobody uses this version of the query any more");
@@ -208,11 +235,19 @@ void CSharedOnceContext::end(Owned<IException> cause)
 
 void CSharedOnceContext::compute(const IQueryFactory &server, const char *logPrefix)
 {
-    values = std::make_unique<OnceValues>();
+    {
+        LockScope block(lock);
+        values = std::make_shared<OnceValues>(server.queryDll());
+    }
     const StringContextLogger logctx(logPrefix);
     Owned<IQuirnServerContext> context(createOnceServerContext(&server, logctx));
     values->manager.link(&context->queryRowManager());
     values->allocatorCache.link(&context->queryAllocatorCache());
+    context->watchGraphs([&](const char *graph) {
+        LockScope block(lock);
+        values->inputs[graph] = server.hashInputs(graph);
+        changed.notify_all();
+    });
     try {
         context->process();
         context->done(false);
@@ -220,6 +255,55 @@ void CSharedOnceContext::compute(const IQueryFactory &server, const char *logPre
         context->done(true);
         throw;
     }
+}
+
+/// Returns whether the graphs that this version has run for its values would do the same in the other one.
+bool CSharedOnceContext::fits(const IQueryFactory &other) const
+{
+    return !values || std::all_of(values->inputs.begin(), values->inputs.end(), [&](const auto &graph) {
+        return graph.second && graph.second == other.hashInputs(graph.first.c_str());
+    });
+}
+
+/// Returns the values if the other version would compute the same. While they are being computed, it waits for them.
+std::shared_ptr<OnceValues> CSharedOnceContext::share(const IQueryFactory &other)
+{
+    ++numSharers;
+    const AtEnd end([this] { --numSharers; });
+    LockScope block(lock);
+    const unsigned attempt = begun;
+    waitInRun(changed, lock, [&]() NEEDS_LOCK(lock) { return ended >= attempt || !fits(other); });
+    // A step without graphs may have read anything.
+    return hasValues() && !values->inputs.empty() && fits(other) ? values : nullptr;
+}
+
+bool CSharedOnceContext::takeOver(const IQueryFactory &server)
+{
+    std::vector<Owned<CSharedOnceContext>> earlier;
+    {
+        LockScope block(knownContexts.lock);
+        std::vector<CSharedOnceContext *> &all = knownContexts.all;
+        if (!code && server.hashCode()) {
+            code = server.hashCode();
+            all.push_back(this);
+        }
+        for (auto one = all.begin(); code && *one != this; ++one)
+            if ((*one)->code == code && (*one)->isAliveAndLink())
+                earlier.emplace_back(*one);
+    }
+    for (auto one = earlier.rbegin(); one != earlier.rend(); ++one)
+        if (std::shared_ptr<OnceValues> found = (*one)->share(server)) {
+            LockScope block(lock);
+            values = std::move(found);
+            return true;
+        }
+    return false;
+}
+
+void CSharedOnceContext::beforeDispose()
+{
+    LockScope block(knownContexts.lock);
+    std::erase(knownContexts.all, this);
 }
 
 /// Always ends the attempt, because others wait for that.
@@ -231,7 +315,8 @@ void CSharedOnceContext::runAttempt(const IQueryFactory &server, const char *log
     }
     Owned<IException> cause;
     try {
-        compute(server, logPrefix);
+        if (!takeOver(server))
+            compute(server, logPrefix);
     } catch (...) {
         cause = noteFailure(server);
     }

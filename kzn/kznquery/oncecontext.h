@@ -15,6 +15,9 @@ struct MissingValues;
 /// run, each as long as its own run may. So no request can end the computation, and none waits longer than it wants to.
 /// The run ends early only if the node stops, or if nobody uses this version of the query any more.
 ///
+/// If an earlier version of the query has computed the same values, or is computing them, this one takes them over. So
+/// a new version of a file does not start a step again that reads others.
+///
 /// A failure is thrown to all callers that have waited. If the next attempt may succeed (see mayPass), the next caller
 /// starts it. Otherwise the failure is kept, and the query is suspended until it is loaded again.
 class ISharedOnceContext : public IInterface

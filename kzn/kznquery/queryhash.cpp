@@ -1,11 +1,13 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/packetheader.h"
+#include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznplan/dispatch.h"
 #include "kzn/kznplan/librarycall.h"
 #include "kzn/kznplan/nodefiles.h"
 #include "kzn/kznquery/loadedquery.h"
+#include "platform/core/clock.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
@@ -44,6 +46,7 @@ struct Node
     const IPropertyTree &tree; // belongs to the workunit
     VundActivityKind kind;
     bool isOnAgents; // it is in a child query of an activity that agents run
+    std::string graph;
 };
 
 VundActivityKind kindOf(const IPropertyTree &node)
@@ -51,14 +54,14 @@ VundActivityKind kindOf(const IPropertyTree &node)
     return VundActivityKind(node.readInt("att[@name='_kind']/@value"));
 }
 
-void addNodes(const IPropertyTree &graph, bool isOnAgents, std::vector<Node> &out)
+void addNodes(const IPropertyTree &graph, const char *name, bool isOnAgents, std::vector<Node> &out)
 {
     for (const IPropertyTree &node : eachMatch(graph, "node")) {
-        out.push_back({node, kindOf(node), isOnAgents});
+        out.push_back({node, kindOf(node), isOnAgents, name});
         const char *parentId = node.queryText("att[@name='_parentActivity']/@value");
         const IPropertyTree *parent = parentId ? graph.findChild("node", "@id", parentId) : nullptr;
         for (const IPropertyTree &inner : eachMatch(node, "att/graph"))
-            addNodes(inner, isOnAgents || (parent && findAgentActivity(kindOf(*parent))), out);
+            addNodes(inner, name, isOnAgents || (parent && findAgentActivity(kindOf(*parent))), out);
     }
 }
 
@@ -68,7 +71,7 @@ std::vector<Node> listNodes(const IConstWorkUnit &workunit)
     for (unsigned i = 0; i < workunit.numGraphs(GraphTypeActivities); ++i) {
         Owned<IWorkUnitGraph> graph(workunit.getGraph(i, GraphTypeActivities));
         Owned<IPropertyTree> tree(graph->getTree(false));
-        addNodes(*tree, false, nodes);
+        addNodes(*tree, graph->queryName(), false, nodes);
     }
     return nodes;
 }
@@ -107,6 +110,28 @@ bool doAgentsDependOnLibraries(const IQueryDll &dll, const std::vector<Node> &no
            });
 }
 
+/// Adds a file to what a graph reads. Without a file, or if it could be replaced without another hash, the graph may
+/// read anything.
+void addInput(const std::string &graph, const IResolvedFile *file, UsedFiles &files)
+{
+    hash64_t &inputs = files.inputs.try_emplace(graph, 1).first->second;
+    const bool isKnown = file && (file->isSuperFile() || !file->queryTimeStamp().isNull());
+    inputs = inputs && isKnown ? file->addHash64(inputs) | 1 : 0;
+}
+
+/// Returns whether each run finds the files of the query itself. It does not if all runs share values: these were made
+/// from one version of the files, and are only computed again for a query with another hash.
+bool doRunsFindFiles(const IQueryDll &dll)
+{
+    return allFilesDynamic && (runOnce || !dll.queryWorkUnit() || !hasOnceSection(dll));
+}
+
+/// Returns whether earlier builds leave the files out of the hash.
+bool areFilesLeftOut(const IQuirnPackage &package)
+{
+    return lockSuperFiles || allFilesDynamic || package.isCompulsory();
+}
+
 class FileHasher
 {
 public:
@@ -117,7 +142,7 @@ public:
 
     void addFilesOf(const Node &one)
     {
-        const auto &[node, kind, _] = one;
+        const auto &[node, kind, _, graph] = one;
         if (writesFile(kind))
             return;
         add(queryNodeIndexName(node, kind), one, "att[@name='_isIndexOpt']/@value");
@@ -137,6 +162,7 @@ private:
             return;
         files.all.push_back(Linked(file.get()));
         hash.add(*file);
+        addInput(node.graph, file.get(), files);
         hash.trace(" from index ", name);
     }
 
@@ -152,20 +178,34 @@ hash64_t CQueryFactory::getQueryHash(const char *id, const IQueryDll *dll, const
                                      const IPropertyTree *stateInfo, UsedFiles &files, bool isDynamic,
                                      const LibraryFinder &findLibrary)
 {
+    const bool isAsBefore = !areLibrariesHashed;
+    const hash64_t hash = hashQuery(id, dll, package, stateInfo, files, isDynamic, findLibrary, isAsBefore);
+    if (files.doAgentsNeedLibraries || (dll && !isDynamic && !doRunsFindFiles(*dll) && areFilesLeftOut(package))) {
+        UsedFiles same;
+        files.hashWithoutLibraries = hashQuery(id, dll, package, stateInfo, same, isDynamic, {}, true);
+    }
+    return hash;
+}
+
+hash64_t CQueryFactory::hashQuery(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
+                                  const IPropertyTree *stateInfo, UsedFiles &files, bool isDynamic,
+                                  const LibraryFinder &findLibrary, bool isAsBefore)
+{
+    files.areDynamic = isDynamic || (dll && (isAsBefore ? allFilesDynamic.get() : doRunsFindFiles(*dll)));
+    const bool areFilesHashed = !files.areDynamic && !(isAsBefore && areFilesLeftOut(package));
     QueryHash hash(id, package.queryHash());
     hash.trace(" from package");
     if (dll) {
         hash.add(dll->queryDll()->queryName());
         hash.trace(" from dll");
         IConstWorkUnit *workunit = dll->queryWorkUnit();
-        const bool filesMayChange = lockSuperFiles || allFilesDynamic || isDynamic || package.isCompulsory();
         if (workunit && isCompiledForQuirn(*workunit)) {
             const std::vector<Node> nodes = listNodes(*workunit);
             // These come first, because they may not be loaded yet.
             const hash64_t libraries = findLibrary ? findLibraries(nodes, findLibrary, files) : 0;
             if (libraries && !isDynamic) {
                 files.doAgentsNeedLibraries = doAgentsDependOnLibraries(*dll, nodes);
-                if (files.doAgentsNeedLibraries && areLibrariesHashed)
+                if (files.doAgentsNeedLibraries && !isAsBefore)
                     hash.add(libraries);
                 else
                     files.otherLibraries = libraries;
@@ -173,8 +213,21 @@ hash64_t CQueryFactory::getQueryHash(const char *id, const IQueryDll *dll, const
             }
             FileHasher hasher(hash, package, workunit, files);
             for (const Node &node : nodes)
-                if (!filesMayChange)
+                if (areFilesHashed)
                     hasher.addFilesOf(node);
+            if (areFilesHashed && hasOnceSection(*dll)) {
+                for (const Node &node : nodes) {
+                    files.inputs.try_emplace(node.graph, 1);
+                    if (::changesAnything(node.kind) || hasNameOfRun(node.tree))
+                        addInput(node.graph, nullptr, files);
+                }
+                QueryHash code(id, package.hashEnvironment());
+                code.add(dll->queryDll()->queryName());
+                code.add(id);
+                if (StringBuffer text; stateInfo)
+                    code.add(toXML(stateInfo, text, 0, 0));
+                files.code = code.value | 1;
+            }
         }
     }
     if (id) {
@@ -188,9 +241,5 @@ hash64_t CQueryFactory::getQueryHash(const char *id, const IQueryDll *dll, const
         hash.trace(" from stateInfo");
     }
     hash.trace("");
-    if (files.doAgentsNeedLibraries) {
-        UsedFiles same;
-        files.hashWithoutLibraries = getQueryHash(id, dll, package, stateInfo, same, isDynamic, {});
-    }
     return hash.value;
 }

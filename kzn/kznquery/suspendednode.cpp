@@ -33,7 +33,7 @@ public:
 
     void getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &) const override
     {
-        if (allFilesDynamic) {
+        if (areFilesDynamic()) {
             for (const StringAttr *name : {&fileName, &indexName})
                 if (!name->isEmpty())
                     addXrefByName(reply, name->get());

@@ -73,7 +73,7 @@ private:
     }
 
     StringContextLogger logctx{"PacketDiscarder"};
-    const Owned<quirnmem::IRowManager> rowManager{quirnmem::createRowManager(0, nullptr, logctx)};
+    const quirnmem::RunMemory rowManager = quirnmem::createRowManager(0, nullptr, logctx);
     // No query waits for these replies, so no memory limit applies to them.
     const Owned<IMessageCollator> replies{QOQ->queryReceiveManager()->createMessageCollator(nullptr, discardRuid)};
     std::atomic<bool> aborted{false};

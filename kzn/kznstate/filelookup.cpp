@@ -117,6 +117,9 @@ public:
 
     const IResolvedFile *run()
     {
+        if (Owned<const IResolvedFile> known{how.known ? (*how.known)(name) : nullptr};
+            known && (how.isPrivilegedUser || !known->isRestrictedAccess()))
+            return known.detach();
         if (trace())
             DBGLOG("resolveLFNusingPilkOrLocal %s %d %d %x %d", name, how.useCache, how.cacheResult,
                    unsigned(accessMode), alwaysCreate);
@@ -159,6 +162,8 @@ private:
             const Owned<IDistributedFile> found = ask(*pilk);
             if (!found)
                 return file.clear();
+            if (how.known && found->queryAsSuperFile() && findKnownMembers(*found->queryAsSuperFile(), *pilk, file))
+                return;
             file.take(createResolvedFile(name, found.get(), pilk.get(), !how.useCache, how.cacheResult));
             if (isKept || file->keepOpen())
                 return;
@@ -167,6 +172,32 @@ private:
                 return;
             before = std::move(present);
         }
+    }
+
+    /// Makes a superfile of the versions that are known. Returns false if these are the present ones, or none. If
+    /// others have replaced some of them, members that are not known do not match.
+    bool findKnownMembers(IDistributedSuperFile &super, IQuirnPilkHelper &pilk, Owned<const IResolvedFile> &file) const
+    {
+        Owned<IResolvedFileCreator> made(createResolvedFile(name, nullptr, true));
+        bool isAnyReplaced = false, areAllKnown = true;
+        for (unsigned i = 0; i < super.numSubFiles(true); ++i) {
+            const Owned<IDistributedFile> member(super.getSubFile(i, true));
+            const Owned<const IResolvedFile> present(
+                createResolvedFile(member->queryName(), member.get(), &pilk, true, false)),
+                known((*how.known)(member->queryName()));
+            isAnyReplaced |= known && known->addHash64(0) != present->addHash64(0);
+            areAllKnown &= bool(known);
+            made->addSubFile(known ? known.get() : present.get());
+        }
+        if (isAnyReplaced && !areAllKnown)
+            throwErrorf(
+                MSGAUD_operator, errorPilk,
+                "Files of %s were replaced just now, and the query still reads the previous ones. Send the request "
+                "again",
+                name);
+        if (isAnyReplaced)
+            file = std::move(made);
+        return isAnyReplaced;
     }
 
     /// Versions of a file with the same description have the same parts.

@@ -24,13 +24,13 @@ static std::string settingForPaths(const CPackageNode &package)
 
 const IResolvedFile *CQuirnPackageNode::lookupFileName(const char *fileName, bool opt, bool useCache, bool cacheResult,
                                                        IConstWorkUnit *wu, bool ignoreForeignPrefix,
-                                                       bool isPrivilegedUser) const
+                                                       bool isPrivilegedUser, const KnownVersions *known) const
 {
     StringBuffer name;
     expandLogicalFilename(name, fileName, wu, resolveLocally(), ignoreForeignPrefix);
     if (doTrace(traceQuirnFiles, traceMax))
         DBGLOG("lookupFileName %s", name.text());
-    FileLookup how{useCache, cacheResult, isPrivilegedUser};
+    FileLookup how{useCache, cacheResult, isPrivilegedUser, known};
     Owned<const IResolvedFile> file;
     if (!name.isEmpty()) {
         file.take(lookupFile(name.text(), how));
@@ -51,6 +51,10 @@ const IResolvedFile *CQuirnPackageNode::lookupFileName(const char *fileName, boo
     if (!opt && !pretendAllOpt) {
         StringBuffer message("Could not resolve filename ");
         message.append(shown).append(suffix.c_str());
+        // The files were there when the package was loaded. As after a restored backup, there may soon be another one.
+        if (!useCache && hasSuperFile(name.text()))
+            throw static_cast<IPassingFailure *>(
+                new ErrorOf<IPassingFailure>(MSGAUD_operator, errorFile, message.text()));
         throw static_cast<IUnknownFile *>(new ErrorOf<IUnknownFile>(MSGAUD_operator, errorFile, message.text()));
     }
     if (doTrace(traceQuirnFiles))

@@ -19,8 +19,8 @@ public:
     using CPackageNodeOf::CPackageNodeOf;
 
     const IResolvedFile *lookupFileName(const char *fileName, bool opt, bool useCache, bool cacheResult,
-                                        IConstWorkUnit *wu, bool ignoreForeignPrefix,
-                                        bool isPrivilegedUser) const override;
+                                        IConstWorkUnit *wu, bool ignoreForeignPrefix, bool isPrivilegedUser,
+                                        const KnownVersions *known = nullptr) const override;
     IQuirnWriteHandler *createWriteHandler(const char *fileName, bool overwrite, bool extend,
                                            const StringArray &clusters, IConstWorkUnit *wu,
                                            bool isPrivilegedUser) const override;

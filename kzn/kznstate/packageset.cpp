@@ -91,7 +91,7 @@ private:
     void publish(const CQuirnPackageSetWatcher *taken);
     void serveWhatCanBe();
     void choose();
-    bool preloadLatest();
+    bool preloadPublished();
     void loadSaved();
     void saveState();
     void loadMissed();
@@ -109,9 +109,9 @@ private:
     const Owned<IQuirnPilkHelper> pilkHelper;
     const Owned<PackageSubscriber> subscriber{new PackageSubscriber};
     const Owned<IPilkPackageWatcher> pSetsNotifier, pMapsNotifier;
-    ServedVersions versions;         // only for the reload thread, once load() has ended
-    bool isLatestPreloaded = false;  // whether it has begun to compute the values that runs share
-    std::atomic<bool> canRun{false}; // set once runs can ask agents
+    ServedVersions versions;           // only for the reload thread, once load() has ended
+    bool isPublishedPreloaded = false; // whether it has begun to compute the values that runs share
+    std::atomic<bool> canRun{false};   // set once runs can ask agents
     static constexpr unsigned shortestMissedPauseMs = 1000;
     ElapsedTimer sinceMissed; // since other queries missed something here, and loading them was tried
     unsigned missedPauseMs = shortestMissedPauseMs;
@@ -191,7 +191,7 @@ void CQuirnPackageSetManager::reload(Retry retry, SeenChange change)
 {
     refreshResolvedFiles();
     addLoaded(standAloneDll ? loadStandAlone(standAloneDll->queryDll()->queryName(), retry != Retry::none)
-                            : settleFiles(loadPackageSets(*pilkHelper, versions.queryLatest(), retry)),
+                            : settleFiles(loadPackageSets(*pilkHelper, versions.queryPublished(), retry)),
               change);
     serveLoaded();
     if (allQueryPackages.isSet()) // otherwise there is something newer to load first
@@ -204,7 +204,7 @@ void CQuirnPackageSetManager::reload(Retry retry, SeenChange change)
 CQuirnPackageSetWatcher *CQuirnPackageSetManager::settleFiles(CQuirnPackageSetWatcher *taken) const
 {
     constexpr unsigned maxTries = 5;
-    const unsigned failedBefore = versions.queryLatest() ? versions.queryLatest()->countFailedQueries() : 0;
+    const unsigned failedBefore = versions.queryPublished() ? versions.queryPublished()->countFailedQueries() : 0;
     Owned<CQuirnPackageSetWatcher> next(taken);
     for (unsigned tries = 0; tries < maxTries; ++tries) {
         const bool mayHaveMissed = !tries && next->countFailedQueries() > failedBefore;
@@ -217,15 +217,15 @@ CQuirnPackageSetWatcher *CQuirnPackageSetManager::settleFiles(CQuirnPackageSetWa
 
 void CQuirnPackageSetManager::reloadIncremental(SeenChange change)
 {
-    addLoaded(settleFiles(loadChangedQuerySets(*versions.queryLatest())), change);
+    addLoaded(settleFiles(loadChangedQuerySets(*versions.queryPublished())), change);
     serveLoaded();
     finishReload();
 }
 
 void CQuirnPackageSetManager::addLoaded(CQuirnPackageSetWatcher *taken, SeenChange change)
 {
-    versions.setLatest(Owned<const CQuirnPackageSetWatcher>(taken).get(), change);
-    isLatestPreloaded = false;
+    versions.setPublished(Owned<const CQuirnPackageSetWatcher>(taken).get(), change);
+    isPublishedPreloaded = false;
     savedVersions = 0;
 }
 
@@ -258,7 +258,7 @@ void CQuirnPackageSetManager::serveLoaded()
 void CQuirnPackageSetManager::serveWhatCanBe()
 {
     choose();
-    if (preloadLatest())
+    if (preloadPublished())
         choose();
     loadMissed();
 }
@@ -275,9 +275,9 @@ void CQuirnPackageSetManager::choose()
 /// A new version of a query is not served before its runs have the values that they share. Other queries do not wait
 /// for that, and the values may need new libraries. If they cannot be computed, the next reload tries it again. Returns
 /// true if there was anything to compute.
-bool CQuirnPackageSetManager::preloadLatest()
+bool CQuirnPackageSetManager::preloadPublished()
 {
-    return canRun && !std::exchange(isLatestPreloaded, true) && versions.queryLatest()->preloadOnce();
+    return canRun && !std::exchange(isPublishedPreloaded, true) && versions.queryPublished()->preloadOnce();
 }
 
 void CQuirnPackageSetManager::loadMissed()
@@ -286,7 +286,7 @@ void CQuirnPackageSetManager::loadMissed()
     if (!versions.isMissed())
         missedPauseMs = shortestMissedPauseMs;
     else if (sinceMissed.elapsedMs() >= missedPauseMs && pilkHelper->connected()) {
-        loadMissedVersions(*versions.queryLatest());
+        loadMissedVersions(*versions.queryPublished());
         sinceMissed = ElapsedTimer();
         missedPauseMs = std::min(2 * missedPauseMs, longestPauseMs);
     }
@@ -314,16 +314,18 @@ void CQuirnPackageSetManager::saveState()
     }
 }
 
-/// A slow step does not keep the node from serving its other queries. But if there are other nodes, these serve
-/// meanwhile. So this one waits longer, because the next of them may only be restarted when it has the values.
+/// A slow step does not keep the node from serving its other queries. But if other nodes serve meanwhile, this one
+/// waits longer, because the next of them may only be restarted when it has the values.
 void CQuirnPackageSetManager::preloadOnce()
 {
-    constexpr unsigned besideOthersMs = 60000, pauseMs = 20;
+    constexpr unsigned besideOthersMs = 60000, pauseMs = 200;
     canRun = true;
     const Owned<const CQuirnPackageSetWatcher> served(getConfiguration());
     served->preloadOnce();
-    for (const ElapsedTimer timer; hasOtherNodes() && served->isPreloading() && timer.elapsedMs() < besideOthersMs;)
+    for (const ElapsedTimer timer; hasOtherNodes() && served->isPreloading() && timer.elapsedMs() < besideOthersMs &&
+                                   ServedVersions::doOthersAnswer();)
         sleepMs(pauseMs);
+    versions.noteStarted();
 }
 
 void CQuirnPackageSetManager::finishReload()
@@ -433,7 +435,7 @@ void CQuirnPackageSetManager::AutoReloadThread::report(const IException &failure
 Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch)
 {
     const bool isTraced = queryReloadQueue().isTraced();
-    const unsigned failedBefore = versions.queryLatest()->countFailedQueries();
+    const unsigned failedBefore = versions.queryPublished()->countFailedQueries();
     if (isTraced)
         DBGLOG("AutoReload: [%s] %u changes (%u waits) delayed %ums",
                batch.retry == Retry::outdated ? "force"
@@ -456,7 +458,7 @@ Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch
     }
     if (isTraced)
         DBGLOG("AutoReload: took %ums (signal %u threads)", timer.elapsedMs(), unsigned(batch.waiters.size()));
-    else if (traceLevel && versions.queryLatest()->countFailedQueries() < failedBefore)
+    else if (traceLevel && versions.queryPublished()->countFailedQueries() < failedBefore)
         DBGLOG("AutoReload: queries that had failed to load are served now");
     return {};
 }

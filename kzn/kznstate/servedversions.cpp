@@ -13,6 +13,7 @@
 #include "platform/workunit/queryregistry.h"
 
 #include <algorithm>
+#include <utility>
 
 static constexpr uint64_t nsPerMs = 1000000;
 
@@ -91,9 +92,9 @@ struct ServedVersions::Others
     std::vector<std::vector<std::string>> channels;
 };
 
-void ServedVersions::setLatest(const CQuirnPackageSetWatcher *loaded, SeenChange change)
+void ServedVersions::setPublished(const CQuirnPackageSetWatcher *loaded, SeenChange change)
 {
-    latest.set(loaded);
+    published.set(loaded);
     loadedChange = change;
 }
 
@@ -109,8 +110,8 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
     }
     if (!hasBegun)
         areFileRangesRead = !isShared(); // until the other nodes' records are known
-    QueryVersions present;
-    latest->addAgentsVersions(present);
+    QueryVersions loaded;
+    published->addAgentsVersions(loaded);
     std::vector<const SharedQuery *> picked;
     std::vector<ReplacedAgents::Agents> unneeded;
     NodeRecords all;
@@ -123,12 +124,12 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
         for (const auto &[address, record] : records)
             if (record.isShared || address == ownAddress()) // otherwise the node has its own agents
                 needed.insert(record.needs.begin(), record.needs.end());
-        unneeded = queryReplacedAgents().findUnneeded(needed, present);
+        unneeded = queryReplacedAgents().findUnneeded(needed, loaded);
         own.has = queryReplacedAgents().getVersions(unneeded);
-        own.has.insert(present.begin(), present.end());
+        own.has.insert(loaded.begin(), loaded.end());
         own.has.insert({readsFileRanges, choosesHashes});
-        if (served)
-            served->addAgentsVersions(own.has);
+        if (online)
+            online->addAgentsVersions(own.has);
         lacks = !std::includes(own.has.begin(), own.has.end(), needed.begin(), needed.end());
         for (hash64_t version : incomplete)
             own.has.erase(version);
@@ -163,16 +164,16 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
 Owned<const CQuirnPackageSetWatcher> ServedVersions::serve(const std::vector<const SharedQuery *> &picked)
 {
     const bool lacksAny = std::count(picked.begin(), picked.end(), nullptr);
-    const bool isSame = hasBegun && latest.get() == servedFrom.get() && picked == servedQueries;
-    if (hasBegun ? isSame && behind == served->queryBehind() && fallbacks == served->queryFallbacks()
-                 : lacksAny && !(served && served->canServe()))
+    const bool isSame = hasBegun && published.get() == onlineFrom.get() && picked == onlineQueries;
+    if (hasBegun ? isSame && behind == online->queryBehind() && fallbacks == online->queryFallbacks()
+                 : lacksAny && !(online && online->canServe()))
         return {};
-    Owned<const CQuirnPackageSetWatcher> next(latest.getLink());
+    Owned<const CQuirnPackageSetWatcher> next(published.getLink());
     if (!behind.empty() || !fallbacks.empty())
-        next.take(latest->createMixed(picked, behind, fallbacks));
-    served.set(next.get());
-    servedFrom.set(latest.get());
-    servedQueries = picked;
+        next.take(published->createMixed(picked, behind, fallbacks));
+    online.set(next.get());
+    onlineFrom.set(published.get());
+    onlineQueries = picked;
     hasBegun = true;
     return next;
 }
@@ -182,73 +183,92 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::goOnWithoutStore()
     waits = false;
     if (hasBegun)
         return {};
-    if (!served)
-        served.set(latest.get());
+    if (!online)
+        online.set(published.get());
     hasBegun = true;
-    return Owned<const CQuirnPackageSetWatcher>(served.getLink());
+    return Owned<const CQuirnPackageSetWatcher>(online.getLink());
 }
 
-/// Returns the queries in the order of the latest configuration.
+/// Returns the queries in the order of the published configuration.
 std::vector<const SharedQuery *> ServedVersions::pickAll(const Others &others)
 {
     std::vector<const SharedQuery *> picked;
-    std::map<hash64_t, uint64_t> waitedBefore;
-    waitedBefore.swap(waitingSinceNs);
+    waitedBefore = std::exchange(waitingSinceNs, {});
     behind.clear();
     fallbacks.clear();
     incomplete.clear();
-    for (const CQuirnPackageSetWatcher::Binding &binding : latest->queryBindings())
-        binding.queries->server->forEachShared([&](const char *id, const SharedQuery *newest) {
-            picked.push_back(binding.isActive() ? pick(*binding.queries, id, *newest, others, waitedBefore) : newest);
+    for (const CQuirnPackageSetWatcher::Binding &binding : published->queryBindings())
+        binding.queries->server->forEachShared([&](const char *id, const SharedQuery *loaded) {
+            picked.push_back(binding.isActive() ? pick(*binding.queries, id, *loaded, others) : loaded);
         });
     waits = !waitingSinceNs.empty();
     return picked;
 }
 
-const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const char *id, const SharedQuery &newest,
-                                        const Others &others, const std::map<hash64_t, uint64_t> &waitedBefore)
+/// How far this node has come with the published version of a query.
+struct ServedVersions::Progress
 {
-    const char *querySet = queries.server->queryId();
-    const IQueryFactory &query = *newest.query;
-    const hash64_t version = query.queryVersion();
-    const SharedQuery *present = served ? served->find(querySet, id) : nullptr;
-    const SharedQuery *before = present && !present->query->loadFailed() ? present : nullptr;
-    std::string reason =
-        query.loadFailed() ? query.queryErrorMessage() : queries.agents->findFailure(id, query.queryHash());
-    const bool isFailure = query.loadFailed() || !reason.empty();
-    const bool isServed = before && before->query->queryVersion() == version;
-    const MissingValues lack = query.findMissingValues();
-    const bool isComplete = lack.reason.empty();
-    const bool areAgentsServed = before && before->query->queryHash() == query.queryHash();
-    if (!isComplete && !areAgentsServed && (isFailure || before))
-        incomplete.insert(query.queryHash());
-    bool isReady = false;
-    if (!isFailure) {
-        auto waited = waitedBefore.find(version);
-        const bool isNew = waited == waitedBefore.end() || !isComplete; // the others may need as long as this node
-        const uint64_t sinceNs = isNew ? nsTick() : waited->second;
-        if (!isServed)
-            reason = findHindrance(query, others, (nsTick() - sinceNs) / nsPerMs, !before);
-        isReady = reason.empty() && (isComplete || isServed || !before); // requests can wait for the values
-        if (lack.hasFailed || (reason.empty() && !isServed && (before || hasBegun)))
-            reason = lack.reason;
-        if (!reason.empty() && !lack.isGivenUp) // the next reload tries it again
-            waitingSinceNs[version] = sinceNs;
-    }
-    if (isFailure || !reason.empty())
-        behind.push_back({querySet, id, reason, isFailure || lack.hasFailed, (isFailure || lack.hasFailed) && !before});
-    else if (const std::string fault = query.findFault(); !fault.empty())
-        behind.push_back({querySet, id, fault, true});
-    if (isReady)
-        pickFallback(querySet, newest, before, others);
-    if (isReady || (isFailure && !before))
-        return &newest;
-    if (before)
-        return before;
-    return hasBegun ? present : nullptr; // a suspended query stays suspended, rather than unknown
+    PublishedState state;
+    std::string reason = {};
+    uint64_t waitingSinceNs = 0; // 0: there is nothing to wait for
+};
+
+ServedVersions::Progress ServedVersions::examine(const IQueryFactory &query, const std::string &agentsFailure,
+                                                 const MissingValues &lack, Online before, const Others &others)
+{
+    if (query.loadFailed() || !agentsFailure.empty())
+        return {PublishedState::failed, query.loadFailed() ? query.queryErrorMessage() : agentsFailure};
+    const uint64_t now = nsTick();
+    if (lack.hasFailed)
+        return {PublishedState::valuesFailed, lack.reason, lack.isGivenUp ? 0 : now};
+    // While values are missing here, the other nodes may need as long as this one.
+    const auto waited = waitedBefore.find(query.queryVersion());
+    const uint64_t sinceNs = waited == waitedBefore.end() || !lack.reason.empty() ? now : waited->second;
+    if (before != Online::same)
+        if (const std::string reason =
+                findHindrance(query, others, (now - sinceNs) / nsPerMs, before == Online::nothing);
+            !reason.empty())
+            return {PublishedState::hindered, reason, sinceNs};
+    if (!lack.reason.empty())
+        return {PublishedState::lacksValues, lack.reason, sinceNs};
+    return {PublishedState::ready};
 }
 
-void ServedVersions::pickFallback(const char *querySet, const SharedQuery &newest, const SharedQuery *before,
+/// Returns what to serve of a query. Null: nothing yet.
+const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const char *id, const SharedQuery &loaded,
+                                        const Others &others)
+{
+    const char *querySet = queries.server->queryId();
+    const IQueryFactory &query = *loaded.query;
+    const SharedQuery *known = online ? online->find(querySet, id) : nullptr;
+    const SharedQuery *working = known && !known->query->loadFailed() ? known : nullptr;
+    const Online before = !working                                                 ? Online::nothing
+                          : working->query->queryVersion() == query.queryVersion() ? Online::same
+                                                                                   : Online::older;
+    const MissingValues lack = query.findMissingValues();
+    const Progress progress = examine(query, queries.agents->findFailure(id, query.queryHash()), lack, before, others);
+    const auto [served, told] = chooseVersion(progress.state, before);
+
+    if (told != VersionChoice::nothing) {
+        behind.push_back({querySet, id, progress.reason, told != VersionChoice::delay, told == VersionChoice::outage});
+        if (progress.waitingSinceNs)
+            waitingSinceNs[query.queryVersion()] = progress.waitingSinceNs;
+    } else if (const std::string fault = query.findFault(); !fault.empty()) {
+        behind.push_back({querySet, id, fault, true});
+    }
+    // Other nodes do not take a version whose values are missing here, unless requests wait for these values.
+    const bool areAgentsOnline = working && working->query->queryHash() == query.queryHash();
+    if (!lack.reason.empty() && !areAgentsOnline && (working || progress.state == PublishedState::failed))
+        incomplete.insert(query.queryHash());
+
+    if (served == VersionChoice::online)
+        return working || hasBegun ? known : nullptr; // a suspended query stays suspended, rather than unknown
+    if (progress.state != PublishedState::failed)
+        pickFallback(querySet, loaded, working, others);
+    return &loaded;
+}
+
+void ServedVersions::pickFallback(const char *querySet, const SharedQuery &taken, const SharedQuery *before,
                                   const Others &others)
 {
     auto isEverywhere = [&](const SharedQuery &version) {
@@ -256,10 +276,10 @@ void ServedVersions::pickFallback(const char *querySet, const SharedQuery &newes
         return std::all_of(others.known.begin(), others.known.end(),
                            [&](const auto &node) { return hasAll(node.second, asked); });
     };
-    if (!before || isEverywhere(newest))
+    if (!before || isEverywhere(taken))
         return;
-    if (before->query->queryVersion() == newest.query->queryVersion() || !isEverywhere(*before))
-        before = served->findFallback(querySet, newest.query->queryQueryName());
+    if (before->query->queryVersion() == taken.query->queryVersion() || !isEverywhere(*before))
+        before = online->findFallback(querySet, taken.query->queryQueryName());
     if (before)
         fallbacks.push_back({querySet, Linked(before)});
 }
@@ -315,10 +335,10 @@ static bool doAllAgentsHave(hash64_t version, const NodeRecords &records)
 }
 
 /// Returns whether the node has a build that leaves the libraries out of the hashes of queries.
-static bool leavesLibrariesOut(const NodeRecord &node, const CQuirnPackageSetWatcher &latest)
+static bool leavesLibrariesOut(const NodeRecord &node, const CQuirnPackageSetWatcher &published)
 {
     bool any = false;
-    latest.forEachActive([&](const IQueryFactory &query) { any |= node.has.count(query.hashWithoutLibraries()); });
+    published.forEachActive([&](const IQueryFactory &query) { any |= node.has.count(query.hashWithoutLibraries()); });
     return any && !node.has.count(choosesHashes);
 }
 
@@ -338,13 +358,37 @@ bool ServedVersions::lookAtOthers()
     }
 }
 
+bool ServedVersions::doOthersAnswer()
+{
+    try {
+        const NodeRecords records = readNodeRecords(quirnName.text());
+        return std::any_of(records.begin(), records.end(), [](const auto &node) {
+            return node.first != ownAddress() && node.second.isConnected && !node.second.isStarting;
+        });
+    } catch (IException *e) {
+        e->Release();
+        return false;
+    }
+}
+
+void ServedVersions::noteStarted()
+{
+    isStarting = false;
+    try {
+        if (querySessionManager().queryOwnSession() && isStoreExpected())
+            changeNodeRecord(quirnName.text(), ownAddress(), [](NodeRecord &own) { own.isStarting = false; });
+    } catch (IException *e) { // the next session writes the whole record
+        e->Release();
+    }
+}
+
 void ServedVersions::compare(const NodeRecords &records) const
 {
     compareLayouts(records);
     compareVersions(records);
     areFileRangesRead = !isShared() || doAllAgentsHave(readsFileRanges, records);
     const bool isAnyWithout = isShared() && std::any_of(records.begin(), records.end(), [&](const auto &node) {
-                                  return node.second.isShared && leavesLibrariesOut(node.second, *latest);
+                                  return node.second.isShared && leavesLibrariesOut(node.second, *published);
                               });
     if (areLibrariesHashed.exchange(!isAnyWithout) == isAnyWithout)
         queryReloadQueue().request(false, false, false);
@@ -359,6 +403,7 @@ void ServedVersions::fillRecord(NodeRecord &own) const
     own.session = session;
     own.isConnected = true; // the record that was read may be of an earlier session
     own.isShared = isShared();
+    own.isStarting = isStarting;
     own.headerStamp = headerStamp;
     own.layout = getClusterLayout();
     const Owned<const ITopologyServer> nodes(getTopology());
@@ -372,7 +417,7 @@ void ServedVersions::fillRecord(NodeRecord &own) const
 
 IPropertyTree *ServedVersions::describe() const
 {
-    return describeVersions(*latest, served.get(), hasBegun ? &needed : nullptr);
+    return describeVersions(*published, online.get(), hasBegun ? &needed : nullptr);
 }
 
 void ServedVersions::tellServed()

@@ -3,9 +3,11 @@
 
 #include "kzn/kznstate/packagesetwatcher.h"
 #include "kzn/kznstate/replacedagents.h"
+#include "kzn/kznstate/versionchoice.h"
 #include "platform/core/clock.h"
 #include "platform/store/noderecord.h"
 
+#include <atomic>
 #include <map>
 #include <string>
 
@@ -47,16 +49,20 @@ class ServedVersions
 {
 public:
     /// Starts with what the node served when it stopped. That is served until something newer can be.
-    void startFrom(const CQuirnPackageSetWatcher *saved) { served.set(saved); }
+    void startFrom(const CQuirnPackageSetWatcher *saved) { online.set(saved); }
     // links; `change` is the store's last change before it was loaded
-    void setLatest(const CQuirnPackageSetWatcher *loaded, SeenChange change);
-    const CQuirnPackageSetWatcher *queryLatest() const { return latest.get(); } // null before the first load
+    void setPublished(const CQuirnPackageSetWatcher *loaded, SeenChange change);
+    const CQuirnPackageSetWatcher *queryPublished() const { return published.get(); } // null before the first load
 
     /// Returns what to serve from now on. Null: what is served stays, or there is nothing to begin with yet.
     Owned<const CQuirnPackageSetWatcher> choose();
     void tellServed(); // call it after the chosen configuration is published
-    /// Returns a new tree of what has to be saved for the next start, besides the latest configuration.
+    /// Returns a new tree of what has to be saved for the next start, besides the published configuration.
     [[nodiscard]] IPropertyTree *describe() const;
+
+    // These two are for the thread that starts the node.
+    static bool doOthersAnswer(); // clients; false while the store is away
+    void noteStarted();           // from now on, this node answers them
 
     /// Returns whether something is not served yet, because other nodes have not loaded it, or its values are missing.
     bool isWaiting() const { return waits; }
@@ -73,10 +79,13 @@ private:
     using Configuration = CQuirnPackageSetWatcher;
 
     std::vector<const SharedQuery *> pickAll(const Others &others);
-    const SharedQuery *pick(const CLoadedQueries &queries, const char *id, const SharedQuery &newest,
-                            const Others &others, const std::map<hash64_t, uint64_t> &waitedBefore);
+    struct Progress;
+    Progress examine(const IQueryFactory &query, const std::string &agentsFailure, const MissingValues &lack,
+                     Online before, const Others &others);
+    const SharedQuery *pick(const CLoadedQueries &queries, const char *id, const SharedQuery &loaded,
+                            const Others &others);
     std::string findHindrance(const IQueryFactory &query, const Others &others, uint64_t waitedMs, bool isFirst);
-    void pickFallback(const char *querySet, const SharedQuery &newest, const SharedQuery *before, const Others &others);
+    void pickFallback(const char *querySet, const SharedQuery &taken, const SharedQuery *before, const Others &others);
     bool canGoOnWithout(const NodeRecord &node, const std::string &address, uint64_t waitedMs);
     Owned<const Configuration> serve(const std::vector<const SharedQuery *> &picked);
     Owned<const Configuration> goOnWithoutStore();
@@ -85,12 +94,14 @@ private:
     void compareLayouts(const NodeRecords &records) const;
     void compareVersions(const NodeRecords &records) const;
 
-    Linked<const Configuration> latest, served;
-    SeenChange loadedChange; // the last of the store's changes before `latest` was loaded
-    bool hasBegun = false;   // false: `served` is what the node had when it stopped
-    // What `served` was made from. `served` holds the pointers.
-    Linked<const Configuration> servedFrom;
-    std::vector<const SharedQuery *> servedQueries;
+    Linked<const Configuration> published; // as this node has loaded it, though some queries may have failed
+    Linked<const Configuration> online;    // what requests get
+    SeenChange loadedChange;               // the last of the store's changes before `published` was loaded
+    std::atomic<bool> isStarting{true};
+    bool hasBegun = false; // false: `online` is what the node had when it stopped
+    // What `online` was made from. It holds the pointers.
+    Linked<const Configuration> onlineFrom;
+    std::vector<const SharedQuery *> onlineQueries;
 
     // The following are from the last choice.
     std::vector<NodeRecord::Behind> behind;
@@ -99,6 +110,7 @@ private:
     QueryVersions incomplete; // versions that are not served here because their values are missing
     bool waits = false, lacks = false;
     std::map<hash64_t, uint64_t> waitingSinceNs; // when the wait for other nodes began, by version
+    std::map<hash64_t, uint64_t> waitedBefore;   // the same at the choice before
 
     SessionId session = 0;
     uint64_t sessionSinceNs = 0;

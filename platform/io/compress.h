@@ -42,3 +42,5 @@ IFileIO *createCompressedFileWriter(IFile *file, size32_t recordSize, bool exten
 // Returns a reader for the unpacked data, which any number of threads may use. Returns null if the file cannot be
 // opened, and throws error 3020 if it is not a compressed file.
 IFileIO *createCompressedFileReader(IFile *file, IExpander *expander = nullptr, IFEflags flags = IFEnone);
+// Does the same for a file that is open already. `name` is for messages.
+IFileIO *createCompressedFileReader(IFileIO *taken, const char *name);

@@ -387,3 +387,8 @@ IFileIO *createCompressedFileReader(IFile *file, IExpander *expander, IFEflags)
     Owned<IFileIO> opened(file->open(IFOread));
     return opened ? new CompressedFileReader(opened.detach(), file->queryFilename(), expander) : nullptr;
 }
+
+IFileIO *createCompressedFileReader(IFileIO *taken, const char *name)
+{
+    return new CompressedFileReader(taken, name, nullptr);
+}

@@ -1,4 +1,5 @@
 #include "platform/loader/elffile.h"
+#include "platform/loader/dllserver.h"
 
 #include <cerrno>
 #include <elf.h>
@@ -59,6 +60,13 @@ public:
         return read(offset, count * sizeof(T), out.data());
     }
 
+    [[noreturn]] void throwOtherProcessor() const
+    {
+        throwErrorf(MSGAUD_operator, DllErrOtherHeaders,
+                    "Query library %s was built for another kind of processor: build it on a machine of this kind",
+                    path);
+    }
+
 private:
     const char *path;
     int file;
@@ -88,7 +96,7 @@ const char *findDamage(const Reader &file, StringBuffer &stamp)
     if (!file.read(0, sizeof head, &head) || memcmp(head.e_ident, ELFMAG, SELFMAG) != 0)
         return "it is not a shared library";
     if (head.e_ident[EI_CLASS] != ELFCLASS64 || head.e_ident[EI_DATA] != ELFDATA2LSB || head.e_machine != thisMachine)
-        return "it was built for another kind of processor";
+        file.throwOtherProcessor();
     if (head.e_type != ET_DYN || head.e_phentsize != sizeof(ElfW(Phdr)) ||
         (head.e_shnum && head.e_shentsize != sizeof(ElfW(Shdr))))
         return "it is not a shared library";

@@ -9,6 +9,7 @@
 #include "platform/loader/resources.h"
 #include "platform/runtime/runtime.h"
 
+#include <climits>
 #include <cmath>
 #include <numeric>
 #include <string>

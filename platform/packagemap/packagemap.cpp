@@ -118,6 +118,15 @@ const char *CPackageNode::queryEnv(const char *name) const
     return found == environment.end() ? nullptr : found->second.c_str();
 }
 
+hash64_t CPackageNode::hashEnvironment() const
+{
+    hash64_t value = 0;
+    for (const auto &[name, text] : environment)
+        for (const std::string *part : {&name, &text}) // with their zero bytes
+            value = hashBytes64(part->size() + 1, part->c_str(), value);
+    return value;
+}
+
 RecordTranslationMode CPackageNode::getEnableFieldTranslation() const
 {
     const char *mode = queryEnv("control:enableFieldTranslation");

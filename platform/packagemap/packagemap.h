@@ -33,6 +33,7 @@ public:
     virtual bool hasSuperFile(const char *name) const = 0;
     virtual const char *locateSuperFile(const char *name) const = 0; // the id of the package that defines it, or null
     virtual const char *queryEnv(const char *name) const = 0;
+    virtual hash64_t hashEnvironment() const { return queryHash(); } // of all that queryEnv returns
     virtual RecordTranslationMode getEnableFieldTranslation() const = 0;
     virtual bool isCompulsory() const = 0;
     virtual bool isPreload() const = 0;
@@ -87,6 +88,7 @@ public:
 
     ISimpleNameList *resolveSuperFile(const char *name) const;
     const char *queryEnv(const char *name) const;
+    hash64_t hashEnvironment() const;
     RecordTranslationMode getEnableFieldTranslation() const;
     bool isCompulsory() const { return node && node->readBool("@compulsory"); }
     bool isPreload() const { return node && node->readBool("@preload"); }
@@ -125,6 +127,7 @@ public:
 
     ISimpleNameList *resolveSuperFile(const char *name) const override { return CPackageNode::resolveSuperFile(name); }
     const char *queryEnv(const char *name) const override { return CPackageNode::queryEnv(name); }
+    hash64_t hashEnvironment() const override { return CPackageNode::hashEnvironment(); }
     RecordTranslationMode getEnableFieldTranslation() const override
     {
         return CPackageNode::getEnableFieldTranslation();

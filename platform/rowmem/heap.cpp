@@ -712,7 +712,6 @@ void RunHeap::close()
         mayHaveRelievers.store(false, std::memory_order_relaxed);
         relievers.clear();
     }
-    drop();
 }
 
 void RunHeap::drop()

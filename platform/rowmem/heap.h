@@ -248,7 +248,7 @@ class RunHeap
 public:
     static RunHeap *open(memsize_t limit, ITimeLimiter *limiter, const IContextLogger *logger, bool checkRows,
                          uint64_t now) UNCHECKED_LOCKS; // `now` is in cycles; no other thread has the object yet
-    /// The manager calls this last.
+    /// The run has ended. Rows that are left are freed without their end hooks.
     void close();
 
     /// Returns false if the bytes would exceed the limit. Never throws, and calls no code of others.
@@ -290,6 +290,7 @@ public:
     void addReliever(IMemoryReliever *reliever);
     void removeReliever(IMemoryReliever *reliever);
     void detachRun();
+    bool isDetached() const { return !logger.load(std::memory_order_relaxed); } // or it never had a run
     void log(const char *format, ...) const __attribute__((format(printf, 2, 3)));
     void setLimit(memsize_t bytes);
 

@@ -346,12 +346,8 @@ public:
     }
     ~RowManager() override
     {
-        try {
-            logEnd();
-        } catch (...) {
-            logCaught("Could not report on a run's row memory");
-        }
-        run.close();
+        close();
+        run.drop();
     }
 
     void *allocate(size_t size, unsigned activityId) override
@@ -398,18 +394,30 @@ public:
     void addReliever(IMemoryReliever *reliever) override { run.addReliever(reliever); }
     void removeReliever(IMemoryReliever *reliever) override { run.removeReliever(reliever); }
     void makeRoomForReplies() override { run.makeRoomForReplies(); }
+    void endRun() override
+    {
+        if (!run.isDetached())
+            close();
+    }
     void detachRun() override { run.detachRun(); }
 
     RunHeap &run;
 
 private:
-    void logEnd()
+    void close()
     {
-        unsigned level = settings.traceLevel.load(std::memory_order_relaxed);
-        if (level && hasLiveRows())
-            reportLeaks();
-        if (level > 1)
-            run.log("Row memory of a run ends, peak %llu bytes", (unsigned long long)getPeakUsage());
+        if (run.isClosed())
+            return;
+        try {
+            unsigned level = settings.traceLevel.load(std::memory_order_relaxed);
+            if (level && hasLiveRows())
+                reportLeaks();
+            if (level > 1)
+                run.log("Row memory of a run ends, peak %llu bytes", (unsigned long long)getPeakUsage());
+        } catch (...) {
+            logCaught("Could not report on a run's row memory");
+        }
+        run.close();
     }
 
     Linked<IInterface> cache; // holds the end hooks of all rows
@@ -453,10 +461,10 @@ static IRowManager *openManager(memsize_t limit, ITimeLimiter *limiter, const IC
     return new RowManager(*RunHeap::open(limit, limiter, logger, checkRows, now), allocatorCache);
 }
 
-IRowManager *createRowManager(memsize_t memoryLimit, ITimeLimiter *limiter, const IContextLogger &logger,
-                              IInterface *allocatorCache, bool checkRows)
+RunMemory createRowManager(memsize_t memoryLimit, ITimeLimiter *limiter, const IContextLogger &logger,
+                           IInterface *allocatorCache, bool checkRows)
 {
-    return openManager(memoryLimit, limiter, &logger, allocatorCache, checkRows);
+    return RunMemory(openManager(memoryLimit, limiter, &logger, allocatorCache, checkRows));
 }
 
 IRowManager *createRowManager(memsize_t memoryLimit)

@@ -6,6 +6,8 @@
 #include "platform/core/types.h"
 #include "platform/rowmem/row.h"
 
+#include <utility>
+
 class CRuntimeStatisticCollection;
 class IContextLogger;
 class IPerfMonHook;
@@ -119,17 +121,46 @@ public:
     /// if the run has exceeded its limit, or if blocks found no memory.
     virtual void makeRoomForReplies() = 0;
 
-    /// Forgets the time limiter and the logger, which end with the run. Rows of ONCE values may keep the manager
-    /// longer.
+    /// Logs the rows that are left, and forgets the time limiter and the logger, which end with the run.
+    virtual void endRun() = 0;
+    /// Only forgets them, because rows of ONCE values stay.
     virtual void detachRun() = 0;
 };
 
-/// Returns a new reference. The limiter and the logger are borrowed until detachRun. The cache of row formats holds the
-/// end hooks, and is linked until the manager ends. If `checkRows` is set, freed rows are overwritten, and checked for
-/// changes before their memory is reused.
-IRowManager *createRowManager(memsize_t memoryLimit, ITimeLimiter *limiter, const IContextLogger &logger,
-                              IInterface *allocatorCache = nullptr, bool checkRows = false);
-/// Creates a manager for rows that belong to no run. It writes to the log of the process.
+/// The row memory of a run, which ends with this object. Others may hold the manager longer: for example, threads that
+/// still bring replies.
+class RunMemory
+{
+public:
+    RunMemory() = default;
+    explicit RunMemory(IRowManager *taken) : manager(taken) {}
+    RunMemory(RunMemory &&) = default;
+    RunMemory &operator=(RunMemory &&other) noexcept
+    {
+        std::swap(manager, other.manager);
+        return *this;
+    }
+    ~RunMemory()
+    {
+        if (manager)
+            manager->endRun();
+    }
+
+    IRowManager *get() const { return manager.get(); }
+    IRowManager *operator->() const { return manager.get(); }
+    IRowManager &operator*() const { return *manager; }
+    explicit operator bool() const { return bool(manager); }
+
+private:
+    Owned<IRowManager> manager;
+};
+
+/// The limiter and the logger are borrowed until the run ends. The cache of row formats holds the end hooks, and is
+/// linked until the manager ends. If `checkRows` is set, freed rows are overwritten, and checked for changes before
+/// their memory is reused.
+RunMemory createRowManager(memsize_t memoryLimit, ITimeLimiter *limiter, const IContextLogger &logger,
+                           IInterface *allocatorCache = nullptr, bool checkRows = false);
+/// Creates a manager for rows that belong to no run: a new reference. It writes to the log of the process.
 IRowManager *createRowManager(memsize_t memoryLimit = 0);
 
 // ---- The row memory of the process -----------------------------------------------------------------------------

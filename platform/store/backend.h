@@ -4,7 +4,6 @@
 #include "platform/core/buffer.h"
 #include "platform/core/containers.h"
 #include "platform/core/refcount.h"
-#include "platform/core/runscope.h"
 #include "platform/store/store.h"
 #include <atomic>
 #include <set>
@@ -66,25 +65,35 @@ class IStoreConflict : public IPilkClient_Exception
 /// shortens it, also for questions that wait already.
 extern std::atomic<unsigned> storePatienceMs;
 
-/// Can end what the calling thread reads from the store: `check` is asked again and again while there is no answer.
+/// Is asked again and again while a thread waits for an answer of the store. Throws if it has to go on without.
+class IStoreReadCheck
+{
+public:
+    virtual void checkRead(unsigned unansweredMs) = 0;
+
+protected:
+    ~IStoreReadCheck() = default;
+};
+
+/// Can end what the calling thread reads from the store.
 class StoreReadScope
 {
 public:
-    explicit StoreReadScope(IRunCheck *check) : outer(std::exchange(present, check)) {}
+    explicit StoreReadScope(IStoreReadCheck *check) : outer(std::exchange(present, check)) {}
     ~StoreReadScope() { present = outer; }
     StoreReadScope(const StoreReadScope &) = delete;
     StoreReadScope &operator=(const StoreReadScope &) = delete;
 
     static bool isSet() { return present; }
-    static void check()
+    static void check(unsigned unansweredMs = 0)
     {
         if (present)
-            present->checkAbort();
+            present->checkRead(unansweredMs);
     }
 
 private:
-    static inline thread_local IRunCheck *present = nullptr;
-    IRunCheck *const outer;
+    static inline thread_local IStoreReadCheck *present = nullptr;
+    IStoreReadCheck *const outer;
 };
 
 /// Several threads can use a store. Failures throw IPilkClient_Exception. Entry names are canonical paths (see
@@ -99,8 +108,9 @@ public:
     /// Returns false if the store was removed or replaced after it was opened, or if its server is lost, and the
     /// session with it. The call is cheap, so true does not prove anything.
     virtual bool isThere() = 0;
-    /// Returns true if the server's machine has given no sign of life for more than a second. When it comes back, the
-    /// session may still be there. The call is cheap.
+    /// Returns true if the database has left a question unanswered that a thread has given up, or if its machine has
+    /// given no sign of life for more than a second. When it comes back, the session may still be there. The call is
+    /// cheap.
     virtual bool isSilent() = 0;
 
     /// Also sets `now` to the newest change.
@@ -108,8 +118,8 @@ public:
     /// Also removes all that belongs to the session: locks, waiters, ephemeral entries, and its entry among the
     /// servers.
     virtual void closeSession(SessionId session) = 0;
-    /// Returns false if the session was dropped, or if its process has ended. After isThere has returned false, only the
-    /// own session is known to have ended, and this throws for others.
+    /// Returns false if the session was dropped, or if its process has ended. After isThere has returned false, only
+    /// the own session is known to have ended, and this throws for others.
     virtual bool getSession(SessionId session, StringBuffer &info) = 0;
 
     virtual bool read(const char *entry, MemoryBuffer &tree, uint64_t &version) = 0; // false: there is no such entry

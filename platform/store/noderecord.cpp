@@ -44,6 +44,7 @@ NodeRecord readRecord(const IPropertyTree &node, const std::set<SessionId> &livi
     record.since = uint64_t(node.readInt64("@since"));
     record.isConnected = living.count(record.session);
     record.isShared = node.readBool("@shared");
+    record.isStarting = node.readBool("@starting");
     record.headerStamp = textOf(node.queryAttribute("@headerStamp"));
     record.layout = uint32_t(node.readInt64("@layout"));
     record.loadedChange = uint64_t(node.readInt64("@loadedChange"));
@@ -68,6 +69,7 @@ void addRecord(IPropertyTree &cluster, const std::string &address, const NodeRec
     node.writeInt64("@session", record.session);
     node.writeInt64("@since", int64_t(record.since));
     node.writeBool("@shared", record.isShared);
+    node.writeBool("@starting", record.isStarting);
     node.setAttribute("@headerStamp", record.headerStamp.c_str());
     node.writeInt64("@layout", record.layout);
     node.writeInt64("@loadedChange", int64_t(record.loadedChange));

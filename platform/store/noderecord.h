@@ -26,6 +26,7 @@ struct NodeRecord
     SessionId session = 0;   // the latest session of the node
     uint64_t since = 0;      // the store's last change before that session
     bool isShared = false;   // its agents answer other nodes, too
+    bool isStarting = false; // it does not answer clients yet. Earlier builds do not tell
     std::string headerStamp; // the stamp of its build
     uint32_t layout = 0;     // agents compare it with that of a request; 0: this build does not tell
     // The channels that its agents serve. Empty: this build does not tell.

@@ -43,10 +43,11 @@ PostgresDb::PostgresDb(const char *settings, const char *host, const char *passw
     const PGconn *same = other ? other->connection : nullptr;
     const unsigned usualMs = storePatienceMs, patienceMs = StoreReadScope::isSet() ? 1500 : usualMs;
     const std::string patience = std::to_string(patienceMs);
+    const ElapsedTimer timer;
     // Later settings override earlier ones. The settings text is expanded at the position of "dbname".
     const std::pair<const char *, const char *> options[] = {{"host", host},
                                                              {"password", password},
-                                                             {"connect_timeout", "5"},
+                                                             {"connect_timeout", StoreReadScope::isSet() ? "2" : "5"},
                                                              {"keepalives_idle", "5"},
                                                              {"keepalives_interval", "5"},
                                                              {"keepalives_count", "3"},
@@ -65,7 +66,7 @@ PostgresDb::PostgresDb(const char *settings, const char *host, const char *passw
     if (PQstatus(connection) != CONNECTION_OK) {
         std::string reason = oneLine(PQerrorMessage(connection));
         PQfinish(connection);
-        StoreReadScope::check();
+        StoreReadScope::check(timer.elapsedMs());
         throwStoreError(reason.c_str());
     }
     if (patienceMs != usualMs) // others will use the connection, too
@@ -92,7 +93,7 @@ void PostgresDb::waitForServer(short events)
     const OnFailure giveUp([this] { lost.store(true, std::memory_order_release); });
     pollfd socket{PQsocket(connection), events, 0};
     for (const ElapsedTimer timer; poll(&socket, 1, lookEveryMs) == 0;) {
-        StoreReadScope::check();
+        StoreReadScope::check(timer.elapsedMs());
         if (timer.elapsedMs() > storePatienceMs)
             throwStoreError("the database does not answer");
     }
@@ -185,6 +186,8 @@ void PostgresDb::mark()
         fail();
     ++marks;
 }
+
+bool PostgresDb::mayAnswer() const { return PQstatus(connection) == CONNECTION_OK; }
 
 int PostgresDb::querySocket() const { return PQsocket(connection); }
 

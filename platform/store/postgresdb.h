@@ -28,6 +28,7 @@ public:
     /// lost when the next answer is waited for.
     void prepareFor(const char *sql);
     bool isLost() const override { return lost.load(std::memory_order_acquire); }
+    bool mayAnswer() const; // false if the connection has failed; true if it is only lost because nobody waits any more
 
     int querySocket() const;
     void takeNotices(); // reads the notifications that arrived after a LISTEN, and drops them

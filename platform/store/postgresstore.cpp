@@ -222,10 +222,28 @@ private:
     bool isSilent() override
     {
         constexpr unsigned mostMs = 1500;
+        if (isUnanswered())
+            return true;
         tcp_info heard;
         socklen_t size = sizeof(heard);
         return !writer->isLost() && getsockopt(writerSocket, IPPROTO_TCP, TCP_INFO, &heard, &size) == 0 &&
                std::min(heard.tcpi_last_ack_recv, heard.tcpi_last_data_recv) > mostMs; // data delays the next probe
+    }
+    /// Whoever has given up a question leaves it here. So the next ones need not ask to know that the database stands
+    /// still, and its answer tells when it goes on.
+    void takeLost(std::unique_ptr<SqlDb> db) override
+    {
+        LockScope block(unansweredLock);
+        if (!unanswered && static_cast<PostgresDb &>(*db).mayAnswer())
+            unanswered = std::move(db);
+    }
+    bool isUnanswered()
+    {
+        LockScope block(unansweredLock);
+        pollfd answer{unanswered ? static_cast<PostgresDb &>(*unanswered).querySocket() : -1, POLLIN, 0};
+        if (poll(&answer, 1, 0) != 0)
+            unanswered.reset();
+        return unanswered != nullptr;
     }
     const char *queryNewSession() const override
     {
@@ -253,6 +271,8 @@ private:
     Access access;
     const bool mustExist;
     int writerSocket;
+    Mutex unansweredLock;
+    std::unique_ptr<SqlDb> unanswered GUARDED_BY(unansweredLock);
     Owned<ChangeListener> listener;
 };
 

@@ -71,6 +71,7 @@ SqlStore::Reader::~Reader()
         store.addReader(std::move(db));
         return;
     }
+    store.takeLost(std::move(db));
     std::unique_ptr<SqlDb> dead; // idle connections to the same server are lost, too
     LockScope block(store.readersLock);
     dead.swap(store.readers);

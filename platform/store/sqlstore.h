@@ -48,7 +48,8 @@ protected:
     /// Marks a new session as alive, until markEnded is called or this process ends in any way.
     virtual void markAlive(SqlDb &db, SessionId session) = 0;
     virtual void markEnded(SqlDb &db, SessionId session) = 0;
-    virtual void forget(SessionId) {} // removes what is kept outside the tables for a dead session
+    virtual void takeLost(std::unique_ptr<SqlDb>) {} // a connection for reading that did not answer
+    virtual void forget(SessionId) {}                // removes what is kept outside the tables for a dead session
 
     void addReader(std::unique_ptr<SqlDb> idle)
     {

@@ -85,7 +85,7 @@ public:
     const IPropertyTree &operator*() const { return *tree; }
 
 private:
-    static const Owned<IPropertyTree> &fresh(WorkUnitState &state)
+    static const Owned<IPropertyTree> &fresh(WorkUnitState &state) UNCHECKED_LOCKS // only tells where the tree is
     {
         state.refresh();
         return state.tree;

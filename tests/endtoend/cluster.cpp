@@ -511,11 +511,15 @@ TEST_F(Cluster, DoesNotWaitForASilentDatabase)
     Load load(*this, {0, 0, 0, 0});
     load.waitFor(20);
     const unsigned usualMs = load.longestMs.exchange(0);
-    link.setSilent(true);
-    sleepMs(5000);
-    link.setSilent(false);
-    EXPECT_LT(load.longestMs, 3000 + usualMs);
-    load.waitFor(20);
+    // Its machine says nothing any more, or still confirms what it gets.
+    for (const std::function<void(bool)> &setSilent : std::initializer_list<std::function<void(bool)>>{
+             [&](bool on) { link.setSilent(on); }, [&](bool on) { database.pause(on); }}) {
+        setSilent(true);
+        sleepMs(5000);
+        setSilent(false);
+        EXPECT_LT(load.longestMs.exchange(0), 3000 + usualMs);
+        load.waitFor(20);
+    }
     EXPECT_THAT(readFile(nodes[0].directory + "/log"), Not(HasSubstr("Lost the connection to pilk")))
         << "the session goes on";
 

@@ -6,11 +6,17 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 
 namespace fs = std::filesystem;
 
 /// A top-level key follows the parts, if there are several.
 static unsigned countFiles(unsigned numParts) { return numParts > 1 ? numParts + 1 : 1; }
+
+struct Record
+{
+    uint32_t id, version;
+};
 
 /// Part 2 of the index NAME is the file NAME.2.
 static void writeIndex(const std::string &folder, const std::string &name, unsigned version, unsigned numParts,
@@ -25,7 +31,9 @@ static void writeIndex(const std::string &folder, const std::string &name, unsig
             text += text;
         MemoryBuffer row;
         RtlBufferRowBuilder builder(row);
-        builder.finish(RtlRowWriter(builder, *meta->queryTypeInfo()).put(id).put(version).put(text).put(id).finish());
+        const uint64_t place = (id - 1) * sizeof(Record); // in the flat file
+        builder.finish(
+            RtlRowWriter(builder, *meta->queryTypeInfo()).put(id).put(version).put(text).put(place).finish());
         rows.emplace_back(reinterpret_cast<const char *>(row.toByteArray()), row.length());
     }
     const std::string written = TestIndex(layout, std::move(rows)).write(folder, numParts)->queryFileName();
@@ -44,6 +52,12 @@ std::string writeCorpusData(const std::string &folder, const std::string &path, 
                     name + ".%p' numparts='" + std::to_string(countFiles(numParts)) + "'/>";
     };
     write("stock", 3000, 1, 1, 200);
+    std::ofstream flat(folder + "/flat.1");
+    for (uint32_t id = 1; id <= 3000; ++id) {
+        const Record record{id, version};
+        flat.write(reinterpret_cast<const char *>(&record), sizeof(record));
+    }
+    elements += "<File id='corpus::flat' directory='" + path + "' partmask='flat.%p' numparts='1'/>";
     write("odd", 1500, 1, 2, 60);
     write("even", 1500, 2, 2, 60);
     write("big", 8000, 1, 1, 300);

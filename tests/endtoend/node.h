@@ -85,7 +85,5 @@ protected:
     unsigned short port = 0;
     const TestDirectory place;
     const std::string &directory = place.path;
-
-private:
-    int node = 0;
+    int node = 0; // its process
 };

@@ -9,8 +9,10 @@
 //   PAIRS_EVENTS="new data, a node is killed"   only these events (default: all)
 //   PAIRS_QUERIES="direct, once"                only these queries
 //   PAIRS_TIMES=10                              how often each event happens
-//   PAIRS_TOGETHER=1                            two events at once, all pairs of them
-//   PAIRS_SEED=7                                another order of the events
+//   PAIRS_TOGETHER=1                            two events together, all pairs of them: the second one begins 0 to 1.5
+//   s
+//                                               after the first
+//   PAIRS_SEED=7                                another order of the events, and other pauses
 
 #include "platform/core/clock.h"
 #include "tests/endtoend/corpus.h"
@@ -70,6 +72,7 @@ constexpr Query corpus[] = {
     {"namedlib", 6000},   // ... or its library does
     {"namedonce", 6000},  // ... or the step that makes a shared value
     {"ids", 6000},        // 3000 keys in the request
+    {"records", 3000},    // whole records of a flat file, whose places are in an index
     {"split", 6000},      // two sorts of the same rows
     {"child", 3120},      // a child query with a keyed join
     {"loop", 3020},       // keyed joins in a loop
@@ -615,6 +618,13 @@ const char *partsAt(unsigned count)
     return parts[count % std::size(parts)];
 }
 
+void traceMemory(LiveSite &site, unsigned)
+{
+    site.control("memtrace?@level=2");
+    site.askWith("", false);
+    site.control("memtrace?@level=1");
+}
+
 struct Event
 {
     const char *name;
@@ -658,6 +668,7 @@ const Event events[] = {
      [](LiveSite &site, unsigned i) { site.askWith(", \"@timeLimit\": " + std::to_string(1 + i % 4 * 3), true); }},
     {"settings change and change back", changeSettings},
     {"logs are rotated", rotateLogs},
+    {"memory is traced", traceMemory},
 };
 
 // ---- The test -------------------------------------------------------------------------------------------------------
@@ -755,13 +766,22 @@ TEST_P(Pairs, AreRightTogether)
     site.start(choose(corpus, "PAIRS_QUERIES"));
     check("the start");
     if (getenv("PAIRS_TOGETHER")) {
+        std::vector<std::pair<const Event *, const Event *>> pairs;
         for (auto one = chosen.begin(); one != chosen.end(); ++one)
-            for (auto other = std::next(one); other != chosen.end(); ++other) {
-                std::thread second([&] { play(**other, 0); });
-                play(**one, 0);
-                second.join();
-                check(std::string((*one)->name) + " and " + (*other)->name);
-            }
+            for (auto other = std::next(one); other != chosen.end(); ++other)
+                pairs.emplace_back(*one, *other);
+        std::shuffle(pairs.begin(), pairs.end(), random);
+        for (const auto &[one, other] : pairs) {
+            unsigned pausesMs[] = {0, unsigned(random() % 1500)};
+            std::shuffle(std::begin(pausesMs), std::end(pausesMs), random);
+            const std::string name = std::string(one->name) + " after " + std::to_string(pausesMs[0]) + " ms and " +
+                                     other->name + " after " + std::to_string(pausesMs[1]) + " ms";
+            std::thread second([&] { sleepMs(pausesMs[1]), play(*other, 0); });
+            sleepMs(pausesMs[0]);
+            play(*one, 0);
+            second.join();
+            check(name);
+        }
     } else if (times) {
         for (const Event *event : chosen)
             repeat({event}, unsigned(atoi(times)), random);

@@ -51,7 +51,16 @@ TEST_F(DataTest, PlacesAreSearchedCountedAndJoined)
 {
     serve("places_data", {"places", "country", "regions", "ranking"});
     EXPECT_NE(written.find("Wrote places::words to " + directory), written.npos) << written;
-    EXPECT_NE(written.find(": 7657 rows\n"), written.npos) << written;
+    // Each version of the package iso-codes has other regions.
+    const std::regex northern("\\bNorth\\b");
+    int all = 0, north = 0, british = 0;
+    std::ifstream source("/usr/share/iso-codes/json/iso_3166-2.json");
+    for (std::string line; std::getline(source, line);) {
+        all += line.find("\"code\": ") != line.npos;
+        british += line.find("\"code\": \"GB-") != line.npos;
+        north += line.find("\"name\": ") != line.npos && std::regex_search(line, northern);
+    }
+    EXPECT_NE(written.find(": " + std::to_string(all) + " rows\n"), written.npos) << written;
 
     const std::string provinces = R"({"code": "AR-J","country": "AR","name": "San Juan","type": "Province"},)"
                                   R"({"code": "DO-22","country": "DO","name": "San Juan","type": "Province"})",
@@ -68,8 +77,8 @@ TEST_F(DataTest, PlacesAreSearchedCountedAndJoined)
     expect("places/json?text=san+juan+r%C3%ADo",
            found(1, R"({"code": "NI-SJ","country": "NI","name": "Río San Juan","type": "Department"})"));
     expect("places/json?text=north&limit=2",
-           found(41, R"({"code": "CM-NO","country": "CM","name": "North","type": "Region"},)"
-                     R"({"code": "BS-NE","country": "BS","name": "North Eleuthera","type": "District"})"));
+           found(north, R"({"code": "CM-NO","country": "CM","name": "North","type": "Region"},)"
+                        R"({"code": "BS-NE","country": "BS","name": "North Eleuthera","type": "District"})"));
     expect("places/json?text=san+nowhere", found(0, ""));
     expect("places/json", found(0, ""));
     const std::string refused = client().get("examples/places/json?text=a+b+c+d+e").body;
@@ -99,7 +108,8 @@ TEST_F(DataTest, PlacesAreSearchedCountedAndJoined)
         << provincesAlone.body;
 
     const std::string ranking = client().get("examples/ranking/json").body;
-    EXPECT_NE(ranking.find(R"([{"name": "United Kingdom","regions": 220},{"name": "Slovenia","regions": 212},)"),
+    EXPECT_NE(ranking.find(R"([{"name": "United Kingdom","regions": )" + std::to_string(british) +
+                           R"(},{"name": "Slovenia","regions": 212},)"),
               ranking.npos)
         << ranking;
 }

@@ -146,7 +146,7 @@ const IQuirnContextLogger &Request::queryLogger()
 }
 
 Request::Request(memsize_t memoryLimit)
-    : Request(Owned<quirnmem::IRowManager>(quirnmem::createRowManager(memoryLimit, nullptr, queryLogger())).get())
+    : Request(Owned<quirnmem::IRowManager>(quirnmem::createRowManager(memoryLimit)).get())
 {
 }
 

@@ -150,7 +150,7 @@ private:
 
     const QueryOptions &options;
     Owned<IRowAllocatorMetaActIdCache> allocators;
-    Owned<quirnmem::IRowManager> rowManager;
+    quirnmem::RunMemory rowManager;
     IDebuggableContext *debugger = nullptr; // null unless the graph is debugged, like the next member
     Owned<IProbeManager> probeManager;
     CodeContext codeContext{*this};

@@ -10,7 +10,7 @@
 class TestFile : public CInterfaceOf<IResolvedFile, FindableRefCount>
 {
 public:
-    TestFile(const char *name, unsigned contents) : name(name), contents(contents) {}
+    TestFile(const char *name, unsigned contents) : name(name), contents(contents) { time.set(1); }
     const char *queryFileName() const override { return name.c_str(); }
     hash64_t addHash64(hash64_t hash) const override { return rtlHash64Data(sizeof(contents), &contents, hash); }
     bool isSuperFile() const override { return false; }
@@ -48,6 +48,7 @@ public:
     bool exists() const override { return true; }
     bool isKey() const override { return false; }
     bool isRestrictedAccess() const override { return false; }
+    const IResolvedFile *findVersion(const char *) const override { return nullptr; }
 
 private:
     const std::string name;

@@ -93,8 +93,8 @@ class NumberedFilesNode : public CPackageNodeOf<IQuirnPackage>
 public:
     explicit NumberedFilesNode(const std::map<std::string, unsigned> &files) : CPackageNodeOf(nullptr), files(files) {}
 
-    const IResolvedFile *lookupFileName(const char *name, bool opt, bool, bool, IConstWorkUnit *, bool,
-                                        bool) const override
+    const IResolvedFile *lookupFileName(const char *name, bool opt, bool, bool, IConstWorkUnit *, bool, bool,
+                                        const KnownVersions *) const override
     {
         auto found = files.find(name);
         if (found != files.end())

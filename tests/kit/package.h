@@ -14,8 +14,8 @@ public:
     std::map<std::string, Linked<const IResolvedFile>> files;
     RecordTranslationMode translation = RecordTranslationMode::Unspecified;
 
-    const IResolvedFile *lookupFileName(const char *name, bool isOpt, bool, bool, IConstWorkUnit *, bool,
-                                        bool) const override
+    const IResolvedFile *lookupFileName(const char *name, bool isOpt, bool, bool, IConstWorkUnit *, bool, bool,
+                                        const KnownVersions *) const override
     {
         auto found = files.find(name);
         if (found != files.end())

@@ -25,7 +25,7 @@ struct Edge final : CInterfaceOf<IActivityDebugContext>
 std::string ask(const MemoryBuffer &request, uint32_t uid = getNextRuid())
 {
     StringContextLogger logger("test");
-    Owned<quirnmem::IRowManager> rows(quirnmem::createRowManager(0, nullptr, logger));
+    quirnmem::RunMemory rows = quirnmem::createRowManager(0, nullptr, logger);
     Owned<IMessageCollator> replies(QOQ->queryReceiveManager()->createMessageCollator(rows.get(), uid));
     QuirnPacketHeader header({.activityId = QUIRN_DEBUGREQUEST}, uid, 1, 0);
     MemoryBuffer bytes(sizeof(header), &header);

@@ -188,6 +188,21 @@ TEST_F(FileCacheTest, ClosesThePartsThatWereUsedLongestAgo)
     minFilesOpen[LocalFiles] = 10000;
 }
 
+TEST_F(FileCacheTest, ReadsPublishedPartsThatWereClosedAndThenDeleted)
+{
+    const std::string name = std::string("f") + getUniqueSuffix().text(), path = pathOf(name);
+    write(name, "text");
+    const Owned<IFile> target(createFileObject(path.c_str()));
+    const Owned<CQuirnLazyFileIO> part(new CQuirnLazyFileIO(target.get(), PartVersion()));
+    part->addSource(target.getLink());
+    part->setStamp(getFileStamp(path.c_str()));
+    EXPECT_EQ(readAll(*part), "text");
+    part->close();
+    EXPECT_FALSE(part->isOpen());
+    std::filesystem::remove(path);
+    EXPECT_EQ(readAll(*part), "text");
+}
+
 TEST_F(FileCacheTest, DeletedIndexesGiveTheirRoomBack)
 {
     queryFileCache()->start();

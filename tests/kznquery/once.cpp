@@ -1,4 +1,5 @@
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
 #include "kzn/kznplan/logger.h"
 #include "platform/core/runscope.h"
 #include "platform/runtime/codecontext.h"
@@ -135,17 +136,45 @@ TEST_F(Once, AReaderThatGivesUpDoesNotEndTheComputation)
     EXPECT_EQ(timesRun, 1u);
 }
 
-TEST_F(Once, ValuesBelongToOneVersionOfTheQuery)
+TEST_F(Once, ValuesAreComputedAgainIfTheStepReadsOtherFiles)
 {
     EXPECT_EQ(read(), "42");
     load();
     EXPECT_EQ(read(), "42");
-    EXPECT_EQ(timesRun, 1u);
-    const Owned<IQueryFactory> before = std::move(query);
+    const Owned<IQueryFactory> inUse = std::move(query);
     package.files["people"] = 2; // another graph reads it
     load();
     EXPECT_EQ(read(), "42");
+    EXPECT_EQ(timesRun, 1u);
+
+    package.files["towns"] = 2;
+    isSlow = true;
+    load();
+    const Owned<IQueryFactory> before = std::move(query);
+    std::thread first([&] { EXPECT_EQ(read(*before), "42"); });
+    while (timesRun < 2)
+        sleepMs(1);
+    package.files["people"] = 3;
+    load();
+    std::thread second([this] { EXPECT_EQ(read(), "42"); }); // waits for the first one
+    sleepMs(20);
+    isSlow = false;
+    first.join();
+    second.join();
     EXPECT_EQ(timesRun, 2u);
+}
+
+TEST_F(Once, ValuesFollowTheirFilesWhereAllOthersAreFoundByEachRun)
+{
+    allFilesDynamic = true;
+    load();
+    EXPECT_EQ(read(), "42");
+    package.files["towns"] = 2;
+    load();
+    EXPECT_EQ(read(), "42");
+    EXPECT_EQ(timesRun, 2u);
+    EXPECT_FALSE(query->areFilesDynamic()) << "the rows have to match the values";
+    allFilesDynamic = false;
 }
 
 TEST_F(Once, AFailureIsKeptAndSuspendsAPreloadedQuery)

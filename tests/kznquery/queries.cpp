@@ -2,6 +2,7 @@
 #include "kzn/kznplan/activitynode.h"
 #include "kzn/kznplan/agentfactory.h"
 #include "kzn/kznplan/logger.h"
+#include "kzn/kznplan/optionchanges.h"
 #include "kzn/kznplan/queryoptions.h"
 #include "kzn/kznplan/serverfactory.h"
 #include "platform/observe/termination.h"
@@ -281,6 +282,21 @@ TEST_F(Queries, FailedOnesAreLoadedAgainWhenAsked)
     EXPECT_EQ(found.get(), mendedAgent.get());
 }
 
+TEST_F(Queries, ThoseInServiceStayWhenNewerOnesAreGivenUp)
+{
+    TestLibrary library("libgivenup.so",
+                        "<Graph name='g'><Subgraph id='1'><Activity id='2' kind='nonempty'/></Subgraph></Graph>");
+    library.helper(2, makePlainHelper);
+    const Owned<IQueryFactory> served = agent(library, 1);
+    noteOptionChanged();
+    Owned<IQueryFactory> newer(
+        createAgentQueryFactory("sales", library.load(), package.query(), 1, nullptr, false, true));
+    EXPECT_NE(newer.get(), served.get());
+    EXPECT_EQ(newer->queryHash(), served->queryHash());
+    newer.clear();
+    EXPECT_EQ(Owned<IQueryFactory>(getQueryFactory(served->queryHash(), 1)).get(), served.get());
+}
+
 TEST_F(Queries, TheHashFollowsWhatTheQueryReads)
 {
     TestLibrary library("libhash.so", R"(<Graph name="g"><Subgraph id="1">
@@ -295,6 +311,12 @@ TEST_F(Queries, TheHashFollowsWhatTheQueryReads)
     EXPECT_NE(hash(1), hash(2));
     EXPECT_NE(hash(1), hash(1, "<Query timeLimit='1'/>"));
     EXPECT_EQ(hash(1, nullptr, true), hash(2, nullptr, true));
+    lockSuperFiles = true;
+    EXPECT_NE(hash(1), hash(2)) << "only the list of a superfile is locked";
+    lockSuperFiles = false;
+    allFilesDynamic = true;
+    EXPECT_EQ(hash(1), hash(2));
+    allFilesDynamic = false;
 
     package.files.clear();
     EXPECT_EQ(errorOf([&] { server(library); }), "1410: Could not resolve filename index");

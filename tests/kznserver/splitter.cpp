@@ -218,7 +218,7 @@ TEST(Splitter, NeedsLittleMemoryForAFewLongRows)
     TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='split' in='1'/>"
                     "<Activity id='3' kind='pull' in='2:0,2:1'/><Activity id='4' kind='workunitwrite' in='3'/>");
     graph.options().allSortsMaySpill = true;
-    graph.options().memoryLimit = 32 << 20;
+    graph.options().memoryLimit = 16 << 20;
     graph.helper(1, [] { return new LongRows; }).helper(2, [] { return new Split(2); });
     graph.activity(3, [](auto... with) { return new ReadsOneAfterTheOther(with...); });
     EXPECT_EQ(graph.run(), "");

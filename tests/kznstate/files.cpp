@@ -1,4 +1,5 @@
 // How queries see logical files through their packages.
+#include "kzn/kzn/passing.h"
 #include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kznstate/packagenode.h"
@@ -86,6 +87,15 @@ TEST_F(Files, AreFoundInThePackageThenItsBasesThenTheStore)
     EXPECT_EQ(errorOf([&] { find("strict", "s::three"); }),
               "1410: Could not resolve filename s::three (Package is compulsory)");
     EXPECT_EQ(errorOf([&] { find("base", "s::nobody"); }), "1410: Could not resolve filename s::nobody");
+
+    for (const bool isDynamic : {false, true})
+        try {
+            find("user", "s::empty", false, false, isDynamic);
+            ADD_FAILURE();
+        } catch (IException *e) {
+            const Owned<IException> failure(e);
+            EXPECT_EQ(mayPass(*e), isDynamic) << "the files were there when the query was loaded";
+        }
 }
 
 TEST_F(Files, AreSharedUntilNobodyUsesThem)
@@ -143,6 +153,63 @@ TEST_F(Files, NamedAtRunTimeAreWhatTheStoreSaidLast)
     for (const char *name : {"t::new", "t::partly"}) // nobody has asked for t::new
         EXPECT_THAT(ask(name), HasSubstr("t::new cannot be looked up"));
     topology->writeBool("@lockPilk", false);
+}
+
+/// A run that reads a file once more reads the same version, by whatever name it asks for it.
+TEST_F(Files, HaveTheVersionsThatTheRunKnows)
+{
+    auto publish = [](const std::string &version) {
+        const std::string file = "<File numparts='" + version + "' modified='2024-01-0" + version + "'/>";
+        for (const char *place : {"Files/File[@name='s::one']", "Files/File[@name='s::two']",
+                                  "Files/File[@name='s::super']"}) // other packages have another s::super
+            write(place, file.c_str());
+    };
+    publish("1");
+    write("Files/SuperFile[@name='s::all']",
+          "<SuperFile modified='2024-01-01'><SubFile name='s::one'/><SubFile name='s::two'/></SuperFile>");
+    write("Files/SuperFile[@name='s::some']", "<SuperFile modified='2024-01-01'><SubFile name='s::one'/></SuperFile>");
+    std::ofstream(directory + "/Stock") << "1";
+    std::ofstream(directory + "/stock") << "22";
+    const std::string upper = directory + "/Stock", lower = directory + "/stock";
+    packages->load(Owned<IPropertyTree>(createPTreeFromXMLString(R"(
+        <PackageMap>
+         <Package id="maps"><SuperFile id="s::super"><SubFile value="~s::one"/></SuperFile></Package>
+         <Package id="plain" resolveLocally="1"/>
+        </PackageMap>)"))
+                       .get());
+    struct Case
+    {
+        const char *package, *known, *otherPackage, *name;
+        unsigned size; // number of parts, or bytes on the disk. 0: no version matches
+    };
+    const Case cases[] = {{"plain", "s::all", "plain", "S::One", 1},
+                          {"plain", "s::one", "maps", "s::super", 1},
+                          {"maps", "s::super", "plain", "s::one", 1},
+                          {"maps", "s::super", "plain", "s::two", 2},
+                          {"maps", "s::super", "plain", "s::super", 2},
+                          {"plain", upper.c_str(), "plain", upper.c_str(), 1},
+                          {"plain", upper.c_str(), "plain", lower.c_str(), 2},
+                          {"plain", "s::all", "plain", "s::some", 1},
+                          {"plain", "s::one", "plain", "s::all", 0}};
+    std::vector<Owned<const IResolvedFile>> known;
+    for (const Case &c : cases)
+        known.push_back(find(c.package, c.known));
+    publish("2");
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        const Case &c = cases[i];
+        const KnownVersions versions = [&](const char *name) { return known[i]->findVersion(name); };
+        Owned<const IResolvedFile> found;
+        const std::string error = errorOf([&] {
+            found.take(packages->queryResolvedPackage(c.otherPackage)
+                           ->lookupFileName(c.name, false, false, false, nullptr, false, false, &versions));
+        });
+        EXPECT_THAT(error, HasSubstr(c.size ? "" : "were replaced just now"));
+        EXPECT_EQ(!found                ? 0
+                  : strchr(c.name, '/') ? found->getFileSize()
+                                        : found->getNumParts(),
+                  c.size)
+            << c.known << " " << c.name << error;
+    }
 }
 
 TEST_F(Files, ASuperfileThatChangesIsAnotherFile)

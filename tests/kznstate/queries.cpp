@@ -11,6 +11,7 @@
 #include "kzn/kznstate/replacedagents.h"
 #include "kzn/kznstate/servedversions.h"
 #include "kzn/kznstate/sharedquery.h"
+#include "kzn/kznstate/versionchoice.h"
 #include "launcher/checkpackages.h"
 #include "launcher/servingnodes.h"
 #include "platform/loader/headerstamp.h"
@@ -265,6 +266,27 @@ TEST_F(Served, FollowsChangesWhileCallersNeverStopAsking)
         caller.join();
     EXPECT_GT(asked, 1000u);
     EXPECT_EQ(failed, 0u);
+}
+
+TEST(VersionChoice, KeepsWhatWorksAndSaysWhy)
+{
+    using enum VersionChoice::Served;
+    using enum VersionChoice::Told;
+    for (const PublishedState state : {PublishedState::failed, PublishedState::valuesFailed, PublishedState::hindered,
+                                       PublishedState::lacksValues, PublishedState::ready}) {
+        SCOPED_TRACE(int(state));
+        const bool isFailure = state == PublishedState::failed || state == PublishedState::valuesFailed;
+        const VersionChoice first = chooseVersion(state, Online::nothing), next = chooseVersion(state, Online::older),
+                            same = chooseVersion(state, Online::same);
+        EXPECT_EQ(next.served == published, state == PublishedState::ready) << "only then it replaces another version";
+        EXPECT_EQ(first.served == published, state != PublishedState::hindered) << "its error is better than none";
+        EXPECT_EQ(same.served == published, state != PublishedState::failed) << "a version that was loaded goes on";
+        EXPECT_EQ(first.told == nothing, state == PublishedState::ready);
+        EXPECT_EQ(next.told == nothing, state == PublishedState::ready);
+        EXPECT_EQ(first.told == outage, isFailure);
+        EXPECT_EQ(next.told == failure, isFailure);
+        EXPECT_EQ(same.told, isFailure ? failure : nothing);
+    }
 }
 
 TEST_F(Served, NothingIsPublishedForNodesThatCouldNotLoadIt)

@@ -114,7 +114,6 @@ TEST_F(Libraries, DamagedFilesAreToldFromThoseThatLackSomething)
                  {"head", whole.substr(0, 64)},
                  {"half", whole.substr(0, whole.size() / 2)},
                  {"nearly", whole.substr(0, whole.size() - 1)},
-                 {"machine", otherMachine},
                  {"section", farSection}};
     for (const auto &c : cases) {
         writeFile(directory / "damaged.so", c.bytes);
@@ -128,6 +127,8 @@ TEST_F(Libraries, DamagedFilesAreToldFromThoseThatLackSomething)
         }
     }
 
+    writeFile(directory / "other.so", otherMachine);
+    EXPECT_THAT(openFailure(directory / "other.so"), HasSubstr("was built for another kind of processor"));
     EXPECT_THAT(openFailure(directory / "missing.so"), HasSubstr("Cannot open query library"));
     EXPECT_THAT(openFailure(directory), HasSubstr("Cannot open query library"));
     EXPECT_THAT(

@@ -60,7 +60,7 @@ TEST(MemoryLimit, LosesNoRowOfAnArrayThatCannotGrow)
 TEST(MemoryLimit, RefusesWhatPassesIt)
 {
     TestLogger logger;
-    Owned<IRowManager> manager(createRowManager(8 * MiB, nullptr, logger));
+    RunMemory manager = createRowManager(8 * MiB, nullptr, logger);
     RowArray rows;
     EXPECT_EQ(codeOf([&] {
                   for (;;)
@@ -146,7 +146,7 @@ TEST(MemoryLimit, StopsAThreadWhoseTimeIsOver)
         unsigned checkInterval() const override { return 20; }
     } limiter;
     TestLogger logger;
-    Owned<IRowManager> manager(createRowManager(0, &limiter, logger));
+    RunMemory manager = createRowManager(0, &limiter, logger);
     EXPECT_EQ(codeOf([&] {
                   for (;;)
                       releaseRow(manager->allocate(1000, 5));
@@ -164,7 +164,7 @@ TEST(MemoryLimit, StopsAThreadWhoseTimeIsOver)
 TEST(MemoryLimit, TracesPeaksByActivity)
 {
     TestLogger logger;
-    Owned<IRowManager> manager(createRowManager(0, nullptr, logger));
+    RunMemory manager = createRowManager(0, nullptr, logger);
     manager->setTracePeak(true);
     OwnedRow large(manager->allocate(2 * MiB - 8, 4));
     OwnedRow larger(manager->allocate(3 * MiB - 8, 6));

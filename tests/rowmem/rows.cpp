@@ -115,9 +115,10 @@ TEST(Rows, MayBeReleasedAfterTheirRun)
     unsigned heapBefore = getHeapAllocated();
     for (int round = 0; round < 3; round++) {
         std::vector<const void *> late;
+        Linked<IRowManager> heldLonger;
         TestLogger logger;
         {
-            Owned<IRowManager> manager(createRowManager(0, nullptr, logger));
+            RunMemory manager = createRowManager(0, nullptr, logger);
             Owned<IRowPool> pool(manager->createPool(100, 7, QHFnone, &ends));
             for (int i = 0; i < 20000; i++) {
                 void *row = pool->allocate();
@@ -125,6 +126,7 @@ TEST(Rows, MayBeReleasedAfterTheirRun)
                 late.push_back(row);
             }
             late.push_back(manager->allocate(200000, 8));
+            heldLonger.set(manager.get());
         }
         EXPECT_EQ(logger.take(), "Activity 7: 20000 rows of 2240000 bytes not released\n"
                                  "Activity 8: 1 rows of 262144 bytes not released\n");
@@ -180,7 +182,7 @@ TEST(Rows, PassBetweenThreadsIntact)
 TEST(Rows, ChangedAfterTheirReleaseAreNoticed)
 {
     TestLogger logger;
-    Owned<IRowManager> manager(createRowManager(0, nullptr, logger, nullptr, true));
+    RunMemory manager = createRowManager(0, nullptr, logger, nullptr, true);
     Owned<IRowPool> pool(manager->createPool(40, 1, QHFnone));
     auto use = [&] {
         for (int i = 0; i < 5000; i++) {

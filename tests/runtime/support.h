@@ -96,6 +96,6 @@ protected:
     void TearDown() override { EXPECT_FALSE(manager->hasLiveRows()); }
 
     SilentLogger logger;
-    Owned<quirnmem::IRowManager> manager{quirnmem::createRowManager(0, nullptr, logger)};
+    quirnmem::RunMemory manager = quirnmem::createRowManager(0, nullptr, logger);
     std::vector<Owned<TestAllocator>> allocators;
 };

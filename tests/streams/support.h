@@ -93,6 +93,6 @@ protected:
 
     QuietLogger logger;
     Owned<IRowAllocatorMetaActIdCache> cache{createRowAllocatorCache(this)};
-    Owned<quirnmem::IRowManager> manager{quirnmem::createRowManager(0, nullptr, logger, cache.get())};
+    quirnmem::RunMemory manager = quirnmem::createRowManager(0, nullptr, logger, cache.get());
     Owned<IOutputMetaData> numbers{createRecordMeta("int4 value")};
 };

@@ -58,6 +58,15 @@ struct Lookup : KeyedJoin
     const unsigned flags;
 };
 
+struct Records : KeyedJoin // the index has their places in a flat file
+{
+    Records() : KeyedJoin(wanted, "corpus::stock", key, "corpus::flat", row, row) {}
+    void choose(Conditions &conditions, const void *given) override
+    {
+        conditions.equals("id", wanted.read(given).getInt(0));
+    }
+};
+
 QUIRN_HELPER(2, Stock)
 QUIRN_HELPER(4, Optional)
 QUIRN_HELPER(5, Stock("corpus::all"))
@@ -70,6 +79,7 @@ QUIRN_HELPER(23, Lookup("corpus::all"))
 QUIRN_HELPER(24, RequestRows(wanted, "ids"))
 QUIRN_HELPER(25, Lookup("corpus::stock"))
 QUIRN_HELPER(26, Stock("corpus::stock", longRow))
+QUIRN_HELPER(27, Records)
 
 // ---- Libraries and shared values ---------------------------------------------------------------------------------
 
