@@ -99,10 +99,11 @@ public:
             addSteps(*graph.queryChildNamed("graph"));
         }
         // A query with a workflow has a createProcess of its own.
-        text = "\n#include \"platform/loader/querylib.h\"\n\n"
-               "extern \"C\" __attribute__((visibility(\"hidden\"))) const StepTable quirnSteps;\n" +
-               declarations + "QUIRN_EXPORT __attribute__((weak)) IOxtProcess *createProcess();\nQUIRN_PROCESS(" +
-               graphs + ")\n" + text;
+        text = "\n#include \"platform/loader/steptable.h\"\n\n"
+               "extern \"C\" __attribute__((visibility(\"hidden\"))) const StepTable quirnSteps;\n"
+               "extern \"C\" __attribute__((visibility(\"default\"), weak)) IOxtProcess *createProcess()\n"
+               "{\n    return quirnSteps.makeProcess({" +
+               graphs + "});\n}\n" + declarations + text;
     }
     std::string text;
 
@@ -133,7 +134,7 @@ private:
             const unsigned number = kind == VAKworkunitwrite ? numResults++
                                     : kind == VAKsplit       ? numReaders[id]
                                                              : childQueries[id];
-            declarations += "QUIRN_EXPORT IHVundArg *fAc" + std::to_string(id) + "();\n";
+            declarations += "extern \"C\" IHVundArg *fAc" + std::to_string(id) + "();\n";
             text += "QUIRN_STEP(" + std::to_string(id) + ", " + std::to_string(number) + inputs[id] + ")\n";
         }
     }

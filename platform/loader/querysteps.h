@@ -26,7 +26,7 @@
 class StepInputs
 {
 public:
-    StepInputs(std::initializer_list<std::pair<HelperFactory, unsigned>> steps)
+    StepInputs(std::initializer_list<StepInput> steps)
     {
         for (const auto &[make, output] : steps) {
             helpers.emplace_back(make());
@@ -43,6 +43,17 @@ public:
         } restore{std::exchange(current, this)};
         const StepHelper &step = reinterpret_cast<const StepHelper *>(&table + 1)[id];
         return step.make(step, number);
+    }
+    static constexpr StepTable makeTable(unsigned numHelpers, unsigned numEntries)
+    {
+        return {numHelpers,
+                numEntries,
+                [](std::initializer_list<StepInput> steps) -> const StepInputs * { return new StepInputs(steps); },
+                [](const StepInputs *inputs) { delete inputs; },
+                [](const StepInputs &inputs, const StepTable &table, unsigned id, unsigned number) {
+                    return inputs.makeHelper(table, id, number);
+                },
+                [](std::initializer_list<const char *> graphs) -> IOxtProcess * { return new CVundProcess(graphs); }};
     }
     static IOutputMetaData *findFormat(unsigned input)
     {
@@ -233,7 +244,7 @@ private:
 /// What the compiler leaves in the object file.
 template <size_t numHelpers, size_t numEntries, size_t length> struct StepSection
 {
-    StepTable table{numHelpers, numEntries};
+    StepTable table = StepInputs::makeTable(numHelpers, numEntries);
     StepHelper helpers[numHelpers] = {};
     StepEntry entries[numEntries] = {};
     char texts[length] = {};
@@ -278,11 +289,3 @@ struct QueryStart
     query.add([=] { return rtlShowClass(new Class); }, __LINE__) __VA_OPT__(>> QUIRN_AGAIN QUIRN_NOTHING()(__VA_ARGS__))
 #define QUIRN_AGAIN() QUIRN_EACH
 #define QUIRN_NOTHING
-
-/// quirnembed writes one for each step, with the steps that it reads: QUIRN_STEP(4, 0, {fAc3, 0})
-#define QUIRN_STEP(id, number, ...)                                                                                    \
-    QUIRN_EXPORT IHVundArg *fAc##id()                                                                                  \
-    {                                                                                                                  \
-        static const StepInputs inputs{__VA_ARGS__};                                                                   \
-        return inputs.makeHelper(quirnSteps, id, number);                                                              \
-    }

@@ -27,10 +27,10 @@ VundActivityKind findKindFor(const std::string &interface)
     return count == 1 ? VundActivityKind(last) : VAKnone;
 }
 
-class StepReader
+class SectionReader
 {
 public:
-    explicit StepReader(const std::string &section) : section(section)
+    explicit SectionReader(const std::string &section) : section(section)
     {
         const auto table = take<StepTable>(0);
         const size_t entries = sizeof table + table.numHelpers * sizeof(StepHelper);
@@ -121,5 +121,5 @@ private:
 
 ListedSteps readListedSteps(const std::string &section)
 {
-    return section.empty() ? ListedSteps{} : std::move(StepReader(section).out);
+    return section.empty() ? ListedSteps{} : std::move(SectionReader(section).out);
 }

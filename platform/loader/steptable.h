@@ -2,7 +2,16 @@
 
 // What the object file of a query has in the section "quirn_steps" if its source lists the steps (querysteps.h).
 
+#include <initializer_list>
+
 struct IHVundArg;
+struct IOxtProcess;
+class StepInputs;
+struct StepInput // a step that another one reads
+{
+    IHVundArg *(*make)();
+    unsigned output;
+};
 
 struct StepHelper // its place is the id of its step
 {
@@ -31,4 +40,25 @@ struct StepEntry // what the source says, in the same order
 struct StepTable // the section begins with this; then come the helpers, the entries, and their texts
 {
     unsigned numHelpers, numEntries;
+    const StepInputs *(*open)(std::initializer_list<StepInput>);
+    void (*close)(const StepInputs *);
+    IHVundArg *(*makeHelper)(const StepInputs &, const StepTable &, unsigned id, unsigned number);
+    IOxtProcess *(*makeProcess)(std::initializer_list<const char *> graphs);
 };
+
+struct StepReader // what the step of a library reads, until the library is unloaded
+{
+    StepReader(const StepTable &table, std::initializer_list<StepInput> steps) : table(table), inputs(table.open(steps))
+    {
+    }
+    ~StepReader() { table.close(inputs); }
+    const StepTable &table;
+    const StepInputs *const inputs;
+};
+/// quirnembed writes one for each step, with the steps that it reads: QUIRN_STEP(4, 0, {fAc3, 0})
+#define QUIRN_STEP(id, number, ...)                                                                                    \
+    extern "C" __attribute__((visibility("default"))) IHVundArg *fAc##id()                                             \
+    {                                                                                                                  \
+        static const StepReader reader(quirnSteps, {__VA_ARGS__});                                                     \
+        return quirnSteps.makeHelper(*reader.inputs, quirnSteps, id, number);                                          \
+    }
