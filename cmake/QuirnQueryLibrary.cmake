@@ -67,8 +67,12 @@ function(quirn_add_query_library target)
     DEPENDS quirnembed ${Q_QUERY} ${object} ${stamp} ${Q_DATA} ${manifest_files}
     WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} VERBATIM)
   add_library(${target} MODULE ${Q_SOURCES} ${dir}/resources.cpp)
-  set_target_properties(${target} PROPERTIES PREFIX lib OUTPUT_NAME ${Q_NAME})
+  set_target_properties(${target} PROPERTIES PREFIX lib OUTPUT_NAME ${Q_NAME} DEFINE_SYMBOL "")
   quirn_query_part(${target})
+  if(NOT object)
+    quirn_precompiled(${target} query)
+    set_source_files_properties(${dir}/resources.cpp PROPERTIES SKIP_PRECOMPILE_HEADERS ON)
+  endif()
   target_link_options(${target} PRIVATE -Wl,-Bsymbolic)     # its own symbols first
   if(NOT QUIRN_SANITIZE)                                    # sanitizers leave theirs to the program
     target_link_options(${target} PRIVATE -Wl,-z,defs)

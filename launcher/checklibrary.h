@@ -12,6 +12,7 @@
 #include "launcher/checkconditions.h"
 #include "platform/core/error.h"
 #include "platform/loader/dllserver.h"
+#include "platform/loader/elffile.h"
 #include "platform/loader/filenames.h"
 #include "platform/loader/steplist.h"
 #include "platform/runtime/activities.h"
@@ -163,15 +164,23 @@ inline std::vector<std::string> checkQuery(const char *path)
     return checkQuery(*Owned<IQueryDll>(createQueryDll(fullPath.c_str())));
 }
 
-/// Returns " (line 12)" for a message that begins with "Activity 7", if the source of the library lists the steps.
+/// Returns a text such as "sort, line 12" for each step, by its number, if the source of the library lists them.
+inline std::map<unsigned, std::string> findSteps(const char *path)
+{
+    std::map<unsigned, std::string> steps;
+    const ListedSteps listed = readListedSteps(readObjectSection(path, stepSection));
+    for (const auto &[element, line] : listed.lines)
+        if (const char *kind = element->queryAttribute("@kind"))
+            steps[unsigned(element->readInt("@id"))] = std::string(kind) + ", line " + std::to_string(line);
+    return steps;
+}
+
+/// Returns " (sort, line 12)" for a message that begins with "Activity 7".
 inline std::string findLine(const char *path, const char *message)
 {
     unsigned id;
-    if (sscanf(message, "Activity %u", &id) != 1)
-        return "";
-    const auto steps = findSteps(path);
-    const auto step = steps.find(id);
-    return step == steps.end() ? "" : " (line " + std::to_string(step->second.line) + ")";
+    const std::string step = sscanf(message, "Activity %u", &id) == 1 ? findSteps(path)[id] : "";
+    return step.empty() ? "" : " (" + step + ")";
 }
 
 inline void checkLibrary(const char *path)

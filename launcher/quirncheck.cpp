@@ -14,7 +14,7 @@
 static void showSteps(const char *library)
 {
     for (const auto &[id, step] : findSteps(library))
-        printf("%3u  %-20s line %u\n", id, step.kind.c_str(), step.line);
+        printf("%3u  %s\n", id, step.c_str());
 }
 
 int main(int argc, char **argv)

@@ -98,15 +98,19 @@ public:
             graphs += (graphs.empty() ? "" : ", ") + inQuotes(graph.queryAttribute("@name"));
             addSteps(*graph.queryChildNamed("graph"));
         }
-        text = "\n#include \"platform/loader/steptable.h\"\n\nextern \"C\" IHVundArg " + declarations +
-               ";\nQUIRN_STEP_PROCESS(" + graphs + ")\n" + helpers;
+        // A query with a workflow has a createProcess of its own.
+        text = "\n#include \"platform/loader/steptable.h\"\n\n"
+               "extern \"C\" __attribute__((visibility(\"hidden\"))) const StepTable quirnSteps;\n"
+               "extern \"C\" __attribute__((visibility(\"default\"), weak)) IOxtProcess *createProcess()\n"
+               "{\n    return quirnSteps.makeProcess({" +
+               graphs + "});\n}\n" + declarations + text;
     }
     std::string text;
 
 private:
-    static unsigned readAtt(const IPropertyTree &node, const char *name)
+    static unsigned readAtt(const IPropertyTree &element, const char *name)
     {
-        const IPropertyTree *att = node.findChild("att", "@name", name);
+        const IPropertyTree *att = element.findChild("att", "@name", name);
         return att ? unsigned(att->readInt("@value")) : 0;
     }
     void addSteps(const IPropertyTree &group)
@@ -130,13 +134,13 @@ private:
             const unsigned number = kind == VAKworkunitwrite ? numResults++
                                     : kind == VAKsplit       ? numReaders[id]
                                                              : childQueries[id];
-            helpers += "QUIRN_STEP_HELPER(" + std::to_string(id) + ", " + std::to_string(number) + inputs[id] + ")\n";
-            declarations += std::string(declarations.empty() ? "" : ", ") + "*fAc" + std::to_string(id) + "()";
+            declarations += "extern \"C\" IHVundArg *fAc" + std::to_string(id) + "();\n";
+            text += "QUIRN_STEP(" + std::to_string(id) + ", " + std::to_string(number) + inputs[id] + ")\n";
         }
     }
 
     unsigned numResults = 0;
-    std::string declarations, helpers;
+    std::string declarations;
 };
 } // namespace
 

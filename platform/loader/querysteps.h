@@ -9,8 +9,9 @@
 //         found >> STEPS(Totals(total), QueryResult("Total"));
 //     };
 //
-// The compiler runs this code, and leaves in the object file what it says. From this, quirnembed makes the workunit.
-// The steps are activities 2, 3 and so on, in the order in which the code makes them.
+// The compiler runs this code, and leaves in the object file what it says. From this, quirnembed makes the workunit,
+// and the functions that export the helpers. The steps are activities 2, 3 and so on, in the order in which the code
+// makes them.
 
 #include "platform/loader/steptable.h"
 #include "platform/runtime/kinds.h"
@@ -21,115 +22,56 @@
 #include <string_view>
 #include <vector>
 
-/// The helper that a thread is making, if a QUIRN_QUERY lists its step.
-class StepInMaking
+/// The steps that a step reads, while a thread makes its helper. It has a helper of each until the library is unloaded.
+class StepInputs
 {
 public:
-    explicit StepInMaking(StepInput *inputs) : outer(std::exchange(current, inputs)) {}
-    ~StepInMaking() { current = outer; }
-    StepInMaking(const StepInMaking &) = delete;
-
+    StepInputs(std::initializer_list<StepInput> steps)
+    {
+        for (const auto &[make, output] : steps) {
+            helpers.emplace_back(make());
+            auto *call = dynamic_cast<IHVundLibraryCallArg *>(helpers.back().get());
+            formats.push_back(call ? call->queryOutputMeta(output) : helpers.back()->queryOutputMeta());
+        }
+    }
+    IHVundArg *makeHelper(const StepTable &table, unsigned id, unsigned number) const
+    {
+        struct Restore
+        {
+            ~Restore() { current = before; }
+            const StepInputs *const before;
+        } restore{std::exchange(current, this)};
+        const StepHelper &step = reinterpret_cast<const StepHelper *>(&table + 1)[id];
+        return step.make(step, number);
+    }
+    static constexpr StepTable makeTable(unsigned numHelpers, unsigned numEntries)
+    {
+        return {numHelpers,
+                numEntries,
+                [](std::initializer_list<StepInput> steps) -> const StepInputs * { return new StepInputs(steps); },
+                [](const StepInputs *inputs) { delete inputs; },
+                [](const StepInputs &inputs, const StepTable &table, unsigned id, unsigned number) {
+                    return inputs.makeHelper(table, id, number);
+                },
+                [](std::initializer_list<const char *> graphs) -> IOxtProcess * { return new CVundProcess(graphs); }};
+    }
     static IOutputMetaData *findFormat(unsigned input)
     {
-        StepInput *at = current;
-        for (unsigned i = 0; at && at->make && i < input; ++i)
-            ++at;
-        if (!at || !at->make)
+        if (!current || input >= current->formats.size())
             throwError(MSGAUD_user, RtlErrBadLayout,
-                       at ? "The step has no input: another step has to read its rows"
-                          : "Name the format of the rows: only steps in a QUIRN_QUERY know that of their input");
-        IOutputMetaData *format = at->format;
-        return format ? format : at->format = askInput(*at);
+                       current ? "The step has no input: another step has to read its rows"
+                               : "Name the format of the rows: only steps in a QUIRN_QUERY know that of their input");
+        return current->formats[input];
     }
 
 private:
-    static IOutputMetaData *askInput(const StepInput &input)
-    {
-        static Kept kept;
-        const Owned<IHVundArg> helper(input.make());
-        auto *call = dynamic_cast<IHVundLibraryCallArg *>(helper.get());
-        IOutputMetaData *format = call ? call->queryOutputMeta(input.output) : helper->queryOutputMeta();
-        auto *newest = new Kept::Entry{Linked<IOutputMetaData>(format), kept.newest};
-        while (!kept.newest.compare_exchange_weak(newest->older, newest)) {
-        }
-        return format;
-    }
-    struct Kept // until the library is unloaded
-    {
-        struct Entry
-        {
-            const Linked<IOutputMetaData> format;
-            Entry *older;
-        };
-        ~Kept()
-        {
-            while (Entry *entry = newest) {
-                newest = entry->older;
-                delete entry;
-            }
-        }
-        std::atomic<Entry *> newest{nullptr};
-    };
-
-    __attribute__((tls_model("global-dynamic"))) static inline thread_local StepInput *current = nullptr;
-    StepInput *const outer;
+    std::vector<Owned<IHVundArg>> helpers;
+    std::vector<IOutputMetaData *> formats;
+    __attribute__((tls_model("global-dynamic"))) static inline thread_local const StepInputs *current = nullptr;
 };
 
 /// The format of the rows that a step reads, for the constructor of its helper.
-inline GivenFormat formatOfInput(unsigned input = 0) { return StepInMaking::findFormat(input); }
-
-/// The kind of a step follows from its helper.
-namespace HelperKinds {
-template <class I> I *interfaceOf(const CVundArgOf<I> *);
-
-template <class I> consteval std::string_view nameOf()
-{
-    const std::string_view text = __PRETTY_FUNCTION__; // "... [with I = IHVundLimitArg; ...]"
-    const size_t begin = text.find("I = ") + 4;
-    return text.substr(begin, text.find_first_of(";]", begin) - begin);
-}
-/// Is `kind` "limit", and `interface` "IHVundLimitArg"?
-constexpr bool hasNameOf(std::string_view kind, std::string_view interface)
-{
-    const std::string_view name = interface.substr(6, interface.size() - 9);
-    for (size_t i = 0; i < name.size(); ++i)
-        if (i == kind.size() || kind[i] != (name[i] | ' '))
-            return false;
-    return kind.size() == name.size();
-}
-/// Returns the kind that the interface is for. If there are several, it is the one with the name of the interface, or
-/// else VAKnone.
-constexpr VundActivityKind find(std::string_view interface)
-{
-#define QUIRN_KIND(name, inputs, rows, groups, Interface, ...) {#name, #Interface},
-    constexpr std::string_view kinds[][2] = {ACTIVITY_KINDS(QUIRN_KIND)};
-#undef QUIRN_KIND
-    unsigned count = 0, last = VAKnone;
-    for (unsigned kind = 0; kind < VAKlast && interface != "IHVundArg"; ++kind) {
-        if (kinds[kind][1] != interface)
-            continue;
-        if (hasNameOf(kinds[kind][0], interface))
-            return VundActivityKind(kind);
-        last = kind;
-        ++count;
-    }
-    return count == 1 ? VundActivityKind(last) : VAKnone;
-}
-template <class Helper> constexpr VundActivityKind kindOf()
-{
-    if constexpr (requires { Helper::kind; })
-        return Helper::kind;
-    else
-        return find(nameOf<std::remove_pointer_t<decltype(interfaceOf(static_cast<const Helper *>(nullptr)))>>());
-}
-} // namespace HelperKinds
-
-/// Copies as much as both have. The compiler runs a loop sooner than std::copy.
-template <class From, class To> constexpr void copyAll(const From &from, To &to)
-{
-    for (size_t i = 0; i < std::min(std::size(from), std::size(to)); ++i)
-        to[i] = from[i];
-}
+inline GivenFormat formatOfInput(unsigned input = 0) { return StepInputs::findFormat(input); }
 
 class QuerySteps
 {
@@ -138,20 +80,16 @@ public:
     class Step
     {
     public:
-        constexpr Step(QuerySteps &query, unsigned first, unsigned id, unsigned output = StepEntry::anyOutput)
-            : query(&query), first(first), id(id), output(output)
-        {
-        }
         /// The first of `readers` reads the rows of this step. After a Split, several can.
         constexpr Step operator>>(const Step &readers) const
         {
             query->note({StepEntry::input, 0, readers.first, id, output});
-            return {*query, first, readers.id};
+            return {readers.query, first, readers.id};
         }
         /// A certain output of a step that calls a library.
-        constexpr Step operator[](unsigned number) const { return {*query, first, id, number}; }
+        constexpr Step operator[](unsigned number) const { return {query, first, id, number}; }
         /// If the helper serves several kinds of steps.
-        constexpr Step as(VundActivityKind kind) const { return note({StepEntry::kind, 0, id, 0, unsigned(kind)}); }
+        constexpr Step as(VundActivityKind kind) const { return note({StepEntry::kind, 0, id, 0, kind}); }
         /// Runs after `other`, whose rows it does not read, or only if there is a certain event: "failure".
         constexpr Step after(const Step &other, std::string_view event = "") const
         {
@@ -163,93 +101,127 @@ public:
         }
         constexpr Step calls(std::string_view library, std::string_view interfaceHash) const
         {
-            query->note({StepEntry::library}, library);
+            query->addNamed("Library", library);
             return set("libname", library).set("_interfaceHash", interfaceHash);
         }
         /// The steps that `list` makes are the child query of this one.
         template <class F> constexpr Step runs(F list) const
         {
-            query->note({StepEntry::childQuery, 0, query->takeId(), id});
+            const unsigned outer = query->group;
+            query->group = query->addElement("ChildQuery", 0, id);
             list();
-            return note({StepEntry::end});
+            query->group = outer;
+            return *this;
         }
         /// For a step that reads several: inputs(old, added) >> STEPS(Concatenate)
         template <class... Others> friend constexpr auto inputs(const Step &first, const Others &...others)
         {
-            return Inputs<1 + sizeof...(others)>{{first, others...}};
+            return std::array{first, others...};
         }
-
-    private:
-        constexpr Step note(StepEntry entry, std::string_view name = "", std::string_view value = "") const
-        {
-            query->note(entry, name, value);
-            return *this;
-        }
-
-        QuerySteps *query;
-        unsigned first, id, output;
-    };
-
-    template <size_t count> struct Inputs
-    {
-        constexpr Step operator>>(const Step &readers) const
+        template <size_t count>
+        friend constexpr Step operator>>(const std::array<Step, count> &steps, const Step &readers)
         {
             for (const Step &step : steps)
                 step >> readers;
             return readers;
         }
-        const Step steps[count];
+
+        QuerySteps *query;
+        unsigned first, id, output = StepEntry::anyOutput;
+
+    private:
+        constexpr Step note(const StepEntry &entry, std::string_view name = "", std::string_view value = "") const
+        {
+            query->note(entry, name, value);
+            return *this;
+        }
     };
 
     /// What follows is a graph of its own, which runs after the one before.
     constexpr void beginGraph(std::string_view name, unsigned line = __builtin_LINE())
     {
-        note({StepEntry::graph, line, takeId()}, name);
+        addNamed("Graph", name, line);
+        if (isLibrary)
+            note({StepEntry::attribute}, "library", "true");
+        group = 0;
+        group = addElement("Subgraph", line);
     }
-    constexpr void option(std::string_view name, std::string_view value) { note({StepEntry::option}, name, value); }
-    /// Other queries call this one as a library.
-    constexpr void serveAsLibrary(std::string_view interfaceHash) { note({StepEntry::module}, "", interfaceHash); }
+    constexpr void option(std::string_view name, std::string_view value)
+    {
+        addNamed("Option", name);
+        note({StepEntry::attribute}, "value", value);
+    }
+    /// Other queries call this one as a library. Say this before you list the steps.
+    constexpr void serveAsLibrary(std::string_view interfaceHash)
+    {
+        isLibrary = true;
+        addNamed("Application", "LibraryModule");
+        note({StepEntry::attribute}, "interfaceHash", interfaceHash);
+    }
     /// Adds what has no function here, such as a Workflow.
     constexpr void element(std::string_view xml, unsigned line = __builtin_LINE())
     {
-        note({StepEntry::element, line}, "", xml);
+        note({StepEntry::xml, line}, xml);
     }
 
     template <class F> constexpr Step add(F make, unsigned line) // for STEPS
     {
-        if (helpers.size() == 1)
+        if (!group)
             beginGraph("graph1", line);
-        const unsigned id = takeId();
-        note({StepEntry::step, line, id});
+        const unsigned id = addElement("Activity", line);
         if constexpr (std::is_invocable_v<F>) { // else the compiler has said what is wrong with the helper
+            using Helper = std::remove_pointer_t<std::invoke_result_t<F>>;
             helpers[id].make = makeHelper<F>;
             if constexpr (!std::is_empty_v<F>)
                 copyAll(std::bit_cast<Values<F>>(make), helpers[id].values);
-            note({StepEntry::kind, 0, id, 0, HelperKinds::kindOf<std::remove_pointer_t<std::invoke_result_t<F>>>()});
+            if constexpr (requires { Helper::kind; })
+                note({StepEntry::kind, 0, id, 0, Helper::kind});
+            else
+                note({StepEntry::kind, 0, id}, nameInterface(static_cast<const Helper *>(nullptr)));
         }
-        return {*this, id, id};
+        return {this, id, id};
+    }
+    template <class From, class To> static constexpr void copyAll(const From &from, To &to)
+    {
+        for (size_t i = 0; i < std::size(from); ++i)
+            to[i] = from[i];
     }
 
+    std::vector<StepHelper> helpers{StepHelper{}};
+    std::vector<StepEntry> entries;
+    std::vector<char> texts{'\0'};
+
 private:
-    template <class F> friend struct QueryTable;
     template <class F> using Values = std::array<unsigned char, sizeof(F)>;
 
-    template <class F> static IHVundArg *makeHelper(const StepHelper &step, unsigned number, StepInput *inputs)
+    template <class F> static IHVundArg *makeHelper(const StepHelper &step, unsigned number)
     {
         static_assert(sizeof(F) <= sizeof step.values, "A step can use four local variables of the type int");
         Values<F> values;
-        copyAll(step.values, values);
-        const StepInMaking making(inputs);
+        memcpy(values.data(), step.values, sizeof(F));
         auto *helper = std::bit_cast<F>(values)();
         // The number of the step's result or child query, or the number of steps that read it.
         if constexpr (requires { helper->takeNumber(number); })
             helper->takeNumber(number);
         return helper;
     }
-    constexpr unsigned takeId()
+    template <class I> static constexpr std::string_view nameInterface(const CVundArgOf<I> *)
+    {
+        const std::string_view text = __PRETTY_FUNCTION__; // "... [with I = IHVundLimitArg; ...]"
+        const size_t begin = text.find("I = ") + 4;
+        return text.substr(begin, text.find_first_of(";]", begin) - begin);
+    }
+    constexpr unsigned addElement(std::string_view type, unsigned line, unsigned of = 0)
     {
         helpers.push_back({});
-        return unsigned(helpers.size() - 1);
+        const auto id = unsigned(helpers.size() - 1);
+        note({StepEntry::element, line, id, group, of}, type);
+        return id;
+    }
+    constexpr void addNamed(std::string_view type, std::string_view name, unsigned line = 0)
+    {
+        note({StepEntry::element, line}, type);
+        note({StepEntry::attribute}, "name", name);
     }
     constexpr void note(StepEntry entry, std::string_view name = "", std::string_view value = "")
     {
@@ -259,64 +231,44 @@ private:
     }
     constexpr unsigned addText(std::string_view text)
     {
-        if (text.empty())
-            return 0;
         const auto start = unsigned(texts.size());
         texts.insert(texts.end(), text.begin(), text.end());
         texts.push_back('\0');
         return start;
     }
 
-    std::vector<StepHelper> helpers{StepHelper{}};
-    std::vector<StepEntry> entries;
-    std::vector<char> texts{'\0'};
+    unsigned group = 0; // the Subgraph or ChildQuery that the next step is in
+    bool isLibrary = false;
 };
 
-/// What the compiler makes of the code `F`, which lists the steps.
-template <class F> struct QueryTable
+/// What the compiler leaves in the object file.
+template <size_t numHelpers, size_t numEntries, size_t length> struct StepSection
 {
-    static constexpr QuerySteps list()
+    StepTable table = StepInputs::makeTable(numHelpers, numEntries);
+    StepHelper helpers[numHelpers] = {};
+    StepEntry entries[numEntries] = {};
+    char texts[length] = {};
+};
+
+struct QueryStart
+{
+    template <class F> static constexpr QuerySteps list()
     {
         QuerySteps steps;
         F{}(steps);
         return steps;
     }
-    static constexpr std::array<size_t, 3> sizes = [] {
-        const QuerySteps steps = list();
-        return std::array{steps.helpers.size(), steps.entries.size(), steps.texts.size()};
-    }();
-    struct Content
-    {
-        StepHelper helpers[sizes[0]];
-        StepEntry entries[sizes[1]];
-        char texts[sizes[2]];
-    };
-    static constexpr Content content = [] {
-        const QuerySteps steps = list();
-        Content all{};
-        copyAll(steps.helpers, all.helpers);
-        copyAll(steps.entries, all.entries);
-        copyAll(steps.texts, all.texts);
-        return all;
-    }();
-    static IOxtProcess *makeProcess(std::initializer_list<const char *> graphs) { return new CVundProcess(graphs); }
-};
-
-struct QueryStart
-{
-    template <size_t numEntries, size_t length> struct Section
-    {
-        StepTable table;
-        StepEntry entries[numEntries];
-        char texts[length];
-    };
     template <class F> consteval auto operator+(F) const
     {
-        using Table = QueryTable<F>;
-        Section<Table::sizes[1], Table::sizes[2]> section{
-            {Table::content.helpers, Table::makeProcess, unsigned(Table::sizes[1])}, {}, {}};
-        copyAll(Table::content.entries, section.entries);
-        copyAll(Table::content.texts, section.texts);
+        constexpr std::array sizes = [] {
+            const QuerySteps steps = list<F>();
+            return std::array{steps.helpers.size(), steps.entries.size(), steps.texts.size()};
+        }();
+        const QuerySteps steps = list<F>();
+        StepSection<sizes[0], sizes[1], sizes[2]> section;
+        QuerySteps::copyAll(steps.helpers, section.helpers);
+        QuerySteps::copyAll(steps.entries, section.entries);
+        QuerySteps::copyAll(steps.texts, section.texts);
         return section;
     }
 };

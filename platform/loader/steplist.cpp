@@ -1,170 +1,125 @@
 #include "platform/loader/steplist.h"
 #include "platform/core/error.h"
-#include "platform/loader/elffile.h"
 #include "platform/loader/steptable.h"
 #include "platform/runtime/kinds.h"
 #include "platform/tree/xml.h"
 
 #include <cstring>
-#include <vector>
+#include <strings.h>
 
 namespace {
-class StepReader
+/// Returns the kind that the interface of a helper is for. If there are several, it is the one with the name of the
+/// interface, or else VAKnone.
+VundActivityKind findKindFor(const std::string &interface)
+{
+#define KIND_HELPER(name, inputs, rows, groups, Interface, ...) #Interface,
+    static const char *const interfaces[] = {ACTIVITY_KINDS(KIND_HELPER)};
+    unsigned count = 0, last = VAKnone;
+    for (unsigned kind = 0; kind < VAKlast && interface != "IHVundArg"; ++kind) {
+        if (interface != interfaces[kind])
+            continue;
+        if (!strcasecmp(("IHVund" + std::string(getActivityText(VundActivityKind(kind))) + "Arg").c_str(),
+                        interfaces[kind]))
+            return VundActivityKind(kind);
+        last = kind;
+        ++count;
+    }
+    return count == 1 ? VundActivityKind(last) : VAKnone;
+}
+
+class SectionReader
 {
 public:
-    explicit StepReader(const std::string &section) : section(section) {}
-
-    ListedSteps read()
+    explicit SectionReader(const std::string &section) : section(section)
     {
         const auto table = take<StepTable>(0);
-        size_t at = sizeof(StepTable);
-        texts = at + table.numEntries * sizeof(StepEntry);
+        const size_t entries = sizeof table + table.numHelpers * sizeof(StepHelper);
+        texts = entries + table.numEntries * sizeof(StepEntry);
         out.query.take(createPTree("Query"));
-        groups = {out.query.get()};
-        for (unsigned i = 0; i < table.numEntries; ++i, at += sizeof(StepEntry))
-            readEntry(take<StepEntry>(at));
-        if (isModule)
-            for (IPropertyTree &graph : eachMatch(*out.query, "Graph"))
-                graph.setAttribute("@library", "true");
-        return std::move(out);
+        latest = elements[0] = out.query.get();
+        for (unsigned i = 0; i < table.numEntries; ++i)
+            readEntry(take<StepEntry>(entries + i * sizeof(StepEntry)));
     }
+    ListedSteps out;
 
 private:
-    [[noreturn]] static void failDamaged()
-    {
-        throwError(MSGAUD_user, errorBadData, "The list of the query's steps is damaged");
-    }
     template <class T> T take(size_t at) const
     {
         T value;
         if (at + sizeof(T) > section.size())
-            failDamaged();
+            throwError(MSGAUD_user, errorBadData, "The list of the query's steps is damaged");
         memcpy(&value, section.data() + at, sizeof(T));
         return value;
     }
-    const char *textAt(unsigned place) const
-    {
-        return texts + place < section.size() ? section.c_str() + texts + place : "";
-    }
-
     void readEntry(const StepEntry &entry)
     {
-        const char *name = textAt(entry.name), *value = textAt(entry.value);
-        line = entry.line ? entry.line : line;
+        const std::string name = section.c_str() + std::min(texts + entry.name, section.size());
+        const char *value = section.c_str() + std::min(texts + entry.value, section.size());
+        IPropertyTree &element = entry.id && elements.count(entry.id) ? *elements[entry.id] : *latest;
+        VundActivityKind kind;
         switch (entry.type) {
-        case StepEntry::graph:
-            groups.resize(1);
-            groups.push_back(&add("Graph"));
-            groups.back()->setAttribute("@name", name);
-            groups.push_back(&add("Subgraph", entry.id));
-            break;
-        case StepEntry::childQuery:
-            groups.push_back(&add("ChildQuery", entry.id));
-            groups.back()->writeInt("@of", int(entry.other));
-            break;
-        case StepEntry::end:
-            groups.pop_back();
-            break;
-        case StepEntry::step:
-            steps[entry.id] = &add("Activity", entry.id);
-            break;
-        case StepEntry::kind:
-            if (entry.number != VAKnone)
-                stepAt(entry.id).setAttribute("@kind", getActivityText(VundActivityKind(entry.number)));
-            break;
-        case StepEntry::input:
-            addInput(entry);
-            break;
-        case StepEntry::after:
-            addItem(stepAt(entry.id), "@after", entry.other, *name ? ":" + std::string(name) : "");
+        case StepEntry::element:
+            // One with an id and without a parent is in the latest element.
+            latest = (entry.id && !entry.other ? latest : elements[entry.other])
+                         ->addChild(nullptr, createPTree(name.c_str()));
+            line = entry.line ? entry.line : line;
+            out.lines[latest] = line;
+            if (entry.id)
+                (elements[entry.id] = latest)->writeInt("@id", int(entry.id));
+            if (entry.number)
+                latest->writeInt("@of", int(entry.number));
             break;
         case StepEntry::attribute:
-            stepAt(entry.id).setAttribute(("@" + std::string(name)).c_str(), value);
+            element.setAttribute(("@" + name).c_str(), value);
             break;
-        case StepEntry::option:
-            addNamed("Option", name).setAttribute("@value", value);
+        case StepEntry::kind:
+            kind = entry.number ? VundActivityKind(entry.number) : findKindFor(name);
+            element.setAttribute("@kind", kind ? getActivityText(kind) : nullptr);
             break;
-        case StepEntry::library:
-            if (!out.query->findChild("Library", "@name", name))
-                addNamed("Library", name);
+        case StepEntry::input:
+            addItem(element, "@in", entry.other, nameOutput(entry));
             break;
-        case StepEntry::module:
-            isModule = true;
-            addNamed("Application", "LibraryModule").setAttribute("@interfaceHash", value);
+        case StepEntry::after:
+            addItem(element, "@after", entry.other, name);
             break;
-        case StepEntry::element:
-            noteAll(*out.query->addChild(nullptr, createPTreeFromXMLString(value)));
+        case StepEntry::xml:
+            noteLines(*out.query->addChild(nullptr, createPTreeFromXMLString(name.c_str())), entry.line);
             break;
         }
     }
-    void addInput(const StepEntry &entry)
+    /// All steps that read a Split get an output of their own. Other steps have only one.
+    std::string nameOutput(const StepEntry &entry)
     {
         unsigned output = entry.number;
-        if (output == StepEntry::anyOutput) { // all steps that read a Split get an output of their own
-            const char *kind = stepAt(entry.other).queryAttribute("@kind");
-            output = kind && findActivityKind(kind) == VAKsplit ? numReaders[entry.other]++ : 0;
+        if (output == StepEntry::anyOutput) {
+            const char *kind = elements[entry.other]->queryAttribute("@kind");
+            output = kind && !strcmp(kind, "split") ? numReaders[entry.other]++ : 0;
         }
-        addItem(stepAt(entry.id), "@in", entry.other, output ? ":" + std::to_string(output) : "");
-    }
-
-    IPropertyTree &stepAt(unsigned id) const
-    {
-        const auto found = steps.find(id);
-        if (found == steps.end())
-            failDamaged();
-        return *found->second;
-    }
-    IPropertyTree &note(IPropertyTree &element)
-    {
-        out.lines[&element] = line;
-        return element;
-    }
-    void noteAll(IPropertyTree &element)
-    {
-        for (IPropertyTree &child : eachMatch(note(element), "*"))
-            noteAll(child);
-    }
-    IPropertyTree &add(const char *type, unsigned id = 0)
-    {
-        IPropertyTree &element = note(*groups.back()->addChild(nullptr, createPTree(type)));
-        if (id)
-            element.writeInt("@id", int(id));
-        return element;
-    }
-    IPropertyTree &addNamed(const char *type, const char *name)
-    {
-        IPropertyTree &element = note(*out.query->addChild(nullptr, createPTree(type)));
-        element.setAttribute("@name", name);
-        return element;
+        return output ? std::to_string(output) : "";
     }
     static void addItem(IPropertyTree &step, const char *list, unsigned id, const std::string &end)
     {
         const char *before = step.queryAttribute(list);
-        step.setAttribute(list, ((before ? std::string(before) + "," : "") + std::to_string(id) + end).c_str());
+        const std::string item = std::to_string(id) + (end.empty() ? "" : ":") + end;
+        step.setAttribute(list, ((before ? std::string(before) + "," : "") + item).c_str());
+    }
+    void noteLines(const IPropertyTree &element, unsigned from)
+    {
+        out.lines[&element] = from;
+        for (const IPropertyTree &child : eachMatch(element, "*"))
+            noteLines(child, from);
     }
 
     const std::string &section;
-    size_t texts = 0;
-    ListedSteps out;
+    size_t texts;
     unsigned line = 1;
-    bool isModule = false;
-    std::vector<IPropertyTree *> groups; // that the next step is in, the innermost last
-    std::map<unsigned, IPropertyTree *> steps;
+    IPropertyTree *latest;
+    std::map<unsigned, IPropertyTree *> elements; // by their ids; 0 is the whole
     std::map<unsigned, unsigned> numReaders;
 };
 } // namespace
 
 ListedSteps readListedSteps(const std::string &section)
 {
-    return section.empty() ? ListedSteps{} : StepReader(section).read();
-}
-
-std::map<unsigned, StepPlace> findSteps(const char *library)
-{
-    const ListedSteps listed = readListedSteps(readObjectSection(library, stepSection));
-    std::map<unsigned, StepPlace> steps;
-    for (const auto &[element, line] : listed.lines)
-        if (const char *kind = element->queryAttribute("@kind"))
-            steps[unsigned(element->readInt("@id"))] = {kind, line};
-    return steps;
+    return section.empty() ? ListedSteps{} : std::move(SectionReader(section).out);
 }

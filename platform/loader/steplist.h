@@ -14,15 +14,5 @@ struct ListedSteps
     Owned<IPropertyTree> query; // null: the source lists no steps
     std::map<const IPropertyTree *, unsigned> lines;
 };
+constexpr const char *stepSection = "quirn_steps"; // of an object file or a library
 ListedSteps readListedSteps(const std::string &section);
-
-/// The section of an object file or a library that has them.
-constexpr const char *stepSection = "quirn_steps";
-
-struct StepPlace
-{
-    std::string kind;
-    unsigned line;
-};
-/// Returns the steps of a library by their numbers, or nothing if its source does not list them.
-std::map<unsigned, StepPlace> findSteps(const char *library);

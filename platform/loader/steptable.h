@@ -1,53 +1,34 @@
 #pragma once
 
-// What the object file of a query has if its source lists the steps (querysteps.h), and what quirnembed makes of it.
+// What the object file of a query has in the section "quirn_steps" if its source lists the steps (querysteps.h).
 
-#include <atomic>
 #include <initializer_list>
 
 struct IHVundArg;
-struct IOutputMetaData;
 struct IOxtProcess;
-
-struct StepInput // of one step
+class StepInputs;
+struct StepInput // a step that another one reads
 {
-    IHVundArg *(*make)(); // a helper of the step that it reads
+    IHVundArg *(*make)();
     unsigned output;
-    std::atomic<IOutputMetaData *> format{nullptr}; // null: nobody has asked for it yet
 };
 
-struct StepHelper
+struct StepHelper // its place is the id of its step
 {
-    // `number` is explained at takeNumber in querysteps.h, and the last of the inputs is empty.
-    IHVundArg *(*make)(const StepHelper &, unsigned number, StepInput *inputs);
-    unsigned char values[16]; // of local variables that the source gives the helper
+    IHVundArg *(*make)(const StepHelper &, unsigned number); // null: this id is not that of a step
+    unsigned char values[16];                                // of local variables that the source gives the helper
 };
 
-/// The section "quirn_steps" begins with this. The entries and the texts follow.
-struct StepTable
-{
-    const StepHelper *helpers; // the place is the id of the step
-    IOxtProcess *(*makeProcess)(std::initializer_list<const char *> graphs);
-    unsigned numEntries;
-};
-
-/// What the source says about the steps, in the same order.
-struct StepEntry
+struct StepEntry // what the source says, in the same order
 {
     enum Type : unsigned
     {
-        graph,      // id, name
-        childQuery, // id, other: its step
-        end,        // of the child query
-        step,       // id
-        kind,       // id, number: the kind
-        input,      // id, other: the step that it reads, number: the output of that, or anyOutput
-        after,      // id, other: the step that runs before, name: the event
-        attribute,  // id, name, value
-        option,     // name, value
-        library,    // name
-        module,     // value: the interface hash. Other queries call this one
-        element     // value: XML
+        element,   // of the description: the id of its parent, its name. It gets the id unless that is 0
+        attribute, // of the element with this id, or else the latest one: name, value
+        kind,      // of a step: `number`, or that for the interface `name` of its helper
+        input,     // of a step: the step `other` and its output `number`, or anyOutput
+        after,     // of a step: the step `other`, and an event or ""
+        xml        // `name` is XML, to be copied
     };
     static constexpr unsigned anyOutput = ~0u;
 
@@ -56,16 +37,28 @@ struct StepEntry
     unsigned name = 0, value = 0; // where these texts begin
 };
 
-/// Needed once in such a library, and then for each step. A query with a workflow has a createProcess of its own.
-#define QUIRN_STEP_PROCESS(...)                                                                                        \
-    extern "C" __attribute__((visibility("hidden"))) const StepTable quirnSteps;                                       \
-    extern "C" __attribute__((visibility("default"), weak)) IOxtProcess *createProcess()                               \
-    {                                                                                                                  \
-        return quirnSteps.makeProcess({__VA_ARGS__});                                                                  \
+struct StepTable // the section begins with this; then come the helpers, the entries, and their texts
+{
+    unsigned numHelpers, numEntries;
+    const StepInputs *(*open)(std::initializer_list<StepInput>);
+    void (*close)(const StepInputs *);
+    IHVundArg *(*makeHelper)(const StepInputs &, const StepTable &, unsigned id, unsigned number);
+    IOxtProcess *(*makeProcess)(std::initializer_list<const char *> graphs);
+};
+
+struct StepReader // what the step of a library reads, until the library is unloaded
+{
+    StepReader(const StepTable &table, std::initializer_list<StepInput> steps) : table(table), inputs(table.open(steps))
+    {
     }
-#define QUIRN_STEP_HELPER(id, number, ...)                                                                             \
+    ~StepReader() { table.close(inputs); }
+    const StepTable &table;
+    const StepInputs *const inputs;
+};
+/// quirnembed writes one for each step, with the steps that it reads: QUIRN_STEP(4, 0, {fAc3, 0})
+#define QUIRN_STEP(id, number, ...)                                                                                    \
     extern "C" __attribute__((visibility("default"))) IHVundArg *fAc##id()                                             \
     {                                                                                                                  \
-        static StepInput inputs[] = {__VA_ARGS__ __VA_OPT__(, ){nullptr, 0}};                                          \
-        return quirnSteps.helpers[id].make(quirnSteps.helpers[id], number, inputs);                                    \
+        static const StepReader reader(quirnSteps, {__VA_ARGS__});                                                     \
+        return quirnSteps.makeHelper(*reader.inputs, quirnSteps, id, number);                                          \
     }

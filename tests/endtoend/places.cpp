@@ -195,7 +195,7 @@ TEST_F(DataTest, PagesPrintWhatIsAnswered)
 TEST(Readme, ShowsTheExampleAsItIsBuilt)
 {
     std::string files;
-    for (const char *file : {"books.csv", "books.h", "books_data.cpp", "books_data.xml", "books.cpp"})
+    for (const char *file : {"books.csv", "books.h", "books_data.cpp", "books.cpp"})
         files += readFile(projectRoot() / "docs/queries" / file);
     std::istringstream page(readFile(projectRoot() / "README.md"));
     unsigned shown = 0;

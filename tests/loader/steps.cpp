@@ -117,20 +117,19 @@ TEST(Steps, BecomeADescription)
 )");
 }
 
+IHVundArg *makeFirst() { return StepInputs{}.makeHelper(branches.table, 4, 0); }
+
 TEST(Steps, MakeTheirHelpers)
 {
-    const StepHelper *steps = branches.table.helpers;
-    StepInput none[] = {{nullptr, 0}};
-    Owned<IHVundArg> read(steps[4].make(steps[4], 0, none));
+    Owned<IHVundArg> read(makeFirst());
     EXPECT_STREQ(dynamic_cast<IHVundWorkunitReadArg &>(*read).queryName(), "b"); // from a local variable
 
-    StepInput inputs[] = {{[] { return branches.table.helpers[3].make(branches.table.helpers[3], 0, nullptr); }, 0},
-                          {nullptr, 0}};
-    Owned<IHVundArg> split(steps[5].make(steps[5], 2, inputs));
+    const StepInputs inputs{{makeFirst, 0}};
+    Owned<IHVundArg> split(inputs.makeHelper(branches.table, 5, 2));
     EXPECT_EQ(split->queryOutputMeta(), static_cast<IOutputMetaData *>(word)); // the format of its input
     EXPECT_EQ(dynamic_cast<IHVundSplitArg &>(*split).numBranches(), 2u);
-    EXPECT_EQ(errorOf([&] { steps[5].make(steps[5], 2, none); }),
-              std::to_string(RtlErrBadLayout) + ": The step has no input: another step has to read its rows");
+    EXPECT_EQ(errorOf([] { StepInputs{}.makeHelper(branches.table, 5, 2); }),
+              "3103: The step has no input: another step has to read its rows");
 }
 
 TEST(Steps, NameTheLineOfAMistake)
