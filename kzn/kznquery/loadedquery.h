@@ -145,7 +145,7 @@ public:
     void getQueryInfo(StringBuffer &reply, bool full, const IArrayOf<IQueryFactory> *agentQueries,
                       const IQuirnContextLogger &logctx) const override;
     bool isDynamic() const override { return dynamic; }
-    bool areFilesDynamic() const override { return files.areDynamic; }
+    bool areFilesDynamic() const override { return dynamic || files.areDynamic; }
     unsigned getTimeActResetLastLogged() const override { return timeActResetLastLogged; }
     void setTimeActResetLastLogged(unsigned tick) const override { timeActResetLastLogged = tick; }
     bool changesAnything() const override;

@@ -36,8 +36,9 @@ static const RtlRecord *findFormat(const ARowBuilder &out, const RtlFirstRow &an
 {
     if (announced.builder == &out)
         return announced.format->queryTypeInfo();
-    return dynamic_cast<const RtlDynamicRowBuilder *>(&out) ? out.queryAllocator()->queryOutputMeta()->queryTypeInfo()
-                                                            : nullptr;
+    IEngineRowAllocator *own = dynamic_cast<const RtlDynamicRowBuilder *>(&out) ? out.queryAllocator() : nullptr;
+    IOutputMetaData *format = own ? own->queryOutputMeta() : nullptr;
+    return format ? format->queryTypeInfo() : nullptr;
 }
 
 /// Returns whether the rows have the same types, and no name at another place.
