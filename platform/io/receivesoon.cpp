@@ -32,16 +32,15 @@ void noteLong(uint64_t began, uint64_t ended)
 
 } // namespace
 
-bool letOthersRun()
+void letOthersRun()
 {
     const uint64_t before = nsTick();
     if (before < pausedUntil.load(std::memory_order_relaxed))
-        return false;
+        return;
     sched_yield();
     const uint64_t now = nsTick();
     if (now - before >= longNs)
         noteLong(before, now);
     else if (longTurns.load(std::memory_order_relaxed) > 0)
         longTurns--;
-    return true;
 }

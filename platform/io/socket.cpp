@@ -339,7 +339,7 @@ public:
                 return recvfrom(checkOpen(fd), data, most, MSG_TRUNC | flags, reinterpret_cast<sockaddr *>(&address),
                                 &length);
             };
-            ssize_t got = ms == WAIT_FOREVER ? receiveSoon(receive) : receive(MSG_DONTWAIT);
+            ssize_t got = ms == WAIT_FOREVER ? receiveSoon(receive, true) : receive(MSG_DONTWAIT);
             checkOpen(fd);
             if (got >= 0) {
                 if (size_t(got) < least || size_t(got) > most)

@@ -110,7 +110,7 @@ bool ReplySocket::read(unsigned ms, byte *place, size_t room, size_t &length, Se
         return recvfrom(socket->queryHandle(), place, room, MSG_TRUNC | flags, reinterpret_cast<sockaddr *>(&address),
                         &addressLength);
     };
-    const ssize_t got = ms ? receiveSoon(receive) : receive(MSG_DONTWAIT);
+    const ssize_t got = ms ? receiveSoon(receive, false) : receive(MSG_DONTWAIT);
     if (got < 0)
         return false;
     length = size_t(got);
