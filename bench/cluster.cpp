@@ -34,6 +34,7 @@ void shareCoresOf(unsigned node)
 enum Data
 {
     spread, // each node serves a part
+    twice,  // each part is served by two nodes
     small,  // the same, but each node reads the index itself, because it is small and on every disk
     copied  // each node serves all
 };
@@ -73,8 +74,10 @@ public:
         std::string config =
             "version: \"1.0\"\nquirn:\n  pilkServers: 127.0.0.1\n  querySets: bench\n  queryDir: queries\n  "
             "storeDirectory: " +
-            (directory.place / "store").string() +
-            "\n  localAgent: " + (data == copied ? "true\n  numDataCopies: " + std::to_string(count) : "false") +
+            (directory.place / "store").string() + "\n  localAgent: " +
+            (data == copied  ? "true\n  numDataCopies: " + std::to_string(count)
+             : data == twice ? "false\n  numDataCopies: 2"
+                             : "false") +
             "\n  disableLocalOptimizations: " + (data == small ? "false" : "true") +
             "\n  maxHttpConnectionRequests: 1000000000\n  QuirnFarmProcess:\n    - port: " + std::to_string(port) +
             "\n      numThreads: 64\n  QuirnServerProcess:\n";
@@ -120,6 +123,16 @@ public:
         std::sort(times.begin(), times.end());
         return times[count / 2];
     }
+    /// Processor time of all nodes for such a lookup.
+    double processorMicroseconds(unsigned part) const
+    {
+        constexpr unsigned count = 3000;
+        Connection connection(port, hostOf(0).c_str());
+        const double began = cpuSeconds();
+        for (unsigned i = 0; i < count; ++i)
+            ask(connection, numRows / numNodes * part + i * 7);
+        return (cpuSeconds() - began) / count * 1e6;
+    }
     /// Lookups a second, of rows in all parts. A node's clients work on its cores, so that all that a lookup costs is
     /// counted, and the same with any number of nodes.
     double rate() const
@@ -146,6 +159,14 @@ public:
     }
 
 private:
+    double cpuSeconds() const
+    {
+        double sum = 0;
+        for (const Program &node : nodes)
+            sum += node.cpuSeconds();
+        return sum;
+    }
+
     const uint16_t port;
     std::deque<Directory> homes;
     std::deque<Program> nodes;
@@ -155,15 +176,18 @@ void measure()
 {
     Directory directory;
     (void)writeLookupData(directory, numRows, numNodes, [](unsigned) { return "name"; });
-    double local = 1e9, remote = 1e9, beside = 1e9, ofOne = 0, ofCopied = 0, ofSmall = 0, ofSpread = 0;
+    double local = 1e9, remote = 1e9, beside = 1e9, localTime = 1e9, remoteTime = 1e9, ofOne = 0, ofCopied = 0,
+           ofSmall = 0, ofSpread = 0;
     for (int round = 0; round < 3; ++round) {
         {
             Nodes one(directory, 1, copied);
             local = std::min(local, one.microseconds(1));
+            localTime = std::min(localTime, one.processorMicroseconds(1));
             ofOne = std::max(ofOne, one.rate());
         }
         ofCopied = std::max(ofCopied, Nodes(directory, numNodes, copied).rate());
         ofSmall = std::max(ofSmall, Nodes(directory, numNodes, small).rate());
+        remoteTime = std::min(remoteTime, Nodes(directory, numNodes, twice).processorMicroseconds(1));
         Nodes four(directory, numNodes, spread);
         remote = std::min(remote, four.microseconds(1));
         ofSpread = std::max(ofSpread, four.rate());
@@ -175,6 +199,9 @@ void measure()
         "a second, four make %.0f, %.0f with their data spread, and %.0f if the index counts as small\n",
         local, remote, beside, ofOne, ofCopied, ofSpread, ofSmall);
     report("cluster.remote_lookup_by_local", remote / local, atMost, 3);
+    printf("# Of all nodes together, a lookup takes %.0f us of processor time, and %.0f us through another node\n",
+           localTime, remoteTime);
+    report("cluster.processor_time_of_remote_lookup_by_local", remoteTime / localTime, atMost, 3);
     report("cluster.remote_lookup_on_a_busy_machine", beside / remote, atMost, 5);
     report("cluster.lookups_of_4_nodes_by_1", ofCopied / ofOne, atLeast, 3);
     report("cluster.small_index_lookups_of_4_nodes_by_1", ofSmall / ofOne, atLeast, 2.5);

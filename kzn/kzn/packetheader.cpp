@@ -80,6 +80,15 @@ bool QuirnPacketHeader::keepHere()
     return true;
 }
 
+void QuirnPacketHeader::putFirst(ServerIdentifier agent)
+{
+    const auto end = std::find(std::begin(subChannels), std::end(subChannels), ServerIdentifier());
+    auto place = std::find(std::begin(subChannels), end, agent);
+    if (place == end) // there are more agents than places
+        *--place = agent;
+    std::rotate(std::begin(subChannels), place, std::next(place));
+}
+
 uint16_t QuirnPacketHeader::retry()
 {
     const unsigned agents = getNumAgents(channel);

@@ -64,6 +64,10 @@ public:
     void clearSubChannels();
     /// Leaves the request to this node, if it serves the channel. Returns false if it does not.
     bool keepHere();
+    /// Leaves the request to the first agent. Replies name agents by their places, so that one stays the first if the
+    /// others are asked later (putFirst).
+    void keepFirst() { std::fill(std::next(std::begin(subChannels)), std::end(subChannels), ServerIdentifier()); }
+    void putFirst(ServerIdentifier agent);
     /// Counts another request to every agent, up to 2, because 3 means that an agent has reported an error. Returns the
     /// retry word to send.
     ///

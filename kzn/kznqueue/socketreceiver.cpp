@@ -49,7 +49,14 @@ static bool mayAcknowledge(const QuirnPacketHeader &header, const ISerializedQui
 {
     constexpr byte ofWorkunit = LOGGING_FLAGSPRESENT | LOGGING_WUID;
     const byte *trace = request.queryTraceInfo();
-    return header.subChannels[1].isNull() || (trace && (*trace & ofWorkunit) == ofWorkunit) || hasQuery(header);
+    return getNumAgents(header.channel) < 2 || (trace && (*trace & ofWorkunit) == ofWorkunit) || hasQuery(header);
+}
+
+/// As after its start. Other agents may answer at once.
+static bool lacksValues(const QuirnPacketHeader &header)
+{
+    const Owned<IQueryFactory> query(getQueryFactory(header.queryHash, header.channel));
+    return getNumAgents(header.channel) > 1 && query && !query->findMissingValues().reason.empty();
 }
 
 /// A thread that waits for packets.
@@ -398,7 +405,8 @@ void QuirnSocketQueueManager::acknowledgeDue()
         const Unacknowledged next = std::move(unacknowledged.front());
         unacknowledged.pop_front();
         // It does not acknowledge a request that it may still leave to another agent, whose reply may get lost.
-        if (isHeldBack(next.header, next.mySubChannel) || !mayAcknowledge(next.header, *next.request))
+        if (isHeldBack(next.header, next.mySubChannel) || !mayAcknowledge(next.header, *next.request) ||
+            lacksValues(next.header))
             unacknowledged.push_back({next.request, next.header, next.mySubChannel, msTick() + acknowledgeAfter()});
         else
             tell(QUIRN_ALIVE, next.header, next.mySubChannel);

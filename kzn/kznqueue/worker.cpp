@@ -235,7 +235,8 @@ static bool hasSharedValues(const IQuirnQueryPacket &request)
 void CQuirnWorker::waitForValues(const IQueryFactory &query)
 {
     constexpr unsigned stepMs = 5, patienceMs = 1000;
-    const bool isAlone = packet->queryHeader().subChannels[1].isNull();
+    const QuirnPacketHeader &header = packet->queryHeader();
+    const bool isAlone = header.staysInProcess() || getNumAgents(header.channel) < 2;
     if (isAlone || query.findMissingValues().reason.empty() || hasSharedValues(*packet))
         return;
     logctx.beginWait();
@@ -469,6 +470,8 @@ bool CQuirnWorker::offerToOthers(IException *e, unsigned mySubChannel)
     header.setException(mySubChannel);
     if (header.allChannelsFailed())
         return false;
+    if (header.subChannels[1].isNull()) // the server asks the others
+        return true;
     if (doTrace(traceQuirnPackets))
         logctx.CTXLOG("resending packet from agent in case others want to try it");
     QOQ->sendPacket(packet.get(), logctx);

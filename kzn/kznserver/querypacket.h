@@ -50,6 +50,7 @@ public:
     unsigned lastSign = 0;   // msTick of the last sign of life from an agent that has the packet
     unsigned patience = 500; // ms to wait after lastSign before the agents are asked whether they still have it
     unsigned resends = 0;    // since lastSign
+    bool wasHeard = false;   // whether an agent has ever acknowledged the packet
     uint16_t retries = 0;    // retry word of the packet, updated with what its agents have reported since it was sent
 
 private:

@@ -427,9 +427,13 @@ void CRemoteResultAdaptor::send(Owned<IQuirnQueryPacket> packet, bool hasSlot)
     QuirnPacketHeader &header = packet->queryHeader();
     setPriority(header);
     // Set the address before the packet is in `pending`: a thread that stops the run reads it there.
-    // This node serves its own channels without the network. Debugged requests go to all nodes in turn.
-    if (debugContext || !header.keepHere())
+    // This node serves its own channels without the network. Other requests go to one of the nodes that serve the
+    // channel, and askCopies turns to the others. Debugged requests go to all nodes in turn.
+    if (debugContext || !header.keepHere()) {
         QOQ->address(header);
+        if (!debugContext && acknowledgeAllRequests)
+            header.keepFirst();
+    }
     Owned<Record> record(new Record(Linked<IQuirnQueryPacket>(packet.get()), sentSequence++));
     record->hasSlot = hasSlot;
     if (append(std::move(record)))

@@ -201,7 +201,7 @@ private:
     [[noreturn]] void limitExceeded(bool isKeyed);
     void retryPending(unsigned silenceLimit);
     void repeat(Record &record, unsigned silenceLimit, Packets &toSend) NEEDS_LOCK(pendingCrit);
-    bool askCopies(Record &record, bool hasFailedHere, Packets &toSend) NEEDS_LOCK(pendingCrit);
+    bool askCopies(Record &record, bool hasFailed, Packets &toSend) NEEDS_LOCK(pendingCrit);
 
     // Rows
     const void *getRow(IMessageUnpackCursor &cursor);

@@ -374,6 +374,7 @@ void CRemoteResultAdaptor::noteAlive(Record &record, const QuirnPacketHeader &he
     record.retries &= uint16_t(~agent);
     noteArrived(record);
     record.packet->setAcknowledged();
+    record.wasHeard = true;
     record.resends = 0;
 }
 
@@ -471,18 +472,23 @@ void CRemoteResultAdaptor::repeat(Record &record, unsigned silenceLimit, Packets
     toSend.emplace_back(record.packet.get());
 }
 
-/// Asks the other nodes that serve the channel, if only this node was asked. Returns false if there are none.
-bool CRemoteResultAdaptor::askCopies(Record &record, bool hasFailedHere, Packets &toSend)
+/// Asks the other nodes that serve the channel, if only one was asked. Returns false if there are none.
+bool CRemoteResultAdaptor::askCopies(Record &record, bool hasFailed, Packets &toSend)
 {
     const QuirnPacketHeader &sent = record.packet->queryHeader();
-    if (localAgent || !sent.staysInProcess() || getNumAgents(sent.channel) < 2)
+    if (localAgent || !sent.subChannels[1].isNull() || getNumAgents(sent.channel) < 2)
         return false;
+    const ServerIdentifier first = sent.subChannels[0];
+    const bool isSilent = !hasFailed && !record.wasHeard && !sent.staysInProcess();
+    if (isSilent)
+        noteNodeSilent(first);
     record.packet.take(record.packet->repeat(sent.retries & uint16_t(~allAgents)));
     QuirnPacketHeader &header = record.packet->queryHeader();
     QOQ->address(header);
+    header.putFirst(first);
     constexpr unsigned asked = 1, failed = 3;
-    header.retries |= uint16_t((hasFailedHere ? failed : asked) << (2 * header.findMySubChannel()));
-    record.retries = header.retries;
+    header.retries |= hasFailed || isSilent ? failed : asked;
+    record.retries = isSilent ? header.retries & uint16_t(~allAgents) : header.retries; // it is left out only once
     toSend.emplace_back(record.packet.get());
     return true;
 }
