@@ -597,6 +597,19 @@ TEST_F(HttpTest, AnotherSocketGoesOnWithHalfARequest)
     }
 }
 
+TEST_F(HttpTest, AClientStaysTheSameAfterAReplyThatItTookSlowly)
+{
+    connect();
+    const uint64_t known = server->queryClient();
+    EXPECT_NE(known, 0u);
+    UnfinishedRequest next;
+    next.bytes = "GET / HTTP/1.0\r\n\r\n";
+    server->goOnWith(std::move(next));
+    HttpHelper helper;
+    ASSERT_TRUE(read(&helper));
+    EXPECT_EQ(server->queryClient(), known);
+}
+
 // The body is longer than the room for a head, so it moves on from socket to socket as it comes.
 TEST_F(HttpTest, OtherSocketsGoOnWithALongBody)
 {
