@@ -382,7 +382,7 @@ std::unique_ptr<UnsentReply> CSafeSocket::takeUnsent(UnfinishedRequest &next)
     LockScope block(crit);
     if (broken)
         endUnsent();
-    if (unsent)
+    if (unsent && next.bytes.empty()) // otherwise the next request has begun, and waits for "100 Continue"
         next.bytes = input->takeRest();
     return std::move(unsent);
 }
