@@ -29,7 +29,13 @@ public:
     // Writes a row: return people.write(out).put("Ada").finish();
     RtlRowWriter write(ARowBuilder &out) const { return RtlRowWriter(out, record); }
     // Reads a row: people.read(row).getText(0)
-    RtlDynRow read(const void *row) const { return RtlDynRow(record, row); }
+    RtlDynRow read(const void *row) const
+    {
+        if (!row)
+            throwError(MSGAUD_user, RtlErrBadLayout,
+                       "There is no row to read. Only steps of a child query have a parentExtract");
+        return RtlDynRow(record, row);
+    }
     // Returns the number of a field, for a helper to keep: const unsigned age = people.field("age");
     unsigned field(const char *name) const
     {
