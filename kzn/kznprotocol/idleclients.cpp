@@ -199,8 +199,9 @@ bool IdleClients::hasUnsent() const
 /// A set with no more than its share keeps all of its clients, whatever comes to the others.
 bool IdleClients::hasTooMany() const
 {
-    static const unsigned most = mostIdle();
-    if (numIdle + DiskText::countFiles() <= most)
+    static const unsigned mostWithFiles = mostIdle();
+    const unsigned most = mostWithFiles - std::min(mostWithFiles, DiskText::countFiles());
+    if (numIdle <= most)
         return false;
     size_t count = 0;
     LockScope block(crit);

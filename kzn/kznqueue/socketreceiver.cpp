@@ -163,22 +163,16 @@ void QuirnSocketQueueManager::threadmain()
 /// Looks for packets now and then while there are any. Waking this thread for each packet would cost more.
 void QuirnSocketQueueManager::tick(byte *buffer)
 {
-    constexpr unsigned tickMs = 20, mostQuietTicks = 50, cautionMs = 1000;
+    constexpr unsigned tickMs = 20, mostQuietTicks = 50;
     if (!anyRead.exchange(false))
         processArrived(queryAgentSocket(), buffer);
-    processArrived(queryStandbySocket(), buffer);
     LockScope block(crit);
     gate.noteReplies();
     releaseDelayed();
     acknowledgeDue();
     longRequests.forgetOld();
     const bool isQuiet = quietTicks++ >= mostQuietTicks;
-    // While another agent may be gone, its requests have to be taken over without further delay.
-    const bool mayWait = doIbytiDelay && initIbytiDelay > tickMs && msTick() - lastTakeover >= cautionMs;
-    const bool looksAgain = !isQuiet || isStandbySeparate; // it has to read what has come there until now
-    if (const bool separates = !isQuiet && mayWait; separates != isStandbySeparate)
-        separateStandby(isStandbySeparate = separates);
-    const unsigned wait = looksAgain ? std::min(msToNext(), tickMs) : msToNext();
+    const unsigned wait = isQuiet ? msToNext() : std::min(msToNext(), tickMs);
     nextTick = msTick() + wait;
     if (running && wait)
         clock.wait(crit, wait);
@@ -273,7 +267,6 @@ void QuirnSocketQueueManager::releaseDelayed()
     delayed.forEachDue(msTick(), [this](Owned<ISerializedQuirnQueryPacket> packet) {
         const QuirnPacketHeader &header = packet->queryHeader();
         traceHeader(logctx, "No IBYTI received in time for delayed packet - enqueuing", header);
-        lastTakeover = msTick();
         for (unsigned ahead = 0; ahead < header.findMySubChannel(); ++ahead)
             if (!header.hasFailed(ahead))
                 noteNodeSick(header.subChannels[ahead]);

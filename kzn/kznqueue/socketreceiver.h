@@ -17,10 +17,11 @@
 
 /// Receives the requests for this node's agents.
 ///
-/// A server sends each request to all agents of a channel, in an order that the request names. The first agent takes it
-/// at once. Each other agent holds it back for as long as the agents ahead of it may need to say that they have started
-/// it: "I beat you to it", IBYTI. An agent that gets this notice drops the request, and one that does not takes it
-/// over. Requests and notices may be lost, repeated and overtaken, so
+/// A server sends each request to one agent of a channel. If this one does not answer, all of them get it, in an order
+/// that the request names. The first agent that has not failed takes it at once. Each other agent holds it back for as
+/// long as the agents ahead of it may need to say that they have started it: "I beat you to it", IBYTI. An agent that
+/// gets this notice drops the request, and one that does not takes it over. Requests and notices may be lost, repeated
+/// and overtaken, so
 ///
 ///   - an agent recognises a request that it holds already, in any state, and acknowledges it again;
 ///   - most requests are answered at once, and the reply is all that the server needs: only a request that takes
@@ -33,8 +34,6 @@
 /// a worker, while the others continue to receive: that saves the way to a worker. One of the threads always stays, and
 /// leaves requests to the workers. A separate thread, the clock, does what is due at a certain time. It also reads
 /// packets that wait in the socket while the others are too busy: it runs even when queries keep the processors busy.
-/// Requests that this node holds back, and notices about them, can wait for the clock, too. So they come to a socket
-/// that only the clock reads (separateStandby), unless another agent seems to be gone.
 class QuirnSocketQueueManager : public QuirnReceiverBase, private IThreaded
 {
 public:
@@ -109,9 +108,6 @@ private:
     LongRequests longRequests GUARDED_BY(crit);
     TimeDivisionTracker timeTracker GUARDED_BY(crit);
 
-    // Only the clock uses these.
-    bool isStandbySeparate = false;
-    unsigned lastTakeover = 0; // msTick when a request was last taken over from another agent
-    const std::unique_ptr<byte[]> clockBuffer{new byte[maxAgentPacketSize]};
+    const std::unique_ptr<byte[]> clockBuffer{new byte[maxAgentPacketSize]}; // only the clock uses it
     CThreadedPersistent clockThread;
 };

@@ -543,28 +543,3 @@ IUdpSocket *createUdpSocket(uint16_t port, const IpAddress *bind)
     bindSocket(opened.query(), AF_INET, SocketEndpoint(address, port));
     return new UdpSocket(opened.detach(), address);
 }
-
-static bool attachChoice(IUdpSocket &first, const sock_fprog &choose)
-{
-    return setsockopt(first.queryHandle(), SOL_SOCKET, SO_ATTACH_REUSEPORT_CBPF, &choose, sizeof(choose)) == 0;
-}
-
-/// The first socket was bound without SO_REUSEPORT. So it is still an error if two processes open the same port.
-IUdpSocket *createSecondUdpSocket(IUdpSocket &first, const sock_fprog &choose)
-{
-    const SocketEndpoint place = localEndpoint(first.queryHandle());
-    Descriptor opened(openSocket(AF_INET, SOCK_DGRAM));
-    auto share = [&](bool on) {
-        setOption(first.queryHandle(), SOL_SOCKET, SO_REUSEPORT, on);
-        setOption(opened.query(), SOL_SOCKET, SO_REUSEPORT, on);
-    };
-    share(true);
-    sockaddr_storage address;
-    const socklen_t length = toSockaddr(place, AF_INET, address);
-    if (::bind(opened.query(), reinterpret_cast<sockaddr *>(&address), length) == 0 && attachChoice(first, choose))
-        return new UdpSocket(opened.detach(), place.address);
-    share(false);
-    return nullptr;
-}
-
-void replaceChoice(IUdpSocket &first, const sock_fprog &choose) { (void)attachChoice(first, choose); }

@@ -176,10 +176,3 @@ public:
 };
 // Creates an IPv4 socket. Port 0 selects any free port.
 IUdpSocket *createUdpSocket(uint16_t port, const IpAddress *bind = nullptr);
-
-// Creates a second socket for the port of the first one. The system runs the program for each datagram that comes. If
-// it returns 0, the first socket gets the datagram; if it returns 1, the second one does. Returns null if the system
-// cannot do this.
-struct sock_fprog;
-IUdpSocket *createSecondUdpSocket(IUdpSocket &first, const sock_fprog &choose);
-void replaceChoice(IUdpSocket &first, const sock_fprog &choose);

@@ -141,6 +141,7 @@ bool CSafeSocket::takeUnfinished(UnfinishedRequest &out)
 void CSafeSocket::goOnWith(UnfinishedRequest &&begun)
 {
     input->goOnWith(begun);
+    begun.body.client = body.client; // it is unknown if only the beginning of the next request has arrived
     body = std::move(begun.body);
 }
 
@@ -322,12 +323,16 @@ void CSafeSocket::beginUnsent()
 void CSafeSocket::endUnsent()
 {
     unsent.reset();
+    disk.text.clear();
     isBehind = false;
 }
 
 void CSafeSocket::keep(size_t length, const void *data)
 {
+    constexpr uint64_t longestFile = 64 << 20; // space is only free again when all of a file has been sent
     beginUnsent();
+    if (disk.text && disk.text->length() >= longestFile)
+        disk.text.clear();
     unsent->add(ReplyPart(MemoryBuffer(length, data), disk));
     waitForReader();
 }
@@ -377,7 +382,7 @@ std::unique_ptr<UnsentReply> CSafeSocket::takeUnsent(UnfinishedRequest &next)
     LockScope block(crit);
     if (broken)
         endUnsent();
-    if (unsent)
+    if (unsent && next.bytes.empty()) // otherwise the next request has begun, and waits for "100 Continue"
         next.bytes = input->takeRest();
     return std::move(unsent);
 }

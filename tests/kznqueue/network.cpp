@@ -830,69 +830,6 @@ TEST_F(SealedNetwork, WhoCannotReadARequestSaysSoAndAnswersNoSuchNotice)
     EXPECT_NE(receive(5000).length(), 0u);
 }
 
-/// Reading them wakes no thread. Everything else has to be read at once.
-TEST(StandbySocket, GetsWhatOtherAgentsServeFirst)
-{
-    const ServerIdentifier me = nodeAt(1), other = nodeAt(2);
-    StringBuffer address;
-    myNode = me;
-    setenv("QUIRN_HOST", me.getText(address).text(), 1);
-    openMulticastSocket();
-    if (!queryStandbySocket())
-        GTEST_SKIP() << "This system cannot separate them";
-    Owned<IUdpSocket> peer(createUdpSocket(0));
-    auto comesThere = [&](unsigned activityId, unsigned retries, ServerIdentifier first, ServerIdentifier second) {
-        QuirnPacketHeader header({TestAgentQuery::hash, activityId}, 5, 1, 0);
-        header.retries = uint16_t(retries);
-        header.subChannels[0] = first;
-        header.subChannels[1] = second;
-        peer->write({me.getIpAddress(), uint16_t(kznMulticastPort)}, sizeof(header), &header);
-        SocketEndpoint from;
-        for (;; sleepMs(1))
-            for (IUdpSocket *socket : {queryStandbySocket(), queryAgentSocket()})
-                if (socket->readArrived(sizeof(header), sizeof(header), &header, &from))
-                    return socket == queryStandbySocket();
-    };
-    separateStandby(true);
-    EXPECT_TRUE(comesThere(7, 0, other, me));
-    EXPECT_TRUE(comesThere(7 | QUIRN_HIGH_PRIORITY, QUIRN_FASTLANE, other, me));
-    EXPECT_TRUE(comesThere(0, 1, other, me)) << "notice of the first agent";
-    EXPECT_TRUE(comesThere(0, QUERY_ABORTED, other, me));
-    EXPECT_FALSE(comesThere(7, 0, me, other));
-    EXPECT_FALSE(comesThere(7, 3, other, me)) << "the first agent has failed";
-    EXPECT_FALSE(comesThere(0, 4, me, other)) << "notice of the second agent";
-    EXPECT_FALSE(comesThere(QUIRN_FILECALLBACK, 0, other, me));
-    EXPECT_FALSE(comesThere(7, 0, {}, {})) << "for all channels";
-    separateStandby(false);
-    EXPECT_FALSE(comesThere(7, 0, other, me));
-    EXPECT_NE(codeOf([] { Owned<IUdpSocket> second(createUdpSocket(uint16_t(kznMulticastPort))); }), 0)
-        << "no other process can open the port";
-    closeMulticastSockets();
-}
-
-#ifndef __SANITIZE_ADDRESS__ // which has to open files itself
-/// There is one descriptor left, and then enough.
-TEST(StandbySocket, LeavesNothingOpenIfItFails)
-{
-    StringBuffer address;
-    myNode = nodeAt(1);
-    setenv("QUIRN_HOST", myNode.getText(address).text(), 1);
-    rlimit before;
-    getrlimit(RLIMIT_NOFILE, &before);
-    const int next = dup(0);
-    close(next);
-    const rlimit oneMore{rlim_t(next) + 1, before.rlim_max};
-    setrlimit(RLIMIT_NOFILE, &oneMore);
-    const int failure = codeOf([] { openMulticastSocket(); });
-    setrlimit(RLIMIT_NOFILE, &before);
-    EXPECT_NE(failure, 0);
-    EXPECT_FALSE(queryAgentSocket());
-    openMulticastSocket();
-    EXPECT_TRUE(queryAgentSocket());
-    closeMulticastSockets();
-}
-#endif
-
 TEST(Groups, HaveAnAddressForEachChannel)
 {
     StringBuffer text;

@@ -597,6 +597,36 @@ TEST_F(HttpTest, AnotherSocketGoesOnWithHalfARequest)
     }
 }
 
+TEST_F(HttpTest, AClientStaysTheSameAfterAReplyThatItTookSlowly)
+{
+    connect();
+    const uint64_t known = server->queryClient();
+    EXPECT_NE(known, 0u);
+    UnfinishedRequest next;
+    next.bytes = "GET / HTTP/1.0\r\n\r\n";
+    server->goOnWith(std::move(next));
+    HttpHelper helper;
+    ASSERT_TRUE(read(&helper));
+    EXPECT_EQ(server->queryClient(), known);
+}
+
+TEST_F(HttpTest, HalfARequestStaysThoughItsClientHasNotTakenAllThatWasSent)
+{
+    connect();
+    server->keepUnsent([] { return true; });
+    const std::string before(20000000, 'x');
+    server->write(before.data(), unsigned(before.size()));
+    say("POST /any HTTP/1.1\r\nHost: h\r\nContent-Length: 5\r\nExpect: 100-continue\r\n\r\n");
+    server->setRestWait(0);
+    HttpHelper helper;
+    EXPECT_EQ(codeOf([&] { (void)server->readBlocktms(text, 1000, &helper, continuationNeeded, isStatus, 100000); }),
+              SocketTimeout);
+    UnfinishedRequest next;
+    ASSERT_TRUE(server->takeUnfinished(next));
+    EXPECT_TRUE(server->takeUnsent(next));
+    EXPECT_TRUE(next.bytes.starts_with("POST /any ")) << next.bytes;
+}
+
 // The body is longer than the room for a head, so it moves on from socket to socket as it comes.
 TEST_F(HttpTest, OtherSocketsGoOnWithALongBody)
 {
