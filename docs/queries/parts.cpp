@@ -21,7 +21,7 @@ struct IsLatest : CVundArgOf<IHVundLoopArg>
     bool entersLoop(unsigned round, const void *row) override { return thing.read(row).getUInt(1) + 1 == round; }
 };
 
-/// Finds the parts that were not found before, on another way or in a circle.
+/// Finds the parts of the latest things. Leaves out those that were found before.
 struct Parts : JoinRows
 {
     Parts() : JoinRows("name = whole", thing) {}

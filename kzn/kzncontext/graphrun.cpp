@@ -198,7 +198,7 @@ IOxtGraphResults *CQuirnContextBase::resolveLocalQuery(int64_t id)
 
 IVundChildGraph *CQuirnContextBase::resolveChildQuery(int64_t activityId, IHVundArg *)
 {
-    if (activityId && !childGraphs.getValue(unsigned(activityId)))
+    if (!childGraphs.getValue(unsigned(activityId))) // nor can a graph wait for itself
         throwErrorf(errorEdge, "There is no child query %lld: resolveChildQuery takes the id of a ChildQuery",
                     (long long)activityId);
     return linked(queryChildGraph(unsigned(activityId))->queryChildGraph());

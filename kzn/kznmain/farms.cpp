@@ -13,6 +13,8 @@
 #include "platform/tree/xml.h"
 #include "platform/udp/topology.h"
 #include <ctime>
+#include <set>
+#include <string>
 
 namespace {
 
@@ -169,10 +171,26 @@ void addAccessRules(const FarmOptions &farm, IZorvProtocolMsgSink &sink)
     warnOfIPv6(farm.aclName.get(), *rules, !isForCluster);
 }
 
+/// A list that only stands in the configuration keeps nobody out.
+void warnOfUnusedLists(std::set<std::string> used)
+{
+    for (const IPropertyTree &rule : eachMatch(*topology, "ACL/Access"))
+        if (const char *base = rule.queryText("@base"))
+            used.insert(base);
+    for (const IPropertyTree &list : eachMatch(*topology, "ACL"))
+        if (const char *name = list.queryText("@name"); name && !used.count(name))
+            logOperatorWarning(
+                "The access list \"%s\" has no effect. Write \"aclName: %s\" below the port that it is for", name,
+                name);
+}
+
 void startFarms(IZorvProtocolPluginContext &ctx)
 {
     quirnPort = 0;
+    std::set<std::string> lists;
     for (const FarmOptions &farm : readFarms(*topology)) {
+        if (!farm.aclName.isEmpty())
+            lists.insert(farm.aclName.get());
         if (!quirnPort && farm.role != ListenerRole::clients)
             noteCommandFarm(farm);
         Owned<IZorvProtocolListener> listener = createListener(farm, ctx);
@@ -184,6 +202,7 @@ void startFarms(IZorvProtocolPluginContext &ctx)
         addAccessRules(farm, *listener->queryMsgSink());
         socketListeners.append(listener.detach());
     }
+    warnOfUnusedLists(std::move(lists));
     for (auto *listener : socketListeners) {
         startupTime = time(nullptr);
         listener->start();

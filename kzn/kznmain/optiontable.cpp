@@ -200,7 +200,7 @@ void noneWhenEmpty(OptionValue &value)
 }
 
 /// A negative limit would count as a very large one.
-void limitMs(OptionValue &value)
+void refuseNegative(OptionValue &value)
 {
     if (value.number < 0)
         throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - %s should be 0 or more, not %lld",
@@ -601,24 +601,24 @@ const std::vector<OptionGroup> optionTable = {
      {"Time limits and priorities", "A query has low, high or SLA priority; SLA is the highest. A query or a request "
                                     "can override the limits that begin with `default`."},
      {
-         {"@defaultLowPriorityTimeLimit", none, Int64, 0, limitMs, to(defaultTimeLimit[LowPriority]),
+         {"@defaultLowPriorityTimeLimit", none, Int64, 0, refuseNegative, to(defaultTimeLimit[LowPriority]),
           "Milliseconds after which a query of low priority fails. 0: never", "defaultLowPriorityTimeLimit: 10000"},
-         {"@defaultHighPriorityTimeLimit", none, Int64, 0, limitMs, to(defaultTimeLimit[HighPriority]),
+         {"@defaultHighPriorityTimeLimit", none, Int64, 0, refuseNegative, to(defaultTimeLimit[HighPriority]),
           "Milliseconds after which a query of high priority fails. 0: never"},
-         {"@defaultSLAPriorityTimeLimit", none, Int64, 0, limitMs, to(defaultTimeLimit[SLAPriority]),
+         {"@defaultSLAPriorityTimeLimit", none, Int64, 0, refuseNegative, to(defaultTimeLimit[SLAPriority]),
           "Milliseconds after which a query of SLA priority fails. 0: never"},
-         {"@defaultLowPriorityTimeWarning", none, Int64, 0, limitMs, to(defaultWarnTimeLimit[LowPriority]),
+         {"@defaultLowPriorityTimeWarning", none, Int64, 0, refuseNegative, to(defaultWarnTimeLimit[LowPriority]),
           "Milliseconds after which a query of low priority is logged as slow. 0: never",
           "defaultLowPriorityTimeWarning: 100"},
-         {"@defaultHighPriorityTimeWarning", none, Int64, 0, limitMs, to(defaultWarnTimeLimit[HighPriority]),
+         {"@defaultHighPriorityTimeWarning", none, Int64, 0, refuseNegative, to(defaultWarnTimeLimit[HighPriority]),
           "Milliseconds after which a query of high priority is logged as slow. 0: never"},
-         {"@defaultSLAPriorityTimeWarning", none, Int64, 0, limitMs, to(defaultWarnTimeLimit[SLAPriority]),
+         {"@defaultSLAPriorityTimeWarning", none, Int64, 0, refuseNegative, to(defaultWarnTimeLimit[SLAPriority]),
           "Milliseconds after which a query of SLA priority is logged as slow. 0: never"},
-         {"@defaultLowPriorityTimeMinimum", none, Int64, 0, limitMs, to(defaultMinTimeLimit[LowPriority]),
+         {"@defaultLowPriorityTimeMinimum", none, Int64, 0, refuseNegative, to(defaultMinTimeLimit[LowPriority]),
           "Milliseconds that a query of low priority takes at least. Faster replies are held back"},
-         {"@defaultHighPriorityTimeMinimum", none, Int64, 0, limitMs, to(defaultMinTimeLimit[HighPriority]),
+         {"@defaultHighPriorityTimeMinimum", none, Int64, 0, refuseNegative, to(defaultMinTimeLimit[HighPriority]),
           "Milliseconds that a query of high priority takes at least. Faster replies are held back"},
-         {"@defaultSLAPriorityTimeMinimum", none, Int64, 0, limitMs, to(defaultMinTimeLimit[SLAPriority]),
+         {"@defaultSLAPriorityTimeMinimum", none, Int64, 0, refuseNegative, to(defaultMinTimeLimit[SLAPriority]),
           "Milliseconds that a query of SLA priority takes at least. Faster replies are held back"},
          {"@lowTimeout", none, Int, 10000, any, to(lowTimeout),
           "If no agent answers for so many milliseconds, a request of low priority fails"},
@@ -699,7 +699,7 @@ const std::vector<OptionGroup> optionTable = {
      {"Running queries", "A query is a graph of activities, such as index reads, joins and sorts. A query can override "
                          "most options of this table."},
      {
-         {"@defaultMemoryLimit", none, Int64, 0, any, to(defaultMemoryLimit),
+         {"@defaultMemoryLimit", none, Int64, 0, refuseNegative, to(defaultMemoryLimit),
           "Row memory that one query may use, in bytes. 0: no limit"},
          {"@sinkMode", none, Text, "Automatic", any,
           by([](const OptionValue &value) { defaultSinkMode = getSinkMode(value.text); }),

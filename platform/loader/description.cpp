@@ -249,7 +249,11 @@ private:
         unsigned id = takeId(activity);
         IPropertyTree &node = addNode(to, id);
         activities[id] = {&activity, &node, childQuery};
-        addAtt(node, "_kind", int(parseKind(activity)));
+        const VundActivityKind kind = parseKind(activity);
+        addAtt(node, "_kind", int(kind));
+        if (kind == VAKlibrarycall && source.isCode() && !activity.queryAttribute("@libname") &&
+            !activity.queryAttribute("@graph"))
+            source.fail(activity, "name the library, as in STEPS(...).calls(\"titlecase\", \"1\")");
         Owned<IPTreeAttributeIterator> attributes(activity.getAttributes());
         for (bool ok = attributes->first(); ok; ok = attributes->next()) {
             static const std::set<std::string_view> ownMeaning{"@id", "@kind", "@in", "@after", "@label"};

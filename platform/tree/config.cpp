@@ -122,7 +122,7 @@ private:
                 continue;
             }
             requireName(source, name);
-            if (value.IsSequence())
+            if (!value.IsMap()) // two maps are merged
                 refuseSecond(map, entry.first);
             if (value.IsScalar())
                 element.setAttribute(("@" + name).c_str(), value.Scalar().c_str());
@@ -159,8 +159,7 @@ private:
         return {};
     }
 
-    /// Refuses a section or a list that was given before, because one of the two would be lost. It could say who has
-    /// access.
+    /// Refuses an option that was given before, because one of the two would be lost. It could say who has access.
     void refuseSecond(const YAML::Node &map, const YAML::Node &name) const
     {
         for (const auto &entry : map) {
@@ -168,8 +167,10 @@ private:
                 return;
             if (entry.first.IsScalar() && name.IsScalar() &&
                 equalNoCase(entry.first.Scalar().c_str(), name.Scalar().c_str()))
-                failAt(name,
-                       (name.Scalar() + " is given twice. Write a single one with what you need of both").c_str());
+                failAt(name, (name.Scalar() + " is given twice. " +
+                              (entry.second.IsScalar() ? "Write it once, or begin another entry with \"- \""
+                                                       : "Write a single one with what you need of both"))
+                                 .c_str());
         }
     }
 

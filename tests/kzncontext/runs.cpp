@@ -53,6 +53,19 @@ TEST(ServerRun, AFailedGraphIsEndedAndItsFailurePassedOn)
     EXPECT_EQ(codeOf([&] { run.code().executeGraph("graph1", true, 0, nullptr); }), errorInternal);
 }
 
+TEST(ServerRun, AGraphIsNoChildQueryOfItself) // it would wait for its own end
+{
+    std::string error;
+    Owned<FunctionQuery> query(new FunctionQuery(
+        [](IGlobalCodeContext &ctx) { ctx.queryCodeContext()->executeGraph("graph1", false, 0, nullptr); }));
+    RequestRun run(*query, "<Query/>");
+    query->graphs["graph1"] = [&] {
+        error = errorOf([&] { Owned<IVundChildGraph> child(run.code().resolveChildQuery(0, nullptr)); });
+    };
+    run.context->process();
+    EXPECT_THAT(error, HasSubstr("There is no child query 0"));
+}
+
 TEST(ServerRun, EndsWhenItIsAborted)
 {
     Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));

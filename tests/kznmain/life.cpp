@@ -195,11 +195,13 @@ TEST_F(Life, ServesForAWhileWhenItHasToEnd)
 
 TEST_F(Life, WarnsOfNamesThatNothingHas)
 {
-    writeConfig(farm("  querySets: exmaples\n  agentConfig: cylic\n  storage:\n    Plane:\n      - name: a\n"));
+    writeConfig(farm("  querySets: exmaples\n  agentConfig: cylic\n  storage:\n    Plane:\n      - name: a\n"
+                     "  ACL:\n    - name: friends\n      Access:\n        - allow: false\n"));
     start("quirn", {"--config=node.yaml"});
     ASSERT_TRUE(soon([&] { return hasSaid("Waiting for queries"); })) << said();
     for (const char *warning :
-         {"Unknown agentConfig cylic - assuming simple\n", "No query of the query set exmaples is served: "})
+         {"Unknown agentConfig cylic - assuming simple\n",
+          "No query of the query set exmaples is served: ", "The access list \"friends\" has no effect"})
         EXPECT_TRUE(hasSaid(warning)) << warning << said();
 }
 

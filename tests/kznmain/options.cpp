@@ -155,6 +155,7 @@ TEST_F(Options, BadValuesStopStartUpAndAreNamed)
          "1401: Invalid settings - totalMemoryLimit should be a size such as 400M, but 400 are bytes"},
         {"defaultLowPriorityTimeLimit='-5'", "",
          "1401: Invalid settings - defaultLowPriorityTimeLimit should be 0 or more, not -5"},
+        {"defaultMemoryLimit='-5'", "", "1401: Invalid settings - defaultMemoryLimit should be 0 or more, not -5"},
         {"port='70000'", "", "1401: Invalid settings - port 70000 should be between 0 and 65535"},
     };
     for (const Case &c : cases) {

@@ -44,6 +44,7 @@ constexpr auto readTwice = QueryStart() + [](QuerySteps &query) {
     found >> STEPS(QueryResult("More"));
 };
 constexpr auto anyKind = QueryStart() + [](QuerySteps &query) { STEPS(RequestRows(word, "words"), Own); };
+constexpr auto noLibrary = QueryStart() + [](QuerySteps &query) { STEPS(CVundArgOf<IHVundLibraryCallArg>(word)); };
 
 template <class Section> std::string bytesOf(const Section &section)
 {
@@ -140,5 +141,7 @@ TEST(Steps, NameTheLineOfAMistake)
     EXPECT_EQ(findMistake(bytesOf(anyKind)), "3001: q.cpp:" + std::to_string(lineOfMistakes + 6) +
                                                  ": the helper serves several kinds of steps. Choose one, as in "
                                                  "STEPS(...).as(VAKlooprow)");
+    EXPECT_EQ(findMistake(bytesOf(noLibrary)), "3001: q.cpp:" + std::to_string(lineOfMistakes + 7) +
+                                                   ": name the library, as in STEPS(...).calls(\"titlecase\", \"1\")");
     EXPECT_EQ(findMistake(""), "3001: q.cpp:1: this file has neither a QUIRN_QUERY nor an XML file beside it");
 }

@@ -95,6 +95,8 @@ TEST_F(Configuration, ErrorsNameTheSource)
               "line 3, column 2: end of map not found. Check this line and the spaces before it");
     EXPECT_EQ(load("quirn:\n  ACL: [{name: a}]\n  b: 1\n  acl: [{name: b}]\n"),
               "line 4, column 3: acl is given twice. Write a single one with what you need of both");
+    EXPECT_EQ(load("quirn:\n  Access:\n    - ip: 10.1.2.3\n      ip: 10.1.2.4\n"), // the second lacks its dash
+              "line 4, column 7: ip is given twice. Write it once, or begin another entry with \"- \"");
     EXPECT_EQ(load("quirn:\n  b: 1\nquirn:\n  ACL: [{name: b}]\n"),
               "line 3, column 1: quirn is given twice. Write a single one with what you need of both");
 
