@@ -201,8 +201,9 @@ TEST(Slips, OfOwnCodeAreToldWhenItRuns)
 TEST(Slips, AreRangesOfNumbersInTexts)
 {
     static const RowFormat sale("string pieces; string4 year; unsigned4 cents");
-    const auto between = [](const char *field, auto from, auto to) {
-        return errorOf([&] { Conditions(sale.read(nullptr).queryRecord()).between(field, from, to); });
+    IOutputMetaData *const meta = sale;
+    const auto between = [meta](const char *field, auto from, auto to) {
+        return errorOf([&] { Conditions(*meta->queryTypeInfo()).between(field, from, to); });
     };
     EXPECT_NE(between("pieces", 5, 20).find("Field pieces is a text, so it has no range of numbers from 5 to 20"),
               std::string::npos);
