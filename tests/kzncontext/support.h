@@ -62,12 +62,11 @@ private:
     std::string &calls;
 };
 
-class FunctionQuery : public TestQueryFactory, private ILoadedDllEntry
+class FunctionQuery : public TestQueryFactory
 {
 public:
     using Process = std::function<void(IGlobalCodeContext &)>;
 
-    COUNT_THROUGH(TestQueryFactory)
     explicit FunctionQuery(Process process) : body(std::move(process)) {}
     std::map<std::string, std::function<void()>> graphs;
     mutable std::string calls;
@@ -75,7 +74,7 @@ public:
 
     const char *queryQueryName() const override { return "sales"; }
     hash64_t queryHash() const override { return 12345; }
-    ILoadedDllEntry *queryDll() const override { return const_cast<FunctionQuery *>(this); }
+    ILoadedDllEntry *queryDll() const override { return library.get(); }
     IOxtProcess *createProcess() const override { return new RunProcess(body); }
     IActivityGraph *lookupGraph(IQuirnAgentContext *, const char *name, IProbeManager *,
                                 IQuirnServerActivity *) const override
@@ -105,14 +104,18 @@ private:
         const Process &body;
     };
 
-    void *getEntry(const char *) const override { return nullptr; }
-    const char *queryName() const override { return "libsales.so"; }
-    const char *queryPath() const override { return ""; }
-    bool getResource(size_t &, const void *&, const char *, unsigned) const override { return false; }
-    const char *loadResource(unsigned) const override { return nullptr; }
-    bool getManifestFiles(const char *, const char *, const char *, StringArray &) const override { return false; }
+    struct Library : CInterfaceOf<ILoadedDllEntry> // shared values may hold it longer than the query
+    {
+        void *getEntry(const char *) const override { return nullptr; }
+        const char *queryName() const override { return "libsales.so"; }
+        const char *queryPath() const override { return ""; }
+        bool getResource(size_t &, const void *&, const char *, unsigned) const override { return false; }
+        const char *loadResource(unsigned) const override { return nullptr; }
+        bool getManifestFiles(const char *, const char *, const char *, StringArray &) const override { return false; }
+    };
 
     const Process body;
+    const Owned<ILoadedDllEntry> library{new Library};
     const Owned<ISharedOnceContext> onceContext{createSharedOnceContext()};
 };
 
