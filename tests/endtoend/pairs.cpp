@@ -9,9 +9,7 @@
 //   PAIRS_EVENTS="new data, a node is killed"   only these events (default: all)
 //   PAIRS_QUERIES="direct, once"                only these queries
 //   PAIRS_TIMES=10                              how often each event happens
-//   PAIRS_TOGETHER=1                            two events together, all pairs of them: the second one begins 0 to 1.5
-//   s
-//                                               after the first
+//   PAIRS_TOGETHER=1                            all pairs of events, the second 0 to 1.5 s after the first
 //   PAIRS_SEED=7                                another order of the events, and other pauses
 
 #include "platform/core/clock.h"
