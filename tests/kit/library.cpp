@@ -6,6 +6,7 @@
 #include "tests/kit/file.h"
 
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <unistd.h>
 
@@ -15,7 +16,7 @@ IOxtProcess *createTestProcess() { return new CVundProcess({}); }
 
 IPropertyTree *compile(const std::string &query, const char *name)
 {
-    std::string file = testing::TempDir() + "query" + std::to_string(getpid()) + ".xml";
+    const std::string file = std::filesystem::temp_directory_path() / ("query" + std::to_string(getpid()) + ".xml");
     std::ofstream(file) << "<Query>" << query << "</Query>";
     Owned<IPropertyTree> workunit(compileQueryDescription(file.c_str(), name));
     unlink(file.c_str());
