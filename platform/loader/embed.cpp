@@ -150,6 +150,8 @@ void embedQuery(const EmbedRequest &request)
     const std::string steps = listsSteps ? readObjectSection(request.object.c_str(), stepSection) : "";
     Owned<IPropertyTree> workunit(
         compileQueryDescription(request.description.c_str(), request.name.c_str(), listsSteps ? &steps : nullptr));
+    if (listsSteps)
+        checkHelpersAreUsed(request.description.c_str(), readFile(request.description));
     StringBuffer xml;
     toXML(workunit.get(), xml);
     fs::path directory = request.directory;

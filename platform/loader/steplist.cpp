@@ -1,10 +1,13 @@
 #include "platform/loader/steplist.h"
 #include "platform/core/error.h"
+#include "platform/core/pattern.h"
 #include "platform/loader/steptable.h"
 #include "platform/runtime/kinds.h"
 #include "platform/tree/xml.h"
 
+#include <algorithm>
 #include <cstring>
+#include <span>
 #include <strings.h>
 
 namespace {
@@ -122,4 +125,32 @@ private:
 ListedSteps readListedSteps(const std::string &section)
 {
     return section.empty() ? ListedSteps{} : std::move(SectionReader(section).out);
+}
+
+/// Overwrites comments and texts with blanks, because they may contain the name of a helper, or brackets.
+static void blankOut(std::string &source)
+{
+    static const TextPattern unread(
+        R"re(//.*|(?s:/\*.*?\*/|R"\(.*?\)")|"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*')re", false);
+    TextSpan found;
+    for (unsigned at = 0; unread.find(source.size(), source.data(), at, &found, 1); at = found.start + found.length)
+        for (char &c : std::span(source).subspan(found.start, found.length))
+            c = c == '\n' ? c : ' ';
+}
+
+void checkHelpersAreUsed(const char *file, std::string source)
+{
+    blankOut(source);
+    static const TextPattern definition(R"re(\b(enum\s+)?(?:struct|class)\s+(\w+)\s*:[^:])re", false);
+    TextSpan found[3]; // the whole, "enum", the name
+    for (unsigned at = 0; definition.find(source.size(), source.data(), at, found, 3); at = found[2].start) {
+        const std::string name = source.substr(found[2].start, found[2].length);
+        size_t end = std::min(source.find('{', found[2].start), source.size());
+        for (unsigned open = 1; open && ++end < source.size();)
+            open += source[end] == '{' ? 1 : source[end] == '}' ? -1 : 0;
+        if (found[1].start == NotFound && end < source.size() &&
+            !TextPattern(("\\b" + name + "\\b").c_str(), false).found(source.size() - end, source.data() + end))
+            throwErrorf(MSGAUD_user, errorBadData, "%s:%zu: %s is never used: write it into STEPS, or remove it", file,
+                        1 + std::count(source.begin(), source.begin() + found[2].start, '\n'), name.c_str());
+    }
 }

@@ -16,3 +16,5 @@ struct ListedSteps
 };
 constexpr const char *stepSection = "quirn_steps"; // of an object file or a library
 ListedSteps readListedSteps(const std::string &section);
+/// Refuses the source of a query if it has a helper that no step uses. The compiler leaves no trace of such a helper.
+void checkHelpersAreUsed(const char *file, std::string source);

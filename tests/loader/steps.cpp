@@ -145,3 +145,23 @@ TEST(Steps, NameTheLineOfAMistake)
                                                    ": name the library, as in STEPS(...).calls(\"titlecase\", \"1\")");
     EXPECT_EQ(findMistake(""), "3001: q.cpp:1: this file has neither a QUIRN_QUERY nor an XML file beside it");
 }
+
+TEST(Steps, LeaveOutNoHelper)
+{
+    const std::string old = "struct Old : Base<int>\n{\n    Old() : Base(\"}\") {}\n};\n";
+    const struct
+    {
+        std::string source;
+        const char *mistake;
+    } cases[] = {
+        {old + "QUIRN_QUERY { STEPS(Old, Sort(\"a\")); };", ""},
+        {old + "struct New : Old {};\nQUIRN_QUERY { STEPS(New); };", ""},
+        {"enum class Place : char { a };" + old + "auto x = '\"'; QUIRN_QUERY { STEPS(Old); };", ""},
+        {"/* struct Odd : Old {}; */ " + old + "// like Old\nQUIRN_QUERY { STEPS(Older, \"Old\"); };",
+         "3001: q.cpp:1: Old is never used: write it into STEPS, or remove it"},
+        {old + "class New\n    : Old {};\nQUIRN_QUERY { STEPS(Old); };",
+         "3001: q.cpp:5: New is never used: write it into STEPS, or remove it"},
+    };
+    for (const auto &[source, mistake] : cases)
+        EXPECT_EQ(errorOf([&source = source] { checkHelpersAreUsed("q.cpp", source); }), mistake) << source;
+}
