@@ -1,33 +1,29 @@
 #include "platform/loader/steplist.h"
 #include "platform/core/error.h"
 #include "platform/core/pattern.h"
-#include "platform/loader/steptable.h"
 #include "platform/runtime/kinds.h"
 #include "platform/tree/xml.h"
 
 #include <algorithm>
 #include <cstring>
 #include <span>
-#include <strings.h>
+#include <string_view>
 
 namespace {
-/// Returns the kind that the interface of a helper is for. If there are several, it is the one with the name of the
-/// interface, or else VAKnone.
+/// Returns the kind that the interface of a helper is for: "IHVundSortArg" is for "sort". Others are for a kind with
+/// another name. If they are for several, returns VAKnone.
 VundActivityKind findKindFor(const std::string &interface)
 {
 #define KIND_HELPER(name, inputs, rows, groups, Interface, ...) #Interface,
-    static const char *const interfaces[] = {ACTIVITY_KINDS(KIND_HELPER)};
-    unsigned count = 0, last = VAKnone;
-    for (unsigned kind = 0; kind < VAKlast && interface != "IHVundArg"; ++kind) {
-        if (interface != interfaces[kind])
-            continue;
-        if (!strcasecmp(("IHVund" + std::string(getActivityText(VundActivityKind(kind))) + "Arg").c_str(),
-                        interfaces[kind]))
-            return VundActivityKind(kind);
-        last = kind;
-        ++count;
-    }
-    return count == 1 ? VundActivityKind(last) : VAKnone;
+    static const std::string_view interfaces[] = {ACTIVITY_KINDS(KIND_HELPER)};
+    constexpr size_t prefix = 6, suffix = 3;
+    const VundActivityKind kind =
+        findActivityKind(interface.substr(prefix, interface.size() - prefix - suffix).c_str());
+    if (kind != VAKlast && interfaces[kind] == interface)
+        return kind;
+    const auto *found = std::find(std::begin(interfaces), std::end(interfaces), interface);
+    const bool isOnly = std::count(found, std::end(interfaces), interface) == 1;
+    return isOnly ? VundActivityKind(found - interfaces) : VAKnone;
 }
 
 class SectionReader
@@ -80,7 +76,7 @@ private:
             element.setAttribute("@kind", kind ? getActivityText(kind) : nullptr);
             break;
         case StepEntry::input:
-            addItem(element, "@in", entry.other, nameOutput(entry));
+            addItem(element, "@in", entry.other, entry.number ? std::to_string(entry.number) : "");
             break;
         case StepEntry::after:
             addItem(element, "@after", entry.other, name);
@@ -89,16 +85,6 @@ private:
             noteLines(*out.query->addChild(nullptr, createPTreeFromXMLString(name.c_str())), entry.line);
             break;
         }
-    }
-    /// All steps that read a Split get an output of their own. Other steps have only one.
-    std::string nameOutput(const StepEntry &entry)
-    {
-        unsigned output = entry.number;
-        if (output == StepEntry::anyOutput) {
-            const char *kind = elements[entry.other]->queryAttribute("@kind");
-            output = kind && !strcmp(kind, "split") ? numReaders[entry.other]++ : 0;
-        }
-        return output ? std::to_string(output) : "";
     }
     static void addItem(IPropertyTree &step, const char *list, unsigned id, const std::string &end)
     {
@@ -118,7 +104,6 @@ private:
     unsigned line = 1;
     IPropertyTree *latest;
     std::map<unsigned, IPropertyTree *> elements; // by their ids; 0 is the whole
-    std::map<unsigned, unsigned> numReaders;
 };
 } // namespace
 
@@ -130,8 +115,7 @@ ListedSteps readListedSteps(const std::string &section)
 /// Overwrites comments and texts with blanks, because they may contain the name of a helper, or brackets.
 static void blankOut(std::string &source)
 {
-    static const TextPattern unread(
-        R"re(//.*|(?s:/\*.*?\*/|R"\(.*?\)")|"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*')re", false);
+    static const TextPattern unread(R"re(//.*|(?s:/\*.*?\*/|R"\(.*?\)")|"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*')re", false);
     TextSpan found;
     for (unsigned at = 0; unread.find(source.size(), source.data(), at, &found, 1); at = found.start + found.length)
         for (char &c : std::span(source).subspan(found.start, found.length))

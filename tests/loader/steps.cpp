@@ -118,18 +118,18 @@ TEST(Steps, BecomeADescription)
 )");
 }
 
-IHVundArg *makeFirst() { return StepInputs{}.makeHelper(branches.table, 4, 0); }
+IHVundArg *makeFirst() { return StepWithInputs(branches.table, 4, {}).make(); }
 
 TEST(Steps, MakeTheirHelpers)
 {
     Owned<IHVundArg> read(makeFirst());
     EXPECT_STREQ(dynamic_cast<IHVundWorkunitReadArg &>(*read).queryName(), "b"); // from a local variable
 
-    const StepInputs inputs{{makeFirst, 0}};
-    Owned<IHVundArg> split(inputs.makeHelper(branches.table, 5, 2));
+    const StepWithInputs step(branches.table, 5, {{makeFirst, 0}});
+    Owned<IHVundArg> split(step.make());
     EXPECT_EQ(split->queryOutputMeta(), static_cast<IOutputMetaData *>(word)); // the format of its input
     EXPECT_EQ(dynamic_cast<IHVundSplitArg &>(*split).numBranches(), 2u);
-    EXPECT_EQ(errorOf([] { StepInputs{}.makeHelper(branches.table, 5, 2); }),
+    EXPECT_EQ(errorOf([] { Owned<IHVundArg>(StepWithInputs(branches.table, 5, {}).make()); }),
               "3103: The step has no input: another step has to read its rows");
 }
 
