@@ -168,18 +168,20 @@ inline std::vector<std::string> checkQuery(const char *path)
 inline std::map<unsigned, std::string> findSteps(const char *path)
 {
     std::map<unsigned, std::string> steps;
-    const ListedSteps listed = readListedSteps(readObjectSection(path, stepSection));
+    const ListedSteps listed = readListedSteps(readObjectSection(path, QUIRN_STEP_SECTION));
     for (const auto &[element, line] : listed.lines)
         if (const char *kind = element->queryAttribute("@kind"))
             steps[unsigned(element->readInt("@id"))] = std::string(kind) + ", line " + std::to_string(line);
     return steps;
 }
 
-/// Returns " (sort, line 12)" for a message that begins with "Activity 7".
+/// Returns " (sort, line 12)" for a message that begins with "Activity 7", or is about its output.
 inline std::string findLine(const char *path, const char *message)
 {
-    unsigned id;
-    const std::string step = sscanf(message, "Activity %u", &id) == 1 ? findSteps(path)[id] : "";
+    unsigned id = 0;
+    if (sscanf(message, "Activity %u", &id) != 1 && sscanf(message, "Edge %*s from %u", &id) != 1)
+        return "";
+    const std::string step = findSteps(path)[id];
     return step.empty() ? "" : " (" + step + ")";
 }
 

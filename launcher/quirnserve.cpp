@@ -239,6 +239,7 @@ public:
                     ": its present version could not be built, as shown above. If an earlier one is published, it "
                     "stays in use");
         ProgramFiles files;
+        leaveOutMissing(mistakes);
         const std::string waiting = makeData(mistakes, files);
         isRunning = isRunning || node.isRunning() || isStarting(); // it may have been started in the meantime
         if (isRunning && node.hasOtherEngine()) {
@@ -282,6 +283,8 @@ private:
         constexpr unsigned patienceMs = 10000;
         Owned<IPropertyTree> answer(node.ask("topology", patienceMs));
         const IPropertyTree *used = answer ? answer->queryChild("Endpoint/quirn") : nullptr;
+        if (used)
+            noteOtherOptions(*used);
         const char *present = used ? used->queryAttribute("@querySets") : nullptr;
         const char *wanted = options.queryAttribute("@querySets");
         if (!present || (wanted && !strcmp(present, wanted)))
@@ -294,6 +297,19 @@ private:
         fprintf(stderr, "Continuing with the query set \"%s\", which the node serves\n", present);
         arguments.options.push_back(std::string("--querySets=") + present);
     }
+    /// The node keeps the options with which it was started.
+    void noteOtherOptions(const IPropertyTree &used) const
+    {
+        std::string names;
+        Owned<IPTreeAttributeIterator> option(options.getAttributes());
+        for (bool more = option->first(); more; more = option->next())
+            if (const char *name = option->queryName(), *value = used.queryAttribute(name);
+                strcmp(name, "@querySets") != 0 && !(value && !strcmp(value, option->queryValue())))
+                names += (names.empty() ? "" : ", ") + std::string(name + 1);
+        if (!names.empty())
+            fprintf(stderr, "Note: %s does not use your value of %s until you restart it: %s\n", getNodeName().c_str(),
+                    names.c_str(), describeRestart().c_str());
+    }
     void connect() const
     {
         Owned<IPropertyTree> creating(copyPTree(&options));
@@ -305,6 +321,17 @@ private:
     {
         return !arguments.service.empty() &&
                run("/usr/bin/systemctl", {"is-active", "--quiet", arguments.service}) == 0;
+    }
+    void leaveOutMissing(Mistakes &mistakes) const
+    {
+        std::erase_if(arguments.libraries, [&](const std::string &library) {
+            const std::string query = getQueryName(library);
+            if (std::filesystem::exists(library) || arguments.unbuilt.contains(query.c_str()))
+                return false;
+            mistakes.push_back(query + ": there is no " + library +
+                               ". If you have added the query during the build, start ./run again");
+            return true;
+        });
     }
     /// Returns the queries whose new versions have to wait for their data.
     std::string makeData(Mistakes &mistakes, ProgramFiles &files) const
@@ -379,13 +406,19 @@ private:
     }
 
     /// Other nodes may have been started in this folder with another port. They watch the store.
-    static void reloadOthers(bool isRunning)
+    void reloadOthers(bool isRunning) const
     {
-        long numNodes = 0;
+        std::vector<std::string> nodes;
         for (const NodeRecords &cluster : readAllNodeRecords())
-            numNodes += std::count_if(cluster.begin(), cluster.end(), [](auto &one) { return one.second.isConnected; });
-        if (numNodes > isRunning)
-            requestReload();
+            for (const auto &[address, record] : cluster)
+                if (record.isConnected)
+                    nodes.push_back(address);
+        if (nodes.size() <= isRunning)
+            return;
+        requestReload();
+        if (!isRunning && arguments.service.empty())
+            fprintf(stderr, "Note: the node %s already serves this folder. Starting another one on port %u\n",
+                    nodes[0].c_str(), node.queryPort());
     }
 
     const IPropertyTree &options;

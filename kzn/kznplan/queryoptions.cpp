@@ -283,8 +283,8 @@ static void refuseUnknownOptions(const IPropertyTree &request)
             continue;
         if (const MeantName name = compareOptions(written + 1, ofRequest); !name.exists())
             throwErrorf(MSGAUD_user, errorDataValue,
-                        "There is no option %.200s. A parameter of the query has no @, and is an element in XML",
-                        name.describe().c_str());
+                        "There is no option %.200s%s A parameter of the query has no @, and is an element in XML",
+                        name.describe().c_str(), name.queryMeant().empty() ? "." : "");
     }
 }
 

@@ -48,9 +48,10 @@ public:
             });
             StringBuffer name;
             if (!isWritten && !read.isInput && read.number != anyIteration)
-                throwErrorf(errorGraphResult,
-                            "Activity %s reads result %u of the child query %u, but there is no GraphOutput(..., %u)",
-                            read.activity->describe(name).text(), read.number, read.graphId, read.number);
+                throwErrorf(
+                    errorGraphResult,
+                    "Activity %s reads result %u of the child query %u, but no GraphOutput there has this number",
+                    read.activity->describe(name).text(), read.number, read.graphId);
         }
     }
 

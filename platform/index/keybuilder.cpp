@@ -7,6 +7,7 @@
 #include "platform/io/stream.h"
 #include "platform/observe/statistics.h"
 #include "platform/runtime/activities/write.h"
+#include "platform/runtime/basics.h"
 #include "platform/runtime/record.h"
 #include "platform/tree/tree.h"
 #include <algorithm>
@@ -151,9 +152,9 @@ class KeyBuilder : public CInterfaceOf<IKeyBuilder>
 {
 public:
     KeyBuilder(IFileIOStream *out, const FileHead &head, const FileTail &layout, size32_t maxRecordSize,
-               Compression method, bool checkOrder)
-        : tail(layout), maxRecordSize(maxRecordSize), checksOrder(checkOrder), writer(out, head), packer(method),
-          leaves(head.nodeSize, layout.keyedSize, method)
+               Compression method, bool checkOrder, IHVundIndexWriteArg *helper)
+        : tail(layout), maxRecordSize(maxRecordSize), checksOrder(checkOrder), helper(helper), writer(out, head),
+          packer(method), leaves(head.nodeSize, layout.keyedSize, method)
     {
         tail.head = head;
         tail.largestRow = tail.keyedSize;
@@ -197,6 +198,7 @@ private:
     FileTail tail;
     const size32_t maxRecordSize;
     const bool checksOrder;
+    IHVundIndexWriteArg *const helper; // may be null
     bool hasFixedRows, isFinished = false;
     NodeWriter writer;
     Packer packer;
@@ -211,6 +213,22 @@ private:
     uint64_t duplicates = 0, numLeaves = 0, numBranches = 0, numBlobNodes = 0, leafBytes = 0;
 };
 
+static bool isKeyedField(const RtlField &field, size32_t keySize)
+{
+    return !field.anchor && field.type.size && uint64_t(field.delta) + field.type.size <= keySize;
+}
+
+/// Ends the message for rows that are in a wrong order.
+static std::string adviseOrder(IHVundIndexWriteArg &helper, size32_t keySize)
+{
+    const RtlRecord &record = helper.queryDiskRecordSize()->queryRecordAccessor(true);
+    std::string fields;
+    for (unsigned i = 0; i < record.countFields() && isKeyedField(record.queryField(i), keySize); ++i)
+        fields += (i ? ", " : "") + std::string(record.nameOf(i));
+    const RtlText index(helper.getFileName());
+    return ". Sort them by \"" + fields + "\" before you write the index " + (index ? index.get() : "");
+}
+
 void KeyBuilder::checkRow(const byte *row, size32_t size)
 {
     if (!tail.rows && hasFixedRows) {
@@ -222,7 +240,8 @@ void KeyBuilder::checkRow(const byte *row, size32_t size)
         throwErrorf(errorIndexRowSize, "Index row of %u bytes is out of range", size);
     const int order = tail.rows ? memcmp(row, lastKey.data(), tail.keyedSize) : 1;
     if (order < 0 && checksOrder)
-        throwErrorf(errorIndexRowOrder, "Index rows are not in key order (row %llu)", (unsigned long long)tail.rows);
+        throwErrorf(errorIndexRowOrder, "Index rows are not in key order (row %llu)%s", (unsigned long long)tail.rows,
+                    helper ? adviseOrder(*helper, tail.keyedSize).c_str() : "");
     duplicates += !order;
     if (order)
         lastKey.assign(row, row + tail.keyedSize);
@@ -370,11 +389,6 @@ uint64_t KeyBuilder::queryStatistic(StatisticKind kind) const
 
 // ---- What the layout says ------------------------------------------------------------------------------------------
 
-static bool isKeyedField(const RtlField &field, size32_t keySize)
-{
-    return !field.anchor && field.type.size && uint64_t(field.delta) + field.type.size <= keySize;
-}
-
 static void checkKeyedFields(const RtlRecord &record, size32_t keySize)
 {
     for (unsigned i = 0; i < record.countFields(); i++) {
@@ -431,7 +445,7 @@ IKeyBuilder *createBuilder(IFileIOStream *out, unsigned flags, unsigned nodeSize
     uint64_t build;
     secureRandom(sizeof(build), &build);
     Owned<KeyBuilder> builder(
-        new KeyBuilder(out, makeHead(nodeSize, flags, build), layout, maxRecordSize, method, checkOrder));
+        new KeyBuilder(out, makeHead(nodeSize, flags, build), layout, maxRecordSize, method, checkOrder, helper));
     for (auto bloom = helper ? helper->queryBloomFilters() : nullptr; bloom && *bloom; bloom++) {
         std::vector<KeyPiece> pieces = findPieces(*record, (*bloom)->fieldMask, keySize);
         if (!pieces.empty())

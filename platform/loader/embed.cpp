@@ -87,69 +87,42 @@ private:
     std::string contents, labels, entries;
 };
 
-/// Writes what the engine looks for in a library whose source lists the steps.
-class StepExports
+/// Returns the code of what the engine looks for in a library whose source lists the steps.
+std::string exportSteps(const IPropertyTree &workunit)
 {
-public:
-    explicit StepExports(const IPropertyTree &workunit)
-    {
-        std::string graphs;
-        for (const IPropertyTree &graph : eachMatch(workunit, "Graphs/Graph")) {
-            graphs += (graphs.empty() ? "" : ", ") + inQuotes(graph.queryAttribute("@name"));
-            addSteps(*graph.queryChildNamed("graph"));
-        }
-        // A query with a workflow has a createProcess of its own.
-        text = "\n#include \"platform/loader/steptable.h\"\n\n"
-               "extern \"C\" __attribute__((visibility(\"hidden\"))) const StepTable quirnSteps;\n"
-               "extern \"C\" __attribute__((visibility(\"default\"), weak)) IOxtProcess *createProcess()\n"
-               "{\n    return quirnSteps.makeProcess({" +
-               graphs + "});\n}\n" + declarations + text;
-    }
-    std::string text;
-
-private:
-    static unsigned readAtt(const IPropertyTree &element, const char *name)
-    {
+    const auto readAtt = [](const IPropertyTree &element, const char *name) {
         const IPropertyTree *att = element.findChild("att", "@name", name);
         return att ? unsigned(att->readInt("@value")) : 0;
-    }
-    void addSteps(const IPropertyTree &group)
-    {
-        std::map<unsigned, unsigned> numReaders, childQueries;
-        std::map<unsigned, std::string> inputs;
-        for (const IPropertyTree &edge : eachMatch(group, "edge")) {
-            const auto source = unsigned(edge.readInt("@source"));
-            ++numReaders[source];
-            inputs[unsigned(edge.readInt("@target"))] +=
-                ", {fAc" + std::to_string(source) + ", " + std::to_string(readAtt(edge, "_sourceIndex")) + "}";
-        }
-        for (const IPropertyTree &node : eachMatch(group, "node"))
-            childQueries.try_emplace(readAtt(node, "_parentActivity"), unsigned(node.readInt("@id")));
-        for (const IPropertyTree &node : eachMatch(group, "node")) {
-            if (const IPropertyTree *inner = node.queryChild("att/graph")) {
-                addSteps(*inner);
-                continue;
-            }
-            const auto id = unsigned(node.readInt("@id")), kind = readAtt(node, "_kind");
-            const unsigned number = kind == VAKworkunitwrite ? numResults++
-                                    : kind == VAKsplit       ? numReaders[id]
-                                                             : childQueries[id];
+    };
+    std::string graphs, declarations, steps;
+    for (const IPropertyTree &graph : eachMatch(workunit, "Graphs/Graph"))
+        graphs += (graphs.empty() ? "" : ", ") + inQuotes(graph.queryAttribute("@name"));
+    std::map<int, std::string> inputs;
+    for (const IPropertyTree &edge : eachMatch(workunit, "Graphs//edge"))
+        inputs[edge.readInt("@target")] += ", {fAc" + std::to_string(edge.readInt("@source")) + ", " +
+                                           std::to_string(readAtt(edge, "_sourceIndex")) + "}";
+    for (const IPropertyTree &node : eachMatch(workunit, "Graphs//node"))
+        if (const int id = node.readInt("@id"); readAtt(node, "_kind") > VAKsubgraph) {
             declarations += "extern \"C\" IHVundArg *fAc" + std::to_string(id) + "();\n";
-            text += "QUIRN_STEP(" + std::to_string(id) + ", " + std::to_string(number) + inputs[id] + ")\n";
+            steps += "QUIRN_STEP(" + std::to_string(id) + inputs[id] + ")\n";
         }
-    }
-
-    unsigned numResults = 0;
-    std::string declarations;
-};
+    // A query with a workflow has a createProcess of its own.
+    return "\n#include \"platform/loader/steptable.h\"\n\n"
+           "extern \"C\" __attribute__((visibility(\"hidden\"))) const StepTable quirnSteps;\n"
+           "extern \"C\" __attribute__((visibility(\"default\"), weak)) IOxtProcess *createProcess()\n"
+           "{\n    return quirnSteps.makeProcess({" +
+           graphs + "});\n}\n" + declarations + steps;
+}
 } // namespace
 
 void embedQuery(const EmbedRequest &request)
 {
     const bool listsSteps = !request.object.empty();
-    const std::string steps = listsSteps ? readObjectSection(request.object.c_str(), stepSection) : "";
+    const std::string steps = listsSteps ? readObjectSection(request.object.c_str(), QUIRN_STEP_SECTION) : "";
     Owned<IPropertyTree> workunit(
         compileQueryDescription(request.description.c_str(), request.name.c_str(), listsSteps ? &steps : nullptr));
+    if (listsSteps)
+        checkHelpersAreUsed(request.description.c_str(), readFile(request.description));
     StringBuffer xml;
     toXML(workunit.get(), xml);
     fs::path directory = request.directory;
@@ -172,5 +145,5 @@ void embedQuery(const EmbedRequest &request)
         writeFile(directory / "madefrom", table.getHash() + "\n" + readFile(request.sources));
         table.add(1, "MADEFROM", "", directory / "madefrom");
     }
-    writeFile(directory / "resources.cpp", table.getText() + (listsSteps ? StepExports(*workunit).text : ""));
+    writeFile(directory / "resources.cpp", table.getText() + (listsSteps ? exportSteps(*workunit) : ""));
 }

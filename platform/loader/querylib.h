@@ -404,10 +404,19 @@ public:
     }
     void checkWhenLoaded() override
     {
+        if (!childQuery_)
+            throwError(
+                MSGAUD_user, RtlErrBadLayout,
+                "WithChildren has no child query. Give its step one: .runs([&] { STEPS(..., GraphOutput(0)); })");
         for (const RtlField &field : queryOutputMeta()->queryTypeInfo()->queryFields())
             if (copies_ &&
                 (field.type.kind != RtlTypeKind::dataset || rows_->queryTypeInfo()->findField(field.name) != NotFound))
                 RtlFieldSources::checkField(field, rows_);
+        if (copies_ && !queryChildFormat(0))
+            throwErrorf(MSGAUD_user, RtlErrBadLayout,
+                        "WithChildren: \"%s\" has no field for the rows of the child query. Add one such as "
+                        "\"dataset{string title} books\"",
+                        queryOutputMeta()->queryTypeInfo()->queryLayout());
     }
     template <class T> void noteClass(const T *) { copies_ = hasTransformOf<WithChildren, T>; }
     unsigned queryChildQuery() override { return childQuery_; }

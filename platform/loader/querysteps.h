@@ -22,38 +22,27 @@
 #include <string_view>
 #include <vector>
 
-/// The steps that a step reads, while a thread makes its helper. It has a helper of each until the library is unloaded.
-class StepInputs
+/// Has a helper of each step that this one reads, because it may own the format of its rows.
+class StepWithInputs final : public StepMaker
 {
 public:
-    StepInputs(std::initializer_list<StepInput> steps)
+    StepWithInputs(const StepTable &table, unsigned id, std::initializer_list<StepInput> steps)
+        : step(reinterpret_cast<const StepHelper *>(&table + 1)[id])
     {
         for (const auto &[make, output] : steps) {
-            helpers.emplace_back(make());
-            auto *call = dynamic_cast<IHVundLibraryCallArg *>(helpers.back().get());
-            formats.push_back(call ? call->queryOutputMeta(output) : helpers.back()->queryOutputMeta());
+            inputs.emplace_back(make());
+            auto *call = dynamic_cast<IHVundLibraryCallArg *>(inputs.back().get());
+            formats.push_back(call ? call->queryOutputMeta(output) : inputs.back()->queryOutputMeta());
         }
     }
-    IHVundArg *makeHelper(const StepTable &table, unsigned id, unsigned number) const
+    IHVundArg *make() const override
     {
         struct Restore
         {
             ~Restore() { current = before; }
-            const StepInputs *const before;
+            const StepWithInputs *const before;
         } restore{std::exchange(current, this)};
-        const StepHelper &step = reinterpret_cast<const StepHelper *>(&table + 1)[id];
-        return step.make(step, number);
-    }
-    static constexpr StepTable makeTable(unsigned numHelpers, unsigned numEntries)
-    {
-        return {numHelpers,
-                numEntries,
-                [](std::initializer_list<StepInput> steps) -> const StepInputs * { return new StepInputs(steps); },
-                [](const StepInputs *inputs) { delete inputs; },
-                [](const StepInputs &inputs, const StepTable &table, unsigned id, unsigned number) {
-                    return inputs.makeHelper(table, id, number);
-                },
-                [](std::initializer_list<const char *> graphs) -> IOxtProcess * { return new CVundProcess(graphs); }};
+        return step.make(step);
     }
     static IOutputMetaData *findFormat(unsigned input)
     {
@@ -65,13 +54,14 @@ public:
     }
 
 private:
-    std::vector<Owned<IHVundArg>> helpers;
+    const StepHelper &step;
+    std::vector<Owned<IHVundArg>> inputs;
     std::vector<IOutputMetaData *> formats;
-    __attribute__((tls_model("global-dynamic"))) static inline thread_local const StepInputs *current = nullptr;
+    __attribute__((tls_model("global-dynamic"))) static inline thread_local const StepWithInputs *current = nullptr;
 };
 
 /// The format of the rows that a step reads, for the constructor of its helper.
-inline GivenFormat formatOfInput(unsigned input = 0) { return StepInputs::findFormat(input); }
+inline GivenFormat formatOfInput(unsigned input = 0) { return StepWithInputs::findFormat(input); }
 
 class QuerySteps
 {
@@ -83,7 +73,8 @@ public:
         /// The first of `readers` reads the rows of this step. After a Split, several can.
         constexpr Step operator>>(const Step &readers) const
         {
-            query->note({StepEntry::input, 0, readers.first, id, output});
+            StepHelper &helper = query->helpers[id];
+            query->note({StepEntry::input, 0, readers.first, id, helper.isSplit ? helper.number++ : output});
             return {readers.query, first, readers.id};
         }
         /// A certain output of a step that calls a library.
@@ -109,6 +100,7 @@ public:
         {
             const unsigned outer = query->group;
             query->group = query->addElement("ChildQuery", 0, id);
+            query->helpers[id].number = query->group;
             list();
             query->group = outer;
             return *this;
@@ -127,7 +119,7 @@ public:
         }
 
         QuerySteps *query;
-        unsigned first, id, output = StepEntry::anyOutput;
+        unsigned first, id, output = 0;
 
     private:
         constexpr Step note(const StepEntry &entry, std::string_view name = "", std::string_view value = "") const
@@ -169,9 +161,14 @@ public:
         if (!group)
             beginGraph("graph1", line);
         const unsigned id = addElement("Activity", line);
-        if constexpr (std::is_invocable_v<F>) { // else the compiler has said what is wrong with the helper
+        constexpr bool isHelper = requires { static_cast<IHVundArg *>(make()); };
+        static_assert(isHelper || !std::is_invocable_v<F>, "This class is no helper: derive it from CVundArgOf");
+        if constexpr (isHelper) { // else the compiler has said what is wrong
             using Helper = std::remove_pointer_t<std::invoke_result_t<F>>;
             helpers[id].make = makeHelper<F>;
+            helpers[id].isSplit = std::is_base_of_v<IHVundSplitArg, Helper>;
+            if constexpr (std::is_base_of_v<IHVundWorkUnitWriteArg, Helper>)
+                helpers[id].number = numResults++;
             if constexpr (!std::is_empty_v<F>)
                 copyAll(std::bit_cast<Values<F>>(make), helpers[id].values);
             if constexpr (requires { Helper::kind; })
@@ -194,15 +191,14 @@ public:
 private:
     template <class F> using Values = std::array<unsigned char, sizeof(F)>;
 
-    template <class F> static IHVundArg *makeHelper(const StepHelper &step, unsigned number)
+    template <class F> static IHVundArg *makeHelper(const StepHelper &step)
     {
         static_assert(sizeof(F) <= sizeof step.values, "A step can use four local variables of the type int");
         Values<F> values;
         memcpy(values.data(), step.values, sizeof(F));
         auto *helper = std::bit_cast<F>(values)();
-        // The number of the step's result or child query, or the number of steps that read it.
-        if constexpr (requires { helper->takeNumber(number); })
-            helper->takeNumber(number);
+        if constexpr (requires { helper->takeNumber(step.number); })
+            helper->takeNumber(step.number);
         return helper;
     }
     template <class I> static constexpr std::string_view nameInterface(const CVundArgOf<I> *)
@@ -237,6 +233,7 @@ private:
         return start;
     }
 
+    unsigned numResults = 0;
     unsigned group = 0; // the Subgraph or ChildQuery that the next step is in
     bool isLibrary = false;
 };
@@ -244,7 +241,12 @@ private:
 /// What the compiler leaves in the object file.
 template <size_t numHelpers, size_t numEntries, size_t length> struct StepSection
 {
-    StepTable table = StepInputs::makeTable(numHelpers, numEntries);
+    StepTable table = {
+        numHelpers, numEntries,
+        [](const StepTable &table, unsigned id, std::initializer_list<StepInput> inputs) -> const StepMaker * {
+            return new StepWithInputs(table, id, inputs);
+        },
+        [](std::initializer_list<const char *> graphs) -> IOxtProcess * { return new CVundProcess(graphs); }};
     StepHelper helpers[numHelpers] = {};
     StepEntry entries[numEntries] = {};
     char texts[length] = {};
@@ -278,7 +280,7 @@ struct QueryStart
 // A variable of the block that has the name of a format hides it: -Wshadow says so.
 #define QUIRN_QUERY                                                                                                    \
     _Pragma("GCC diagnostic warning \"-Wshadow\"")                                                                     \
-        __attribute__((visibility("hidden"), section("quirn_steps"), used)) inline constexpr auto quirnSteps =         \
+        __attribute__((visibility("hidden"), section(QUIRN_STEP_SECTION), used)) inline constexpr auto quirnSteps =    \
             QueryStart() + [](QuerySteps & query)
 
 /// STEPS(CsvRead(...), Sort(...)) makes a step for each helper. Each reads the one before.

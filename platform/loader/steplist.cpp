@@ -1,30 +1,29 @@
 #include "platform/loader/steplist.h"
 #include "platform/core/error.h"
-#include "platform/loader/steptable.h"
+#include "platform/core/pattern.h"
 #include "platform/runtime/kinds.h"
 #include "platform/tree/xml.h"
 
+#include <algorithm>
 #include <cstring>
-#include <strings.h>
+#include <span>
+#include <string_view>
 
 namespace {
-/// Returns the kind that the interface of a helper is for. If there are several, it is the one with the name of the
-/// interface, or else VAKnone.
+/// Returns the kind that the interface of a helper is for: "IHVundSortArg" is for "sort". Others are for a kind with
+/// another name. If they are for several, returns VAKnone.
 VundActivityKind findKindFor(const std::string &interface)
 {
 #define KIND_HELPER(name, inputs, rows, groups, Interface, ...) #Interface,
-    static const char *const interfaces[] = {ACTIVITY_KINDS(KIND_HELPER)};
-    unsigned count = 0, last = VAKnone;
-    for (unsigned kind = 0; kind < VAKlast && interface != "IHVundArg"; ++kind) {
-        if (interface != interfaces[kind])
-            continue;
-        if (!strcasecmp(("IHVund" + std::string(getActivityText(VundActivityKind(kind))) + "Arg").c_str(),
-                        interfaces[kind]))
-            return VundActivityKind(kind);
-        last = kind;
-        ++count;
-    }
-    return count == 1 ? VundActivityKind(last) : VAKnone;
+    static const std::string_view interfaces[] = {ACTIVITY_KINDS(KIND_HELPER)};
+    constexpr size_t prefix = 6, suffix = 3;
+    const VundActivityKind kind =
+        findActivityKind(interface.substr(prefix, interface.size() - prefix - suffix).c_str());
+    if (kind != VAKlast && interfaces[kind] == interface)
+        return kind;
+    const auto *found = std::find(std::begin(interfaces), std::end(interfaces), interface);
+    const bool isOnly = std::count(found, std::end(interfaces), interface) == 1;
+    return isOnly ? VundActivityKind(found - interfaces) : VAKnone;
 }
 
 class SectionReader
@@ -77,7 +76,7 @@ private:
             element.setAttribute("@kind", kind ? getActivityText(kind) : nullptr);
             break;
         case StepEntry::input:
-            addItem(element, "@in", entry.other, nameOutput(entry));
+            addItem(element, "@in", entry.other, entry.number ? std::to_string(entry.number) : "");
             break;
         case StepEntry::after:
             addItem(element, "@after", entry.other, name);
@@ -86,16 +85,6 @@ private:
             noteLines(*out.query->addChild(nullptr, createPTreeFromXMLString(name.c_str())), entry.line);
             break;
         }
-    }
-    /// All steps that read a Split get an output of their own. Other steps have only one.
-    std::string nameOutput(const StepEntry &entry)
-    {
-        unsigned output = entry.number;
-        if (output == StepEntry::anyOutput) {
-            const char *kind = elements[entry.other]->queryAttribute("@kind");
-            output = kind && !strcmp(kind, "split") ? numReaders[entry.other]++ : 0;
-        }
-        return output ? std::to_string(output) : "";
     }
     static void addItem(IPropertyTree &step, const char *list, unsigned id, const std::string &end)
     {
@@ -115,11 +104,37 @@ private:
     unsigned line = 1;
     IPropertyTree *latest;
     std::map<unsigned, IPropertyTree *> elements; // by their ids; 0 is the whole
-    std::map<unsigned, unsigned> numReaders;
 };
 } // namespace
 
 ListedSteps readListedSteps(const std::string &section)
 {
     return section.empty() ? ListedSteps{} : std::move(SectionReader(section).out);
+}
+
+/// Overwrites comments and texts with blanks, because they may contain the name of a helper, or brackets.
+static void blankOut(std::string &source)
+{
+    static const TextPattern unread(R"re(//.*|(?s:/\*.*?\*/|R"\(.*?\)")|"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*')re", false);
+    TextSpan found;
+    for (unsigned at = 0; unread.find(source.size(), source.data(), at, &found, 1); at = found.start + found.length)
+        for (char &c : std::span(source).subspan(found.start, found.length))
+            c = c == '\n' ? c : ' ';
+}
+
+void checkHelpersAreUsed(const char *file, std::string source)
+{
+    blankOut(source);
+    static const TextPattern definition(R"re(\b(enum\s+)?(?:struct|class)\s+(\w+)\s*:[^:])re", false);
+    TextSpan found[3]; // the whole, "enum", the name
+    for (unsigned at = 0; definition.find(source.size(), source.data(), at, found, 3); at = found[2].start) {
+        const std::string name = source.substr(found[2].start, found[2].length);
+        size_t end = std::min(source.find('{', found[2].start), source.size());
+        for (unsigned open = 1; open && ++end < source.size();)
+            open += source[end] == '{' ? 1 : source[end] == '}' ? -1 : 0;
+        if (found[1].start == NotFound && end < source.size() &&
+            !TextPattern(("\\b" + name + "\\b").c_str(), false).found(source.size() - end, source.data() + end))
+            throwErrorf(MSGAUD_user, errorBadData, "%s:%zu: %s is never used: write it into STEPS, or remove it", file,
+                        1 + std::count(source.begin(), source.begin() + found[2].start, '\n'), name.c_str());
+    }
 }

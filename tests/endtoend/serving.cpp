@@ -157,6 +157,8 @@ TEST_F(ServingTest, NamesWhatCannotRun)
     const Outcome mistyped = serve({"--prot=1", "--QuirnFarmProcess.trusted_peers=web"});
     EXPECT_EQ(mistyped.status, 0);
     EXPECT_NE(mistyped.says.find("there is no option prot; did you mean port?"), std::string::npos) << mistyped.says;
+    const Outcome tooEarly = serve({directory + "/libnew.so"});
+    EXPECT_NE(tooEarly.says.find("new: there is no "), std::string::npos) << tooEarly.says;
     copyLibrary("characters"); // whose data nobody has written
     const Outcome outcome = serve({libraryPath("characters")});
     EXPECT_EQ(outcome.status, 1);
@@ -185,9 +187,11 @@ TEST_F(ServingTest, BecomesTheNodeWhenThereIsNone)
     };
     const int first = start();
     EXPECT_NE(ask(other).find("\"edition\": 1}"), std::string::npos);
+    EXPECT_NE(readFile(log).find("already serves this folder"), std::string::npos) << readFile(log);
     writeEdition(2);
-    const Outcome outcome = serve({"--port=" + std::to_string(other)});
+    const Outcome outcome = serve({"--port=" + std::to_string(other), "--leaveTime=2000"});
     EXPECT_EQ(outcome.status, 0) << outcome.says;
+    EXPECT_NE(outcome.says.find("does not use your value of leaveTime until"), std::string::npos) << outcome.says;
     EXPECT_NE(ask(other).find("\"edition\": 2}"), std::string::npos);
     const auto awaitOther = [&](const char *edition) { // the other node of the folder
         std::string body;

@@ -325,7 +325,8 @@ TEST_F(Writers, BuildIndexes)
     EXPECT_EQ(file.readInt("@keyedSize"), 4);
     EXPECT_EQ(file.readInt("@numLeafNodes"), 1);
 
-    EXPECT_THAT(write<IndexWriter>(VAKindexwrite, "2,b; 1,a", {VIWoverwrite}), HasSubstr("not in key order"));
+    EXPECT_THAT(write<IndexWriter>(VAKindexwrite, "2,b; 1,a", {VIWoverwrite}),
+                HasSubstr("not in key order (row 1). Sort them by \"id\" before you write the index "));
     EXPECT_THAT(write<IndexWriter>(VAKindexwrite, "1,a", {0}), HasSubstr("ERROR 99: "));
     struct Long : IndexWriter
     {

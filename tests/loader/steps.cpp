@@ -118,18 +118,18 @@ TEST(Steps, BecomeADescription)
 )");
 }
 
-IHVundArg *makeFirst() { return StepInputs{}.makeHelper(branches.table, 4, 0); }
+IHVundArg *makeFirst() { return StepWithInputs(branches.table, 4, {}).make(); }
 
 TEST(Steps, MakeTheirHelpers)
 {
     Owned<IHVundArg> read(makeFirst());
     EXPECT_STREQ(dynamic_cast<IHVundWorkunitReadArg &>(*read).queryName(), "b"); // from a local variable
 
-    const StepInputs inputs{{makeFirst, 0}};
-    Owned<IHVundArg> split(inputs.makeHelper(branches.table, 5, 2));
+    const StepWithInputs step(branches.table, 5, {{makeFirst, 0}});
+    Owned<IHVundArg> split(step.make());
     EXPECT_EQ(split->queryOutputMeta(), static_cast<IOutputMetaData *>(word)); // the format of its input
     EXPECT_EQ(dynamic_cast<IHVundSplitArg &>(*split).numBranches(), 2u);
-    EXPECT_EQ(errorOf([] { StepInputs{}.makeHelper(branches.table, 5, 2); }),
+    EXPECT_EQ(errorOf([] { Owned<IHVundArg>(StepWithInputs(branches.table, 5, {}).make()); }),
               "3103: The step has no input: another step has to read its rows");
 }
 
@@ -144,4 +144,24 @@ TEST(Steps, NameTheLineOfAMistake)
     EXPECT_EQ(findMistake(bytesOf(noLibrary)), "3001: q.cpp:" + std::to_string(lineOfMistakes + 7) +
                                                    ": name the library, as in STEPS(...).calls(\"titlecase\", \"1\")");
     EXPECT_EQ(findMistake(""), "3001: q.cpp:1: this file has neither a QUIRN_QUERY nor an XML file beside it");
+}
+
+TEST(Steps, LeaveOutNoHelper)
+{
+    const std::string old = "struct Old : Base<int>\n{\n    Old() : Base(\"}\") {}\n};\n";
+    const struct
+    {
+        std::string source;
+        const char *mistake;
+    } cases[] = {
+        {old + "QUIRN_QUERY { STEPS(Old, Sort(\"a\")); };", ""},
+        {old + "struct New : Old {};\nQUIRN_QUERY { STEPS(New); };", ""},
+        {"enum class Place : char { a };" + old + "auto x = '\"'; QUIRN_QUERY { STEPS(Old); };", ""},
+        {"/* struct Odd : Old {}; */ " + old + "// like Old\nQUIRN_QUERY { STEPS(Older, \"Old\"); };",
+         "3001: q.cpp:1: Old is never used: write it into STEPS, or remove it"},
+        {old + "class New\n    : Old {};\nQUIRN_QUERY { STEPS(Old); };",
+         "3001: q.cpp:5: New is never used: write it into STEPS, or remove it"},
+    };
+    for (const auto &[source, mistake] : cases)
+        EXPECT_EQ(errorOf([&source = source] { checkHelpersAreUsed("q.cpp", source); }), mistake) << source;
 }
