@@ -13,7 +13,6 @@ static constexpr unsigned spareThreads = 5; // used to tell clients that all oth
 static constexpr unsigned pauseAfterErrorMs = 100;
 static constexpr unsigned waitForWorkerMs = 50;
 static constexpr unsigned roomEveryMs = 50;     // how often to make room while clients wait for a worker
-static constexpr unsigned heldUpEveryMs = 10;   // how often to look whether long requests can go on
 static constexpr unsigned lookEveryMs = 200;    // how often to check whether the clients of long runs are still there
 static constexpr unsigned finishReplyMs = 5000; // time for running requests and their replies when the listener stops
 static constexpr uint64_t silentReaderNs = 300 * 1000000000ull; // how long a client may read nothing of its reply
@@ -87,22 +86,20 @@ bool ProtocolSocketListener::hasAnsweredLast()
         refusingSince = nsTick();
     }
     const uint64_t refusingNs = nsTick() - refusingSince;
-    if (refusingNs > (areHeldUp ? finishReplyMs * nsPerMs : longestNs))
+    if (refusingNs > (idle->has(ClientSession::turn) ? finishReplyMs * nsPerMs : longestNs))
         return true;
     // Check the workers first, because they may return a client to `idle`.
-    const bool hasClients = numServing || hasWaitingClients() || areHeldUp || !ready.empty() || idle->hasUnanswered();
+    const bool hasClients = numServing || hasWaitingClients() || !ready.empty() || idle->hasUnanswered();
     return refusingNs > arriveNs && !hasClients && !socket->hasCaller();
 }
 
 void ProtocolSocketListener::serveClients()
 {
     constexpr unsigned lastRoundsMs = 5;
-    const unsigned patienceMs = !ready.empty()                       ? 0 // some are left over from a round that failed
-                                : isStopping                         ? lastRoundsMs
-                                : areHeldUp                          ? heldUpEveryMs
-                                : hasWaitingClients()                ? roomEveryMs
-                                : numServing || reading->hasUnsent() ? lookEveryMs
-                                                                     : WAIT_FOREVER;
+    const unsigned patienceMs = !ready.empty()        ? 0 // some are left over from a round that failed
+                                : isStopping          ? lastRoundsMs
+                                : hasWaitingClients() ? roomEveryMs
+                                                      : WAIT_FOREVER;
     bool wantsToConnect = idle->wait(patienceMs, ready);
     size_t mostNew = 1; // as many as others were served, because each of these may have taken long
     for (; !ready.empty(); ++mostNew) {
@@ -114,9 +111,6 @@ void ProtocolSocketListener::serveClients()
         wantsToConnect = acceptNext();
     if (hasWaitingClients())
         makeRoom();
-    else if (areHeldUp)
-        goOnWithHeldUp();
-    lookForClients();
 }
 
 /// Returns false if nobody wants to connect.
@@ -145,9 +139,11 @@ bool ProtocolSocketListener::acceptNext()
 
 void ProtocolSocketListener::threadmain()
 {
-    while (!haveWorkersEnded || reading->hasUnsent()) {
+    while (!haveWorkersEnded || reading->has(ClientSession::roomForReply)) {
         try {
-            reading->wait(WAIT_FOREVER, canRead);
+            reading->wait(lookEveryMs, canRead);
+            if (running)
+                lookForClients();
             while (!canRead.empty()) {
                 std::unique_ptr<ClientSession> session = std::move(canRead.front());
                 canRead.pop_front();
@@ -178,16 +174,6 @@ void ProtocolSocketListener::sendRest(std::unique_ptr<ClientSession> session)
         serve(std::move(session));
 }
 
-// ---- Workers ---------------------------------------------------------------------------------------------------
-
-bool ProtocolSocketListener::isEnding() const { return isStopping || isLeaving; }
-
-bool ProtocolSocketListener::areRunsNeeded()
-{
-    constexpr unsigned muchRowMemory = 50; // percent
-    return !areMostFree() || isEnding() || quirnmem::getHeapPercentAllocated() >= muchRowMemory;
-}
-
 void ProtocolSocketListener::lookForClients()
 {
     const uint64_t now = nsTick();
@@ -201,6 +187,16 @@ void ProtocolSocketListener::lookForClients()
         static_cast<QuirnSocketWorker &>(worker).lookForClient(lookEveryMs);
         return true;
     });
+}
+
+// ---- Workers ---------------------------------------------------------------------------------------------------
+
+bool ProtocolSocketListener::isEnding() const { return isStopping || isLeaving; }
+
+bool ProtocolSocketListener::areRunsNeeded()
+{
+    constexpr unsigned muchRowMemory = 50; // percent
+    return !areMostFree() || isEnding() || quirnmem::getHeapPercentAllocated() >= muchRowMemory;
 }
 
 void ProtocolSocketListener::serve(std::unique_ptr<ClientSession> session)
@@ -228,41 +224,14 @@ void ProtocolSocketListener::serve(std::unique_ptr<ClientSession> session)
     }
 }
 
-/// Returns null if the next one has to wait on.
-std::unique_ptr<ClientSession> ProtocolSocketListener::takeHeldUp()
-{
-    std::unique_ptr<ClientSession> next;
-    if (heldUp.size() && heldUp.queryNext().unfinished.body.mayGoOn(heldUp.queryNext().room))
-        next = heldUp.takeNext();
-    noteWaiting();
-    return next;
-}
-
-void ProtocolSocketListener::goOnWithHeldUp()
-{
-    for (;;) {
-        std::unique_ptr<ClientSession> next;
-        {
-            LockScope block(crit);
-            next = takeHeldUp();
-        }
-        if (!next)
-            return;
-        serve(std::move(next));
-    }
-}
-
-/// Long requests that were held up have their turn if nobody else waits, and every eighth one.
 std::unique_ptr<ClientSession> ProtocolSocketListener::nextSession()
 {
     LockScope block(crit);
-    std::unique_ptr<ClientSession> next;
-    if (!waiting.size() || ++turns % 8 == 0)
-        next = takeHeldUp();
-    if (!next && waiting.size())
-        next = waiting.takeNext();
-    if (!next)
+    if (!waiting.size()) {
         --numServing;
+        return {};
+    }
+    std::unique_ptr<ClientSession> next = waiting.takeNext();
     noteWaiting();
     return next;
 }
@@ -271,20 +240,8 @@ void ProtocolSocketListener::waitForClient(std::unique_ptr<ClientSession> sessio
 {
     if (session->unsent)
         reading->add(std::move(session));
-    else if (session->unfinished.body.isHeldUp)
-        holdUp(std::move(session));
     else if (running)
         idle->add(std::move(session));
-}
-
-void ProtocolSocketListener::holdUp(std::unique_ptr<ClientSession> session)
-{
-    {
-        LockScope block(crit);
-        heldUp.add(std::move(session));
-        noteWaiting();
-    }
-    idle->wake();
 }
 
 /// Ends connections whose clients make a worker wait, as many as there are clients waiting for a worker. Those that
@@ -355,7 +312,6 @@ bool ProtocolSocketListener::stop()
     {
         LockScope block(crit);
         waiting.clear();
-        heldUp.clear();
         noteWaiting();
     }
     constexpr unsigned roundMs = 100, msBetweenLines = 10000, leastPerSecond = 100000;

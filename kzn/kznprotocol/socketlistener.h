@@ -64,14 +64,7 @@ private:
     bool hasAnsweredLast();
     bool areMostFree() const { return numServing < sink->getPoolSize() / 2; }
     void serve(std::unique_ptr<ClientSession> session);
-    void noteWaiting() NEEDS_LOCK(crit)
-    {
-        isCrowded = waiting.size() != 0;
-        areHeldUp = heldUp.size() != 0;
-    }
-    std::unique_ptr<ClientSession> takeHeldUp() NEEDS_LOCK(crit);
-    void holdUp(std::unique_ptr<ClientSession> session);
-    void goOnWithHeldUp();
+    void noteWaiting() NEEDS_LOCK(crit) { isCrowded = waiting.size() != 0; }
     void makeRoom();
     void lookForClients();
     bool haveAllEnded(unsigned ms);
@@ -85,19 +78,19 @@ private:
     std::unique_ptr<IdleClients> idle, reading; // `reading` have not taken all of their replies
     Owned<ThreadPool> pool;
     std::atomic<bool> running{false}, isStopping{false}, haveWorkersEnded{false};
-    IdleClients::Sessions canRead; // for the sender: clients of `reading` that can take more
     CThreadedPersistent sender{"QuirnReplies", this};
 
+    // Only the sender uses these.
+    IdleClients::Sessions canRead; // clients of `reading` that can take more
+    uint64_t lastLook = 0;         // ns tick
+
     // Only the listener's thread uses these.
-    uint64_t refusingSince = 0;              // ns tick; 0: not yet
-    IdleClients::Sessions ready;             // clients that have sent something, and are about to be served
-    uint64_t lastRoomMade = 0, lastLook = 0; // ns ticks
+    uint64_t refusingSince = 0;  // ns tick; 0: not yet
+    IdleClients::Sessions ready; // clients that have sent something, and are about to be served
+    uint64_t lastRoomMade = 0;   // ns tick
 
     Mutex crit;
     WaitingClients waiting GUARDED_BY(crit); // empty unless all workers are taken
     std::atomic<unsigned> numServing{0};     // workers with a client; only changed under the lock
     std::atomic<bool> isCrowded{false};      // clients wait for a worker
-    WaitingClients heldUp GUARDED_BY(crit);  // clients whose long requests wait for memory, or for the disk
-    std::atomic<bool> areHeldUp{false};
-    unsigned turns GUARDED_BY(crit) = 0; // that clients have had, while others waited
 };

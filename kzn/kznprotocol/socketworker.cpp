@@ -45,10 +45,8 @@ void QuirnSocketWorker::serveClient()
     session->isOpen = true;
     Owned<SafeSocket> served(new CSafeSocket(session->socket.getLink(), &session->fields));
     served->keepUnsent([this] { return listener.areRunsNeeded(); });
-    if (!session->unfinished.bytes.empty()) {
+    if (!session->unfinished.isEmpty())
         served->goOnWith(std::exchange(session->unfinished, {}));
-        session->roomOfRest.set(0);
-    }
     const auto setClient = [this](SafeSocket *newClient) {
         LockScope block(clientCrit);
         client = newClient;
@@ -144,13 +142,17 @@ void QuirnSocketWorker::noteQuery(const char *name)
 
 void QuirnSocketWorker::lookForClient(unsigned ms)
 {
-    LockScope block(clientCrit);
-    if (!client || nsTick() - queryStart < ms * 1000000ull)
-        return;
-    if (!client->checkConnection())
-        client->setAbandoned(true);
+    Linked<SafeSocket> watched;
+    {
+        LockScope block(clientCrit);
+        if (!client || nsTick() - queryStart < ms * 1000000ull)
+            return;
+        watched.set(client);
+    }
+    if (!watched->checkConnection())
+        watched->setAbandoned(true);
     try {
-        client->sendRest(0);
+        watched->sendRest(0);
     } catch (ISocketException *e) {
         e->Release(); // the run will notice it
     }
@@ -215,7 +217,6 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
             return false;
         HttpHelper http;
         StringBuffer text;
-        http.memory().swap(session->room);
         RequestRun::Source source{text, http, peer.address, peerName.text(), false, false, 0};
         const Arrival arrival = readOrRefuse(client, text, source);
         if (arrival != Arrival::request)
@@ -287,18 +288,13 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readOrRefuse(SafeSocket &client, S
 /// Leaves a request that is not complete, or for which there is no memory yet.
 QuirnSocketWorker::Arrival QuirnSocketWorker::pause()
 {
-    constexpr size_t little = 0x1000;
     UnfinishedRequest &request = session->unfinished;
-    session->wait = ClientSession::restOfRequest;
     if (!request.body.isHeldUp && nsTick() >= request.deadline)
         return Arrival::never;
-    if (!request.body.isHeldUp)
-        request.body.pause(session->room);
+    request.body.pause(request.bytes);
+    session->wait = request.body.isHeldUp ? ClientSession::turn : ClientSession::restOfRequest;
     if (request.body.isHeldUp)
         request.deadline = 0; // from now on, the client need not hurry
-    if (request.bytes.size() >= little &&
-        !session->roomOfRest.reserve(request.bytes.size(), requestMemory.queryLimit()))
-        requestMemory.refuse(0);
     return Arrival::later;
 }
 
@@ -321,10 +317,8 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readRequest(SafeSocket &client, St
         Owned<ISocketException> caught(e);
         const int code = e->errorCode();
         const bool hasBegun = client.getStatistic(StSizeSocketRead) != 0;
-        if (code == SocketTimeout && client.takeUnfinished(session->unfinished)) {
-            session->room.swap(source.http.memory());
+        if (code == SocketTimeout && client.takeUnfinished(session->unfinished))
             return pause();
-        }
         if (code == SocketTimeout && !hasBegun)
             return Arrival::later;
         const bool isExpected =

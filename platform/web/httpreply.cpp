@@ -120,12 +120,17 @@ uint64_t HttpReply::length() const
     return sum;
 }
 
-void HttpReply::append(unsigned length, const void *data)
+void HttpReply::prepareToAppend()
 {
     if (replyMemory.isExceeded())
-        replyMemory.refuse(this->length());
+        replyMemory.refuse(length());
     if (!memberOpen)
         startMember(MarkupFmt_Unknown);
+}
+
+void HttpReply::append(unsigned length, const void *data)
+{
+    prepareToAppend();
     text.append(length, static_cast<const char *>(data));
 }
 
@@ -138,10 +143,7 @@ void HttpReply::append(ReplyPart &&taken)
         append(bytes.length(), bytes.text());
         return;
     }
-    if (replyMemory.isExceeded())
-        replyMemory.refuse(length());
-    if (!memberOpen)
-        startMember(MarkupFmt_Unknown);
+    prepareToAppend();
     if (!text.isEmpty())
         keepText();
     full.push_back(std::move(taken));

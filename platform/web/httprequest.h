@@ -16,7 +16,7 @@ struct HttpRefusal
 };
 
 /// Reads a body of `length` bytes, or continues a body that another object has begun.
-void readRequestBody(SocketInput &input, MemoryRoom &room, uint64_t length, RequestBody &body);
+void readRequestBody(SocketInput &input, uint64_t length, RequestBody &body);
 
 /// Reads an HTTP request into its helper. `text` must be empty, and gets the body, or the unchanged target of a GET.
 /// Only the safe socket uses this.

@@ -38,8 +38,13 @@ class MemoryRoom
 {
 public:
     explicit MemoryRoom(MemoryBudget &budget) : budget(budget) {}
-    MemoryRoom(const MemoryRoom &) = delete;
-    MemoryRoom &operator=(const MemoryRoom &) = delete;
+    MemoryRoom(MemoryRoom &&other) noexcept : budget(other.budget) { *this = std::move(other); }
+    MemoryRoom &operator=(MemoryRoom &&other) noexcept // of the same budget
+    {
+        std::swap(size, other.size);
+        std::swap(held, other.held);
+        return *this;
+    }
     ~MemoryRoom() { set(0); }
 
     void add(uint64_t bytes) { set(size + bytes); }
@@ -53,11 +58,6 @@ public:
     }
     /// Reserves what it will need in all. Returns false if more than `most` would be in use then.
     bool reserve(uint64_t bytes, uint64_t most);
-    void swap(MemoryRoom &other) ///< of the same budget
-    {
-        std::swap(size, other.size);
-        std::swap(held, other.held);
-    }
 
 private:
     void count(uint64_t others);

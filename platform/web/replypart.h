@@ -16,27 +16,27 @@ struct ReplyDisk
 class ReplyPart
 {
 public:
-    explicit ReplyPart(MemoryBuffer &&taken);
-    ReplyPart(MemoryBuffer &&taken, ReplyDisk &disk);
+    ReplyPart(MemoryBuffer &&taken, ReplyDisk &itsDisk);
     ReplyPart(ReplyPart &&other) noexcept { swap(other); }
     ReplyPart &operator=(ReplyPart &&other) noexcept
     {
         swap(other);
         return *this;
     }
-    ~ReplyPart() { replyMemory.add(0 - uint64_t(counted)); }
+    ~ReplyPart() { replyMemory.add(0 - uint64_t(bytes.length())); }
 
     size32_t length() const { return size; }
     void cut(size32_t length) { size = length; }
-    /// Returns the bytes from there on, at most `most`. `room` may get them. Returns null if the disk is late.
-    const char *read(size32_t from, size32_t most, StringBuffer &room) const;
-    void appendTo(StringBuffer &out, size32_t from = 0) const; ///< waits for the disk
+    /// Returns the bytes from there on. `room` may get them.
+    const char *read(size32_t from, size32_t length, StringBuffer &room) const;
+    void appendTo(StringBuffer &out, size32_t from = 0) const;
 
 private:
+    void moveTo(ReplyDisk &itsDisk);
     void swap(ReplyPart &other);
 
-    MemoryBuffer bytes;
-    Linked<DiskText> disk; // null: it is in memory
+    MemoryBuffer bytes;    // empty: they are on the disk
+    Linked<DiskText> disk; // null: they are in memory
     uint64_t offset = 0;
-    size32_t size = 0, counted = 0;
+    size32_t size = 0;
 };

@@ -1,44 +1,50 @@
 #include "platform/web/requestbody.h"
+#include "platform/core/atend.h"
 #include "platform/io/socket.h"
 #include "platform/observe/keepgoing.h"
 
 #include <algorithm>
 
-bool RequestBody::begin(uint64_t length, bool newMayWait, MemoryRoom &room)
+/// Few threads are at the disk at once, so others can answer short requests while the disk is slow.
+static constexpr unsigned mostAtDisk = 32;
+static std::atomic<unsigned> numAtDisk{0};
+template <class F> static bool useDisk(F use)
+{
+    const AtEnd leave([] { --numAtDisk; });
+    if (++numAtDisk > mostAtDisk)
+        return false;
+    use();
+    return true;
+}
+
+bool RequestBody::begin(uint64_t length, bool newMayWait)
 {
     isHeldUp = false;
     if (hasBegun)
         return false;
     text.clear();
-    reserved = 0;
     isComplete = false;
     hasBegun = true;
     mayWait = newMayWait;
-    expect(length, room);
+    expect(length);
     return true;
 }
 
-void RequestBody::expect(uint64_t bytes, MemoryRoom &room)
+void RequestBody::expect(uint64_t bytes)
 {
-    constexpr uint64_t little = 0x10000;
+    constexpr uint64_t step = 0x10000; // there may be very many chunks
     left = bytes;
-    if (length() + left >= little)
-        reserve(length() + left, room);
+    const uint64_t steps = (length() + left) / step;
+    if (steps && !reserve((steps + 1) * step))
+        requestMemory.refuse(length() + left);
 }
 
-void RequestBody::reserve(uint64_t bytes, MemoryRoom &room)
+bool RequestBody::reserve(uint64_t bytes)
 {
-    if (bytes <= reserved)
-        return;
-    bytes = std::max(bytes, 2 * reserved); // nobody knows how many chunks there will be
-    const uint64_t limit = requestMemory.queryLimit();
-    if (disk ? !disk->reserve(bytes) : !room.reserve(bytes, limit / 2) && !openDisk(bytes))
-        requestMemory.refuse(bytes);
-    reserved = bytes;
-}
-
-bool RequestBody::openDisk(uint64_t bytes)
-{
+    if (disk)
+        return disk->reserve(bytes);
+    if (room.reserve(bytes, requestMemory.queryLimit() / 2))
+        return true;
     Owned<DiskText> opened(new DiskText(client));
     if (!mayWait || !opened->reserve(bytes))
         return false;
@@ -46,10 +52,10 @@ bool RequestBody::openDisk(uint64_t bytes)
     return true;
 }
 
-void RequestBody::append(size_t length, const byte *bytes, MemoryRoom &room)
+void RequestBody::append(size_t length, const byte *bytes)
 {
     constexpr unsigned worthWriting = 0x10000;
-    if (disk && text.length() >= worthWriting && !moveToDisk(room))
+    if (disk && text.length() >= worthWriting && !moveToDisk())
         holdUp();
     if (!disk) // the client may only announce a long body, so it gets memory for as much as it has sent
         text.ensureCapacity(std::max<uint64_t>(length, std::min<uint64_t>(left, text.length())));
@@ -57,10 +63,10 @@ void RequestBody::append(size_t length, const byte *bytes, MemoryRoom &room)
     left -= length;
 }
 
-bool RequestBody::moveToDisk(MemoryRoom &room)
+bool RequestBody::moveToDisk()
 {
     try {
-        if (!disk->append(text.length(), text.text()))
+        if (!useDisk([&] { disk->append(text.length(), text.text()); }))
             return false;
     } catch (...) {
         logCaught("A long request could not be written to the disk");
@@ -73,44 +79,60 @@ bool RequestBody::moveToDisk(MemoryRoom &room)
 
 /// A tree takes about as much memory as its text, or twice as much if it has short values. If it needs more, it gets
 /// that only if it is free.
-bool RequestBody::reserveRun(MemoryRoom &room) const
+bool RequestBody::reserveRun()
 {
     const uint64_t limit = requestMemory.queryLimit();
     return room.reserve(std::min(3 * length(), limit / 2), limit); // those that arrive may have the other half
 }
 
-void RequestBody::complete(MemoryRoom &room)
+void RequestBody::complete()
 {
     constexpr uint64_t worthWaiting = 0x40000;
-    const uint64_t size = length();
     isComplete = true;
-    if (mayWait && (disk || size >= worthWaiting) && !reserveRun(room)) {
-        if (disk || openDisk(size))
-            moveToDisk(room);
+    if (mayWait && (disk || length() >= worthWaiting) && !reserveRun())
         holdUp();
-    }
     if (disk) {
         StringBuffer whole;
-        if (!disk->read(0, disk->length(), whole))
+        if (!useDisk([&] { disk->read(0, disk->length(), whole); }))
             holdUp();
         text = std::move(whole.append(text));
         disk.clear();
     }
-    room.set(size);
+    room.set(text.length());
     hasBegun = false;
 }
 
-void RequestBody::pause(MemoryRoom &room)
+void RequestBody::pause(std::string &others)
 {
-    constexpr unsigned little = 0x1000;
-    if (text.length() < little)
+    constexpr size_t little = 0x1000;
+    if (text.length() + others.size() < little)
         return;
-    reserve(length() + left, room);
-    if (disk && !moveToDisk(room))
+    if (!reserve(length() + left + others.size()) && !hasBegun)
+        requestMemory.refuse(0);
+    if (!disk)
+        return;
+    const unsigned before = text.length();
+    text.append(others.size(), others.data());
+    if (moveToDisk()) {
+        othersOnDisk = others.size();
+        others = {};
+    } else {
+        text.setLength(before);
         isHeldUp = true;
+    }
 }
 
-bool RequestBody::mayGoOn(MemoryRoom &room) const { return !isComplete || reserveRun(room); }
+void RequestBody::goOn(std::string &others)
+{
+    if (!othersOnDisk)
+        return;
+    StringBuffer read;
+    disk->cut(disk->length() - othersOnDisk);
+    disk->read(disk->length(), std::exchange(othersOnDisk, 0), read);
+    others.assign(read.text(), read.length());
+}
+
+bool RequestBody::mayGoOn() { return numAtDisk < mostAtDisk && (!isComplete || reserveRun()); }
 
 void RequestBody::holdUp()
 {

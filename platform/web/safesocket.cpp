@@ -100,6 +100,8 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
             *count = 0;
     }
     text.clear();
+    if (!body.hasBegun)
+        body.room.set(0);
     continuationNeeded = isStatus = false;
     input->resetStatistics();
     maxBlockSize = longestBlock = std::min(maxBlockSize, largestBlock);
@@ -122,7 +124,7 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
         return true;
     }
     if (const uint32_t head = readBlockHead(*input))
-        readNative(head, text, http, continuationNeeded, maxBlockSize);
+        readNative(head, text, continuationNeeded, maxBlockSize);
     else
         isStatus = true;
     return true;
@@ -140,6 +142,7 @@ bool CSafeSocket::takeUnfinished(UnfinishedRequest &out)
 
 void CSafeSocket::goOnWith(UnfinishedRequest &&begun)
 {
+    begun.body.goOn(begun.bytes);
     input->goOnWith(begun);
     begun.body.client = body.client; // it is unknown if only the beginning of the next request has arrived
     body = std::move(begun.body);
@@ -171,8 +174,7 @@ void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus,
     throw new BadRequestException(refusal.status);
 }
 
-void CSafeSocket::readNative(uint32_t head, StringBuffer &text, HttpHelper *http, bool &continuationNeeded,
-                             unsigned maxBlockSize)
+void CSafeSocket::readNative(uint32_t head, StringBuffer &text, bool &continuationNeeded, unsigned maxBlockSize)
 {
     uint32_t length = head & ~specialBlock;
     if (length > maxBlockSize)
@@ -183,8 +185,7 @@ void CSafeSocket::readNative(uint32_t head, StringBuffer &text, HttpHelper *http
         continuationNeeded = true;
         --length;
     }
-    MemoryRoom other(requestMemory);
-    readRequestBody(*input, http ? http->memory() : other, length, body);
+    readRequestBody(*input, length, body);
     std::swap(text, body.text);
     skipped.store(&heartbeat, std::memory_order_relaxed);
 }
@@ -248,10 +249,8 @@ bool CSafeSocket::endOutput()
     return true;
 }
 
-bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block)
+bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, MemoryRoom &room, MemoryBuffer &block)
 {
-    length = 0;
-    block = nullptr;
     LockScope question(askCrit);
     {
         LockScope sending(crit);
@@ -276,19 +275,17 @@ bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, un
     if (!head)
         return false;
     const uint32_t size = head & ~specialBlock;
-    const bool isTooLong = size > longestBlock || !answerRoom.reserve(size, requestMemory.queryLimit());
-    MemoryBuffer answer;
+    const bool isTooLong = size > longestBlock || !room.reserve(size, requestMemory.queryLimit());
     input->readPieces(size, [&](size_t piece, const byte *bytes) {
         if (!isTooLong)
-            answer.append(piece, bytes);
+            block.append(piece, bytes);
     });
     if (isTooLong)
         throwErrorf(errorClientData,
                     "The client has sent %u bytes at once, and there is no memory for so much: send less", size);
-    if (answer.length() < 10 || answer.toByteArray()[0] != 'D' ||
-        !memchr(answer.toByteArray() + 9, 0, answer.length() - 9))
+    if (block.length() < 10 || block.toByteArray()[0] != 'D' ||
+        !memchr(block.toByteArray() + 9, 0, block.length() - 9))
         throwError(errorClientData, "Malformed data block from client");
-    block = answer.detach(&length);
     return true;
 }
 
@@ -329,10 +326,7 @@ void CSafeSocket::endUnsent()
 
 void CSafeSocket::keep(size_t length, const void *data)
 {
-    constexpr uint64_t longestFile = 64 << 20; // space is only free again when all of a file has been sent
     beginUnsent();
-    if (disk.text && disk.text->length() >= longestFile)
-        disk.text.clear();
     unsent->add(ReplyPart(MemoryBuffer(length, data), disk));
     waitForReader();
 }
@@ -382,7 +376,7 @@ std::unique_ptr<UnsentReply> CSafeSocket::takeUnsent(UnfinishedRequest &next)
     LockScope block(crit);
     if (broken)
         endUnsent();
-    if (unsent && next.bytes.empty()) // otherwise the next request has begun, and waits for "100 Continue"
+    if (unsent && next.isEmpty()) // otherwise the next request has begun, and waits for "100 Continue"
         next.bytes = input->takeRest();
     return std::move(unsent);
 }
@@ -575,7 +569,7 @@ void CSafeSocket::sendLong(StringBuffer &first)
         MemoryBuffer head;
         const unsigned headLength = first.length();
         head.takeOver(headLength, first.detach());
-        unsent->add(ReplyPart(std::move(head)));
+        unsent->add(ReplyPart(std::move(head), disk));
         for (ReplyPart &part : parts)
             unsent->add(std::move(part));
         length = unsent->size() - before;

@@ -66,9 +66,11 @@ public:
     virtual void setRestWait(unsigned ms) = 0;
     virtual bool takeUnfinished(UnfinishedRequest &out) = 0;
     virtual void goOnWith(UnfinishedRequest &&begun) = 0; // call it before the first read
-    /// Asks a native client for the bytes of a stored value. Returns false if there are no more. Otherwise `block` is
-    /// malloc memory that the caller owns. It contains 'D', the offset, the id with its zero byte, and the data.
-    virtual bool askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block) = 0;
+    /// The memory of the current request. Only the reading thread may use it.
+    virtual MemoryRoom &requestRoom() = 0;
+    /// Asks a native client for the bytes of a stored value. Returns false if there are no more. Otherwise the
+    /// empty `block` gets 'D', the offset, the id with its zero byte, and the data. `room` counts it.
+    virtual bool askClient(const char *id, uint64_t offset, unsigned waitMs, MemoryRoom &room, MemoryBuffer &block) = 0;
 
     // ---- Replies
 
@@ -146,7 +148,8 @@ public:
     void setRestWait(unsigned ms) override;
     bool takeUnfinished(UnfinishedRequest &out) override;
     void goOnWith(UnfinishedRequest &&begun) override;
-    bool askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block) override;
+    MemoryRoom &requestRoom() override { return body.room; }
+    bool askClient(const char *id, uint64_t offset, unsigned waitMs, MemoryRoom &room, MemoryBuffer &block) override;
 
     void setHttpMode(const char *queryName, bool isArray, const HttpHelper &http) override;
     void setHttpMode(bool on) override;
@@ -185,8 +188,7 @@ public:
     bool readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsigned maxBlockSize) override;
 
 private:
-    void readNative(uint32_t head, StringBuffer &text, HttpHelper *http, bool &continuationNeeded,
-                    unsigned maxBlockSize);
+    void readNative(uint32_t head, StringBuffer &text, bool &continuationNeeded, unsigned maxBlockSize);
     void readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize);
     [[noreturn]] void refuse(const char *reason);
     void send(size_t length, const void *data);
@@ -204,7 +206,6 @@ private:
     const Owned<ISocket> socket;
     const std::unique_ptr<SocketInput> input; // used by the reading thread, or by a thread that asks the client
     Mutex askCrit;                            // held while the client is asked; taken before `crit`
-    MemoryRoom answerRoom GUARDED_BY(askCrit){requestMemory}; // of the client's longest answer
 
     CriticalSection crit; // held while something is sent
     const std::unique_ptr<HttpReply> reply;

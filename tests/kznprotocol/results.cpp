@@ -47,7 +47,8 @@ private:
     ISocket *querySocket() override { throwInternalError(); }
     CriticalSection &queryCrit() override { throwInternalError(); }
     bool readBlocktms(StringBuffer &, unsigned, HttpHelper *, bool &, bool &, unsigned) override { return false; }
-    bool askClient(const char *, uint64_t, unsigned, unsigned &, void *&) override { return false; }
+    MemoryRoom &requestRoom() override { throwInternalError(); }
+    bool askClient(const char *, uint64_t, unsigned, MemoryRoom &, MemoryBuffer &) override { return false; }
     void setRestWait(unsigned) override {}
     bool takeUnfinished(UnfinishedRequest &) override { return false; }
     void goOnWith(UnfinishedRequest &&) override {}

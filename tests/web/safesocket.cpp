@@ -212,30 +212,30 @@ TEST_F(ConversationTest, StoredValuesStreamOnDemand)
     server->setRestWait(0); // which is for requests alone
     say("\0\0\0\x01x"s);
     ASSERT_TRUE(read());
-    unsigned length;
-    void *block;
+    MemoryRoom room(requestMemory);
+    MemoryBuffer block;
     say("\x80\0\0\x10"
         "D\0\0\0\0"s);
     std::thread slow([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
         say("\0\0\0\0d1\0\1\0\0\0"s);
     });
-    EXPECT_TRUE(server->askClient("d1", 0, 5000, length, block));
+    EXPECT_TRUE(server->askClient("d1", 0, 5000, room, block));
     slow.join();
-    EXPECT_EQ(std::string(static_cast<char *>(block), length), "D\0\0\0\0\0\0\0\0d1\0\1\0\0\0"s);
-    free(block);
+    EXPECT_EQ(std::string(reinterpret_cast<const char *>(block.toByteArray()), block.length()), "D\0\0\0\0\0\0\0\0d1\0\1\0\0\0"s);
+    block.clear();
     say("\0\0\0\0"s);
-    EXPECT_FALSE(server->askClient("d1", 4, 5000, length, block));
+    EXPECT_FALSE(server->askClient("d1", 4, 5000, room, block));
     EXPECT_EQ(hear(32), "\x80\0\0\x0c"
                         "D\0\0\0\0\0\0\0\0d1\0"
                         "\x80\0\0\x0c"
                         "D\0\0\0\0\0\0\0\4d1\0"s);
     say("\0\0\0\4Dabc"s);
-    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 5000, length, block); }),
+    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 5000, room, block); }),
               "3211: Malformed data block from client");
-    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 50, length, block); }).substr(0, 2), "-6");
+    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 50, room, block); }).substr(0, 2), "-6");
     say("\x7f\0\0\0D"s); // who announces much and falls silent gets no more time for it
-    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 50, length, block); }).substr(0, 2), "-6");
+    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 50, room, block); }).substr(0, 2), "-6");
 }
 
 TEST_F(ConversationTest, TextResultsNeverMix)
@@ -465,10 +465,11 @@ TEST_F(HttpTest, RequestArrays)
     ASSERT_TRUE(read(&json));
     server->setHttpMode("foo", true, json);
     answerHttp(json, "foo", 0, 1);
+    ReplyDisk disk;
     try { // a member that fails half way leaves nothing
         ReplyMemberScope member(*server);
         server->write("half", 4);
-        server->write(ReplyPart(MemoryBuffer(100000, std::string(100000, 'x').data()))); // too long to be copied
+        server->write(ReplyPart(MemoryBuffer(100000, std::string(100000, 'x').data()), disk)); // too long to be copied
         throw 1;
     } catch (int) {
     }
