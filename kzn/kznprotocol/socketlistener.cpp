@@ -1,7 +1,6 @@
 #include "kzn/kznprotocol/socketlistener.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kznprotocol/socketworker.h"
-#include "platform/rowmem/rowmem.h"
 #include "platform/threads/carry.h"
 #include "platform/udp/topology.h"
 
@@ -12,7 +11,7 @@
 static constexpr unsigned spareThreads = 5; // used to tell clients that all other threads are busy
 static constexpr unsigned pauseAfterErrorMs = 100;
 static constexpr unsigned waitForWorkerMs = 50;
-static constexpr unsigned roomEveryMs = 50;     // how often to make room while clients wait for a worker
+static constexpr unsigned roomEveryMs = 50;     // how often to look for a free worker while clients wait
 static constexpr unsigned lookEveryMs = 200;    // how often to check whether the clients of long runs are still there
 static constexpr unsigned finishReplyMs = 5000; // time for running requests and their replies when the listener stops
 static constexpr uint64_t silentReaderNs = 300 * 1000000000ull; // how long a client may read nothing of its reply
@@ -110,7 +109,7 @@ void ProtocolSocketListener::serveClients()
     while (wantsToConnect && mostNew--)
         wantsToConnect = acceptNext();
     if (hasWaitingClients())
-        makeRoom();
+        serveNextWaiting();
 }
 
 /// Returns false if nobody wants to connect.
@@ -193,17 +192,16 @@ void ProtocolSocketListener::lookForClients()
 
 bool ProtocolSocketListener::isEnding() const { return isStopping || isLeaving; }
 
-bool ProtocolSocketListener::areRunsNeeded()
+bool ProtocolSocketListener::hasFreeWorker() const
 {
-    constexpr unsigned muchRowMemory = 50; // percent
-    return !areMostFree() || isEnding() || quirnmem::getHeapPercentAllocated() >= muchRowMemory;
+    return numServing < sink->getPoolSize() + spareThreads + sink->getLentPlaces();
 }
 
 void ProtocolSocketListener::serve(std::unique_ptr<ClientSession> session)
 {
     {
         LockScope block(crit);
-        if (numServing >= sink->getPoolSize() + spareThreads + sink->getLentPlaces()) {
+        if (!hasFreeWorker()) {
             waiting.add(std::move(session));
             noteWaiting();
             return;
@@ -244,41 +242,19 @@ void ProtocolSocketListener::waitForClient(std::unique_ptr<ClientSession> sessio
         idle->add(std::move(session));
 }
 
-/// Ends connections whose clients make a worker wait, as many as there are clients waiting for a worker. Those that
-/// have stalled longest come first. The more clients wait, the less patience each connection gets.
-void ProtocolSocketListener::makeRoom()
+/// There may be more workers, or threads, than before.
+void ProtocolSocketListener::serveNextWaiting()
 {
-    const uint64_t now = nsTick();
-    if (now - lastRoomMade < roomEveryMs * 1000000ull)
-        return;
-    lastRoomMade = now;
-    constexpr unsigned longestMs = 1000, shortestMs = 250; // a lost packet takes some 200 ms to be sent again
-    size_t wanted, workers;
-    std::unique_ptr<ClientSession> next; // set if there are more workers, or threads, than before
+    std::unique_ptr<ClientSession> next;
     {
         LockScope block(crit);
-        wanted = waiting.size();
-        workers = numServing;
-        if (wanted && workers < sink->getPoolSize() + spareThreads + sink->getLentPlaces()) {
+        if (waiting.size() && hasFreeWorker()) {
             next = waiting.takeNext();
             noteWaiting();
         }
     }
     if (next)
-        return serve(std::move(next));
-    if (!wanted) // a worker has just taken the last client
-        return;
-    const uint64_t patienceNs = std::clamp<size_t>(longestMs * workers / wanted, shortestMs, longestMs) * 1000000ull;
-    std::vector<std::pair<uint64_t, Linked<IPooledThread>>> stalled;
-    pool->forEachRunning([&](IPooledThread &worker) {
-        const uint64_t ns = static_cast<QuirnSocketWorker &>(worker).stalledNs();
-        if (ns >= patienceNs)
-            stalled.emplace_back(ns, &worker);
-        return true;
-    });
-    std::sort(stalled.begin(), stalled.end(), [](auto &left, auto &right) { return left.first > right.first; });
-    for (size_t i = 0; i < stalled.size() && wanted; ++i)
-        wanted -= static_cast<QuirnSocketWorker &>(*stalled[i].second).endStalled(patienceNs);
+        serve(std::move(next));
 }
 
 IPooledThread *ProtocolSocketListener::createNew() { return new QuirnSocketWorker(*this); }
@@ -318,18 +294,16 @@ bool ProtocolSocketListener::stop()
     constexpr uint64_t nsPerMs = 1000000;
     unsigned nextLineMs = finishReplyMs;
     for (const ElapsedTimer stopping; !haveAllEnded(roundMs);) {
-        const bool isDue = stopping.elapsedMs() >= finishReplyMs, isLogged = stopping.elapsedMs() >= nextLineMs;
+        const bool isDue = stopping.elapsedMs() >= finishReplyMs;
         if (isDue)
             isEndDue = true;
-        if (isLogged)
-            nextLineMs += msBetweenLines;
         UnsentReply::lookAtClients(finishReplyMs * nsPerMs, isDue ? leastPerSecond : 0);
-        pool->forEachRunning([isDue, isLogged](IPooledThread &running) {
-            auto &worker = static_cast<QuirnSocketWorker &>(running);
-            if (isDue)
-                worker.endStalled(0);
-            if (isLogged)
-                worker.logQuery();
+        if (stopping.elapsedMs() < nextLineMs)
+            continue;
+        nextLineMs += msBetweenLines;
+        pool->forEachRunning([](IPooledThread &worker) {
+            worker.stop(); // it may have asked its client for data
+            static_cast<QuirnSocketWorker &>(worker).logQuery();
             return true;
         });
     }

@@ -48,9 +48,6 @@ public:
     /// Returns the next client for a worker that has finished with one. Null: there is none, and the worker is free.
     std::unique_ptr<ClientSession> nextSession();
     void waitForClient(std::unique_ptr<ClientSession> session); ///< until it sends something, or reads on
-    /// Returns whether other requests need, or will soon need, the threads and row memory of runs whose clients read
-    /// slowly.
-    bool areRunsNeeded();
     IZorvNativeProtocolMsgSink &nativeSink() const { return *sink; }
     ITlsContext *querySecureContext() const { return secureContext.get(); } ///< null: connections are not encrypted
     const ProtocolSettings &settings; // of the plug-in, which outlives its listeners
@@ -65,7 +62,8 @@ private:
     bool areMostFree() const { return numServing < sink->getPoolSize() / 2; }
     void serve(std::unique_ptr<ClientSession> session);
     void noteWaiting() NEEDS_LOCK(crit) { isCrowded = waiting.size() != 0; }
-    void makeRoom();
+    bool hasFreeWorker() const;
+    void serveNextWaiting();
     void lookForClients();
     bool haveAllEnded(unsigned ms);
 
@@ -87,7 +85,6 @@ private:
     // Only the listener's thread uses these.
     uint64_t refusingSince = 0;  // ns tick; 0: not yet
     IdleClients::Sessions ready; // clients that have sent something, and are about to be served
-    uint64_t lastRoomMade = 0;   // ns tick
 
     Mutex crit;
     WaitingClients waiting GUARDED_BY(crit); // empty unless all workers are taken

@@ -44,7 +44,7 @@ void QuirnSocketWorker::serveClient()
     }
     session->isOpen = true;
     Owned<SafeSocket> served(new CSafeSocket(session->socket.getLink(), &session->fields));
-    served->keepUnsent([this] { return listener.areRunsNeeded(); });
+    served->keepUnsent([this] { return listener.hasWaitingClients(); });
     if (!session->unfinished.isEmpty())
         served->goOnWith(std::exchange(session->unfinished, {}));
     const auto setClient = [this](SafeSocket *newClient) {
@@ -103,30 +103,14 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::openSecurely(ITlsContext &context)
 
 // ---- From the listener -----------------------------------------------------------------------------------------
 
-/// A request that is not complete would hold up the shutdown, so it is dropped. A complete one is answered.
+/// A run that has asked its client for data would hold up the shutdown, so it ends. Others are answered.
 bool QuirnSocketWorker::stop()
 {
     LockScope block(clientCrit);
-    if (client && client->isReceiving())
+    if (client && client->waitedForPeerNs())
         client->querySocket()->shutdown();
     else if (client)
         return ProtocolQueryWorker::stop();
-    return true;
-}
-
-uint64_t QuirnSocketWorker::stalledNs()
-{
-    LockScope block(clientCrit);
-    return client && client->isReceiving() ? client->waitedForPeerNs() : 0;
-}
-
-bool QuirnSocketWorker::endStalled(uint64_t ns)
-{
-    LockScope block(clientCrit);
-    const uint64_t stalled = stalledNs();
-    if (!stalled || stalled < ns) // the client has continued meanwhile
-        return false;
-    client->querySocket()->shutdown();
     return true;
 }
 
@@ -142,6 +126,7 @@ void QuirnSocketWorker::noteQuery(const char *name)
 
 void QuirnSocketWorker::lookForClient(unsigned ms)
 {
+    constexpr uint64_t longestSilenceNs = 1'000'000'000;
     Linked<SafeSocket> watched;
     {
         LockScope block(clientCrit);
@@ -149,6 +134,8 @@ void QuirnSocketWorker::lookForClient(unsigned ms)
             return;
         watched.set(client);
     }
+    if (listener.hasWaitingClients() && watched->waitedForPeerNs() >= longestSilenceNs)
+        watched->querySocket()->shutdown();
     if (!watched->checkConnection())
         watched->setAbandoned(true);
     try {

@@ -136,13 +136,6 @@ void HttpReply::append(unsigned length, const void *data)
 
 void HttpReply::append(ReplyPart &&taken)
 {
-    static constexpr unsigned worthTaking = 0x4000;
-    if (taken.length() < worthTaking) {
-        StringBuffer bytes;
-        taken.appendTo(bytes);
-        append(bytes.length(), bytes.text());
-        return;
-    }
     prepareToAppend();
     if (!text.isEmpty())
         keepText();

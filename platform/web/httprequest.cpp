@@ -279,7 +279,7 @@ static void readPieces(SocketInput &input, RequestBody &body)
 void readRequestBody(SocketInput &input, uint64_t length, RequestBody &body)
 {
     input.pass();
-    body.begin(length, input.canBeContinued());
+    body.begin(length);
     readPieces(input, body);
     body.complete();
 }
@@ -287,7 +287,7 @@ void readRequestBody(SocketInput &input, uint64_t length, RequestBody &body)
 bool HttpRequestReader::beginBody()
 {
     input.pass();
-    return body.begin(contentLength, input.canBeContinued());
+    return body.begin(contentLength);
 }
 
 void HttpRequestReader::readBody()

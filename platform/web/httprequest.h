@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/web/httphelper.h"
-#include "platform/web/unfinishedrequest.h"
+#include "platform/web/requestbody.h"
 
 #include <string_view>
 

@@ -17,7 +17,7 @@ template <class F> static bool useDisk(F use)
     return true;
 }
 
-bool RequestBody::begin(uint64_t length, bool newMayWait)
+bool RequestBody::begin(uint64_t length)
 {
     isHeldUp = false;
     if (hasBegun)
@@ -25,7 +25,6 @@ bool RequestBody::begin(uint64_t length, bool newMayWait)
     text.clear();
     isComplete = false;
     hasBegun = true;
-    mayWait = newMayWait;
     expect(length);
     return true;
 }
@@ -46,7 +45,7 @@ bool RequestBody::reserve(uint64_t bytes)
     if (room.reserve(bytes, requestMemory.queryLimit() / 2))
         return true;
     Owned<DiskText> opened(new DiskText(client));
-    if (!mayWait || !opened->reserve(bytes))
+    if (!opened->reserve(bytes))
         return false;
     disk = std::move(opened);
     return true;
@@ -89,7 +88,7 @@ void RequestBody::complete()
 {
     constexpr uint64_t worthWaiting = 0x40000;
     isComplete = true;
-    if (mayWait && (disk || length() >= worthWaiting) && !reserveRun())
+    if ((disk || length() >= worthWaiting) && !reserveRun())
         holdUp();
     if (disk) {
         StringBuffer whole;

@@ -17,9 +17,8 @@
 class RequestBody
 {
 public:
-    /// Returns false if another object has begun. `length`: of all of it, or 0 if it comes in chunks. If `newMayWait`
-    /// is false, the request is never held up.
-    bool begin(uint64_t length, bool newMayWait);
+    /// Returns false if another object has begun. `length`: of all of it, or 0 if it comes in chunks.
+    bool begin(uint64_t length);
     void expect(uint64_t length); ///< call it before the bytes of each chunk
     void append(size_t length, const byte *bytes);
     void complete(); ///< all of it is in `text` then
@@ -45,6 +44,16 @@ private:
     bool reserveRun();
     [[noreturn]] void holdUp();
 
-    bool mayWait = true;
     Owned<DiskText> disk; // null: all of it is in memory
+};
+
+/// What has arrived of a request whose client is slow to send the rest, or that the node has held up.
+struct UnfinishedRequest
+{
+    bool isEmpty() const { return bytes.empty() && !body.othersOnDisk; }
+    size_t size() const { return bytes.size() + body.length(); }
+
+    std::string bytes;
+    RequestBody body;
+    uint64_t firstWait = 0, deadline = 0; // as nsTick
 };

@@ -71,9 +71,11 @@ uint64_t CSafeSocket::getStatistic(StatisticKind kind) const
     }
 }
 
-bool CSafeSocket::isReceiving() const { return input->isWaiting(); }
-
-uint64_t CSafeSocket::waitedForPeerNs() const { return input->waitedNs(nsTick()); }
+uint64_t CSafeSocket::waitedForPeerNs() const
+{
+    const uint64_t since = input->waitingSince;
+    return since ? nsTick() - since + 1 : 0;
+}
 
 bool CSafeSocket::hasInput()
 {
@@ -265,12 +267,11 @@ bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, Me
         if (unsent)
             waitForReader(true);
     }
-    {
-        const SocketInput::Waiting waiting(*input, nsTick());
-        input->keepBeginning(WAIT_FOREVER); // this thread waits for the whole answer
-        if (!input->waitForMessage(waitMs, waitMs == WAIT_FOREVER ? restOfRequestMs : waitMs))
-            throw makeSocketError(SocketClosedByPeer, "Client closed the connection instead of sending data");
-    }
+    input->waitingSince = nsTick();
+    const AtEnd answered([this] { input->waitingSince = 0; });
+    input->keepBeginning(WAIT_FOREVER); // this thread waits for the whole answer
+    if (!input->waitForMessage(waitMs, waitMs == WAIT_FOREVER ? restOfRequestMs : waitMs))
+        throw makeSocketError(SocketClosedByPeer, "Client closed the connection instead of sending data");
     const uint32_t head = readBlockHead(*input);
     if (!head)
         return false;
@@ -331,21 +332,18 @@ void CSafeSocket::keep(size_t length, const void *data)
     waitForReader();
 }
 
-/// Waits for the client of a run that has more to send. The run holds a thread, row memory and files. If others need
-/// these, the reply is collected in memory, so that the run can end.
+/// Waits for the client if the run is far ahead of it. Otherwise the run should end soon, because it holds a thread, row
+/// memory and files.
 void CSafeSocket::waitForReader(bool hasToArrive)
 {
-    constexpr uint64_t usual = 0x40000, most = 64 << 20;
+    constexpr uint64_t far = 64 << 20;
     constexpr uint64_t longestSilenceNs = 300 * 1000000000ull, silenceWhenOthersWaitNs = 1000000000;
     constexpr unsigned lookEveryMs = 50;
-    const bool mayGather = isRunNeeded && !hasToArrive;
     for (unsigned ms = 0; !unsent->send(ms); ms = lookEveryMs) {
-        if (mayGather && unsent->size() <= usual)
+        if (areOthersWaiting && !hasToArrive && unsent->size() <= far && !replyMemory.isExceeded())
             return;
-        const bool areOthersWaiting = isRunNeeded && isRunNeeded();
-        if (mayGather && areOthersWaiting && unsent->size() <= most && !replyMemory.isExceeded())
-            return;
-        if (unsent->silentNs() >= (areOthersWaiting ? silenceWhenOthersWaitNs : longestSilenceNs))
+        if (unsent->silentNs() >=
+            (areOthersWaiting && areOthersWaiting() ? silenceWhenOthersWaitNs : longestSilenceNs))
             throw makeSocketError(SocketTimeout, "The client does not read its reply");
     }
     endUnsent();
@@ -573,7 +571,7 @@ void CSafeSocket::sendLong(StringBuffer &first)
         for (ReplyPart &part : parts)
             unsent->add(std::move(part));
         length = unsent->size() - before;
-        if (!isRunNeeded)
+        if (!areOthersWaiting)
             waitForReader();
         else if (unsent->send(0))
             endUnsent();

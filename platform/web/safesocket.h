@@ -21,7 +21,7 @@
 #include "platform/threads/lock.h"
 #include "platform/threads/sharedcount.h"
 #include "platform/web/httphelper.h"
-#include "platform/web/unfinishedrequest.h"
+#include "platform/web/requestbody.h"
 #include "platform/web/unsentreply.h"
 
 #include <atomic>
@@ -91,9 +91,9 @@ public:
     virtual void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) = 0;
     virtual void flush() = 0; // sends the HTTP reply, once
     /// For a server: from now on, writing does not wait for a client that reads slowly. Data that the client has not
-    /// taken is kept for sendRest. Only a native run waits if its client is far behind, as long as nobody else needs
-    /// the run's resources.
-    virtual void keepUnsent(std::function<bool()> isRunNeeded) = 0;
+    /// taken is kept for sendRest. Only a native run waits if its client is far behind. If `areOthersWaiting` for its
+    /// thread, the client has to read on soon.
+    virtual void keepUnsent(std::function<bool()> areOthersWaiting) = 0;
     /// Returns false if the client takes nothing for `ms` and there is data left.
     virtual bool sendRest(unsigned ms) = 0;
     /// Returns null if everything was sent. Otherwise `next` gets the data that has already arrived after the current
@@ -114,8 +114,8 @@ public:
     virtual void setAbandoned(bool on) = 0;
     virtual bool isAbandoned() const = 0;
     // Any thread may call these.
-    virtual bool isReceiving() const = 0; // returns whether a thread waits for the rest of a message
-    /// Returns how long the current request has waited for the peer, minus 10 ms for each KB that has arrived.
+    /// Returns how long the current run has waited for an answer to askClient, minus 10 ms for each KB that has arrived.
+    /// 0: it does not wait.
     virtual uint64_t waitedForPeerNs() const = 0;
     /// Returns whether more data or the end has arrived. Only the reading thread may call it.
     virtual bool hasInput() = 0;
@@ -162,7 +162,7 @@ public:
     bool sendText(const void *source, unsigned length, const void *text, bool last) override;
     void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) override;
     void flush() override;
-    void keepUnsent(std::function<bool()> isNeeded) override { isRunNeeded = std::move(isNeeded); }
+    void keepUnsent(std::function<bool()> areOthers) override { areOthersWaiting = std::move(areOthers); }
     /// Takes the lock only if it is free, and releases it at the end.
     bool sendRest(unsigned ms) override UNCHECKED_LOCKS;
     std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &next) override;
@@ -177,7 +177,6 @@ public:
     bool checkConnection() override UNCHECKED_LOCKS;
     void setAbandoned(bool on) override { abandoned.store(on, std::memory_order_relaxed); }
     bool isAbandoned() const override { return abandoned.load(std::memory_order_relaxed); }
-    bool isReceiving() const override;
     uint64_t waitedForPeerNs() const override;
     bool hasInput() override;
     bool endOutput() override;
@@ -213,7 +212,7 @@ private:
     MemoryBuffer keptText GUARDED_BY(crit); // the text of sources that ended while another one had the stream
     std::unique_ptr<UnsentReply> unsent GUARDED_BY(crit);
     ReplyDisk disk GUARDED_BY(crit);   // for what a native client has not taken
-    std::function<bool()> isRunNeeded; // empty: writing waits for the peer
+    std::function<bool()> areOthersWaiting; // empty: writing waits for the peer
     SharedState<bool> isBehind{false}; // there is data that was not sent
     std::atomic<bool> broken{false}, abandoned{false};
     /// What the client skips while it waits for the current reply. Null: nothing, or it was already sent.

@@ -2,7 +2,7 @@
 #include "platform/core/clock.h"
 #include "platform/core/error.h"
 #include "platform/io/socket.h"
-#include "platform/web/unfinishedrequest.h"
+#include "platform/web/requestbody.h"
 
 #include <cstring>
 
@@ -81,7 +81,6 @@ void SocketInput::fill(uint64_t wanted)
         deadline = begun + restNs;
         firstWait = begun;
     }
-    const Waiting waiting(*this, isKept ? 0 : firstWait); // short waits are not shown to other threads
     unsigned ms = begun < deadline ? unsigned(std::min<uint64_t>((deadline - begun) / 1000000 + 1, UINT32_MAX - 1)) : 0;
     if (isKept) {
         if (!patienceEnd)
@@ -94,6 +93,8 @@ void SocketInput::fill(uint64_t wanted)
     filled += got;
     uint64_t ended = nsTick();
     deadline = std::min(deadline + got * nsPerByte, ended + restNs);
+    if (waitingSince)
+        waitingSince = std::min(waitingSince + got * graceNsPerByte, ended);
     ns += ended - begun;
     bytes += got;
     reads += 1;

@@ -69,7 +69,6 @@ private:
     bool checkConnection() override { return true; }
     void setAbandoned(bool) override {}
     bool isAbandoned() const override { return false; }
-    bool isReceiving() const override { return false; }
     uint64_t waitedForPeerNs() const override { return 0; }
     bool hasInput() override { return false; }
     bool endOutput() override { return false; }
