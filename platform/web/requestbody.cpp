@@ -5,6 +5,8 @@
 
 #include <algorithm>
 
+static constexpr uint64_t longLength = 0x10000; // shorter requests wait for nothing
+
 /// Few threads are at the disk at once, so others can answer short requests while the disk is slow.
 static constexpr unsigned mostAtDisk = 32;
 static std::atomic<unsigned> numAtDisk{0};
@@ -23,7 +25,6 @@ bool RequestBody::begin(uint64_t length)
     if (hasBegun)
         return false;
     text.clear();
-    isComplete = false;
     hasBegun = true;
     expect(length);
     return true;
@@ -31,10 +32,9 @@ bool RequestBody::begin(uint64_t length)
 
 void RequestBody::expect(uint64_t bytes)
 {
-    constexpr uint64_t step = 0x10000; // there may be very many chunks
     left = bytes;
-    const uint64_t steps = (length() + left) / step;
-    if (steps && !reserve((steps + 1) * step))
+    const uint64_t steps = (length() + left) / longLength; // there may be very many chunks
+    if (steps && !reserve((steps + 1) * longLength))
         requestMemory.refuse(length() + left);
 }
 
@@ -53,8 +53,7 @@ bool RequestBody::reserve(uint64_t bytes)
 
 void RequestBody::append(size_t length, const byte *bytes)
 {
-    constexpr unsigned worthWriting = 0x10000;
-    if (disk && text.length() >= worthWriting && !moveToDisk())
+    if (disk && text.length() >= longLength && !moveToDisk())
         holdUp();
     if (!disk) // the client may only announce a long body, so it gets memory for as much as it has sent
         text.ensureCapacity(std::max<uint64_t>(length, std::min<uint64_t>(left, text.length())));
@@ -86,9 +85,7 @@ bool RequestBody::reserveRun()
 
 void RequestBody::complete()
 {
-    constexpr uint64_t worthWaiting = 0x40000;
-    isComplete = true;
-    if ((disk || length() >= worthWaiting) && !reserveRun())
+    if (length() >= longLength && !reserveRun())
         holdUp();
     if (disk) {
         StringBuffer whole;
@@ -131,7 +128,7 @@ void RequestBody::goOn(std::string &others)
     others.assign(read.text(), read.length());
 }
 
-bool RequestBody::mayGoOn() { return numAtDisk < mostAtDisk && (!isComplete || reserveRun()); }
+bool RequestBody::mayGoOn() { return numAtDisk < mostAtDisk && (left || reserveRun()); }
 
 void RequestBody::holdUp()
 {

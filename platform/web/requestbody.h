@@ -35,7 +35,7 @@ public:
     uint64_t client = 0;            // as keyOfClient
     uint64_t left = 0;              // how much is missing of the body or of the current chunk
     size_t othersOnDisk = 0;        // how many bytes at the end are `others`
-    bool hasBegun = false, isInChunk = false, isComplete = false;
+    bool hasBegun = false, isInChunk = false;
     bool isHeldUp = false; // by the node, and not by its client
 
 private:
