@@ -517,12 +517,12 @@ TEST_F(ListenerTest, LongHeadsThatStopLeaveMemoryToOthers)
     serve();
     const TestDirectory directory;
     DiskText::setSpace(directory.path.c_str(), 1 << 30);
-    constexpr uint64_t limit = 2000000;
+    constexpr uint64_t limit = 4000000;
     requestMemory.set(limit);
     const std::string request =
         "GET /any/foo/json?x=1 HTTP/1.1\r\nHost: h\r\nA: " + std::string(60000, 'a') + "\r\n\r\n";
     std::vector<Owned<ISocket>> slow;
-    for (int i = 0; i < 50; ++i) {
+    for (int i = 0; i < 100; ++i) {
         slow.emplace_back(connect());
         say(*slow.back(), request.substr(0, request.size() - 2));
     }

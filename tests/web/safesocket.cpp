@@ -233,6 +233,14 @@ TEST_F(ConversationTest, StoredValuesStreamOnDemand)
     say("\0\0\0\4Dabc"s);
     EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 5000, room, block); }),
               "3211: Malformed data block from client");
+    block.clear();
+    requestMemory.set(100000);
+    MemoryRoom ofOtherRows(requestMemory);
+    ofOtherRows.set(70000);
+    say("\0\0\xc3\x50"s + std::string(50000, 'D'));
+    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 5000, room, block); }),
+              "3211: The client has sent 50000 bytes at once, and there is no memory for so much: send less");
+    requestMemory.set(1 << 30);
     EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 50, room, block); }).substr(0, 2), "-6");
     say("\x7f\0\0\0D"s); // who announces much and falls silent gets no more time for it
     EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 50, room, block); }).substr(0, 2), "-6");
