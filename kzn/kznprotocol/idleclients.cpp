@@ -186,7 +186,7 @@ void IdleClients::endExpired(Sessions &ready)
                 nsTick() - lists[wait].front()->since < limitNs[wait])
                 break;
             ClientSession &first = *lists[wait].front();
-            if (wait == ClientSession::turn && !first.unfinished.body.mayGoOn()) {
+            if (wait == ClientSession::turn && !first.unfinished.mayGoOn()) {
                 first.since = nsTick();
                 break;
             }
@@ -197,18 +197,10 @@ void IdleClients::endExpired(Sessions &ready)
     }
 }
 
-bool IdleClients::hasUnanswered() const
+bool IdleClients::has(ClientSession::Wait first, ClientSession::Wait last) const
 {
     LockScope block(crit);
-    return !lists[ClientSession::firstRequest].empty() || !lists[ClientSession::restOfRequest].empty() ||
-           !lists[ClientSession::turn].empty() ||
-           !lists[ClientSession::handshake].empty() || !lists[ClientSession::ending].empty();
-}
-
-bool IdleClients::has(ClientSession::Wait wait) const
-{
-    LockScope block(crit);
-    return !lists[wait].empty();
+    return std::any_of(lists + first, lists + last + 1, [](const List &list) { return !list.empty(); });
 }
 
 /// A set with no more than its share keeps all of its clients, whatever comes to the others.

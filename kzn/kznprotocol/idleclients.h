@@ -67,9 +67,8 @@ public:
 
     // These may be called from any thread.
     void add(std::unique_ptr<ClientSession> session);
-    void wake() noexcept;       // ends the present wait, or the next one
-    bool hasUnanswered() const; // clients that wait for their first answer, are in the middle of a request, or end
-    bool has(ClientSession::Wait wait) const;
+    void wake() noexcept; // ends the present wait, or the next one
+    bool has(ClientSession::Wait first, ClientSession::Wait last) const; // clients who wait for one of these
 
     // These are for the thread that watches.
     /// Waits for at most `ms`, and takes out the sessions whose clients have sent something, can take more, or have

@@ -85,10 +85,12 @@ bool ProtocolSocketListener::hasAnsweredLast()
         refusingSince = nsTick();
     }
     const uint64_t refusingNs = nsTick() - refusingSince;
-    if (refusingNs > (idle->has(ClientSession::turn) ? finishReplyMs * nsPerMs : longestNs))
+    const bool areHeldUp = idle->has(ClientSession::turn, ClientSession::turn);
+    if (refusingNs > (areHeldUp ? finishReplyMs * nsPerMs : longestNs))
         return true;
     // Check the workers first, because they may return a client to `idle`.
-    const bool hasClients = numServing || hasWaitingClients() || !ready.empty() || idle->hasUnanswered();
+    const bool hasClients = numServing || hasWaitingClients() || !ready.empty() ||
+                            idle->has(ClientSession::firstRequest, ClientSession::turn);
     return refusingNs > arriveNs && !hasClients && !socket->hasCaller();
 }
 
@@ -138,7 +140,7 @@ bool ProtocolSocketListener::acceptNext()
 
 void ProtocolSocketListener::threadmain()
 {
-    while (!haveWorkersEnded || reading->has(ClientSession::roomForReply)) {
+    while (!haveWorkersEnded || reading->has(ClientSession::roomForReply, ClientSession::roomForReply)) {
         try {
             reading->wait(lookEveryMs, canRead);
             if (running)

@@ -45,7 +45,7 @@ void QuirnSocketWorker::serveClient()
     session->isOpen = true;
     Owned<SafeSocket> served(new CSafeSocket(session->socket.getLink(), &session->fields));
     served->keepUnsent([this] { return listener.hasWaitingClients(); });
-    if (!session->unfinished.isEmpty())
+    if (session->unfinished.numOthers)
         served->goOnWith(std::exchange(session->unfinished, {}));
     const auto setClient = [this](SafeSocket *newClient) {
         LockScope block(clientCrit);
@@ -276,11 +276,12 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readOrRefuse(SafeSocket &client, S
 QuirnSocketWorker::Arrival QuirnSocketWorker::pause()
 {
     UnfinishedRequest &request = session->unfinished;
-    if (!request.body.isHeldUp && nsTick() >= request.deadline)
+    if (!request.isHeldUp && nsTick() >= request.deadline)
         return Arrival::never;
-    request.body.pause(request.bytes);
-    session->wait = request.body.isHeldUp ? ClientSession::turn : ClientSession::restOfRequest;
-    if (request.body.isHeldUp)
+    if (!request.pause())
+        requestMemory.refuse(0);
+    session->wait = request.isHeldUp ? ClientSession::turn : ClientSession::restOfRequest;
+    if (request.isHeldUp)
         request.deadline = 0; // from now on, the client need not hurry
     return Arrival::later;
 }

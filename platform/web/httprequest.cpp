@@ -271,12 +271,12 @@ void HttpRequestReader::readFraming(const NameValueSet &headers)
 
 // ---- The body --------------------------------------------------------------------------------------------------
 
-static void readPieces(SocketInput &input, RequestBody &body)
+static void readPieces(SocketInput &input, UnfinishedRequest &body)
 {
     input.readPieces(body.left, [&](size_t piece, const byte *bytes) { body.append(piece, bytes); });
 }
 
-void readRequestBody(SocketInput &input, uint64_t length, RequestBody &body)
+void readRequestBody(SocketInput &input, uint64_t length, UnfinishedRequest &body)
 {
     input.pass();
     body.begin(length);

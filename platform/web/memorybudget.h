@@ -6,7 +6,7 @@
 #include <utility>
 
 /// The memory that all requests, or all replies, of a node may have together. Text that waits for its client, or for
-/// its turn, goes to the disk if half of it is in use (see RequestBody and ReplyPart).
+/// its turn, goes to the disk if half of it is in use (see UnfinishedRequest and ReplyPart).
 class MemoryBudget
 {
 public:

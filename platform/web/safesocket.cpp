@@ -102,8 +102,10 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
             *count = 0;
     }
     text.clear();
-    if (!body.hasBegun)
+    if (!body.hasBegun) {
+        body.text.clear();
         body.room.set(0);
+    }
     continuationNeeded = isStatus = false;
     input->resetStatistics();
     maxBlockSize = longestBlock = std::min(maxBlockSize, largestBlock);
@@ -136,18 +138,17 @@ void CSafeSocket::setRestWait(unsigned ms) { input->keepBeginning(ms); }
 
 bool CSafeSocket::takeUnfinished(UnfinishedRequest &out)
 {
-    if (!input->takeUnfinished(out))
+    if (!input->takeUnfinished(body))
         return false;
-    out.body = std::exchange(body, {});
+    out = std::exchange(body, {});
     return true;
 }
 
 void CSafeSocket::goOnWith(UnfinishedRequest &&begun)
 {
-    begun.body.goOn(begun.bytes);
     input->goOnWith(begun);
-    begun.body.client = body.client; // it is unknown if only the beginning of the next request has arrived
-    body = std::move(begun.body);
+    begun.client = body.client; // it is unknown if only the beginning of the next request has arrived
+    body = std::move(begun);
 }
 
 void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize)
@@ -374,8 +375,11 @@ std::unique_ptr<UnsentReply> CSafeSocket::takeUnsent(UnfinishedRequest &next)
     LockScope block(crit);
     if (broken)
         endUnsent();
-    if (unsent && next.isEmpty()) // otherwise the next request has begun, and waits for "100 Continue"
-        next.bytes = input->takeRest();
+    if (unsent && !next.numOthers) { // otherwise the next request has begun, and waits for "100 Continue"
+        next.client = body.client;
+        next.addOthers(input->takeRest());
+        next.pause();
+    }
     return std::move(unsent);
 }
 

@@ -21,7 +21,7 @@
 #include "platform/threads/lock.h"
 #include "platform/threads/sharedcount.h"
 #include "platform/web/httphelper.h"
-#include "platform/web/requestbody.h"
+#include "platform/web/unfinishedrequest.h"
 #include "platform/web/unsentreply.h"
 
 #include <atomic>
@@ -219,7 +219,7 @@ private:
     std::atomic<const std::string_view *> skipped{nullptr};
     // Only the reading thread uses these.
     bool hasUnreadRequest = false; // a request was refused without reading all of it
-    RequestBody body;              // of the current request
+    UnfinishedRequest body;              // of the current request
     unsigned longestBlock = 0;
     KnownFields ownFields, &knownFields;
     OwnCount sentBytes, writes, writeNs; // used by the sending thread

@@ -2,7 +2,7 @@
 #include "platform/core/clock.h"
 #include "platform/core/error.h"
 #include "platform/io/socket.h"
-#include "platform/web/requestbody.h"
+#include "platform/web/unfinishedrequest.h"
 
 #include <cstring>
 
@@ -48,21 +48,22 @@ bool SocketInput::takeUnfinished(UnfinishedRequest &out) const
     if (!isKept || (!headLength && filled == kept))
         return false;
     const char *all = reinterpret_cast<const char *>(buffer.get());
-    out.bytes = head.empty() ? std::string(all + start, headLength) : head;
-    out.bytes.append(all + kept, filled - kept);
+    out.addOthers(head.empty() ? std::string_view(all + start, headLength) : head);
+    out.addOthers({all + kept, filled - kept});
     out.firstWait = firstWait;
     out.deadline = deadline;
     return true;
 }
 
-void SocketInput::goOnWith(const UnfinishedRequest &begun)
+void SocketInput::goOnWith(UnfinishedRequest &begun)
 {
-    REQUIRE(begun.bytes.size() <= room);
-    filled = begun.bytes.size();
-    memcpy(buffer.get(), begun.bytes.data(), filled);
+    const std::string others = begun.goOn();
+    REQUIRE(others.size() <= room);
+    filled = others.size();
+    memcpy(buffer.get(), others.data(), filled);
     firstWait = begun.firstWait;
     deadline = begun.deadline;
-    begunBytes = begun.firstWait ? begun.size()
+    begunBytes = begun.firstWait ? filled + begun.length()
                                  : 0; // otherwise these bytes belong to the next message, which nobody waits for yet
 }
 

@@ -12,7 +12,7 @@
 #include <utility>
 
 class ISocket;
-struct UnfinishedRequest;
+class UnfinishedRequest;
 
 /// Reads what a peer sends, with a time limit for each message.
 ///
@@ -44,7 +44,7 @@ public:
         kept = used;
     }
     bool takeUnfinished(UnfinishedRequest &out) const; ///< after that time-out; false: there is none
-    void goOnWith(const UnfinishedRequest &begun);     // call it first
+    void goOnWith(UnfinishedRequest &begun);           // call it first
     /// Returns false if the connection was closed before the first byte. The rest of the message has to arrive within
     /// `restMs`, plus 100 ms for each KiB that has arrived. A silent peer never gets more than `restMs`, whatever
     /// length it announced.

@@ -612,7 +612,7 @@ TEST_F(HttpTest, AClientStaysTheSameAfterAReplyThatItTookSlowly)
     const uint64_t known = server->queryClient();
     EXPECT_NE(known, 0u);
     UnfinishedRequest next;
-    next.bytes = "GET / HTTP/1.0\r\n\r\n";
+    next.addOthers("GET / HTTP/1.0\r\n\r\n");
     server->goOnWith(std::move(next));
     HttpHelper helper;
     ASSERT_TRUE(read(&helper));
@@ -633,7 +633,7 @@ TEST_F(HttpTest, HalfARequestStaysThoughItsClientHasNotTakenAllThatWasSent)
     UnfinishedRequest next;
     ASSERT_TRUE(server->takeUnfinished(next));
     EXPECT_TRUE(server->takeUnsent(next));
-    EXPECT_TRUE(next.bytes.starts_with("POST /any ")) << next.bytes;
+    EXPECT_THAT(next.goOn(), testing::StartsWith("POST /any "));
 }
 
 // The body is longer than the room for a head, so it moves on from socket to socket as it comes.
@@ -672,7 +672,7 @@ TEST_F(HttpTest, OtherSocketsGoOnWithALongBody)
                 SocketTimeout);
             UnfinishedRequest unfinished;
             ASSERT_TRUE(server->takeUnfinished(unfinished));
-            EXPECT_LT(unfinished.bytes.size(), 200u);
+            EXPECT_LT(unfinished.numOthers, 200u);
             server.take(new CSafeSocket(linked(server->querySocket())));
             server->goOnWith(std::move(unfinished));
             numSockets++;

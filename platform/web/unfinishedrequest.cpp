@@ -1,4 +1,4 @@
-#include "platform/web/requestbody.h"
+#include "platform/web/unfinishedrequest.h"
 #include "platform/core/atend.h"
 #include "platform/io/socket.h"
 #include "platform/observe/keepgoing.h"
@@ -19,18 +19,16 @@ template <class F> static bool useDisk(F use)
     return true;
 }
 
-bool RequestBody::begin(uint64_t length)
+bool UnfinishedRequest::begin(uint64_t length)
 {
-    isHeldUp = false;
     if (hasBegun)
         return false;
-    text.clear();
     hasBegun = true;
     expect(length);
     return true;
 }
 
-void RequestBody::expect(uint64_t bytes)
+void UnfinishedRequest::expect(uint64_t bytes)
 {
     left = bytes;
     const uint64_t steps = (length() + left) / longLength; // there may be very many chunks
@@ -38,7 +36,7 @@ void RequestBody::expect(uint64_t bytes)
         requestMemory.refuse(length() + left);
 }
 
-bool RequestBody::reserve(uint64_t bytes)
+bool UnfinishedRequest::reserve(uint64_t bytes)
 {
     if (disk)
         return disk->reserve(bytes);
@@ -51,7 +49,7 @@ bool RequestBody::reserve(uint64_t bytes)
     return true;
 }
 
-void RequestBody::append(size_t length, const byte *bytes)
+void UnfinishedRequest::append(size_t length, const byte *bytes)
 {
     if (disk && text.length() >= longLength && !moveToDisk())
         holdUp();
@@ -61,7 +59,7 @@ void RequestBody::append(size_t length, const byte *bytes)
     left -= length;
 }
 
-bool RequestBody::moveToDisk()
+bool UnfinishedRequest::moveToDisk()
 {
     try {
         if (!useDisk([&] { disk->append(text.length(), text.text()); }))
@@ -77,13 +75,13 @@ bool RequestBody::moveToDisk()
 
 /// A tree takes about as much memory as its text, or twice as much if it has short values. If it needs more, it gets
 /// that only if it is free.
-bool RequestBody::reserveRun()
+bool UnfinishedRequest::reserveRun()
 {
     const uint64_t limit = requestMemory.queryLimit();
     return room.reserve(std::min(3 * length(), limit / 2), limit); // those that arrive may have the other half
 }
 
-void RequestBody::complete()
+void UnfinishedRequest::complete()
 {
     if (length() >= longLength && !reserveRun())
         holdUp();
@@ -98,39 +96,39 @@ void RequestBody::complete()
     hasBegun = false;
 }
 
-void RequestBody::pause(std::string &others)
+void UnfinishedRequest::addOthers(std::string_view bytes)
 {
-    constexpr size_t little = 0x1000;
-    if (text.length() + others.size() < little)
-        return;
-    if (!reserve(length() + left + others.size()) && !hasBegun)
-        requestMemory.refuse(0);
-    if (!disk)
-        return;
-    const unsigned before = text.length();
-    text.append(others.size(), others.data());
-    if (moveToDisk()) {
-        othersOnDisk = others.size();
-        others = {};
-    } else {
-        text.setLength(before);
-        isHeldUp = true;
+    text.append(bytes.size(), bytes.data());
+    numOthers += bytes.size();
+}
+
+std::string UnfinishedRequest::goOn()
+{
+    isHeldUp = false;
+    if (text.length() < numOthers) { // they are on the disk
+        disk->cut(disk->length() - numOthers);
+        disk->read(disk->length(), numOthers, text);
     }
+    const unsigned before = text.length() - unsigned(numOthers);
+    std::string others(text.text() + before, std::exchange(numOthers, 0));
+    text.setLength(before);
+    return others;
 }
 
-void RequestBody::goOn(std::string &others)
+bool UnfinishedRequest::pause()
 {
-    if (!othersOnDisk)
-        return;
-    StringBuffer read;
-    disk->cut(disk->length() - othersOnDisk);
-    disk->read(disk->length(), std::exchange(othersOnDisk, 0), read);
-    others.assign(read.text(), read.length());
+    constexpr unsigned little = 0x1000;
+    if (text.length() < little)
+        return true;
+    const bool hasRoom = reserve(length() + left);
+    if (disk && !moveToDisk())
+        isHeldUp = true;
+    return hasRoom || hasBegun;
 }
 
-bool RequestBody::mayGoOn() { return numAtDisk < mostAtDisk && (left || reserveRun()); }
+bool UnfinishedRequest::mayGoOn() { return numAtDisk < mostAtDisk && (left || reserveRun()); }
 
-void RequestBody::holdUp()
+void UnfinishedRequest::holdUp()
 {
     isHeldUp = true;
     throw makeSocketError(SocketTimeout, "The request has to wait for memory or for the disk");
