@@ -106,10 +106,7 @@ void HttpReply::endMember(bool keep)
 /// Moves the text to the finished parts. The next part can then be added without being copied.
 void HttpReply::keepText()
 {
-    const unsigned length = text.length();
-    MemoryBuffer part;
-    part.takeOver(length, text.detach());
-    full.emplace_back(std::move(part), disk);
+    full.emplace_back(std::move(text), disk);
 }
 
 uint64_t HttpReply::length() const

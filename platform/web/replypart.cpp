@@ -1,10 +1,10 @@
 #include "platform/web/replypart.h"
 #include "platform/observe/keepgoing.h"
 
-ReplyPart::ReplyPart(MemoryBuffer &&taken, ReplyDisk &itsDisk) : bytes(std::move(taken)), size(bytes.length())
+ReplyPart::ReplyPart(StringBuffer &&taken, ReplyDisk &itsDisk) : bytes(std::move(taken)), size(bytes.length())
 {
     constexpr size32_t worthWriting = 0x4000;
-    replyMemory.add(size);
+    room.reserve(size, UINT64_MAX);
     if (size >= worthWriting && replyMemory.queryUsed() > replyMemory.queryLimit() / 2)
         moveTo(itsDisk);
 }
@@ -19,7 +19,7 @@ void ReplyPart::moveTo(ReplyDisk &itsDisk)
             text.take(new DiskText(itsDisk.client));
         if (!text->reserve(text->length() + size))
             return;
-        text->append(size, bytes.toByteArray());
+        text->append(size, bytes.text());
     } catch (...) {
         logCaught("A part of a long reply could not be written to the disk");
         return;
@@ -27,28 +27,20 @@ void ReplyPart::moveTo(ReplyDisk &itsDisk)
     disk = text;
     offset = disk->length() - size;
     bytes = {};
-    replyMemory.add(0 - uint64_t(size));
+    room.set(0);
 }
 
-const char *ReplyPart::read(size32_t from, size32_t length, StringBuffer &room) const
+const char *ReplyPart::read(size32_t from, size32_t length, StringBuffer &copy) const
 {
     if (!disk)
-        return reinterpret_cast<const char *>(bytes.toByteArray()) + from;
-    room.clear();
-    disk->read(offset + from, length, room);
-    return room.text();
+        return bytes.text() + from;
+    copy.clear();
+    disk->read(offset + from, length, copy);
+    return copy.text();
 }
 
 void ReplyPart::appendTo(StringBuffer &out, size32_t from) const
 {
-    StringBuffer room;
-    out.append(size - from, read(from, size - from, room));
-}
-
-void ReplyPart::swap(ReplyPart &other)
-{
-    bytes.swap(other.bytes);
-    std::swap(disk, other.disk);
-    std::swap(offset, other.offset);
-    std::swap(size, other.size);
+    StringBuffer copy;
+    out.append(size - from, read(from, size - from, copy));
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "platform/core/buffer.h"
 #include "platform/web/disktext.h"
 #include "platform/web/memorybudget.h"
 
@@ -16,27 +15,20 @@ struct ReplyDisk
 class ReplyPart
 {
 public:
-    ReplyPart(MemoryBuffer &&taken, ReplyDisk &itsDisk);
-    ReplyPart(ReplyPart &&other) noexcept { swap(other); }
-    ReplyPart &operator=(ReplyPart &&other) noexcept
-    {
-        swap(other);
-        return *this;
-    }
-    ~ReplyPart() { replyMemory.add(0 - uint64_t(bytes.length())); }
+    ReplyPart(StringBuffer &&taken, ReplyDisk &itsDisk);
 
     size32_t length() const { return size; }
     void cut(size32_t length) { size = length; }
-    /// Returns the bytes from there on. `room` may get them.
-    const char *read(size32_t from, size32_t length, StringBuffer &room) const;
+    /// Returns the bytes from there on. `copy` may get them.
+    const char *read(size32_t from, size32_t length, StringBuffer &copy) const;
     void appendTo(StringBuffer &out, size32_t from = 0) const;
 
 private:
     void moveTo(ReplyDisk &itsDisk);
-    void swap(ReplyPart &other);
 
-    MemoryBuffer bytes;    // empty: they are on the disk
+    StringBuffer bytes; // empty: they are on the disk
+    MemoryRoom room{replyMemory};
     Linked<DiskText> disk; // null: they are in memory
     uint64_t offset = 0;
-    size32_t size = 0;
+    size32_t size;
 };

@@ -329,7 +329,7 @@ void CSafeSocket::endUnsent()
 void CSafeSocket::keep(size_t length, const void *data)
 {
     beginUnsent();
-    unsent->add(ReplyPart(MemoryBuffer(length, data), disk));
+    unsent->add(ReplyPart(StringBuffer(length, static_cast<const char *>(data)), disk));
     waitForReader();
 }
 
@@ -568,10 +568,7 @@ void CSafeSocket::sendLong(StringBuffer &first)
     const uint64_t before = unsent->size();
     uint64_t length = 0;
     try {
-        MemoryBuffer head;
-        const unsigned headLength = first.length();
-        head.takeOver(headLength, first.detach());
-        unsent->add(ReplyPart(std::move(head), disk));
+        unsent->add(ReplyPart(std::move(first), disk));
         for (ReplyPart &part : parts)
             unsent->add(std::move(part));
         length = unsent->size() - before;

@@ -477,7 +477,7 @@ TEST_F(HttpTest, RequestArrays)
     try { // a member that fails half way leaves nothing
         ReplyMemberScope member(*server);
         server->write("half", 4);
-        server->write(ReplyPart(MemoryBuffer(100000, std::string(100000, 'x').data()), disk)); // too long to be copied
+        server->write(ReplyPart(StringBuffer(100000, std::string(100000, 'x').data()), disk)); // too long to be copied
         throw 1;
     } catch (int) {
     }
