@@ -68,7 +68,7 @@ StringBuffer &HttpReply::startMember(TextMarkupFormat memberMarkup, bool isError
 {
     static constexpr unsigned longest = 0x10000; // a longer text is not extended, because that could copy it
     if (text.length() >= longest)
-        keepText();
+        full.emplace_back(std::move(text), disk);
     text.ensureCapacity(firstRoom);
     text.append(std::exchange(closing, ""));
     if (!isArray && memberMarkup != MarkupFmt_Unknown)
@@ -103,12 +103,6 @@ void HttpReply::endMember(bool keep)
     }
 }
 
-/// Moves the text to the finished parts. The next part can then be added without being copied.
-void HttpReply::keepText()
-{
-    full.emplace_back(std::move(text), disk);
-}
-
 uint64_t HttpReply::length() const
 {
     uint64_t sum = text.length();
@@ -135,7 +129,7 @@ void HttpReply::append(ReplyPart &&taken)
 {
     prepareToAppend();
     if (!text.isEmpty())
-        keepText();
+        full.emplace_back(std::move(text), disk);
     full.push_back(std::move(taken));
 }
 
@@ -284,7 +278,7 @@ uint64_t HttpReply::end(StringBuffer &out)
 
 std::vector<ReplyPart> HttpReply::takeParts()
 {
-    keepText();
+    full.emplace_back(std::move(text), disk);
     return std::move(full);
 }
 

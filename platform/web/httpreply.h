@@ -63,7 +63,6 @@ private:
     bool isJson() const { return modeSet && sent == MarkupFmt_JSON; }
     StringBuffer encodedName() const; // returns the name of the query, encoded for the markup
     void prepareToAppend();
-    void keepText();
     uint64_t length() const;
     void clear();
     void enclose(StringBuffer &before);
