@@ -61,17 +61,9 @@ static bool dropInput(const ISocket &socket)
 }
 
 IdleClients::IdleClients(const IListenSocket *listening, unsigned keepAliveMs)
-    : watch(openOrThrow(epoll_create1(EPOLL_CLOEXEC))),
-      wakeUp(openOrThrow(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))), limitNs{keepAliveMs * nsPerMs,
-                                                                           noLimit,
-                                                                           noLimit,
-                                                                           handshakeMs * nsPerMs,
-                                                                           endMs * nsPerMs,
-                                                                           restOfRequestMs * nsPerMs,
-                                                                           turnMs * nsPerMs,
-                                                                           noLimit,
-                                                                           lockedCommandMs * nsPerMs,
-                                                                           lockedByNodeMs * nsPerMs}
+    : watch(openOrThrow(epoll_create1(EPOLL_CLOEXEC))), wakeUp(openOrThrow(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))),
+      limitNs{keepAliveMs * nsPerMs,     noLimit,          noLimit, handshakeMs * nsPerMs,     endMs * nsPerMs,
+              restOfRequestMs * nsPerMs, turnMs * nsPerMs, noLimit, lockedCommandMs * nsPerMs, lockedByNodeMs * nsPerMs}
 {
     // Neither of these marks can be the address of a session.
     if ((listening && !watchFor(whatComes, watch, listening->queryHandle(), this)) ||

@@ -67,7 +67,7 @@ public:
 
     // These may be called from any thread.
     void add(std::unique_ptr<ClientSession> session);
-    void wake() noexcept; // ends the present wait, or the next one
+    void wake() noexcept;                                                // ends the present wait, or the next one
     bool has(ClientSession::Wait first, ClientSession::Wait last) const; // clients who wait for one of these
 
     // These are for the thread that watches.

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "platform/core/buffer.h"
 #include "platform/web/httphelper.h"
 #include "platform/web/replypart.h"
 

@@ -285,8 +285,7 @@ bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, Me
     if (isTooLong)
         throwErrorf(errorClientData,
                     "The client has sent %u bytes at once, and there is no memory for so much: send less", size);
-    if (block.length() < 10 || block.toByteArray()[0] != 'D' ||
-        !memchr(block.toByteArray() + 9, 0, block.length() - 9))
+    if (block.length() < 10 || block.toByteArray()[0] != 'D' || !memchr(block.toByteArray() + 9, 0, block.length() - 9))
         throwError(errorClientData, "Malformed data block from client");
     return true;
 }
@@ -333,8 +332,8 @@ void CSafeSocket::keep(size_t length, const void *data)
     waitForReader();
 }
 
-/// Waits for the client if the run is far ahead of it. Otherwise the run should end soon, because it holds a thread, row
-/// memory and files.
+/// Waits for the client if the run is far ahead of it. Otherwise the run should end soon, because it holds a thread,
+/// row memory and files.
 void CSafeSocket::waitForReader(bool hasToArrive)
 {
     constexpr uint64_t far = 64 << 20;
@@ -343,8 +342,7 @@ void CSafeSocket::waitForReader(bool hasToArrive)
     for (unsigned ms = 0; !unsent->send(ms); ms = lookEveryMs) {
         if (areOthersWaiting && !hasToArrive && unsent->size() <= far && !replyMemory.isExceeded())
             return;
-        if (unsent->silentNs() >=
-            (areOthersWaiting && areOthersWaiting() ? silenceWhenOthersWaitNs : longestSilenceNs))
+        if (unsent->silentNs() >= (areOthersWaiting && areOthersWaiting() ? silenceWhenOthersWaitNs : longestSilenceNs))
             throw makeSocketError(SocketTimeout, "The client does not read its reply");
     }
     endUnsent();

@@ -114,8 +114,8 @@ public:
     virtual void setAbandoned(bool on) = 0;
     virtual bool isAbandoned() const = 0;
     // Any thread may call these.
-    /// Returns how long the current run has waited for an answer to askClient, minus 10 ms for each KB that has arrived.
-    /// 0: it does not wait.
+    /// Returns how long the current run has waited for an answer to askClient, minus 10 ms for each KB that has
+    /// arrived. 0: it does not wait.
     virtual uint64_t waitedForPeerNs() const = 0;
     /// Returns whether more data or the end has arrived. Only the reading thread may call it.
     virtual bool hasInput() = 0;
@@ -211,15 +211,15 @@ private:
     const void *textSource GUARDED_BY(crit) = nullptr; // the source that has the stream of text
     MemoryBuffer keptText GUARDED_BY(crit); // the text of sources that ended while another one had the stream
     std::unique_ptr<UnsentReply> unsent GUARDED_BY(crit);
-    ReplyDisk disk GUARDED_BY(crit);   // for what a native client has not taken
+    ReplyDisk disk GUARDED_BY(crit);        // for what a native client has not taken
     std::function<bool()> areOthersWaiting; // empty: writing waits for the peer
-    SharedState<bool> isBehind{false}; // there is data that was not sent
+    SharedState<bool> isBehind{false};      // there is data that was not sent
     std::atomic<bool> broken{false}, abandoned{false};
     /// What the client skips while it waits for the current reply. Null: nothing, or it was already sent.
     std::atomic<const std::string_view *> skipped{nullptr};
     // Only the reading thread uses these.
     bool hasUnreadRequest = false; // a request was refused without reading all of it
-    UnfinishedRequest body;              // of the current request
+    UnfinishedRequest body;        // of the current request
     unsigned longestBlock = 0;
     KnownFields ownFields, &knownFields;
     OwnCount sentBytes, writes, writeNs; // used by the sending thread

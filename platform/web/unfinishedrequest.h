@@ -6,7 +6,8 @@
 
 #include <string>
 
-/// What was read of a request's body. While the client is waited for, also the `others`: its head, and what was not read.
+/// What was read of a request's body. While the client is waited for, also the `others`: its head, and what was not
+/// read.
 ///
 /// A long request reserves room for what it announces, before its client sends it: memory, as long as half of that for
 /// requests is free, or else space on the disk. If there is neither, it is refused. So whoever has begun finishes.

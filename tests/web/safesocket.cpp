@@ -222,7 +222,8 @@ TEST_F(ConversationTest, StoredValuesStreamOnDemand)
     });
     EXPECT_TRUE(server->askClient("d1", 0, 5000, room, block));
     slow.join();
-    EXPECT_EQ(std::string(reinterpret_cast<const char *>(block.toByteArray()), block.length()), "D\0\0\0\0\0\0\0\0d1\0\1\0\0\0"s);
+    EXPECT_EQ(std::string(reinterpret_cast<const char *>(block.toByteArray()), block.length()),
+              "D\0\0\0\0\0\0\0\0d1\0\1\0\0\0"s);
     block.clear();
     say("\0\0\0\0"s);
     EXPECT_FALSE(server->askClient("d1", 4, 5000, room, block));
