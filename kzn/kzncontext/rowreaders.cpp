@@ -164,11 +164,8 @@ private:
     }
     bool askClient(MemoryBuffer &block)
     {
-        unsigned length = 0;
-        void *answer = nullptr;
-        if (!client->askClient(id.get(), offset, readTimeout * 1000, length, answer))
+        if (!client->askClient(id.get(), offset, readTimeout * 1000, room, block))
             return false;
-        block.takeOver(length, answer);
         const char *answeredId;
         block.skip(sizeof(char) + sizeof(offset)); // kind and offset
         block.read(answeredId);
@@ -181,7 +178,8 @@ private:
     SafeSocket *const client;
     const StringAttr id;
     const std::function<void(std::string_view)> check;
-    uint64_t offset = 0; // bytes of data received
+    uint64_t offset = 0;            // bytes of data received
+    MemoryRoom room{requestMemory}; // of the longest block
 };
 
 class InlineXmlDataReader : public WorkUnitRowReaderBase

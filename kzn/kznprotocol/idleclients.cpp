@@ -14,6 +14,7 @@
 
 static constexpr uint64_t nsPerMs = 1000000, noLimit = UINT64_MAX;
 static constexpr unsigned lockedCommandMs = 30000, lockedByNodeMs = 90000, restOfRequestMs = 30000, endMs = 2000;
+static constexpr unsigned turnMs = 10; // how often to look whether long requests can go on
 
 /// All sets of idle clients, and the clients in them. These have to leave descriptors for files and agents.
 static std::atomic<unsigned> numSets{0}, numIdle{0};
@@ -39,6 +40,10 @@ static bool watchFor(uint32_t events, int watch, int fd, void *mark, int operati
 }
 
 static constexpr uint32_t whatComes = EPOLLIN | EPOLLRDHUP;
+static uint32_t eventsFor(const ClientSession &session)
+{
+    return session.unsent ? EPOLLOUT : session.wait == ClientSession::turn ? 0 : whatComes;
+}
 
 /// Returns whether the client has left, so that no worker is needed for it.
 static bool hasLeft(const epoll_event &event, const ISocket &socket)
@@ -56,16 +61,9 @@ static bool dropInput(const ISocket &socket)
 }
 
 IdleClients::IdleClients(const IListenSocket *listening, unsigned keepAliveMs)
-    : watch(openOrThrow(epoll_create1(EPOLL_CLOEXEC))),
-      wakeUp(openOrThrow(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))), limitNs{keepAliveMs * nsPerMs,
-                                                                           noLimit,
-                                                                           noLimit,
-                                                                           handshakeMs * nsPerMs,
-                                                                           endMs * nsPerMs,
-                                                                           restOfRequestMs * nsPerMs,
-                                                                           noLimit,
-                                                                           lockedCommandMs * nsPerMs,
-                                                                           lockedByNodeMs * nsPerMs}
+    : watch(openOrThrow(epoll_create1(EPOLL_CLOEXEC))), wakeUp(openOrThrow(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))),
+      limitNs{keepAliveMs * nsPerMs,     noLimit,          noLimit, handshakeMs * nsPerMs,     endMs * nsPerMs,
+              restOfRequestMs * nsPerMs, turnMs * nsPerMs, noLimit, lockedCommandMs * nsPerMs, lockedByNodeMs * nsPerMs}
 {
     // Neither of these marks can be the address of a session.
     if ((listening && !watchFor(whatComes, watch, listening->queryHandle(), this)) ||
@@ -103,7 +101,7 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
         endsSooner = list.empty() && limitNs[wait] != noLimit && added.since + limitNs[wait] < wakesAt;
         added.place = list.insert(list.end(), std::move(session));
         ++numIdle;
-        isWatched = fd >= 0 && watchFor(added.unsent ? EPOLLOUT : whatComes, watch, fd, &added);
+        isWatched = fd >= 0 && watchFor(eventsFor(added), watch, fd, &added);
         if (!isWatched)
             session = takeOut(added);
     }
@@ -163,13 +161,14 @@ bool IdleClients::wait(unsigned ms, Sessions &ready)
                 ready.push_back(std::move(session));
         }
     }
-    endExpired();
+    endExpired(ready);
     while (hasTooMany() && endSome()) {
     }
     return wantsToConnect;
 }
 
-void IdleClients::endExpired()
+/// Clients that wait for their turn go on, one after another.
+void IdleClients::endExpired(Sessions &ready)
 {
     for (unsigned wait = 0; wait < ClientSession::numWaits; ++wait) {
         for (;;) {
@@ -178,22 +177,22 @@ void IdleClients::endExpired()
             if (limitNs[wait] == noLimit || lists[wait].empty() ||
                 nsTick() - lists[wait].front()->since < limitNs[wait])
                 break;
-            expired = takeOut(*lists[wait].front());
+            ClientSession &first = *lists[wait].front();
+            if (wait == ClientSession::turn && !first.unfinished.mayGoOn()) {
+                first.since = nsTick();
+                break;
+            }
+            expired = takeOut(first);
+            if (wait == ClientSession::turn)
+                ready.push_back(std::move(expired));
         }
     }
 }
 
-bool IdleClients::hasUnanswered() const
+bool IdleClients::has(ClientSession::Wait first, ClientSession::Wait last) const
 {
     LockScope block(crit);
-    return !lists[ClientSession::firstRequest].empty() || !lists[ClientSession::restOfRequest].empty() ||
-           !lists[ClientSession::handshake].empty() || !lists[ClientSession::ending].empty();
-}
-
-bool IdleClients::hasUnsent() const
-{
-    LockScope block(crit);
-    return !lists[ClientSession::roomForReply].empty();
+    return std::any_of(lists + first, lists + last + 1, [](const List &list) { return !list.empty(); });
 }
 
 /// A set with no more than its share keeps all of its clients, whatever comes to the others.

@@ -23,6 +23,7 @@ struct ClientSession
         handshake,
         ending, // the client has its last reply, and may still send something, which is dropped
         restOfRequest,
+        turn,         // nothing: its long request waits for memory, or for the disk
         roomForReply, // as long as `unsent` exists, whatever comes after it
         lockedCommand,
         lockedByNode, // the command comes through another node, whose own wait has to end first
@@ -34,8 +35,6 @@ struct ClientSession
     ITlsSocket *opening = nullptr;         // the socket during the TLS handshake
     uint64_t openUntil = 0;                // when the handshake has to be done; ns tick
     UnfinishedRequest unfinished;          // empty: no request has begun
-    MemoryRoom room{requestMemory};        // the memory that its body holds
-    MemoryRoom roomOfRest{requestMemory};  // and what else has arrived
     std::unique_ptr<UnsentReply> unsent;   // null: the client has received the whole reply
     bool isLast = false;                   // the connection ends after the unsent reply
     unsigned requestsLeft = 0;             // that an HTTP client may still send on this connection
@@ -68,13 +67,12 @@ public:
 
     // These may be called from any thread.
     void add(std::unique_ptr<ClientSession> session);
-    void wake() noexcept;       // ends the present wait, or the next one
-    bool hasUnanswered() const; // clients that wait for their first answer, are in the middle of a request, or end
-    bool hasUnsent() const;     // clients that have not taken all of a reply
+    void wake() noexcept;                                                // ends the present wait, or the next one
+    bool has(ClientSession::Wait first, ClientSession::Wait last) const; // clients who wait for one of these
 
     // These are for the thread that watches.
     /// Waits for at most `ms`, and takes out the sessions whose clients have sent something, can take more, or have
-    /// left. Ends sessions whose time is over. Returns true if a new client wants to connect.
+    /// left, or who have their turn. Ends sessions whose time is over. Returns true if a new client wants to connect.
     bool wait(unsigned ms, Sessions &ready);
     /// Ends some sessions to make room for others: those whose clients have been silent longest, and have most
     /// sessions. So a client with many connections cannot take those of others. Silence within a request counts little,
@@ -90,7 +88,7 @@ private:
 
     unsigned msToNextEnd(unsigned ms);
     std::unique_ptr<ClientSession> takeOut(ClientSession &session) NEEDS_LOCK(crit);
-    void endExpired();
+    void endExpired(Sessions &ready);
     bool hasTooMany() const;
 
     const int watch, wakeUp; // file descriptors

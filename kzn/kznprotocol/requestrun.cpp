@@ -262,8 +262,10 @@ void RequestRun::runControl()
 /// Reserves memory for the request's tree. The tree takes many times the memory of its text, and takes long to make.
 void RequestRun::holdMemory(size_t bytes)
 {
-    source.http.memory().add(bytes);
-    if (socketCheckInterval && client && client->isAbandoned())
+    if (!client)
+        return;
+    client->requestRoom().add(bytes);
+    if (socketCheckInterval && client->isAbandoned())
         throwError(errorClientClosed, "Client socket closed");
 }
 

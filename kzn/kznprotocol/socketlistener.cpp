@@ -1,7 +1,6 @@
 #include "kzn/kznprotocol/socketlistener.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kznprotocol/socketworker.h"
-#include "platform/rowmem/rowmem.h"
 #include "platform/threads/carry.h"
 #include "platform/udp/topology.h"
 
@@ -12,8 +11,7 @@
 static constexpr unsigned spareThreads = 5; // used to tell clients that all other threads are busy
 static constexpr unsigned pauseAfterErrorMs = 100;
 static constexpr unsigned waitForWorkerMs = 50;
-static constexpr unsigned roomEveryMs = 50;     // how often to make room while clients wait for a worker
-static constexpr unsigned heldUpEveryMs = 10;   // how often to look whether long requests can go on
+static constexpr unsigned roomEveryMs = 50;     // how often to look for a free worker while clients wait
 static constexpr unsigned lookEveryMs = 200;    // how often to check whether the clients of long runs are still there
 static constexpr unsigned finishReplyMs = 5000; // time for running requests and their replies when the listener stops
 static constexpr uint64_t silentReaderNs = 300 * 1000000000ull; // how long a client may read nothing of its reply
@@ -87,22 +85,22 @@ bool ProtocolSocketListener::hasAnsweredLast()
         refusingSince = nsTick();
     }
     const uint64_t refusingNs = nsTick() - refusingSince;
+    const bool areHeldUp = idle->has(ClientSession::turn, ClientSession::turn);
     if (refusingNs > (areHeldUp ? finishReplyMs * nsPerMs : longestNs))
         return true;
     // Check the workers first, because they may return a client to `idle`.
-    const bool hasClients = numServing || hasWaitingClients() || areHeldUp || !ready.empty() || idle->hasUnanswered();
+    const bool hasClients = numServing || hasWaitingClients() || !ready.empty() ||
+                            idle->has(ClientSession::firstRequest, ClientSession::turn);
     return refusingNs > arriveNs && !hasClients && !socket->hasCaller();
 }
 
 void ProtocolSocketListener::serveClients()
 {
     constexpr unsigned lastRoundsMs = 5;
-    const unsigned patienceMs = !ready.empty()                       ? 0 // some are left over from a round that failed
-                                : isStopping                         ? lastRoundsMs
-                                : areHeldUp                          ? heldUpEveryMs
-                                : hasWaitingClients()                ? roomEveryMs
-                                : numServing || reading->hasUnsent() ? lookEveryMs
-                                                                     : WAIT_FOREVER;
+    const unsigned patienceMs = !ready.empty()        ? 0 // some are left over from a round that failed
+                                : isStopping          ? lastRoundsMs
+                                : hasWaitingClients() ? roomEveryMs
+                                                      : WAIT_FOREVER;
     bool wantsToConnect = idle->wait(patienceMs, ready);
     size_t mostNew = 1; // as many as others were served, because each of these may have taken long
     for (; !ready.empty(); ++mostNew) {
@@ -113,10 +111,7 @@ void ProtocolSocketListener::serveClients()
     while (wantsToConnect && mostNew--)
         wantsToConnect = acceptNext();
     if (hasWaitingClients())
-        makeRoom();
-    else if (areHeldUp)
-        goOnWithHeldUp();
-    lookForClients();
+        serveNextWaiting();
 }
 
 /// Returns false if nobody wants to connect.
@@ -145,9 +140,11 @@ bool ProtocolSocketListener::acceptNext()
 
 void ProtocolSocketListener::threadmain()
 {
-    while (!haveWorkersEnded || reading->hasUnsent()) {
+    while (!haveWorkersEnded || reading->has(ClientSession::roomForReply, ClientSession::roomForReply)) {
         try {
-            reading->wait(WAIT_FOREVER, canRead);
+            reading->wait(lookEveryMs, canRead);
+            if (running)
+                lookForClients();
             while (!canRead.empty()) {
                 std::unique_ptr<ClientSession> session = std::move(canRead.front());
                 canRead.pop_front();
@@ -178,16 +175,6 @@ void ProtocolSocketListener::sendRest(std::unique_ptr<ClientSession> session)
         serve(std::move(session));
 }
 
-// ---- Workers ---------------------------------------------------------------------------------------------------
-
-bool ProtocolSocketListener::isEnding() const { return isStopping || isLeaving; }
-
-bool ProtocolSocketListener::areRunsNeeded()
-{
-    constexpr unsigned muchRowMemory = 50; // percent
-    return !areMostFree() || isEnding() || quirnmem::getHeapPercentAllocated() >= muchRowMemory;
-}
-
 void ProtocolSocketListener::lookForClients()
 {
     const uint64_t now = nsTick();
@@ -203,11 +190,20 @@ void ProtocolSocketListener::lookForClients()
     });
 }
 
+// ---- Workers ---------------------------------------------------------------------------------------------------
+
+bool ProtocolSocketListener::isEnding() const { return isStopping || isLeaving; }
+
+bool ProtocolSocketListener::hasFreeWorker() const
+{
+    return numServing < sink->getPoolSize() + spareThreads + sink->getLentPlaces();
+}
+
 void ProtocolSocketListener::serve(std::unique_ptr<ClientSession> session)
 {
     {
         LockScope block(crit);
-        if (numServing >= sink->getPoolSize() + spareThreads + sink->getLentPlaces()) {
+        if (!hasFreeWorker()) {
             waiting.add(std::move(session));
             noteWaiting();
             return;
@@ -228,41 +224,14 @@ void ProtocolSocketListener::serve(std::unique_ptr<ClientSession> session)
     }
 }
 
-/// Returns null if the next one has to wait on.
-std::unique_ptr<ClientSession> ProtocolSocketListener::takeHeldUp()
-{
-    std::unique_ptr<ClientSession> next;
-    if (heldUp.size() && heldUp.queryNext().unfinished.body.mayGoOn(heldUp.queryNext().room))
-        next = heldUp.takeNext();
-    noteWaiting();
-    return next;
-}
-
-void ProtocolSocketListener::goOnWithHeldUp()
-{
-    for (;;) {
-        std::unique_ptr<ClientSession> next;
-        {
-            LockScope block(crit);
-            next = takeHeldUp();
-        }
-        if (!next)
-            return;
-        serve(std::move(next));
-    }
-}
-
-/// Long requests that were held up have their turn if nobody else waits, and every eighth one.
 std::unique_ptr<ClientSession> ProtocolSocketListener::nextSession()
 {
     LockScope block(crit);
-    std::unique_ptr<ClientSession> next;
-    if (!waiting.size() || ++turns % 8 == 0)
-        next = takeHeldUp();
-    if (!next && waiting.size())
-        next = waiting.takeNext();
-    if (!next)
+    if (!waiting.size()) {
         --numServing;
+        return {};
+    }
+    std::unique_ptr<ClientSession> next = waiting.takeNext();
     noteWaiting();
     return next;
 }
@@ -271,57 +240,23 @@ void ProtocolSocketListener::waitForClient(std::unique_ptr<ClientSession> sessio
 {
     if (session->unsent)
         reading->add(std::move(session));
-    else if (session->unfinished.body.isHeldUp)
-        holdUp(std::move(session));
     else if (running)
         idle->add(std::move(session));
 }
 
-void ProtocolSocketListener::holdUp(std::unique_ptr<ClientSession> session)
+/// There may be more workers, or threads, than before.
+void ProtocolSocketListener::serveNextWaiting()
 {
+    std::unique_ptr<ClientSession> next;
     {
         LockScope block(crit);
-        heldUp.add(std::move(session));
-        noteWaiting();
-    }
-    idle->wake();
-}
-
-/// Ends connections whose clients make a worker wait, as many as there are clients waiting for a worker. Those that
-/// have stalled longest come first. The more clients wait, the less patience each connection gets.
-void ProtocolSocketListener::makeRoom()
-{
-    const uint64_t now = nsTick();
-    if (now - lastRoomMade < roomEveryMs * 1000000ull)
-        return;
-    lastRoomMade = now;
-    constexpr unsigned longestMs = 1000, shortestMs = 250; // a lost packet takes some 200 ms to be sent again
-    size_t wanted, workers;
-    std::unique_ptr<ClientSession> next; // set if there are more workers, or threads, than before
-    {
-        LockScope block(crit);
-        wanted = waiting.size();
-        workers = numServing;
-        if (wanted && workers < sink->getPoolSize() + spareThreads + sink->getLentPlaces()) {
+        if (waiting.size() && hasFreeWorker()) {
             next = waiting.takeNext();
             noteWaiting();
         }
     }
     if (next)
-        return serve(std::move(next));
-    if (!wanted) // a worker has just taken the last client
-        return;
-    const uint64_t patienceNs = std::clamp<size_t>(longestMs * workers / wanted, shortestMs, longestMs) * 1000000ull;
-    std::vector<std::pair<uint64_t, Linked<IPooledThread>>> stalled;
-    pool->forEachRunning([&](IPooledThread &worker) {
-        const uint64_t ns = static_cast<QuirnSocketWorker &>(worker).stalledNs();
-        if (ns >= patienceNs)
-            stalled.emplace_back(ns, &worker);
-        return true;
-    });
-    std::sort(stalled.begin(), stalled.end(), [](auto &left, auto &right) { return left.first > right.first; });
-    for (size_t i = 0; i < stalled.size() && wanted; ++i)
-        wanted -= static_cast<QuirnSocketWorker &>(*stalled[i].second).endStalled(patienceNs);
+        serve(std::move(next));
 }
 
 IPooledThread *ProtocolSocketListener::createNew() { return new QuirnSocketWorker(*this); }
@@ -355,25 +290,22 @@ bool ProtocolSocketListener::stop()
     {
         LockScope block(crit);
         waiting.clear();
-        heldUp.clear();
         noteWaiting();
     }
     constexpr unsigned roundMs = 100, msBetweenLines = 10000, leastPerSecond = 100000;
     constexpr uint64_t nsPerMs = 1000000;
     unsigned nextLineMs = finishReplyMs;
     for (const ElapsedTimer stopping; !haveAllEnded(roundMs);) {
-        const bool isDue = stopping.elapsedMs() >= finishReplyMs, isLogged = stopping.elapsedMs() >= nextLineMs;
+        const bool isDue = stopping.elapsedMs() >= finishReplyMs;
         if (isDue)
             isEndDue = true;
-        if (isLogged)
-            nextLineMs += msBetweenLines;
         UnsentReply::lookAtClients(finishReplyMs * nsPerMs, isDue ? leastPerSecond : 0);
-        pool->forEachRunning([isDue, isLogged](IPooledThread &running) {
-            auto &worker = static_cast<QuirnSocketWorker &>(running);
-            if (isDue)
-                worker.endStalled(0);
-            if (isLogged)
-                worker.logQuery();
+        if (stopping.elapsedMs() < nextLineMs)
+            continue;
+        nextLineMs += msBetweenLines;
+        pool->forEachRunning([](IPooledThread &worker) {
+            worker.stop(); // it may have asked its client for data
+            static_cast<QuirnSocketWorker &>(worker).logQuery();
             return true;
         });
     }

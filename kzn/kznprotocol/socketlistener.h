@@ -48,9 +48,6 @@ public:
     /// Returns the next client for a worker that has finished with one. Null: there is none, and the worker is free.
     std::unique_ptr<ClientSession> nextSession();
     void waitForClient(std::unique_ptr<ClientSession> session); ///< until it sends something, or reads on
-    /// Returns whether other requests need, or will soon need, the threads and row memory of runs whose clients read
-    /// slowly.
-    bool areRunsNeeded();
     IZorvNativeProtocolMsgSink &nativeSink() const { return *sink; }
     ITlsContext *querySecureContext() const { return secureContext.get(); } ///< null: connections are not encrypted
     const ProtocolSettings &settings; // of the plug-in, which outlives its listeners
@@ -64,15 +61,9 @@ private:
     bool hasAnsweredLast();
     bool areMostFree() const { return numServing < sink->getPoolSize() / 2; }
     void serve(std::unique_ptr<ClientSession> session);
-    void noteWaiting() NEEDS_LOCK(crit)
-    {
-        isCrowded = waiting.size() != 0;
-        areHeldUp = heldUp.size() != 0;
-    }
-    std::unique_ptr<ClientSession> takeHeldUp() NEEDS_LOCK(crit);
-    void holdUp(std::unique_ptr<ClientSession> session);
-    void goOnWithHeldUp();
-    void makeRoom();
+    void noteWaiting() NEEDS_LOCK(crit) { isCrowded = waiting.size() != 0; }
+    bool hasFreeWorker() const;
+    void serveNextWaiting();
     void lookForClients();
     bool haveAllEnded(unsigned ms);
 
@@ -85,19 +76,18 @@ private:
     std::unique_ptr<IdleClients> idle, reading; // `reading` have not taken all of their replies
     Owned<ThreadPool> pool;
     std::atomic<bool> running{false}, isStopping{false}, haveWorkersEnded{false};
-    IdleClients::Sessions canRead; // for the sender: clients of `reading` that can take more
     CThreadedPersistent sender{"QuirnReplies", this};
 
+    // Only the sender uses these.
+    IdleClients::Sessions canRead; // clients of `reading` that can take more
+    uint64_t lastLook = 0;         // ns tick
+
     // Only the listener's thread uses these.
-    uint64_t refusingSince = 0;              // ns tick; 0: not yet
-    IdleClients::Sessions ready;             // clients that have sent something, and are about to be served
-    uint64_t lastRoomMade = 0, lastLook = 0; // ns ticks
+    uint64_t refusingSince = 0;  // ns tick; 0: not yet
+    IdleClients::Sessions ready; // clients that have sent something, and are about to be served
 
     Mutex crit;
     WaitingClients waiting GUARDED_BY(crit); // empty unless all workers are taken
     std::atomic<unsigned> numServing{0};     // workers with a client; only changed under the lock
     std::atomic<bool> isCrowded{false};      // clients wait for a worker
-    WaitingClients heldUp GUARDED_BY(crit);  // clients whose long requests wait for memory, or for the disk
-    std::atomic<bool> areHeldUp{false};
-    unsigned turns GUARDED_BY(crit) = 0; // that clients have had, while others waited
 };

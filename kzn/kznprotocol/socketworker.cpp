@@ -44,11 +44,9 @@ void QuirnSocketWorker::serveClient()
     }
     session->isOpen = true;
     Owned<SafeSocket> served(new CSafeSocket(session->socket.getLink(), &session->fields));
-    served->keepUnsent([this] { return listener.areRunsNeeded(); });
-    if (!session->unfinished.bytes.empty()) {
+    served->keepUnsent([this] { return listener.hasWaitingClients(); });
+    if (session->unfinished.numOthers)
         served->goOnWith(std::exchange(session->unfinished, {}));
-        session->roomOfRest.set(0);
-    }
     const auto setClient = [this](SafeSocket *newClient) {
         LockScope block(clientCrit);
         client = newClient;
@@ -105,30 +103,14 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::openSecurely(ITlsContext &context)
 
 // ---- From the listener -----------------------------------------------------------------------------------------
 
-/// A request that is not complete would hold up the shutdown, so it is dropped. A complete one is answered.
+/// A run that has asked its client for data would hold up the shutdown, so it ends. Others are answered.
 bool QuirnSocketWorker::stop()
 {
     LockScope block(clientCrit);
-    if (client && client->isReceiving())
+    if (client && client->waitedForPeerNs())
         client->querySocket()->shutdown();
     else if (client)
         return ProtocolQueryWorker::stop();
-    return true;
-}
-
-uint64_t QuirnSocketWorker::stalledNs()
-{
-    LockScope block(clientCrit);
-    return client && client->isReceiving() ? client->waitedForPeerNs() : 0;
-}
-
-bool QuirnSocketWorker::endStalled(uint64_t ns)
-{
-    LockScope block(clientCrit);
-    const uint64_t stalled = stalledNs();
-    if (!stalled || stalled < ns) // the client has continued meanwhile
-        return false;
-    client->querySocket()->shutdown();
     return true;
 }
 
@@ -144,13 +126,20 @@ void QuirnSocketWorker::noteQuery(const char *name)
 
 void QuirnSocketWorker::lookForClient(unsigned ms)
 {
-    LockScope block(clientCrit);
-    if (!client || nsTick() - queryStart < ms * 1000000ull)
-        return;
-    if (!client->checkConnection())
-        client->setAbandoned(true);
+    constexpr uint64_t longestSilenceNs = 1'000'000'000;
+    Linked<SafeSocket> watched;
+    {
+        LockScope block(clientCrit);
+        if (!client || nsTick() - queryStart < ms * 1000000ull)
+            return;
+        watched.set(client);
+    }
+    if (listener.hasWaitingClients() && watched->waitedForPeerNs() >= longestSilenceNs)
+        watched->querySocket()->shutdown();
+    if (!watched->checkConnection())
+        watched->setAbandoned(true);
     try {
-        client->sendRest(0);
+        watched->sendRest(0);
     } catch (ISocketException *e) {
         e->Release(); // the run will notice it
     }
@@ -215,7 +204,6 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
             return false;
         HttpHelper http;
         StringBuffer text;
-        http.memory().swap(session->room);
         RequestRun::Source source{text, http, peer.address, peerName.text(), false, false, 0};
         const Arrival arrival = readOrRefuse(client, text, source);
         if (arrival != Arrival::request)
@@ -287,18 +275,14 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readOrRefuse(SafeSocket &client, S
 /// Leaves a request that is not complete, or for which there is no memory yet.
 QuirnSocketWorker::Arrival QuirnSocketWorker::pause()
 {
-    constexpr size_t little = 0x1000;
     UnfinishedRequest &request = session->unfinished;
-    session->wait = ClientSession::restOfRequest;
-    if (!request.body.isHeldUp && nsTick() >= request.deadline)
+    if (!request.isHeldUp && nsTick() >= request.deadline)
         return Arrival::never;
-    if (!request.body.isHeldUp)
-        request.body.pause(session->room);
-    if (request.body.isHeldUp)
-        request.deadline = 0; // from now on, the client need not hurry
-    if (request.bytes.size() >= little &&
-        !session->roomOfRest.reserve(request.bytes.size(), requestMemory.queryLimit()))
+    if (!request.pause())
         requestMemory.refuse(0);
+    session->wait = request.isHeldUp ? ClientSession::turn : ClientSession::restOfRequest;
+    if (request.isHeldUp)
+        request.deadline = 0; // from now on, the client need not hurry
     return Arrival::later;
 }
 
@@ -321,10 +305,8 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readRequest(SafeSocket &client, St
         Owned<ISocketException> caught(e);
         const int code = e->errorCode();
         const bool hasBegun = client.getStatistic(StSizeSocketRead) != 0;
-        if (code == SocketTimeout && client.takeUnfinished(session->unfinished)) {
-            session->room.swap(source.http.memory());
+        if (code == SocketTimeout && client.takeUnfinished(session->unfinished))
             return pause();
-        }
         if (code == SocketTimeout && !hasBegun)
             return Arrival::later;
         const bool isExpected =

@@ -21,12 +21,8 @@ public:
     void runOnce(const char *text); // writes the answer to standard output
 
     // The listener calls these.
-    /// Returns how long the client has made this worker wait for the rest of a request.
-    uint64_t stalledNs();
-    /// Ends the connection if it has stalled for that long. Returns false if it has not.
-    bool endStalled(uint64_t ns);
     /// If a run lasts longer than `ms`, notifies it when its client has left, and sends what there is to a client that
-    /// reads slowly.
+    /// reads slowly. If others wait for a worker, ends the connection of a client that is silent when asked for data.
     void lookForClient(unsigned ms);
     void logQuery(); // logs the query for which the listener's stop waits
 

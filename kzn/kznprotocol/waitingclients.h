@@ -18,8 +18,7 @@ public:
         latest = std::max(latest + 1, turn);
         sessions.emplace(latest, std::move(session));
     }
-    ClientSession &queryNext() const { return *sessions.begin()->second; } // call these only if there is one
-    std::unique_ptr<ClientSession> takeNext()
+    std::unique_ptr<ClientSession> takeNext() // call it only if there is one
     {
         const auto next = sessions.extract(sessions.begin());
         turn = next.key();

@@ -1,10 +1,8 @@
 #include "platform/web/disktext.h"
-#include "platform/core/atend.h"
 #include "platform/core/caught.h"
-#include "platform/core/clock.h"
 #include "platform/core/error.h"
 #include "platform/io/socket.h"
-#include "platform/threads/semaphore.h"
+#include "platform/threads/lock.h"
 
 #include <atomic>
 #include <cstring>
@@ -25,30 +23,12 @@ namespace {
 struct Space
 {
     std::string directory; // only changed while the process starts
+    std::atomic<unsigned> numFiles{0};
     Mutex lock;
     std::unordered_map<uint64_t, uint64_t> ofClients GUARDED_BY(lock);
     uint64_t limit GUARDED_BY(lock) = 0, used GUARDED_BY(lock) = 0;
-    std::atomic<unsigned> numFiles{0};
-    Semaphore threads{32};
-    std::atomic<uint64_t> lateSince{0}, latestWait{0}; // as nsTick
 };
-constexpr uint64_t longestPauseNs = 200'000'000; // between two waits while the disk is late
-Space &space = *new Space;                       // never destroyed, because threads may use it until the process ends
-
-template <class F> bool useDisk(F use)
-{
-    constexpr unsigned patienceMs = 20;
-    if (!space.threads.wait(patienceMs)) {
-        const uint64_t now = nsTick();
-        if (now - space.latestWait > longestPauseNs)
-            space.lateSince = now;
-        space.latestWait = now;
-        return false;
-    }
-    const AtEnd leave([] { space.threads.signal(); });
-    use();
-    return true;
-}
+Space &space = *new Space; // never destroyed, because threads may use it until the process ends
 } // namespace
 
 void DiskText::setSpace(const char *directory, uint64_t bytes)
@@ -60,11 +40,44 @@ void DiskText::setSpace(const char *directory, uint64_t bytes)
 
 unsigned DiskText::countFiles() { return space.numFiles; }
 
-bool DiskText::isLate()
+/// Connections and other files need most of the descriptors.
+static IFileIO *openFile()
 {
-    constexpr uint64_t momentNs = 3'000'000'000;
-    const uint64_t latest = space.latestWait;
-    return nsTick() - latest < longestPauseNs && latest - space.lateSince > momentNs;
+    static const rlim_t most = [] {
+        rlimit limit;
+        return getrlimit(RLIMIT_NOFILE, &limit) == 0 ? limit.rlim_cur / 4 : 0;
+    }();
+    try {
+        return space.numFiles < most ? createUnlinkedFile(space.directory.c_str()) : nullptr;
+    } catch (...) {
+        dropCaught();
+        return nullptr;
+    }
+}
+
+bool DiskText::reserve(uint64_t bytes)
+{
+    if (bytes <= reserved)
+        return true;
+    if (!file) {
+        file.take(openFile());
+        if (!file)
+            return false;
+        ++space.numFiles;
+    }
+    const uint64_t more = bytes - reserved, free = freeBytesAt(space.directory.c_str());
+    LockScope block(space.lock);
+    const uint64_t most = std::min(space.limit, free); // what was written counts twice if there is little space
+    const auto ofClient = space.ofClients.try_emplace(client).first;
+    const bool isEnough = ofClient->second + more + space.used <= most;
+    if (isEnough) {
+        ofClient->second += more;
+        space.used += more;
+        reserved = bytes;
+    } else if (!ofClient->second) {
+        space.ofClients.erase(ofClient);
+    }
+    return isEnough;
 }
 
 DiskText::~DiskText()
@@ -80,67 +93,21 @@ DiskText::~DiskText()
         space.ofClients.erase(ofClient);
 }
 
-/// Connections and other files need most of the descriptors.
-bool DiskText::open()
+void DiskText::append(size_t length, const void *bytes)
 {
-    static const rlim_t mostFiles = [] {
-        rlimit limit;
-        return getrlimit(RLIMIT_NOFILE, &limit) == 0 ? limit.rlim_cur / 4 : 0;
-    }();
-    if (file)
-        return true;
-    if (isLate() || space.numFiles >= mostFiles)
-        return false;
-    try {
-        file.take(createUnlinkedFile(space.directory.c_str()));
-        ++space.numFiles;
-        return true;
-    } catch (...) {
-        dropCaught();
-        return false;
+    file->write(size, size32_t(length), bytes);
+    size += length;
+}
+
+void DiskText::read(uint64_t from, uint64_t length, StringBuffer &out) const
+{
+    out.ensureCapacity(length);
+    for (const uint64_t end = from + length; from < end;) {
+        char piece[0x10000];
+        const size32_t got = file->read(from, size32_t(std::min<uint64_t>(end - from, sizeof(piece))), piece);
+        if (!got)
+            throwError(errorBadData, "A part of a long request or reply was lost on the disk");
+        out.append(got, piece);
+        from += got;
     }
-}
-
-bool DiskText::reserve(uint64_t bytes)
-{
-    if (bytes <= reserved)
-        return true;
-    if (!open())
-        return false;
-    const uint64_t more = bytes - reserved, free = freeBytesAt(space.directory.c_str());
-    LockScope block(space.lock);
-    const uint64_t most = std::min(space.limit, free); // what was written counts twice if there is little space
-    uint64_t &ofClient = space.ofClients[client];
-    if (ofClient + more + space.used > most) {
-        if (!ofClient)
-            space.ofClients.erase(client);
-        return false;
-    }
-    ofClient += more;
-    space.used += more;
-    reserved = bytes;
-    return true;
-}
-
-bool DiskText::append(size32_t length, const void *bytes)
-{
-    return useDisk([&] {
-        file->write(size, length, bytes);
-        size += length;
-    });
-}
-
-bool DiskText::read(uint64_t from, uint64_t length, StringBuffer &out) const
-{
-    return useDisk([&] {
-        out.ensureCapacity(length);
-        for (const uint64_t end = from + length; from < end;) {
-            char piece[0x10000];
-            const size32_t got = file->read(from, size32_t(std::min<uint64_t>(end - from, sizeof(piece))), piece);
-            if (!got)
-                throwError(errorBadData, "A part of a long request or reply was lost on the disk");
-            out.append(got, piece);
-            from += got;
-        }
-    });
 }

@@ -3,7 +3,6 @@
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
 #include "platform/io/file.h"
-#include "platform/threads/lock.h"
 
 class ISocket;
 
@@ -20,19 +19,16 @@ public:
 
     static void setSpace(const char *directory, uint64_t bytes); // the default is none
     static unsigned countFiles();
-    /// Few threads are at the disk at once. Returns whether others have found no place there for three seconds.
-    static bool isLate();
 
-    /// Reserves space for so much in all. Returns false if there is not enough, or the disk is late for a new text.
+    /// Reserves space for so much in all. Returns false if there is not enough.
     bool reserve(uint64_t bytes);
-    // These return false if the disk is late, and throw if it fails.
-    bool append(size32_t length, const void *bytes);
-    bool read(uint64_t from, uint64_t length, StringBuffer &out) const;
+    // These wait for the disk, and throw if it fails.
+    void append(size_t length, const void *bytes);
+    void read(uint64_t from, uint64_t length, StringBuffer &out) const;
+    void cut(uint64_t length) { size = length; }
     uint64_t length() const { return size; }
 
 private:
-    bool open();
-
     const uint64_t client;
     Owned<IFileIO> file;
     uint64_t size = 0, reserved = 0;

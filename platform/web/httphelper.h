@@ -3,7 +3,6 @@
 #include "platform/core/containers.h"
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
-#include "platform/web/memorybudget.h"
 
 #include <vector>
 
@@ -60,7 +59,6 @@ public:
     bool isFromBrowser() const;
     void setUseEnvelope(bool on) { envelope = on; }
     bool usesEnvelope() const { return envelope; } // the request was SOAP
-    MemoryRoom &memory() { return room; }          // also used by native requests
 
     HttpHelper(const HttpHelper &) = delete;
     HttpHelper &operator=(const HttpHelper &) = delete;
@@ -79,6 +77,5 @@ private:
     StringBuffer path; // the nodes of the path, each decoded separately and followed by a zero byte
     std::vector<const char *> pathNodes;
     bool envelope = false, headAlone = false, form = false;
-    MemoryRoom room{requestMemory};
     TextMarkupFormat markupOfRequest = MarkupFmt_XML, markupOfResponse = MarkupFmt_XML;
 };

@@ -68,7 +68,7 @@ StringBuffer &HttpReply::startMember(TextMarkupFormat memberMarkup, bool isError
 {
     static constexpr unsigned longest = 0x10000; // a longer text is not extended, because that could copy it
     if (text.length() >= longest)
-        keepText();
+        full.emplace_back(std::move(text), disk);
     text.ensureCapacity(firstRoom);
     text.append(std::exchange(closing, ""));
     if (!isArray && memberMarkup != MarkupFmt_Unknown)
@@ -103,15 +103,6 @@ void HttpReply::endMember(bool keep)
     }
 }
 
-/// Moves the text to the finished parts. The next part can then be added without being copied.
-void HttpReply::keepText()
-{
-    const unsigned length = text.length();
-    MemoryBuffer part;
-    part.takeOver(length, text.detach());
-    full.emplace_back(std::move(part), disk);
-}
-
 uint64_t HttpReply::length() const
 {
     uint64_t sum = text.length();
@@ -120,30 +111,25 @@ uint64_t HttpReply::length() const
     return sum;
 }
 
-void HttpReply::append(unsigned length, const void *data)
+void HttpReply::prepareToAppend()
 {
     if (replyMemory.isExceeded())
-        replyMemory.refuse(this->length());
+        replyMemory.refuse(length());
     if (!memberOpen)
         startMember(MarkupFmt_Unknown);
+}
+
+void HttpReply::append(unsigned length, const void *data)
+{
+    prepareToAppend();
     text.append(length, static_cast<const char *>(data));
 }
 
 void HttpReply::append(ReplyPart &&taken)
 {
-    static constexpr unsigned worthTaking = 0x4000;
-    if (taken.length() < worthTaking) {
-        StringBuffer bytes;
-        taken.appendTo(bytes);
-        append(bytes.length(), bytes.text());
-        return;
-    }
-    if (replyMemory.isExceeded())
-        replyMemory.refuse(length());
-    if (!memberOpen)
-        startMember(MarkupFmt_Unknown);
+    prepareToAppend();
     if (!text.isEmpty())
-        keepText();
+        full.emplace_back(std::move(text), disk);
     full.push_back(std::move(taken));
 }
 
@@ -292,7 +278,7 @@ uint64_t HttpReply::end(StringBuffer &out)
 
 std::vector<ReplyPart> HttpReply::takeParts()
 {
-    keepText();
+    full.emplace_back(std::move(text), disk);
     return std::move(full);
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "platform/core/buffer.h"
 #include "platform/web/httphelper.h"
 #include "platform/web/replypart.h"
 
@@ -62,7 +61,7 @@ private:
     bool isSoap() const { return envelope; }
     bool isJson() const { return modeSet && sent == MarkupFmt_JSON; }
     StringBuffer encodedName() const; // returns the name of the query, encoded for the markup
-    void keepText();
+    void prepareToAppend();
     uint64_t length() const;
     void clear();
     void enclose(StringBuffer &before);

@@ -271,23 +271,23 @@ void HttpRequestReader::readFraming(const NameValueSet &headers)
 
 // ---- The body --------------------------------------------------------------------------------------------------
 
-static void readPieces(SocketInput &input, MemoryRoom &room, RequestBody &body)
+static void readPieces(SocketInput &input, UnfinishedRequest &body)
 {
-    input.readPieces(body.left, [&](size_t piece, const byte *bytes) { body.append(piece, bytes, room); });
+    input.readPieces(body.left, [&](size_t piece, const byte *bytes) { body.append(piece, bytes); });
 }
 
-void readRequestBody(SocketInput &input, MemoryRoom &room, uint64_t length, RequestBody &body)
+void readRequestBody(SocketInput &input, uint64_t length, UnfinishedRequest &body)
 {
     input.pass();
-    body.begin(length, input.canBeContinued(), room);
-    readPieces(input, room, body);
-    body.complete(room);
+    body.begin(length);
+    readPieces(input, body);
+    body.complete();
 }
 
 bool HttpRequestReader::beginBody()
 {
     input.pass();
-    return body.begin(contentLength, input.canBeContinued(), request.room);
+    return body.begin(contentLength);
 }
 
 void HttpRequestReader::readBody()
@@ -295,8 +295,8 @@ void HttpRequestReader::readBody()
     if (isChunked)
         readChunks();
     else
-        readPieces(input, request.room, body);
-    body.complete(request.room);
+        readPieces(input, body);
+    body.complete();
     if (request.method == HttpMethod::POST) // for a GET, `text` stays the target, even if there is a body
         std::swap(text, body.text);
     const StringBuffer &content = request.method == HttpMethod::POST ? text : body.text;
@@ -304,7 +304,7 @@ void HttpRequestReader::readBody()
     if (request.isForm()) {
         const std::string_view fields(content.text(), content.length());
         constexpr uint64_t fieldSize = 128; // including the unused room of a growing set
-        request.room.add(uint64_t(std::count(fields.begin(), fields.end(), '&')) * fieldSize);
+        body.room.add(uint64_t(std::count(fields.begin(), fields.end(), '&')) * fieldSize);
         readParameters(fields, request.formFields);
     }
 }
@@ -343,11 +343,11 @@ void HttpRequestReader::readChunks()
             const uint64_t length = readChunkSize();
             if (!length)
                 break;
-            body.expect(length, request.room);
+            body.expect(length);
             body.isInChunk = true;
             input.pass();
         }
-        readPieces(input, request.room, body);
+        readPieces(input, body);
         headLeft = 4096;
         if (!readLine().empty())
             throw badRequest;

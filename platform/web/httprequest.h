@@ -16,7 +16,7 @@ struct HttpRefusal
 };
 
 /// Reads a body of `length` bytes, or continues a body that another object has begun.
-void readRequestBody(SocketInput &input, MemoryRoom &room, uint64_t length, RequestBody &body);
+void readRequestBody(SocketInput &input, uint64_t length, UnfinishedRequest &body);
 
 /// Reads an HTTP request into its helper. `text` must be empty, and gets the body, or the unchanged target of a GET.
 /// Only the safe socket uses this.
@@ -24,7 +24,7 @@ class HttpRequestReader
 {
 public:
     HttpRequestReader(SocketInput &input, KnownFields &known, HttpHelper &request, StringBuffer &text,
-                      RequestBody &body, unsigned maxBody)
+                      UnfinishedRequest &body, unsigned maxBody)
         : input(input), known(known), request(request), text(text), body(body), maxBody(maxBody)
     {
     }
@@ -48,7 +48,7 @@ private:
     StringBuffer gathered; // a line that arrived in several pieces
     HttpHelper &request;
     StringBuffer &text;
-    RequestBody &body;
+    UnfinishedRequest &body;
     const uint64_t maxBody;
     unsigned headLeft = 65536; // how many more bytes the head may have
     uint64_t contentLength = 0;

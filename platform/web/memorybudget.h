@@ -6,7 +6,7 @@
 #include <utility>
 
 /// The memory that all requests, or all replies, of a node may have together. Text that waits for its client, or for
-/// its turn, goes to the disk if half of it is in use (see RequestBody and ReplyPart).
+/// its turn, goes to the disk if half of it is in use (see UnfinishedRequest and ReplyPart).
 class MemoryBudget
 {
 public:
@@ -38,8 +38,13 @@ class MemoryRoom
 {
 public:
     explicit MemoryRoom(MemoryBudget &budget) : budget(budget) {}
-    MemoryRoom(const MemoryRoom &) = delete;
-    MemoryRoom &operator=(const MemoryRoom &) = delete;
+    MemoryRoom(MemoryRoom &&other) noexcept : budget(other.budget) { *this = std::move(other); }
+    MemoryRoom &operator=(MemoryRoom &&other) noexcept // of the same budget
+    {
+        std::swap(size, other.size);
+        std::swap(held, other.held);
+        return *this;
+    }
     ~MemoryRoom() { set(0); }
 
     void add(uint64_t bytes) { set(size + bytes); }
@@ -53,11 +58,6 @@ public:
     }
     /// Reserves what it will need in all. Returns false if more than `most` would be in use then.
     bool reserve(uint64_t bytes, uint64_t most);
-    void swap(MemoryRoom &other) ///< of the same budget
-    {
-        std::swap(size, other.size);
-        std::swap(held, other.held);
-    }
 
 private:
     void count(uint64_t others);

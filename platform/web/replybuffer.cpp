@@ -136,7 +136,7 @@ void FlushingStringBuffer::goOnAfter(FlushingStringBuffer &before, bool onlyFirs
         wholeRows = wholeRows ? wholeRows - opening + moved : moved;
     } else {
         payload.front().appendTo(joined, opening);
-        payload.front() = ReplyPart(MemoryBuffer(joined.length(), joined.text()), disk);
+        payload.front() = ReplyPart(std::move(joined), disk);
     }
     payload.insert(payload.begin(), std::make_move_iterator(before.payload.begin()),
                    std::make_move_iterator(before.payload.end()));
@@ -276,7 +276,7 @@ void FlushingStringBuffer::send(unsigned length, bool last)
         if (!isSoap && !last)
             return; // other members are sent as a whole
         if (isSoap) {
-            payload.emplace_back(MemoryBuffer(length, text.text()), disk);
+            payload.emplace_back(StringBuffer(length, text.text()), disk);
             payloadSize += length;
         } else if (length) {
             ReplyMemberScope member(*client, markup);
@@ -308,14 +308,10 @@ void FlushingStringBuffer::movePayload(SafeSocket &client)
     room.set(0);
     for (ReplyPart &piece : payload)
         client.write(std::move(piece));
-    if (constexpr unsigned worthTaking = 0x4000; text.length() < worthTaking) {
+    if (constexpr unsigned worthTaking = 0x4000; text.length() < worthTaking)
         client.write(text.text(), text.length());
-    } else {
-        MemoryBuffer last;
-        const unsigned length = text.length();
-        last.takeOver(length, text.detach());
-        client.write(ReplyPart(std::move(last), disk));
-    }
+    else
+        client.write(ReplyPart(std::move(text), disk));
     payload.clear();
     text.clear();
 }

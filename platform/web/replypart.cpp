@@ -1,63 +1,46 @@
 #include "platform/web/replypart.h"
 #include "platform/observe/keepgoing.h"
 
-ReplyPart::ReplyPart(MemoryBuffer &&taken) : bytes(std::move(taken)), size(bytes.length()), counted(size)
-{
-    replyMemory.add(counted);
-}
-
-/// Returns false if there is no space. If the disk is late, the run waits for it before the memory ends.
-static bool write(const MemoryBuffer &bytes, ReplyDisk &disk)
-{
-    if (!disk.text)
-        disk.text.take(new DiskText(disk.client));
-    try {
-        if (!disk.text->reserve(disk.text->length() + bytes.length()))
-            return false;
-        while (!disk.text->append(bytes.length(), bytes.toByteArray()))
-            if (replyMemory.queryUsed() <= replyMemory.queryLimit() / 4 * 3)
-                return false;
-        return true;
-    } catch (...) {
-        logCaught("A part of a long reply could not be written to the disk");
-        return false;
-    }
-}
-
-ReplyPart::ReplyPart(MemoryBuffer &&taken, ReplyDisk &itsDisk) : ReplyPart(std::move(taken))
+ReplyPart::ReplyPart(StringBuffer &&taken, ReplyDisk &itsDisk) : bytes(std::move(taken)), size(bytes.length())
 {
     constexpr size32_t worthWriting = 0x4000;
-    if (size < worthWriting || replyMemory.queryUsed() <= replyMemory.queryLimit() / 2 || !write(bytes, itsDisk))
-        return;
-    disk = itsDisk.text;
-    offset = disk->length() - size;
-    bytes = {};
-    replyMemory.add(0 - uint64_t(std::exchange(counted, 0)));
+    room.reserve(size, UINT64_MAX);
+    if (size >= worthWriting && replyMemory.queryUsed() > replyMemory.queryLimit() / 2)
+        moveTo(itsDisk);
 }
 
-const char *ReplyPart::read(size32_t from, size32_t most, StringBuffer &room) const
+/// Changes nothing if there is no space.
+void ReplyPart::moveTo(ReplyDisk &itsDisk)
+{
+    constexpr uint64_t longestFile = 64 << 20; // space is only free again when all of a file has been sent
+    Linked<DiskText> &text = itsDisk.text;
+    try {
+        if (!text || text->length() >= longestFile)
+            text.take(new DiskText(itsDisk.client));
+        if (!text->reserve(text->length() + size))
+            return;
+        text->append(size, bytes.text());
+    } catch (...) {
+        logCaught("A part of a long reply could not be written to the disk");
+        return;
+    }
+    disk = text;
+    offset = disk->length() - size;
+    bytes = {};
+    room.set(0);
+}
+
+const char *ReplyPart::read(size32_t from, size32_t length, StringBuffer &copy) const
 {
     if (!disk)
-        return reinterpret_cast<const char *>(bytes.toByteArray()) + from;
-    room.clear();
-    return disk->read(offset + from, std::min(most, size - from), room) ? room.text() : nullptr;
+        return bytes.text() + from;
+    copy.clear();
+    disk->read(offset + from, length, copy);
+    return copy.text();
 }
 
 void ReplyPart::appendTo(StringBuffer &out, size32_t from) const
 {
-    StringBuffer room;
-    const char *text;
-    do
-        text = read(from, size - from, room);
-    while (!text);
-    out.append(size - from, text);
-}
-
-void ReplyPart::swap(ReplyPart &other)
-{
-    bytes.swap(other.bytes);
-    std::swap(disk, other.disk);
-    std::swap(offset, other.offset);
-    std::swap(size, other.size);
-    std::swap(counted, other.counted);
+    StringBuffer copy;
+    out.append(size - from, read(from, size - from, copy));
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "platform/core/buffer.h"
 #include "platform/web/disktext.h"
 #include "platform/web/memorybudget.h"
 
@@ -16,27 +15,20 @@ struct ReplyDisk
 class ReplyPart
 {
 public:
-    explicit ReplyPart(MemoryBuffer &&taken);
-    ReplyPart(MemoryBuffer &&taken, ReplyDisk &disk);
-    ReplyPart(ReplyPart &&other) noexcept { swap(other); }
-    ReplyPart &operator=(ReplyPart &&other) noexcept
-    {
-        swap(other);
-        return *this;
-    }
-    ~ReplyPart() { replyMemory.add(0 - uint64_t(counted)); }
+    ReplyPart(StringBuffer &&taken, ReplyDisk &itsDisk);
 
     size32_t length() const { return size; }
     void cut(size32_t length) { size = length; }
-    /// Returns the bytes from there on, at most `most`. `room` may get them. Returns null if the disk is late.
-    const char *read(size32_t from, size32_t most, StringBuffer &room) const;
-    void appendTo(StringBuffer &out, size32_t from = 0) const; ///< waits for the disk
+    /// Returns the bytes from there on. `copy` may get them.
+    const char *read(size32_t from, size32_t length, StringBuffer &copy) const;
+    void appendTo(StringBuffer &out, size32_t from = 0) const;
 
 private:
-    void swap(ReplyPart &other);
+    void moveTo(ReplyDisk &itsDisk);
 
-    MemoryBuffer bytes;
-    Linked<DiskText> disk; // null: it is in memory
+    StringBuffer bytes; // empty: they are on the disk
+    MemoryRoom room{replyMemory};
+    Linked<DiskText> disk; // null: they are in memory
     uint64_t offset = 0;
-    size32_t size = 0, counted = 0;
+    size32_t size;
 };

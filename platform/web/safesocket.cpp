@@ -71,9 +71,11 @@ uint64_t CSafeSocket::getStatistic(StatisticKind kind) const
     }
 }
 
-bool CSafeSocket::isReceiving() const { return input->isWaiting(); }
-
-uint64_t CSafeSocket::waitedForPeerNs() const { return input->waitedNs(nsTick()); }
+uint64_t CSafeSocket::waitedForPeerNs() const
+{
+    const uint64_t since = input->waitingSince;
+    return since ? nsTick() - since + 1 : 0;
+}
 
 bool CSafeSocket::hasInput()
 {
@@ -100,6 +102,10 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
             *count = 0;
     }
     text.clear();
+    if (!body.hasBegun) {
+        body.text.clear();
+        body.room.set(0);
+    }
     continuationNeeded = isStatus = false;
     input->resetStatistics();
     maxBlockSize = longestBlock = std::min(maxBlockSize, largestBlock);
@@ -122,7 +128,7 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
         return true;
     }
     if (const uint32_t head = readBlockHead(*input))
-        readNative(head, text, http, continuationNeeded, maxBlockSize);
+        readNative(head, text, continuationNeeded, maxBlockSize);
     else
         isStatus = true;
     return true;
@@ -132,17 +138,17 @@ void CSafeSocket::setRestWait(unsigned ms) { input->keepBeginning(ms); }
 
 bool CSafeSocket::takeUnfinished(UnfinishedRequest &out)
 {
-    if (!input->takeUnfinished(out))
+    if (!input->takeUnfinished(body))
         return false;
-    out.body = std::exchange(body, {});
+    out = std::exchange(body, {});
     return true;
 }
 
 void CSafeSocket::goOnWith(UnfinishedRequest &&begun)
 {
     input->goOnWith(begun);
-    begun.body.client = body.client; // it is unknown if only the beginning of the next request has arrived
-    body = std::move(begun.body);
+    begun.client = body.client; // it is unknown if only the beginning of the next request has arrived
+    body = std::move(begun);
 }
 
 void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize)
@@ -171,8 +177,7 @@ void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus,
     throw new BadRequestException(refusal.status);
 }
 
-void CSafeSocket::readNative(uint32_t head, StringBuffer &text, HttpHelper *http, bool &continuationNeeded,
-                             unsigned maxBlockSize)
+void CSafeSocket::readNative(uint32_t head, StringBuffer &text, bool &continuationNeeded, unsigned maxBlockSize)
 {
     uint32_t length = head & ~specialBlock;
     if (length > maxBlockSize)
@@ -183,8 +188,7 @@ void CSafeSocket::readNative(uint32_t head, StringBuffer &text, HttpHelper *http
         continuationNeeded = true;
         --length;
     }
-    MemoryRoom other(requestMemory);
-    readRequestBody(*input, http ? http->memory() : other, length, body);
+    readRequestBody(*input, length, body);
     std::swap(text, body.text);
     skipped.store(&heartbeat, std::memory_order_relaxed);
 }
@@ -248,10 +252,8 @@ bool CSafeSocket::endOutput()
     return true;
 }
 
-bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block)
+bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, MemoryRoom &room, MemoryBuffer &block)
 {
-    length = 0;
-    block = nullptr;
     LockScope question(askCrit);
     {
         LockScope sending(crit);
@@ -266,29 +268,25 @@ bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, un
         if (unsent)
             waitForReader(true);
     }
-    {
-        const SocketInput::Waiting waiting(*input, nsTick());
-        input->keepBeginning(WAIT_FOREVER); // this thread waits for the whole answer
-        if (!input->waitForMessage(waitMs, waitMs == WAIT_FOREVER ? restOfRequestMs : waitMs))
-            throw makeSocketError(SocketClosedByPeer, "Client closed the connection instead of sending data");
-    }
+    input->waitingSince = nsTick();
+    const AtEnd answered([this] { input->waitingSince = 0; });
+    input->keepBeginning(WAIT_FOREVER); // this thread waits for the whole answer
+    if (!input->waitForMessage(waitMs, waitMs == WAIT_FOREVER ? restOfRequestMs : waitMs))
+        throw makeSocketError(SocketClosedByPeer, "Client closed the connection instead of sending data");
     const uint32_t head = readBlockHead(*input);
     if (!head)
         return false;
     const uint32_t size = head & ~specialBlock;
-    const bool isTooLong = size > longestBlock || !answerRoom.reserve(size, requestMemory.queryLimit());
-    MemoryBuffer answer;
+    const bool isTooLong = size > longestBlock || !room.reserve(size, requestMemory.queryLimit());
     input->readPieces(size, [&](size_t piece, const byte *bytes) {
         if (!isTooLong)
-            answer.append(piece, bytes);
+            block.append(piece, bytes);
     });
     if (isTooLong)
         throwErrorf(errorClientData,
                     "The client has sent %u bytes at once, and there is no memory for so much: send less", size);
-    if (answer.length() < 10 || answer.toByteArray()[0] != 'D' ||
-        !memchr(answer.toByteArray() + 9, 0, answer.length() - 9))
+    if (block.length() < 10 || block.toByteArray()[0] != 'D' || !memchr(block.toByteArray() + 9, 0, block.length() - 9))
         throwError(errorClientData, "Malformed data block from client");
-    block = answer.detach(&length);
     return true;
 }
 
@@ -329,29 +327,22 @@ void CSafeSocket::endUnsent()
 
 void CSafeSocket::keep(size_t length, const void *data)
 {
-    constexpr uint64_t longestFile = 64 << 20; // space is only free again when all of a file has been sent
     beginUnsent();
-    if (disk.text && disk.text->length() >= longestFile)
-        disk.text.clear();
-    unsent->add(ReplyPart(MemoryBuffer(length, data), disk));
+    unsent->add(ReplyPart(StringBuffer(length, static_cast<const char *>(data)), disk));
     waitForReader();
 }
 
-/// Waits for the client of a run that has more to send. The run holds a thread, row memory and files. If others need
-/// these, the reply is collected in memory, so that the run can end.
+/// Waits for the client if the run is far ahead of it. Otherwise the run should end soon, because it holds a thread,
+/// row memory and files.
 void CSafeSocket::waitForReader(bool hasToArrive)
 {
-    constexpr uint64_t usual = 0x40000, most = 64 << 20;
+    constexpr uint64_t far = 64 << 20;
     constexpr uint64_t longestSilenceNs = 300 * 1000000000ull, silenceWhenOthersWaitNs = 1000000000;
     constexpr unsigned lookEveryMs = 50;
-    const bool mayGather = isRunNeeded && !hasToArrive;
     for (unsigned ms = 0; !unsent->send(ms); ms = lookEveryMs) {
-        if (mayGather && unsent->size() <= usual)
+        if (areOthersWaiting && !hasToArrive && unsent->size() <= far && !replyMemory.isExceeded())
             return;
-        const bool areOthersWaiting = isRunNeeded && isRunNeeded();
-        if (mayGather && areOthersWaiting && unsent->size() <= most && !replyMemory.isExceeded())
-            return;
-        if (unsent->silentNs() >= (areOthersWaiting ? silenceWhenOthersWaitNs : longestSilenceNs))
+        if (unsent->silentNs() >= (areOthersWaiting && areOthersWaiting() ? silenceWhenOthersWaitNs : longestSilenceNs))
             throw makeSocketError(SocketTimeout, "The client does not read its reply");
     }
     endUnsent();
@@ -382,8 +373,11 @@ std::unique_ptr<UnsentReply> CSafeSocket::takeUnsent(UnfinishedRequest &next)
     LockScope block(crit);
     if (broken)
         endUnsent();
-    if (unsent && next.bytes.empty()) // otherwise the next request has begun, and waits for "100 Continue"
-        next.bytes = input->takeRest();
+    if (unsent && !next.numOthers) { // otherwise the next request has begun, and waits for "100 Continue"
+        next.client = body.client;
+        next.addOthers(input->takeRest());
+        next.pause();
+    }
     return std::move(unsent);
 }
 
@@ -572,14 +566,11 @@ void CSafeSocket::sendLong(StringBuffer &first)
     const uint64_t before = unsent->size();
     uint64_t length = 0;
     try {
-        MemoryBuffer head;
-        const unsigned headLength = first.length();
-        head.takeOver(headLength, first.detach());
-        unsent->add(ReplyPart(std::move(head)));
+        unsent->add(ReplyPart(std::move(first), disk));
         for (ReplyPart &part : parts)
             unsent->add(std::move(part));
         length = unsent->size() - before;
-        if (!isRunNeeded)
+        if (!areOthersWaiting)
             waitForReader();
         else if (unsent->send(0))
             endUnsent();

@@ -66,9 +66,11 @@ public:
     virtual void setRestWait(unsigned ms) = 0;
     virtual bool takeUnfinished(UnfinishedRequest &out) = 0;
     virtual void goOnWith(UnfinishedRequest &&begun) = 0; // call it before the first read
-    /// Asks a native client for the bytes of a stored value. Returns false if there are no more. Otherwise `block` is
-    /// malloc memory that the caller owns. It contains 'D', the offset, the id with its zero byte, and the data.
-    virtual bool askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block) = 0;
+    /// The memory of the current request. Only the reading thread may use it.
+    virtual MemoryRoom &requestRoom() = 0;
+    /// Asks a native client for the bytes of a stored value. Returns false if there are no more. Otherwise the
+    /// empty `block` gets 'D', the offset, the id with its zero byte, and the data. `room` counts it.
+    virtual bool askClient(const char *id, uint64_t offset, unsigned waitMs, MemoryRoom &room, MemoryBuffer &block) = 0;
 
     // ---- Replies
 
@@ -89,9 +91,9 @@ public:
     virtual void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) = 0;
     virtual void flush() = 0; // sends the HTTP reply, once
     /// For a server: from now on, writing does not wait for a client that reads slowly. Data that the client has not
-    /// taken is kept for sendRest. Only a native run waits if its client is far behind, as long as nobody else needs
-    /// the run's resources.
-    virtual void keepUnsent(std::function<bool()> isRunNeeded) = 0;
+    /// taken is kept for sendRest. Only a native run waits if its client is far behind. If `areOthersWaiting` for its
+    /// thread, the client has to read on soon.
+    virtual void keepUnsent(std::function<bool()> areOthersWaiting) = 0;
     /// Returns false if the client takes nothing for `ms` and there is data left.
     virtual bool sendRest(unsigned ms) = 0;
     /// Returns null if everything was sent. Otherwise `next` gets the data that has already arrived after the current
@@ -112,8 +114,8 @@ public:
     virtual void setAbandoned(bool on) = 0;
     virtual bool isAbandoned() const = 0;
     // Any thread may call these.
-    virtual bool isReceiving() const = 0; // returns whether a thread waits for the rest of a message
-    /// Returns how long the current request has waited for the peer, minus 10 ms for each KB that has arrived.
+    /// Returns how long the current run has waited for an answer to askClient, minus 10 ms for each KB that has
+    /// arrived. 0: it does not wait.
     virtual uint64_t waitedForPeerNs() const = 0;
     /// Returns whether more data or the end has arrived. Only the reading thread may call it.
     virtual bool hasInput() = 0;
@@ -146,7 +148,8 @@ public:
     void setRestWait(unsigned ms) override;
     bool takeUnfinished(UnfinishedRequest &out) override;
     void goOnWith(UnfinishedRequest &&begun) override;
-    bool askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block) override;
+    MemoryRoom &requestRoom() override { return body.room; }
+    bool askClient(const char *id, uint64_t offset, unsigned waitMs, MemoryRoom &room, MemoryBuffer &block) override;
 
     void setHttpMode(const char *queryName, bool isArray, const HttpHelper &http) override;
     void setHttpMode(bool on) override;
@@ -159,7 +162,7 @@ public:
     bool sendText(const void *source, unsigned length, const void *text, bool last) override;
     void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) override;
     void flush() override;
-    void keepUnsent(std::function<bool()> isNeeded) override { isRunNeeded = std::move(isNeeded); }
+    void keepUnsent(std::function<bool()> areOthers) override { areOthersWaiting = std::move(areOthers); }
     /// Takes the lock only if it is free, and releases it at the end.
     bool sendRest(unsigned ms) override UNCHECKED_LOCKS;
     std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &next) override;
@@ -174,7 +177,6 @@ public:
     bool checkConnection() override UNCHECKED_LOCKS;
     void setAbandoned(bool on) override { abandoned.store(on, std::memory_order_relaxed); }
     bool isAbandoned() const override { return abandoned.load(std::memory_order_relaxed); }
-    bool isReceiving() const override;
     uint64_t waitedForPeerNs() const override;
     bool hasInput() override;
     bool endOutput() override;
@@ -185,8 +187,7 @@ public:
     bool readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsigned maxBlockSize) override;
 
 private:
-    void readNative(uint32_t head, StringBuffer &text, HttpHelper *http, bool &continuationNeeded,
-                    unsigned maxBlockSize);
+    void readNative(uint32_t head, StringBuffer &text, bool &continuationNeeded, unsigned maxBlockSize);
     void readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize);
     [[noreturn]] void refuse(const char *reason);
     void send(size_t length, const void *data);
@@ -204,22 +205,21 @@ private:
     const Owned<ISocket> socket;
     const std::unique_ptr<SocketInput> input; // used by the reading thread, or by a thread that asks the client
     Mutex askCrit;                            // held while the client is asked; taken before `crit`
-    MemoryRoom answerRoom GUARDED_BY(askCrit){requestMemory}; // of the client's longest answer
 
     CriticalSection crit; // held while something is sent
     const std::unique_ptr<HttpReply> reply;
     const void *textSource GUARDED_BY(crit) = nullptr; // the source that has the stream of text
     MemoryBuffer keptText GUARDED_BY(crit); // the text of sources that ended while another one had the stream
     std::unique_ptr<UnsentReply> unsent GUARDED_BY(crit);
-    ReplyDisk disk GUARDED_BY(crit);   // for what a native client has not taken
-    std::function<bool()> isRunNeeded; // empty: writing waits for the peer
-    SharedState<bool> isBehind{false}; // there is data that was not sent
+    ReplyDisk disk GUARDED_BY(crit);        // for what a native client has not taken
+    std::function<bool()> areOthersWaiting; // empty: writing waits for the peer
+    SharedState<bool> isBehind{false};      // there is data that was not sent
     std::atomic<bool> broken{false}, abandoned{false};
     /// What the client skips while it waits for the current reply. Null: nothing, or it was already sent.
     std::atomic<const std::string_view *> skipped{nullptr};
     // Only the reading thread uses these.
     bool hasUnreadRequest = false; // a request was refused without reading all of it
-    RequestBody body;              // of the current request
+    UnfinishedRequest body;        // of the current request
     unsigned longestBlock = 0;
     KnownFields ownFields, &knownFields;
     OwnCount sentBytes, writes, writeNs; // used by the sending thread

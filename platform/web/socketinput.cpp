@@ -48,21 +48,22 @@ bool SocketInput::takeUnfinished(UnfinishedRequest &out) const
     if (!isKept || (!headLength && filled == kept))
         return false;
     const char *all = reinterpret_cast<const char *>(buffer.get());
-    out.bytes = head.empty() ? std::string(all + start, headLength) : head;
-    out.bytes.append(all + kept, filled - kept);
+    out.addOthers(head.empty() ? std::string_view(all + start, headLength) : head);
+    out.addOthers({all + kept, filled - kept});
     out.firstWait = firstWait;
     out.deadline = deadline;
     return true;
 }
 
-void SocketInput::goOnWith(const UnfinishedRequest &begun)
+void SocketInput::goOnWith(UnfinishedRequest &begun)
 {
-    REQUIRE(begun.bytes.size() <= room);
-    filled = begun.bytes.size();
-    memcpy(buffer.get(), begun.bytes.data(), filled);
+    const std::string others = begun.goOn();
+    REQUIRE(others.size() <= room);
+    filled = others.size();
+    memcpy(buffer.get(), others.data(), filled);
     firstWait = begun.firstWait;
     deadline = begun.deadline;
-    begunBytes = begun.firstWait ? begun.size()
+    begunBytes = begun.firstWait ? filled + begun.length()
                                  : 0; // otherwise these bytes belong to the next message, which nobody waits for yet
 }
 
@@ -81,7 +82,6 @@ void SocketInput::fill(uint64_t wanted)
         deadline = begun + restNs;
         firstWait = begun;
     }
-    const Waiting waiting(*this, isKept ? 0 : firstWait); // short waits are not shown to other threads
     unsigned ms = begun < deadline ? unsigned(std::min<uint64_t>((deadline - begun) / 1000000 + 1, UINT32_MAX - 1)) : 0;
     if (isKept) {
         if (!patienceEnd)
@@ -94,6 +94,8 @@ void SocketInput::fill(uint64_t wanted)
     filled += got;
     uint64_t ended = nsTick();
     deadline = std::min(deadline + got * nsPerByte, ended + restNs);
+    if (waitingSince)
+        waitingSince = std::min(waitingSince + got * graceNsPerByte, ended);
     ns += ended - begun;
     bytes += got;
     reads += 1;

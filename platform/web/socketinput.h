@@ -12,7 +12,7 @@
 #include <utility>
 
 class ISocket;
-struct UnfinishedRequest;
+class UnfinishedRequest;
 
 /// Reads what a peer sends, with a time limit for each message.
 ///
@@ -25,6 +25,9 @@ public:
     static constexpr uint64_t graceNsPerByte = 10000;           // the same if others are waiting for it
 
     explicit SocketInput(ISocket &socket, bool readsAhead = true);
+
+    /// Since when a run has waited for an answer, as nsTick. It moves on with the data that arrives. 0: none waits.
+    OwnCount waitingSince;
 
     void setReadsAhead(bool on) { readsAhead = on; }
     /// From the next message on, the reader waits at most `ms`, and then gets SocketTimeout. Another object can
@@ -40,9 +43,8 @@ public:
             headLength = used - start;
         kept = used;
     }
-    bool canBeContinued() const { return isKept; }
     bool takeUnfinished(UnfinishedRequest &out) const; ///< after that time-out; false: there is none
-    void goOnWith(const UnfinishedRequest &begun);     // call it first
+    void goOnWith(UnfinishedRequest &begun);           // call it first
     /// Returns false if the connection was closed before the first byte. The rest of the message has to arrive within
     /// `restMs`, plus 100 ms for each KiB that has arrived. A silent peer never gets more than `restMs`, whatever
     /// length it announced.
@@ -105,24 +107,6 @@ public:
         const size_t from = std::exchange(used, filled);
         return {reinterpret_cast<const char *>(buffer.get()) + from, filled - from};
     }
-    /// Tells other threads that this thread waits for the peer, and since when (as nsTick).
-    class Waiting
-    {
-    public:
-        Waiting(SocketInput &input, uint64_t since) : input(input) { input.waitingSince = since; }
-        ~Waiting() { input.waitingSince = 0; }
-        Waiting(const Waiting &) = delete;
-        Waiting &operator=(const Waiting &) = delete;
-
-    private:
-        SocketInput &input;
-    };
-    bool isWaiting() const { return waitingSince != 0; }
-    uint64_t waitedNs(uint64_t now) const // subtracts the time allowed for the data that has arrived
-    {
-        const uint64_t since = waitingSince, grace = bytes * graceNsPerByte;
-        return since && now > since + grace ? now - since - grace : 0;
-    }
     void resetStatistics();
     uint64_t readNs() const { return ns; }
     uint64_t bytesRead() const { return bytes; }
@@ -151,5 +135,4 @@ private:
     uint64_t firstWait = 0; // as nsTick; when the message had to be waited for
     bool readsAhead;
     OwnCount ns, bytes, reads;
-    OwnCount waitingSince; // 0: no thread waits, or only for the start of the next message
 };

@@ -67,10 +67,7 @@ bool UnsentReply::sendSome(uint64_t &most)
     while (!parts.empty() && most) {
         const ReplyPart &first = parts.front();
         const size32_t wanted = std::min(first.length() - sentOfFirst, mostAtOnce);
-        const char *const bytes = first.read(sentOfFirst, wanted, fromDisk);
-        if (!bytes)
-            break;
-        const size32_t sent = socket->writeSome(wanted, bytes);
+        const size32_t sent = socket->writeSome(wanted, first.read(sentOfFirst, wanted, fromDisk));
         if (sent) {
             lastTaken.store(nsTick(), std::memory_order_relaxed);
             taken += sent;

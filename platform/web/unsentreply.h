@@ -1,7 +1,5 @@
 #pragma once
 
-#include "platform/core/buffer.h"
-#include "platform/core/refcount.h"
 #include "platform/threads/lock.h"
 #include "platform/web/replypart.h"
 

@@ -122,9 +122,8 @@ int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
         }
     });
     Owned<SafeSocket> asked(new CSafeSocket(new SocketOverBytes(asText(data, size))));
-    unsigned length;
-    void *answer = nullptr;
-    reads([&] { asked->askClient("id", 0, 1000, length, answer); });
-    free(answer);
+    MemoryRoom room(requestMemory);
+    MemoryBuffer answer;
+    reads([&] { asked->askClient("id", 0, 1000, room, answer); });
     return 0;
 }

@@ -511,6 +511,33 @@ TEST_F(ListenerTest, WhoHasBegunALongRequestFinishes)
     requestMemory.set(1 << 30);
 }
 
+/// What has arrived of their heads is on the disk, so that others can send long requests.
+TEST_F(ListenerTest, LongHeadsThatStopLeaveMemoryToOthers)
+{
+    serve();
+    const TestDirectory directory;
+    DiskText::setSpace(directory.path.c_str(), 1 << 30);
+    constexpr uint64_t limit = 4000000;
+    requestMemory.set(limit);
+    const std::string request =
+        "GET /any/foo/json?x=1 HTTP/1.1\r\nHost: h\r\nA: " + std::string(60000, 'a') + "\r\n\r\n";
+    std::vector<Owned<ISocket>> slow;
+    for (int i = 0; i < 100; ++i) {
+        slow.emplace_back(connect());
+        say(*slow.back(), request.substr(0, request.size() - 2));
+    }
+    sleepMs(200);
+    EXPECT_LE(requestMemory.queryUsed(), limit / 2);
+    EXPECT_TRUE(ask(post("/any", jsonType, R"({"foo": {"x": 1, "y": ")" + std::string(500000, 'x') + "\"}}"))
+                    .starts_with("HTTP/1.1 200 "));
+    for (const Owned<ISocket> &client : slow) {
+        say(*client, request.substr(request.size() - 2));
+        EXPECT_TRUE(hearAll(*client).starts_with("HTTP/1.1 200 "));
+    }
+    requestMemory.set(1 << 30);
+    DiskText::setSpace("", 0);
+}
+
 TEST_F(ListenerTest, TooManyClientsAreToldSo)
 {
     serve({}, 1);

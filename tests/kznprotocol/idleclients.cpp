@@ -6,12 +6,10 @@
 
 namespace {
 
-std::unique_ptr<ClientSession> makeSession(const IListenSocket &listening, size_t unfinishedBytes,
-                                           const char *client = "127.0.0.1")
+std::unique_ptr<ClientSession> makeSession(const IListenSocket &listening, const char *client)
 {
     auto session = std::make_unique<ClientSession>();
     session->socket.take(connectSocket(SocketEndpoint(IpAddress(client), uint16_t(listening.queryPort())), 5000));
-    session->unfinished.bytes.assign(unfinishedBytes, 'x');
     return session;
 }
 
@@ -27,7 +25,7 @@ TEST(IdleClients, WhoHasMostAndIsSilentLongestLeavesFirstAndWhoIsInARequestLast)
                                        {"127.0.0.2", ClientSession::firstRequest},
                                        {"127.0.0.3", ClientSession::nextRequest},
                                        {"127.0.0.4", ClientSession::firstRequest}}) {
-        std::unique_ptr<ClientSession> session = makeSession(*listening, 0, client);
+        std::unique_ptr<ClientSession> session = makeSession(*listening, client);
         peers.emplace_back(listening->accept());
         session->wait = wait;
         sockets.push_back(session->socket->queryHandle());
@@ -51,7 +49,7 @@ TEST(IdleClients, OneClientCannotTakeTheConnectionsOfOthers)
     IdleClients idle(listening.get(), 10000);
     std::vector<Owned<ISocket>> peers;
     const auto add = [&](const char *client, ClientSession::Wait wait) {
-        std::unique_ptr<ClientSession> session = makeSession(*listening, 0, client);
+        std::unique_ptr<ClientSession> session = makeSession(*listening, client);
         peers.emplace_back(listening->accept());
         session->wait = wait;
         const int socket = session->socket->queryHandle();
@@ -86,7 +84,7 @@ TEST(WaitingClients, TakeTurns)
     const Owned<IListenSocket> listening(createListenSocket(0, 10));
     WaitingClients waiting;
     std::string order;
-    auto add = [&](const char *client) { waiting.add(makeSession(*listening, 0, client)); };
+    auto add = [&](const char *client) { waiting.add(makeSession(*listening, client)); };
     auto takeNext = [&] {
         SocketEndpoint peer;
         StringBuffer text;

@@ -47,7 +47,8 @@ private:
     ISocket *querySocket() override { throwInternalError(); }
     CriticalSection &queryCrit() override { throwInternalError(); }
     bool readBlocktms(StringBuffer &, unsigned, HttpHelper *, bool &, bool &, unsigned) override { return false; }
-    bool askClient(const char *, uint64_t, unsigned, unsigned &, void *&) override { return false; }
+    MemoryRoom &requestRoom() override { throwInternalError(); }
+    bool askClient(const char *, uint64_t, unsigned, MemoryRoom &, MemoryBuffer &) override { return false; }
     void setRestWait(unsigned) override {}
     bool takeUnfinished(UnfinishedRequest &) override { return false; }
     void goOnWith(UnfinishedRequest &&) override {}
@@ -68,7 +69,6 @@ private:
     bool checkConnection() override { return true; }
     void setAbandoned(bool) override {}
     bool isAbandoned() const override { return false; }
-    bool isReceiving() const override { return false; }
     uint64_t waitedForPeerNs() const override { return 0; }
     bool hasInput() override { return false; }
     bool endOutput() override { return false; }

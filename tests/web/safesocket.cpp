@@ -212,30 +212,39 @@ TEST_F(ConversationTest, StoredValuesStreamOnDemand)
     server->setRestWait(0); // which is for requests alone
     say("\0\0\0\x01x"s);
     ASSERT_TRUE(read());
-    unsigned length;
-    void *block;
+    MemoryRoom room(requestMemory);
+    MemoryBuffer block;
     say("\x80\0\0\x10"
         "D\0\0\0\0"s);
     std::thread slow([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
         say("\0\0\0\0d1\0\1\0\0\0"s);
     });
-    EXPECT_TRUE(server->askClient("d1", 0, 5000, length, block));
+    EXPECT_TRUE(server->askClient("d1", 0, 5000, room, block));
     slow.join();
-    EXPECT_EQ(std::string(static_cast<char *>(block), length), "D\0\0\0\0\0\0\0\0d1\0\1\0\0\0"s);
-    free(block);
+    EXPECT_EQ(std::string(reinterpret_cast<const char *>(block.toByteArray()), block.length()),
+              "D\0\0\0\0\0\0\0\0d1\0\1\0\0\0"s);
+    block.clear();
     say("\0\0\0\0"s);
-    EXPECT_FALSE(server->askClient("d1", 4, 5000, length, block));
+    EXPECT_FALSE(server->askClient("d1", 4, 5000, room, block));
     EXPECT_EQ(hear(32), "\x80\0\0\x0c"
                         "D\0\0\0\0\0\0\0\0d1\0"
                         "\x80\0\0\x0c"
                         "D\0\0\0\0\0\0\0\4d1\0"s);
     say("\0\0\0\4Dabc"s);
-    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 5000, length, block); }),
+    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 5000, room, block); }),
               "3211: Malformed data block from client");
-    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 50, length, block); }).substr(0, 2), "-6");
+    block.clear();
+    requestMemory.set(100000);
+    MemoryRoom ofOtherRows(requestMemory);
+    ofOtherRows.set(70000);
+    say("\0\0\xc3\x50"s + std::string(50000, 'D'));
+    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 5000, room, block); }),
+              "3211: The client has sent 50000 bytes at once, and there is no memory for so much: send less");
+    requestMemory.set(1 << 30);
+    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 50, room, block); }).substr(0, 2), "-6");
     say("\x7f\0\0\0D"s); // who announces much and falls silent gets no more time for it
-    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 50, length, block); }).substr(0, 2), "-6");
+    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 50, room, block); }).substr(0, 2), "-6");
 }
 
 TEST_F(ConversationTest, TextResultsNeverMix)
@@ -465,10 +474,11 @@ TEST_F(HttpTest, RequestArrays)
     ASSERT_TRUE(read(&json));
     server->setHttpMode("foo", true, json);
     answerHttp(json, "foo", 0, 1);
+    ReplyDisk disk;
     try { // a member that fails half way leaves nothing
         ReplyMemberScope member(*server);
         server->write("half", 4);
-        server->write(ReplyPart(MemoryBuffer(100000, std::string(100000, 'x').data()))); // too long to be copied
+        server->write(ReplyPart(StringBuffer(100000, std::string(100000, 'x').data()), disk)); // too long to be copied
         throw 1;
     } catch (int) {
     }
@@ -603,7 +613,7 @@ TEST_F(HttpTest, AClientStaysTheSameAfterAReplyThatItTookSlowly)
     const uint64_t known = server->queryClient();
     EXPECT_NE(known, 0u);
     UnfinishedRequest next;
-    next.bytes = "GET / HTTP/1.0\r\n\r\n";
+    next.addOthers("GET / HTTP/1.0\r\n\r\n");
     server->goOnWith(std::move(next));
     HttpHelper helper;
     ASSERT_TRUE(read(&helper));
@@ -624,7 +634,7 @@ TEST_F(HttpTest, HalfARequestStaysThoughItsClientHasNotTakenAllThatWasSent)
     UnfinishedRequest next;
     ASSERT_TRUE(server->takeUnfinished(next));
     EXPECT_TRUE(server->takeUnsent(next));
-    EXPECT_TRUE(next.bytes.starts_with("POST /any ")) << next.bytes;
+    EXPECT_THAT(next.goOn(), testing::StartsWith("POST /any "));
 }
 
 // The body is longer than the room for a head, so it moves on from socket to socket as it comes.
@@ -663,7 +673,7 @@ TEST_F(HttpTest, OtherSocketsGoOnWithALongBody)
                 SocketTimeout);
             UnfinishedRequest unfinished;
             ASSERT_TRUE(server->takeUnfinished(unfinished));
-            EXPECT_LT(unfinished.bytes.size(), 200u);
+            EXPECT_LT(unfinished.numOthers, 200u);
             server.take(new CSafeSocket(linked(server->querySocket())));
             server->goOnWith(std::move(unfinished));
             numSockets++;

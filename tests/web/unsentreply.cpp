@@ -37,7 +37,8 @@ TEST(UnsentReplies, StayWithClientsThatReadSlowly)
     const FullSocket full;
     char piece[1000] = {};
     UnsentReply reply(*full.socket);
-    reply.add(ReplyPart(MemoryBuffer(sizeof(piece), piece)));
+    ReplyDisk disk;
+    reply.add(ReplyPart(StringBuffer(sizeof(piece), piece), disk));
     for (int i = 0; i < 8; ++i) {
         EXPECT_GT(recv(full.client, piece, sizeof(piece), 0), 0);
         sleepMs(101);
