@@ -62,7 +62,7 @@ class Attempt final : public Thread
 public:
     using Options = std::vector<std::pair<const char *, std::string>>;
 
-    explicit Attempt(Options &&options) : Thread("store connection", reused), options(std::move(options)) {}
+    explicit Attempt(Options &&options) : Thread("store connection"), options(std::move(options)) {}
     ~Attempt() override { PQfinish(connection); }
 
     PGconn *connection = nullptr; // set when the thread has ended
