@@ -100,23 +100,31 @@ static bool isComputingValues(const SharedQuery &version)
 
 void ServedVersions::setPublished(const CQuirnPackageSetWatcher *loaded, SeenChange change)
 {
-    const auto before = std::exchange(overtaken, {});
     if (published)
-        for (const auto &[_, queries] : published->queryBindings())
-            queries->server->forEachShared([&, querySet = queries->server->queryId()](const char *id,
-                                                                                      const SharedQuery *version) {
-                if (const auto earlier = before.find({querySet, id});
-                    earlier != before.end() && isComputingValues(*earlier->second))
-                    version = earlier->second.get();
-                else if (!queries->agents->findFailure(id, version->query->queryHash()).empty())
-                    return;
-                const SharedQuery *next = loaded->find(querySet, id);
-                if (next && next->query->queryVersion() != version->query->queryVersion() &&
-                    isComputingValues(*version))
-                    overtaken.try_emplace({querySet, id}, version);
-            });
+        keepOvertaken(*loaded);
     published.set(loaded);
     loadedChange = change;
+}
+
+/// Of several versions that a query has had since, the earliest goes on.
+void ServedVersions::keepOvertaken(const Configuration &next)
+{
+    const auto before = std::exchange(overtaken, {});
+    for (const Configuration::Binding &binding : published->queryBindings()) {
+        const CLoadedQueries &queries = *binding.queries;
+        const char *querySet = queries.server->queryId();
+        queries.server->forEachShared([&](const char *id, const SharedQuery *version) {
+            const auto earlier = before.find({querySet, id});
+            if (earlier != before.end() && isComputingValues(*earlier->second))
+                version = earlier->second.get();
+            else if (!queries.agents->findFailure(id, version->query->queryHash()).empty())
+                return;
+            const SharedQuery *latest = next.find(querySet, id);
+            if (latest && latest->query->queryVersion() != version->query->queryVersion() &&
+                isComputingValues(*version))
+                overtaken.try_emplace({querySet, id}, version);
+        });
+    }
 }
 
 // ---- Choosing -------------------------------------------------------------------------------------------------------

@@ -84,6 +84,7 @@ private:
     struct Progress;
     Progress examine(const IQueryFactory &query, const std::string &agentsFailure, const MissingValues &lack,
                      Online before, const Others &others);
+    void keepOvertaken(const Configuration &next);
     const SharedQuery *findEarlier(const char *querySet, const char *id, const Others &others);
     const SharedQuery *pick(const CLoadedQueries &queries, const char *id, const SharedQuery &loaded,
                             const Others &others);
@@ -99,9 +100,9 @@ private:
 
     Linked<const Configuration> published; // as this node has loaded it, though some queries may have failed
     Linked<const Configuration> online;    // what requests get
-    /// Versions that were published before, by query set and id. Their values were being computed at that time.
+    /// Versions whose values were being computed when something newer was published, by query set and id.
     std::map<std::pair<std::string, std::string>, Linked<const SharedQuery>> overtaken;
-    SeenChange loadedChange;               // the last of the store's changes before `published` was loaded
+    SeenChange loadedChange; // the last of the store's changes before `published` was loaded
     std::atomic<bool> isStarting{true};
     bool hasBegun = false; // false: `online` is what the node had when it stopped
     // What `online` was made from. It holds the pointers.

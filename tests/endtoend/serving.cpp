@@ -272,8 +272,8 @@ TEST_F(NodeTest, AQueryGetsOnWhileNewVersionsComeFasterThanItsSharedValues)
     auto publish = [&](unsigned version) {
         std::ofstream(file) << version << (version > 1 ? " 300" : "");
         std::ofstream(libraryPath("rate"), std::ios::app) << "another version";
-        ASSERT_EQ(run("quirnpublish", {"--config=node.yaml", "--querySet=examples", "--wait=false",
-                                       libraryPath("rate"), libraryPath("priced")}),
+        ASSERT_EQ(run("quirnpublish", {"--config=node.yaml", "--querySet=examples", "--wait=false", libraryPath("rate"),
+                                       libraryPath("priced")}),
                   0);
     };
     auto isStillFirst = [&] {
