@@ -448,8 +448,8 @@ void Node::stopServices()
     for (auto *listener : socketListeners)
         guarded([listener] { listener->stop(); });
     socketListeners.clear();
-    isEndDue = true;        // other servers then ask other agents
-    storePatienceMs = 2000; // a silent database must not keep the node from ending
+    isEndDue = true;       // other servers then ask other agents
+    storePatienceMs = 300; // a silent database must not keep the node from ending
     awaitOnceRuns();
     globalPackageSetManager.clear();
     if (discarder)

@@ -92,10 +92,39 @@ struct ServedVersions::Others
     std::vector<std::vector<std::string>> channels;
 };
 
+static bool isComputingValues(const SharedQuery &version)
+{
+    const MissingValues lack = version.query->findMissingValues();
+    return !lack.reason.empty() && !lack.isGivenUp;
+}
+
 void ServedVersions::setPublished(const CQuirnPackageSetWatcher *loaded, SeenChange change)
 {
+    if (published)
+        keepOvertaken(*loaded);
     published.set(loaded);
     loadedChange = change;
+}
+
+/// Of several versions that a query has had since, the earliest goes on.
+void ServedVersions::keepOvertaken(const Configuration &next)
+{
+    const auto before = std::exchange(overtaken, {});
+    for (const Configuration::Binding &binding : published->queryBindings()) {
+        const CLoadedQueries &queries = *binding.queries;
+        const char *querySet = queries.server->queryId();
+        queries.server->forEachShared([&](const char *id, const SharedQuery *version) {
+            const auto earlier = before.find({querySet, id});
+            if (earlier != before.end() && isComputingValues(*earlier->second))
+                version = earlier->second.get();
+            else if (!queries.agents->findFailure(id, version->query->queryHash()).empty())
+                return;
+            const SharedQuery *latest = next.find(querySet, id);
+            if (latest && latest->query->queryVersion() != version->query->queryVersion() &&
+                isComputingValues(*version))
+                overtaken.try_emplace({querySet, id}, version);
+        });
+    }
 }
 
 // ---- Choosing -------------------------------------------------------------------------------------------------------
@@ -234,13 +263,30 @@ ServedVersions::Progress ServedVersions::examine(const IQueryFactory &query, con
     return {PublishedState::ready};
 }
 
+/// Returns what to serve as long as the published version cannot be, or null.
+const SharedQuery *ServedVersions::findEarlier(const char *querySet, const char *id, const Others &others)
+{
+    const SharedQuery *known = online ? online->find(querySet, id) : nullptr;
+    const auto found = overtaken.find({querySet, id});
+    if (found == overtaken.end())
+        return known;
+    const IQueryFactory &newer = *found->second->query;
+    if (known && known->query->queryVersion() == newer.queryVersion())
+        return known;
+    if (!newer.findMissingValues().reason.empty())
+        incomplete.insert(newer.queryHash());
+    else if (findHindrance(newer, others, 0, false).empty())
+        return found->second.get();
+    return known;
+}
+
 /// Returns what to serve of a query. Null: nothing yet.
 const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const char *id, const SharedQuery &loaded,
                                         const Others &others)
 {
     const char *querySet = queries.server->queryId();
     const IQueryFactory &query = *loaded.query;
-    const SharedQuery *known = online ? online->find(querySet, id) : nullptr;
+    const SharedQuery *known = findEarlier(querySet, id, others);
     const SharedQuery *working = known && !known->query->loadFailed() ? known : nullptr;
     const Online before = !working                                                 ? Online::nothing
                           : working->query->queryVersion() == query.queryVersion() ? Online::same
@@ -263,6 +309,7 @@ const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const cha
 
     if (served == VersionChoice::online)
         return working || hasBegun ? known : nullptr; // a suspended query stays suspended, rather than unknown
+    overtaken.erase({querySet, id});
     if (progress.state != PublishedState::failed)
         pickFallback(querySet, loaded, working, others);
     return &loaded;

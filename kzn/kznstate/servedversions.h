@@ -35,6 +35,8 @@ struct SeenChange
 ///   long as other nodes that are there serve each channel;
 /// - until then, and if the version cannot be loaded here, the previous version of the query stays in use. Other nodes
 ///   do not take a version whose values are missing here, either;
+/// - if something newer is published while the values of a version are being computed, this goes on, and the version is
+///   served until a newer one can be. Otherwise a query would stay as it is while data comes faster than its values;
 /// - agents keep a version as long as any server needs it;
 /// - while some node lacks a version, servers also need the last version that all nodes had: requests start over with
 ///   that one if the nodes with the newer one are gone.
@@ -82,6 +84,8 @@ private:
     struct Progress;
     Progress examine(const IQueryFactory &query, const std::string &agentsFailure, const MissingValues &lack,
                      Online before, const Others &others);
+    void keepOvertaken(const Configuration &next);
+    const SharedQuery *findEarlier(const char *querySet, const char *id, const Others &others);
     const SharedQuery *pick(const CLoadedQueries &queries, const char *id, const SharedQuery &loaded,
                             const Others &others);
     std::string findHindrance(const IQueryFactory &query, const Others &others, uint64_t waitedMs, bool isFirst);
@@ -96,7 +100,9 @@ private:
 
     Linked<const Configuration> published; // as this node has loaded it, though some queries may have failed
     Linked<const Configuration> online;    // what requests get
-    SeenChange loadedChange;               // the last of the store's changes before `published` was loaded
+    /// Versions whose values were being computed when something newer was published, by query set and id.
+    std::map<std::pair<std::string, std::string>, Linked<const SharedQuery>> overtaken;
+    SeenChange loadedChange; // the last of the store's changes before `published` was loaded
     std::atomic<bool> isStarting{true};
     bool hasBegun = false; // false: `online` is what the node had when it stopped
     // What `online` was made from. It holds the pointers.

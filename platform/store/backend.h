@@ -62,7 +62,7 @@ class IStoreConflict : public IPilkClient_Exception
 };
 
 /// After this time without an answer, the database has stopped or cannot be reached. A process that is about to end
-/// shortens it, also for questions that wait already.
+/// shortens it, also for questions that wait already. It asks nothing more after a question without an answer.
 extern std::atomic<unsigned> storePatienceMs;
 
 /// Is asked again and again while a thread waits for an answer of the store. Throws if it has to go on without.

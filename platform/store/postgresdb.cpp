@@ -3,12 +3,13 @@
 #include "platform/core/clock.h"
 #include "platform/core/onfailure.h"
 #include "platform/store/backend.h"
+#include "platform/threads/thread.h"
 #include <algorithm>
 #include <endian.h>
 #include <libpq-fe.h>
-#include <netinet/in.h>
-#include <netinet/tcp.h>
+#include <openssl/crypto.h>
 #include <poll.h>
+#include <utility>
 
 namespace {
 
@@ -36,41 +37,82 @@ using Result = std::unique_ptr<PGresult, FreeResult>;
 
 } // namespace
 
-std::atomic<unsigned> storePatienceMs{20000};
+constexpr unsigned usualPatienceMs = 20000;
+std::atomic<unsigned> storePatienceMs{usualPatienceMs};
+
+namespace {
+
+constexpr int lookEveryMs = 50;
+
+/// Throws if the thread does not wait any longer.
+void checkPatience(unsigned unansweredMs)
+{
+    StoreReadScope::check(unansweredMs);
+    if (unansweredMs <= storePatienceMs)
+        return;
+    if (storePatienceMs != usualPatienceMs) // the process is about to end, so the next question need not wait
+        storePatienceMs = 0;
+    throwStoreError("the database does not answer");
+}
+
+/// Opens a connection. libpq cannot be told to end an attempt, so whoever does not wait any longer leaves it to this
+/// thread.
+class Attempt final : public Thread
+{
+public:
+    using Options = std::vector<std::pair<const char *, std::string>>;
+
+    explicit Attempt(Options &&options) : Thread("store connection"), options(std::move(options)) {}
+    ~Attempt() override { PQfinish(connection); }
+
+    PGconn *connection = nullptr; // set when the thread has ended
+
+private:
+    int run() override
+    {
+        std::vector<const char *> names, values;
+        for (const auto &[name, value] : options) {
+            names.push_back(name);
+            values.push_back(value.c_str());
+        }
+        names.push_back(nullptr);
+        values.push_back(nullptr);
+        connection = PQconnectdbParams(names.data(), values.data(), 1);
+        for (auto &[name, value] : options)
+            OPENSSL_cleanse(value.data(), value.size()); // one is the password
+        return 0;
+    }
+
+    Options options;
+};
+
+std::string orNothing(const char *text) { return text ? text : ""; }
+
+} // namespace
 
 PostgresDb::PostgresDb(const char *settings, const char *host, const char *password, const PostgresDb *other)
 {
     const PGconn *same = other ? other->connection : nullptr;
-    const unsigned usualMs = storePatienceMs, patienceMs = StoreReadScope::isSet() ? 1500 : usualMs;
-    const std::string patience = std::to_string(patienceMs);
-    const ElapsedTimer timer;
     // Later settings override earlier ones. The settings text is expanded at the position of "dbname".
-    const std::pair<const char *, const char *> options[] = {{"host", host},
-                                                             {"password", password},
-                                                             {"connect_timeout", StoreReadScope::isSet() ? "2" : "5"},
-                                                             {"keepalives_idle", "5"},
-                                                             {"keepalives_interval", "5"},
-                                                             {"keepalives_count", "3"},
-                                                             {"tcp_user_timeout", patience.c_str()},
-                                                             {"target_session_attrs", "read-write"},
-                                                             {"application_name", "quirn"},
-                                                             {"dbname", settings},
-                                                             {"host", PQhost(same)},
-                                                             {"hostaddr", PQhostaddr(same)},
-                                                             {"port", PQport(same)},
-                                                             {}};
-    const char *names[std::size(options)], *values[std::size(options)];
-    for (size_t i = 0; i < std::size(options); ++i)
-        std::tie(names[i], values[i]) = options[i];
-    connection = PQconnectdbParams(names, values, 1);
-    if (PQstatus(connection) != CONNECTION_OK) {
-        std::string reason = oneLine(PQerrorMessage(connection));
-        PQfinish(connection);
-        StoreReadScope::check(timer.elapsedMs());
-        throwStoreError(reason.c_str());
-    }
-    if (patienceMs != usualMs) // others will use the connection, too
-        setsockopt(PQsocket(connection), IPPROTO_TCP, TCP_USER_TIMEOUT, &usualMs, sizeof(usualMs));
+    const Owned<Attempt> attempt(new Attempt({{"host", orNothing(host)},
+                                              {"password", orNothing(password)},
+                                              {"connect_timeout", "5"},
+                                              {"keepalives_idle", "5"},
+                                              {"keepalives_interval", "5"},
+                                              {"keepalives_count", "3"},
+                                              {"tcp_user_timeout", std::to_string(usualPatienceMs)},
+                                              {"target_session_attrs", "read-write"},
+                                              {"application_name", "quirn"},
+                                              {"dbname", orNothing(settings)},
+                                              {"host", orNothing(PQhost(same))},
+                                              {"hostaddr", orNothing(PQhostaddr(same))},
+                                              {"port", orNothing(PQport(same))}}));
+    attempt->start();
+    for (const ElapsedTimer timer; !attempt->join(lookEveryMs);)
+        checkPatience(timer.elapsedMs());
+    if (PQstatus(attempt->connection) != CONNECTION_OK)
+        throwStoreError(oneLine(PQerrorMessage(attempt->connection)).c_str());
+    connection = std::exchange(attempt->connection, nullptr);
     PQsetNoticeProcessor(
         connection, [](void *, const char *) {}, nullptr);
     PQsetnonblocking(connection, 1);
@@ -88,15 +130,11 @@ void PostgresDb::fail()
 
 void PostgresDb::waitForServer(short events)
 {
-    constexpr int lookEveryMs = 50;
     // After a failure, the answer may still arrive, and could then not be told from the next one.
     const OnFailure giveUp([this] { lost.store(true, std::memory_order_release); });
     pollfd socket{PQsocket(connection), events, 0};
-    for (const ElapsedTimer timer; poll(&socket, 1, lookEveryMs) == 0;) {
-        StoreReadScope::check(timer.elapsedMs());
-        if (timer.elapsedMs() > storePatienceMs)
-            throwStoreError("the database does not answer");
-    }
+    for (const ElapsedTimer timer; poll(&socket, 1, lookEveryMs) == 0;)
+        checkPatience(timer.elapsedMs());
 }
 
 void PostgresDb::checkLive() const

@@ -528,7 +528,7 @@ TEST_F(Cluster, DoesNotWaitForASilentDatabase)
     load.end();
     const ElapsedTimer ending;
     end(nodes[0], SIGTERM);
-    EXPECT_LT(ending.elapsedMs(), 15000u);
+    EXPECT_LT(ending.elapsedMs(), 5000u);
     printf("stopped after %u ms\n", ending.elapsedMs());
 }
 

@@ -1,4 +1,5 @@
 #include "tests/endtoend/corpus.h"
+#include "platform/io/file.h"
 #include "platform/runtime/record.h"
 #include "platform/runtime/rowwriter.h"
 #include "tests/endtoend/node.h"
@@ -42,6 +43,17 @@ static void writeIndex(const std::string &folder, const std::string &name, unsig
                    folder + "/" + name + "." + std::to_string(part));
 }
 
+/// With its size and time, a part that is missing is lost. Otherwise a file that is optional may lack it.
+static std::string describePart(const std::string &path, unsigned part)
+{
+    CDateTime time;
+    StringBuffer text;
+    Owned<IFile>(createFileObject(path.c_str()))->getModified(time);
+    time.dropFraction();
+    return "<Part num='" + std::to_string(part) + "' size='" + std::to_string(fs::file_size(path)) + "' modified='" +
+           time.getText(text).text() + "'/>";
+}
+
 std::string writeCorpusData(const std::string &folder, const std::string &path, unsigned version, unsigned numParts)
 {
     fs::create_directories(folder);
@@ -49,7 +61,10 @@ std::string writeCorpusData(const std::string &folder, const std::string &path, 
     auto write = [&](const char *name, unsigned count, unsigned first, unsigned step, unsigned textSize) {
         writeIndex(folder, name, version, numParts, count, first, step, textSize);
         elements += "<File id='corpus::" + std::string(name) + "' kind='key' directory='" + path + "' partmask='" +
-                    name + ".%p' numparts='" + std::to_string(countFiles(numParts)) + "'/>";
+                    name + ".%p' numparts='" + std::to_string(countFiles(numParts)) + "'>";
+        for (unsigned part = 1; part <= countFiles(numParts); ++part)
+            elements += describePart(folder + "/" + name + "." + std::to_string(part), part);
+        elements += "</File>";
     };
     write("stock", 3000, 1, 1, 200);
     std::ofstream flat(folder + "/flat.1");

@@ -8,7 +8,7 @@
 // In ./test, each event happens twice (once with sanitizers), in any order. By hand, choose with these variables:
 //   PAIRS_EVENTS="new data, a node is killed"   only these events (default: all)
 //   PAIRS_QUERIES="direct, once"                only these queries
-//   PAIRS_TIMES=10                              how often each event happens
+//   PAIRS_TIMES=10                              how often each event, or each pair, happens
 //   PAIRS_TOGETHER=1                            all pairs of events, the second 0 to 1.5 s after the first
 //   PAIRS_SEED=7                                another order of the events, and other pauses
 
@@ -767,7 +767,7 @@ TEST_P(Pairs, AreRightTogether)
         std::vector<std::pair<const Event *, const Event *>> pairs;
         for (auto one = chosen.begin(); one != chosen.end(); ++one)
             for (auto other = std::next(one); other != chosen.end(); ++other)
-                pairs.emplace_back(*one, *other);
+                pairs.insert(pairs.end(), times ? size_t(atoi(times)) : 1, {*one, *other});
         std::shuffle(pairs.begin(), pairs.end(), random);
         for (const auto &[one, other] : pairs) {
             unsigned pausesMs[] = {0, unsigned(random() % 1500)};

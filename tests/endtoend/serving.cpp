@@ -2,6 +2,7 @@
 
 #include "tests/endtoend/node.h"
 #include "tests/kit/port.h"
+#include "tests/kit/soon.h"
 
 #include <atomic>
 #include <chrono>
@@ -267,6 +268,30 @@ TEST_F(NodeTest, ServesTheOldVersionUntilTheNewOneHasItsSharedValues)
     expect("3");
     std::ofstream(file) << 4;
     expect("4");
+}
+
+TEST_F(NodeTest, AQueryGetsOnWhileNewVersionsComeFasterThanItsSharedValues)
+{
+    const std::string file = directory + "/rate.txt";
+    auto publish = [&](unsigned version) {
+        std::ofstream(file) << version << (version > 1 ? " 300" : "");
+        std::ofstream(libraryPath("rate"), std::ios::app) << "another version";
+        ASSERT_EQ(run("quirnpublish", {"--config=node.yaml", "--querySet=examples", "--wait=false", libraryPath("rate"),
+                                       libraryPath("priced")}),
+                  0);
+    };
+    auto isStillFirst = [&] {
+        return HttpClient(port).get("examples/priced/json").body.find("{\"rate\": 1}") != std::string::npos;
+    };
+    copyLibrary("rate");
+    copyLibrary("priced");
+    publish(1);
+    EXPECT_TRUE(soon(isStillFirst));
+    unsigned version = 2;
+    for (; version < 30 && isStillFirst(); ++version, std::this_thread::sleep_for(1s))
+        publish(version);
+    EXPECT_LT(version, 30u);
+    printf("replaced after %u versions\n", version - 2);
 }
 
 /// Otherwise the caller would be lost with the next restart, although nothing is wrong with it.

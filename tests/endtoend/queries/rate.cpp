@@ -1,5 +1,5 @@
 // A library that returns the number in the file rate.txt. A step that all runs share reads it, and takes longer than a
-// request may.
+// request may, or as many hundredths of a second as a second number says.
 #include <querylib.h>
 
 #include <chrono>
@@ -26,10 +26,11 @@ struct Steps : CInterfaceOf<IOxtProcess>
         if (item != 2)
             return;
         ICodeContext &values = *ctx->queryCodeContext();
-        for (int i = 0; i < 30; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(10)))
+        int rate = 0, hundredths = 30;
+        std::ifstream("rate.txt") >> rate >> hundredths;
+        for (int i = 0; i < hundredths; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(10)))
             values.getResultInt("rate", shared); // a run that reads values looks at its limits
-        int rate;
-        if (!(std::ifstream("rate.txt") >> rate))
+        if (!rate)
             throwError(1, "There is no rate");
         values.setResultInt("rate", shared, rate, 8);
     }
