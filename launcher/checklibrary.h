@@ -35,6 +35,7 @@ public:
     void checkGraph(const IPropertyTree &graph)
     {
         helpers.clear();
+        parentRows.clear();
         for (const IPropertyTree &node : eachMatch(graph, "//node"))
             checkActivity(node);
         for (const IPropertyTree &edge : eachMatch(graph, "//edge"))
