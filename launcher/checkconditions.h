@@ -25,30 +25,33 @@
 class ConditionCheck
 {
 public:
-    /// Returns what is wrong. Empty: no mistake was found.
-    static std::string findMistake(HelperFactory create)
+    /// Returns what is wrong. Empty: no mistake was found. `parent` is the format of the row that the steps of a child
+    /// query get as their parentExtract, or null.
+    static std::string findMistake(HelperFactory create, IOutputMetaData *parent)
     {
-        return askApart([create] {
+        return askApart([create, parent] {
             becomeHarmless();
-            return findIn([create] { askFor(create); });
+            return findIn(parent, [create](const byte *parentRow) { askFor(create, parentRow); });
         });
     }
-    static bool makesRows(const IHVundArg &helper) // so that findMistake can be asked about them
+    static bool makesRows(const IHVundArg &helper) // so that findMistakeInRow can be asked about them
     {
         return dynamic_cast<const IHVundProjectArg *>(&helper) || dynamic_cast<const IHVundCountProjectArg *>(&helper);
     }
     /// Returns what is wrong with the row that it makes of one of its input.
-    static std::string findMistake(HelperFactory create, IOutputMetaData *input)
+    static std::string findMistakeInRow(HelperFactory create, IOutputMetaData *input, IOutputMetaData *parent)
     {
-        return askApart([create, input] {
+        return askApart([create, input, parent] {
             becomeHarmless();
             constexpr rlimit none{0, 0}; // the code cannot open files or connections
             setrlimit(RLIMIT_NOFILE, &none);
-            return findIn([create, input] { makeRow(create, input); });
+            return findIn(parent, [=](const byte *parentRow) { makeRow(create, input, parentRow); });
         });
     }
 
 private:
+    static constexpr const char *noRow = "There is no row of \""; // a RowFormat says this of a null
+
     struct EmptyRequest : CRefusingCodeContext
     {
         void getResultString(unsigned &length, char *&text, const char *, unsigned) override
@@ -102,24 +105,42 @@ private:
         } catch (IException *e) {
             StringBuffer text;
             e->errorMessage(text);
-            for (const char *mistake : {"there is no field", "so it has no range of numbers", "the code of the helper"})
+            for (const char *mistake :
+                 {noRow, "there is no field", "so it has no range of numbers", "the code of the helper"})
                 if (strstr(text.text(), mistake))
                     return text.text();
         } catch (...) {
         }
         return {};
     }
-    static Owned<IHVundArg> start(HelperFactory create, EmptyRequest &request)
+    /// At first, the code gets no row of its parent, and tells in which format it reads one.
+    template <class Ask> static std::string findIn(IOutputMetaData *parent, Ask ask)
+    {
+        const std::string mistake = findIn([&] { ask(nullptr); });
+        if (!mistake.starts_with(noRow))
+            return mistake;
+        const char *layout = parent ? rtlLayoutText(parent) : nullptr;
+        if (!layout)
+            return {};
+        if (!mistake.starts_with(noRow + std::string(layout) + '"'))
+            return mistake.substr(0, mistake.find(". ")) + ": parentExtract is one of \"" + layout + '"';
+        MemoryBuffer bytes;
+        RtlBufferRowBuilder row(bytes);
+        rtlDefaultRow(row, parent);
+        const std::string other = findIn([&] { ask(bytes.toByteArray()); });
+        return other.starts_with(noRow) ? "" : other;
+    }
+    static Owned<IHVundArg> start(HelperFactory create, EmptyRequest &request, const byte *parentRow)
     {
         Owned<IHVundArg> helper(create());
         helper->onCreate(&request, nullptr, nullptr);
-        helper->onStart(nullptr, nullptr);
+        helper->onStart(parentRow, nullptr);
         return helper;
     }
-    static void askFor(HelperFactory create)
+    static void askFor(HelperFactory create, const byte *parentRow)
     {
         EmptyRequest request;
-        const Owned<IHVundArg> helper = start(create, request);
+        const Owned<IHVundArg> helper = start(create, request, parentRow);
         Taker taker;
         if (auto *disk = dynamic_cast<IHVundDiskReadBaseArg *>(helper.get()))
             askFor(*disk, taker);
@@ -128,10 +149,10 @@ private:
         else if (auto *join = dynamic_cast<IHVundKeyedJoinArg *>(helper.get()))
             askFor(*join, taker);
     }
-    static void makeRow(HelperFactory create, IOutputMetaData *input)
+    static void makeRow(HelperFactory create, IOutputMetaData *input, const byte *parentRow)
     {
         EmptyRequest request;
-        const Owned<IHVundArg> helper = start(create, request);
+        const Owned<IHVundArg> helper = start(create, request, parentRow);
         MemoryBuffer given, made;
         RtlBufferRowBuilder row(given), out(made);
         rtlDefaultRow(row, input);

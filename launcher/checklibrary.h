@@ -35,6 +35,7 @@ public:
     void checkGraph(const IPropertyTree &graph)
     {
         helpers.clear();
+        parentRows.clear();
         for (const IPropertyTree &node : eachMatch(graph, "//node"))
             checkActivity(node);
         for (const IPropertyTree &edge : eachMatch(graph, "//edge"))
@@ -59,15 +60,22 @@ private:
     void checkActivity(const IPropertyTree &node)
     {
         const auto kind = VundActivityKind(node.readInt("att[@name='_kind']/@value"));
-        if (kind <= VAKsubgraph)
-            return;
         const auto id = unsigned(node.readInt("@id"));
+        if (kind <= VAKsubgraph)
+            return noteParentRow(node);
         const HelperFactory create = dll.getFactory(("fAc" + std::to_string(id)).c_str());
         if (readsFiles(kind))
-            if (const std::string mistake = ConditionCheck::findMistake(create); !mistake.empty())
+            if (const std::string mistake = ConditionCheck::findMistake(create, parentRows[id]); !mistake.empty())
                 throwErrorf(MSGAUD_user, errorInternal, "Activity %u: %s", id, mistake.c_str());
         ids.insert(id);
         helpers[id].take(create());
+    }
+    void noteParentRow(const IPropertyTree &childQuery)
+    {
+        const auto parent = helpers.find(unsigned(childQuery.readInt("att[@name='_parentActivity']/@value")));
+        if (auto *project = parent == helpers.end() ? nullptr : dynamic_cast<IHVundProjectArg *>(parent->second.get()))
+            for (const IPropertyTree &node : eachMatch(childQuery, "att/graph/node"))
+                parentRows[unsigned(node.readInt("@id"))] = project->queryChildFormat(NotFound);
     }
     /// Has the query's code make a row for the activity at the end of the edge.
     void checkMadeRows(const IPropertyTree &edge)
@@ -78,7 +86,8 @@ private:
         if (!input || target == helpers.end() || !ConditionCheck::makesRows(*target->second))
             return;
         const HelperFactory create = dll.getFactory(("fAc" + std::to_string(to)).c_str());
-        if (const std::string mistake = ConditionCheck::findMistake(create, input); !mistake.empty())
+        if (const std::string mistake = ConditionCheck::findMistakeInRow(create, input, parentRows[to]);
+            !mistake.empty())
             throwErrorf(MSGAUD_user, errorInternal, "Activity %u: %s", to, mistake.c_str());
     }
     /// Asks for child queries in the way in which the activity does when it first runs. Everything else can only be
@@ -119,8 +128,9 @@ private:
     };
 
     const IQueryDll &dll;
-    std::set<unsigned> ids;                       // of the activities of all graphs
-    std::map<unsigned, Owned<IHVundArg>> helpers; // of one graph, by the numbers of their activities
+    std::set<unsigned> ids;                           // of the activities of all graphs
+    std::map<unsigned, Owned<IHVundArg>> helpers;     // of one graph, by the numbers of their activities
+    std::map<unsigned, IOutputMetaData *> parentRows; // what the activities of child queries get, if it is a row
 };
 
 /// Loads the library as a node does, but without its files, which each run would look for. Returns notes about what its

@@ -301,7 +301,8 @@ private:
     void noteOtherOptions(const IPropertyTree &used) const
     {
         std::string names;
-        Owned<IPTreeAttributeIterator> option(options.getAttributes());
+        const Owned<IPropertyTree> wanted(copyPTreeWithoutSecrets(&options)); // as the node's answer
+        Owned<IPTreeAttributeIterator> option(wanted->getAttributes());
         for (bool more = option->first(); more; more = option->next())
             if (const char *name = option->queryName(), *value = used.queryAttribute(name);
                 strcmp(name, "@querySets") != 0 && !(value && !strcmp(value, option->queryValue())))

@@ -62,7 +62,7 @@
     ERROR(errorServerAborted, 1462, unavailable, passes, "The node stopped the request, for example because the node is stopping.") \
     ERROR(errorMissingOptFile, 1463, failed, lasts, "An optional file is missing.") \
     ERROR(errorNoLibrary, 1464, failed, lasts, "The workunit has no compiled library.") \
-    ERROR(errorNoTarget, 1465, notFound, lasts, "The query set in the URL does not exist. Check the URL.") \
+    ERROR(errorNoTarget, 1465, notFound, lasts, "The node does not serve the query set in the URL, which has the form `/QUERYSET/QUERY`. The log of the node names those that it serves.") \
     ERROR(errorSecure, 1467, failed, lasts, "No TLS connection to another node could be made.") \
     LIBRARY(3001, failed, lasts, "Data is damaged, or ends too early.") \
     LIBRARY(3002, failed, lasts, "A text is not a valid number, size or date, or a CSV file cannot be read.") \

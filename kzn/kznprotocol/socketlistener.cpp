@@ -1,6 +1,7 @@
 #include "kzn/kznprotocol/socketlistener.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kznprotocol/socketworker.h"
+#include "platform/rowmem/rowmem.h"
 #include "platform/threads/carry.h"
 #include "platform/udp/topology.h"
 
@@ -193,6 +194,12 @@ void ProtocolSocketListener::lookForClients()
 // ---- Workers ---------------------------------------------------------------------------------------------------
 
 bool ProtocolSocketListener::isEnding() const { return isStopping || isLeaving; }
+
+bool ProtocolSocketListener::areRunsNeeded()
+{
+    constexpr unsigned muchRowMemory = 50; // percent
+    return !areMostFree() || isEnding() || quirnmem::getHeapPercentAllocated() >= muchRowMemory;
+}
 
 bool ProtocolSocketListener::hasFreeWorker() const
 {

@@ -48,6 +48,9 @@ public:
     /// Returns the next client for a worker that has finished with one. Null: there is none, and the worker is free.
     std::unique_ptr<ClientSession> nextSession();
     void waitForClient(std::unique_ptr<ClientSession> session); ///< until it sends something, or reads on
+    /// Returns whether other requests need, or will soon need, the threads and row memory of runs whose clients read
+    /// slowly.
+    bool areRunsNeeded();
     IZorvNativeProtocolMsgSink &nativeSink() const { return *sink; }
     ITlsContext *querySecureContext() const { return secureContext.get(); } ///< null: connections are not encrypted
     const ProtocolSettings &settings; // of the plug-in, which outlives its listeners

@@ -44,7 +44,7 @@ void QuirnSocketWorker::serveClient()
     }
     session->isOpen = true;
     Owned<SafeSocket> served(new CSafeSocket(session->socket.getLink(), &session->fields));
-    served->keepUnsent([this] { return listener.hasWaitingClients(); });
+    served->keepUnsent([this] { return listener.areRunsNeeded(); });
     if (session->unfinished.numOthers)
         served->goOnWith(std::exchange(session->unfinished, {}));
     const auto setClient = [this](SafeSocket *newClient) {

@@ -480,8 +480,13 @@ auto CQuirnPackageSetManager::findQuery(const char *id, StringBuffer *querySet, 
 
 static void checkTarget(const StringBuffer &querySet)
 {
-    if (!querySet.isEmpty() && !allQuerySetNames.contains(querySet.text()))
-        throwErrorf(MSGAUD_user, errorNoTarget, "Target %s not found", querySet.text());
+    if (querySet.isEmpty() || allQuerySetNames.contains(querySet.text()))
+        return;
+    StringBuffer served;
+    for (unsigned i = 0; i < allQuerySetNames.length(); ++i)
+        served.append(i ? ", " : "").append(allQuerySetNames.item(i));
+    DBGLOG("A URL has the form /QUERYSET/QUERY. This node serves the query sets: %s", served.text());
+    throwErrorf(MSGAUD_user, errorNoTarget, "Target %s not found", querySet.text());
 }
 
 IQueryFactory *CQuirnPackageSetManager::getQuery(const char *id, StringBuffer *querySet,

@@ -32,8 +32,9 @@ public:
     RtlDynRow read(const void *row) const
     {
         if (!row)
-            throwError(MSGAUD_user, RtlErrBadLayout,
-                       "There is no row to read. Only steps of a child query have a parentExtract");
+            throwErrorf(MSGAUD_user, RtlErrBadLayout,
+                        "There is no row of \"%s\" to read. Only steps of a child query have a parentExtract",
+                        record.queryLayout());
         return RtlDynRow(record, row);
     }
     // Returns the number of a field, for a helper to keep: const unsigned age = people.field("age");

@@ -32,11 +32,11 @@ inline std::string rtlWithoutCounts(const RtlRecord &rows, std::string_view key,
     for (unsigned i = 0; i < totals.countFields(); ++i)
         if (const char *name = totals.nameOf(i);
             rows.findField(name) == NotFound && std::find(explained.begin(), explained.end(), i) == explained.end())
-            throwErrorf(MSGAUD_user, RtlErrBadLayout,
-                        "Totals: there is no field %s in \"%s\". Call it as the field that it sums. Only if it is the "
-                        "number of "
-                        "rows, write \"%s = rows\"",
-                        name, rows.queryLayout(), name);
+            throwErrorf(
+                MSGAUD_user, RtlErrBadLayout,
+                "Totals: there is no field %s in \"%s\". Give it the name of the field that it sums. Only if it "
+                "is the number of rows, write \"%s = rows\"",
+                name, rows.queryLayout(), name);
     return others;
 }
 

@@ -340,9 +340,9 @@ void CSafeSocket::waitForReader(bool hasToArrive)
     constexpr uint64_t longestSilenceNs = 300 * 1000000000ull, silenceWhenOthersWaitNs = 1000000000;
     constexpr unsigned lookEveryMs = 50;
     for (unsigned ms = 0; !unsent->send(ms); ms = lookEveryMs) {
-        if (areOthersWaiting && !hasToArrive && unsent->size() <= far && !replyMemory.isExceeded())
+        if (isRunNeeded && !hasToArrive && unsent->size() <= far && !replyMemory.isExceeded())
             return;
-        if (unsent->silentNs() >= (areOthersWaiting && areOthersWaiting() ? silenceWhenOthersWaitNs : longestSilenceNs))
+        if (unsent->silentNs() >= (isRunNeeded && isRunNeeded() ? silenceWhenOthersWaitNs : longestSilenceNs))
             throw makeSocketError(SocketTimeout, "The client does not read its reply");
     }
     endUnsent();
@@ -570,7 +570,7 @@ void CSafeSocket::sendLong(StringBuffer &first)
         for (ReplyPart &part : parts)
             unsent->add(std::move(part));
         length = unsent->size() - before;
-        if (!areOthersWaiting)
+        if (!isRunNeeded)
             waitForReader();
         else if (unsent->send(0))
             endUnsent();

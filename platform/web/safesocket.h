@@ -91,9 +91,9 @@ public:
     virtual void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) = 0;
     virtual void flush() = 0; // sends the HTTP reply, once
     /// For a server: from now on, writing does not wait for a client that reads slowly. Data that the client has not
-    /// taken is kept for sendRest. Only a native run waits if its client is far behind. If `areOthersWaiting` for its
-    /// thread, the client has to read on soon.
-    virtual void keepUnsent(std::function<bool()> areOthersWaiting) = 0;
+    /// taken is kept for sendRest. Only a native run waits if its client is far behind. If others need its
+    /// thread or row memory, the client has to read on soon.
+    virtual void keepUnsent(std::function<bool()> isRunNeeded) = 0;
     /// Returns false if the client takes nothing for `ms` and there is data left.
     virtual bool sendRest(unsigned ms) = 0;
     /// Returns null if everything was sent. Otherwise `next` gets the data that has already arrived after the current
@@ -162,7 +162,7 @@ public:
     bool sendText(const void *source, unsigned length, const void *text, bool last) override;
     void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) override;
     void flush() override;
-    void keepUnsent(std::function<bool()> areOthers) override { areOthersWaiting = std::move(areOthers); }
+    void keepUnsent(std::function<bool()> isNeeded) override { isRunNeeded = std::move(isNeeded); }
     /// Takes the lock only if it is free, and releases it at the end.
     bool sendRest(unsigned ms) override UNCHECKED_LOCKS;
     std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &next) override;
@@ -211,9 +211,9 @@ private:
     const void *textSource GUARDED_BY(crit) = nullptr; // the source that has the stream of text
     MemoryBuffer keptText GUARDED_BY(crit); // the text of sources that ended while another one had the stream
     std::unique_ptr<UnsentReply> unsent GUARDED_BY(crit);
-    ReplyDisk disk GUARDED_BY(crit);        // for what a native client has not taken
-    std::function<bool()> areOthersWaiting; // empty: writing waits for the peer
-    SharedState<bool> isBehind{false};      // there is data that was not sent
+    ReplyDisk disk GUARDED_BY(crit);   // for what a native client has not taken
+    std::function<bool()> isRunNeeded; // empty: writing waits for the peer
+    SharedState<bool> isBehind{false}; // there is data that was not sent
     std::atomic<bool> broken{false}, abandoned{false};
     /// What the client skips while it waits for the current reply. Null: nothing, or it was already sent.
     std::atomic<const std::string_view *> skipped{nullptr};

@@ -623,6 +623,19 @@ TEST_F(ListenerTest, SlowReadersTakeNoWorkerAndLoseNothing)
         EXPECT_EQ(hash(hearAll(*slow[i])), hash(answers[i % std::size(requests)].substr(1))) << i;
 }
 
+/// A run waits for its client if the reply is very long, but not for long if others need its worker.
+TEST_F(ListenerTest, WhoReadsNothingKeepsNoWorker)
+{
+    serve({}, 1);
+    Owned<ISocket> silent(connect());
+    say(*silent, block("<foo><rows>4000000</rows><x>1</x></foo>"));
+    hear(*silent, 1);
+    ElapsedTimer run;
+    while (sink->active && run.elapsedMs() < 60000)
+        sleepMs(10);
+    EXPECT_FALSE(sink->active);
+}
+
 /// Replies that wait for their clients need the disk, and not the memory of others. Nobody loses anything.
 TEST_F(ListenerTest, ClientsThatReadNothingKeepNoMemoryFromOthers)
 {

@@ -7,6 +7,7 @@
 #include "tests/kit/graph.h"
 #include "tests/kit/library.h"
 
+#include <regex>
 #include <utility>
 #include <vector>
 
@@ -30,6 +31,17 @@ struct Lookup : KeyedJoin
     explicit Lookup(const RowFormat &left = person) : KeyedJoin(left, "orders", placed, kid) {}
     explicit Lookup(const RowFormat &key, const char *file) : KeyedJoin(person, "orders", key, file, kid, kid) {}
     void choose(Conditions &conditions, const void *) override { conditions.equals("buyer", "Ada"); }
+};
+
+struct OfParent : IndexRead
+{
+    explicit OfParent(const RowFormat &parent, const char *field = "buyer")
+        : IndexRead("orders", byBuyer, kid), parent(parent), field(field)
+    {
+    }
+    void choose(Conditions &conditions) override { conditions.equals(field, parent.read(parentExtract).getText(0)); }
+    const RowFormat &parent;
+    const char *const field;
 };
 
 struct Greet : CVundArgOf<IHVundProjectArg>, Reads
@@ -65,7 +77,9 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
                       two = "<Activity id='2' kind='workunitread'/><Activity id='5' kind='workunitread'/>"
                             "<Activity id='3' kind='%' in='2,5'/><Activity id='4' kind='workunitwrite' in='3'/>",
                       nested = chain + "<ChildQuery id='20' of='3'><Activity id='21' kind='workunitread'/>"
-                                       "<Activity id='22' kind='localresultwrite' in='21'/></ChildQuery>";
+                                       "<Activity id='22' kind='localresultwrite' in='21'/></ChildQuery>",
+                      lookedUp =
+                          std::regex_replace(nested, std::regex("'21' kind='workunitread"), "'21' kind='indexread");
     const auto inGraph = [](std::string activities, const std::string &kind) {
         if (const size_t at = activities.find('%'); at != activities.npos)
             activities.replace(at, 1, kind);
@@ -83,6 +97,9 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
     };
     const HelperFactory kids = MAKES(QueryResult(kid, 0, "Kids")), families = MAKES(QueryResult(family, 0, "Families"));
     const Helpers children{{21, MAKES(RequestRows(kid, "kids"))}, {22, MAKES(GraphOutput(kid, 0))}},
+        sameRow{{21, MAKES(OfParent(person))}, {22, MAKES(GraphOutput(kid, 0))}},
+        otherField{{21, MAKES(OfParent(person, "name"))}, {22, MAKES(GraphOutput(kid, 0))}},
+        otherRow{{21, MAKES(OfParent(kid))}, {22, MAKES(GraphOutput(kid, 0))}},
         turnedChildren{{21, MAKES(RequestRows(turned, "kids"))}, {22, MAKES(GraphOutput(turned, 0))}},
         renamedChildren{{21, MAKES(RequestRows(renamed, "kids"))}, {22, MAKES(GraphOutput(renamed, 0))}};
     const struct
@@ -115,6 +132,13 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
         {inGraph(chain, "project"), people(MAKES(Greet), kids), ""},
         {inGraph(chain, "project"), rows(MAKES(Greet), kids), "Activity 3(project) has rows of \"string name;"},
         {inGraph(nested, "project"), with(people(MAKES(WithChildren(person, 20, family)), families), children), ""},
+        {inGraph(lookedUp, "project"), with(people(MAKES(WithChildren(person, 20, family)), families), sameRow), ""},
+        {inGraph(lookedUp, "project"), with(people(MAKES(WithChildren(person, 20, family)), families), otherField),
+         "there is no field 'name'"},
+        {inGraph(lookedUp, "project"), with(people(MAKES(WithChildren(person, 20, family)), families), otherRow),
+         "Activity 21: There is no row of \"unsigned4 id; string buyer\" to read: parentExtract is one of \"string "
+         "name; "
+         "string town\""},
         {inGraph(nested, "project"), with(people(MAKES(WithChildren(person, 0, family)), families), children),
          "WithChildren has no child query. Give its step one"},
         {inGraph(nested, "project"),
