@@ -37,6 +37,7 @@ public:
         helpers.clear();
         for (const IPropertyTree &node : eachMatch(graph, "//node"))
             checkActivity(node);
+        noteChildFormats(graph);
         for (const IPropertyTree &edge : eachMatch(graph, "//edge"))
             checkMadeRows(edge);
         for (const IPropertyTree &subgraph : eachMatch(graph, "node/att/graph"))
@@ -68,6 +69,29 @@ private:
                 throwErrorf(MSGAUD_user, errorInternal, "Activity %u: %s", id, mistake.c_str());
         ids.insert(id);
         helpers[id].take(create());
+        refuseIdleHelper(id, kind, *helpers[id]);
+    }
+    /// Some kinds, such as null, take any helper, and never ask it for anything but its format.
+    static void refuseIdleHelper(unsigned id, VundActivityKind kind, const IHVundArg &helper)
+    {
+        const Owned<IHVundArg> any(new CVundArgOf<IHVundArg>);
+        for (unsigned other = 0; helperServesKind(*any, kind) && other < VAKlast; ++other)
+            if (const auto meant = VundActivityKind(other);
+                !helperServesKind(*any, meant) && helperServesKind(helper, meant))
+                throwErrorf(MSGAUD_user, errorInternal,
+                            "Activity %u: its kind is %s, which does not use the helper. The helper is for %s", id,
+                            getActivityText(kind), getActivityText(meant));
+    }
+    void noteChildFormats(const IPropertyTree &graph)
+    {
+        children.clear();
+        for (const IPropertyTree &node : eachMatch(graph, "//node"))
+            for (const IPropertyTree &activity : eachMatch(node, "att/graph/node"))
+                if (const auto found = helpers.find(unsigned(activity.readInt("@id"))); found != helpers.end())
+                    if (auto *result = dynamic_cast<IHVundLocalResultWriteArg *>(found->second.get()))
+                        if (IOutputMetaData *format = result->queryOutputMeta())
+                            children[unsigned(node.readInt("att[@name='_parentActivity']/@value"))]
+                                    [result->querySequence()] = format;
     }
     /// Has the query's code make a row for the activity at the end of the edge.
     void checkMadeRows(const IPropertyTree &edge)
@@ -78,7 +102,7 @@ private:
         if (!input || target == helpers.end() || !ConditionCheck::makesRows(*target->second))
             return;
         const HelperFactory create = dll.getFactory(("fAc" + std::to_string(to)).c_str());
-        if (const std::string mistake = ConditionCheck::findMistake(create, input); !mistake.empty())
+        if (const std::string mistake = ConditionCheck::findMistake(create, input, children[to]); !mistake.empty())
             throwErrorf(MSGAUD_user, errorInternal, "Activity %u: %s", to, mistake.c_str());
     }
     /// Asks for child queries in the way in which the activity does when it first runs. Everything else can only be
@@ -119,8 +143,9 @@ private:
     };
 
     const IQueryDll &dll;
-    std::set<unsigned> ids;                       // of the activities of all graphs
-    std::map<unsigned, Owned<IHVundArg>> helpers; // of one graph, by the numbers of their activities
+    std::set<unsigned> ids;                                    // of the activities of all graphs
+    std::map<unsigned, Owned<IHVundArg>> helpers;              // of one graph, by the numbers of their activities
+    std::map<unsigned, ConditionCheck::ChildFormats> children; // of the child queries of these activities
 };
 
 /// Loads the library as a node does, but without its files, which each run would look for. Returns notes about what its
