@@ -26,6 +26,22 @@ std::string findHeldFile(const char *path); // see platform/io/heldfiles.h
 // when the file has changed.
 inline std::string inputFile(const char *path) { return findHeldFile(path); }
 
+// Refuses a name of a parameter or result that begins or ends with a blank, because requests would use another one.
+inline const char *rtlCheckName(const char *name)
+{
+    if (name && *name && (*name == ' ' || name[strlen(name) - 1] == ' '))
+        throwErrorf(MSGAUD_user, RtlErrBadLayout, "Leave out the blank at the end of the name \"%s\"", name);
+    return name;
+}
+
+// Refuses a negative number of rows or lines, which the engine would take for a very large one.
+inline uint64_t rtlCheckCount(int64_t count)
+{
+    if (count < 0)
+        throwErrorf(MSGAUD_user, RtlErrBadLayout, "The number of rows or lines cannot be %lld", (long long)count);
+    return uint64_t(count);
+}
+
 // A helper that uses values of the request. Call `fromRequest("name", name)` in its constructor, and the member `name`
 // is filled at each start. A uint64_t refuses negative numbers. Reads of files and indexes also run on agents, which do
 // not know the request, so these values are sent along.
@@ -54,21 +70,13 @@ protected:
         if constexpr (isPossible) { // without this test the compiler would report many more errors
             if (values_.empty())
                 values_.reserve(4);
-            values_.push_back({name, &member});
+            values_.push_back({rtlCheckName(name), &member});
         }
     }
 
 private:
     std::vector<RequestMember> values_;
 };
-
-// Refuses a negative number of rows or lines, which the engine would take for a very large one.
-inline uint64_t rtlCheckCount(int64_t count)
-{
-    if (count < 0)
-        throwErrorf(MSGAUD_user, RtlErrBadLayout, "The number of rows or lines cannot be %lld", (long long)count);
-    return uint64_t(count);
-}
 
 // Names the formats of the rows that a helper gets. If the query gives it other rows, it is refused. Add this to a
 // helper of your own that returns other rows than it reads:

@@ -57,7 +57,10 @@ private:
 class QueryResult : public CVundArgOf<IHVundWorkUnitWriteArg>
 {
 public:
-    QueryResult(GivenFormat format, int number, const char *name) : CVundArgOf(format), number_(number), name_(name) {}
+    QueryResult(GivenFormat format, int number, const char *name)
+        : CVundArgOf(format), number_(number), name_(rtlCheckName(name))
+    {
+    }
     explicit QueryResult(const char *name, GivenFormat format = formatOfInput())
         : QueryResult(format, numberOfStep, name)
     {
@@ -329,7 +332,7 @@ private:
 class RequestRows : public CVundArgOf<IHVundWorkunitReadArg> // workunitread: the rows that the request passes as `name`
 {
 public:
-    RequestRows(GivenFormat format, const char *name) : CVundArgOf(format), name_(name) {}
+    RequestRows(GivenFormat format, const char *name) : CVundArgOf(format), name_(rtlCheckName(name)) {}
     const char *queryName() override { return name_; }
     int querySequence() override { return ResultSequenceStored; }
 

@@ -207,7 +207,7 @@ TEST_F(Queries, AgentsHoldWhatReadsFiles)
         <Activity id="2" kind="indexread" _fileName="index"/>
         <Activity id="3" kind="keyedjoin" in="2" _indexFileName="index" _diskAccessRequired="1"/>
         <ChildQuery id="10" of="3"><Activity id="11" kind="null"/></ChildQuery>
-        <Activity id="4" kind="regroup" in="3" after="2"/>
+        <Activity id="12" kind="when_action"/><Activity id="4" kind="regroup" in="3" after="12"/>
         <Activity id="5" kind="remotegraph" in="4"/>
         <ChildQuery id="6" of="5"><Activity id="7" kind="indexread"/><Activity id="8" kind="regroup" in="7"/></ChildQuery>
         <Activity id="9" kind="diskread" _fileName="spill" _isSpillGlobal="1"/>
@@ -216,6 +216,7 @@ TEST_F(Queries, AgentsHoldWhatReadsFiles)
     library.helper(2, makeHelper<IHVundIndexReadArg>).helper(7, makeHelper<IHVundIndexReadArg>);
     library.helper(3, makeHelper<IHVundKeyedJoinArg>).helper(5, makeHelper<IHVundRemoteArg>);
     library.helper(4, makePlainHelper).helper(8, makePlainHelper).helper(11, makePlainHelper);
+    library.helper(12, makePlainHelper);
     library.helper(9, makeHelper<IHVundDiskReadArg>);
 
     Owned<IQueryFactory> query = agent(library, 2);
