@@ -93,6 +93,8 @@ private:
                 continue;
             const byte **rows;
             memcpy(&rows, made.queryField(i) + sizeof(uint32_t), sizeof(rows));
+            if (rows < EmptyResults::places || rows >= std::end(EmptyResults::places))
+                continue; // they are not from the child query
             const auto found = children.find(unsigned(rows - EmptyResults::places));
             IOutputMetaData *const wanted = record.typeOf(i).child.get();
             if (found != children.end() && !rtlSameRows(found->second, wanted))

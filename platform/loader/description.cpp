@@ -483,7 +483,7 @@ private:
         if (!canRunForOthers(kindOfFirst))
             source.fail(activity, "it cannot run after the " + std::string(getActivityText(kindOfFirst)) + " " +
                                       source.nameOf(first) + ", which returns rows. Name the step that writes them");
-        if (from.number != WhenDefaultId && !choosesWhatRuns(kind))
+        if (from.number < WhenDefaultId && !choosesWhatRuns(kind)) // numbers of branches are not checked
             source.fail(activity, "a " + std::string(getActivityText(kind)) + " cannot wait for \"" +
                                       std::string(item.substr(item.find(':') + 1)) +
                                       "\". Leave this out, or add a when_dataset");

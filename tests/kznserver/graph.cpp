@@ -217,7 +217,7 @@ TEST(Graph, RunsDependenciesByTheirCharacteristics)
         <Activity id="2" kind="sideeffect"><hint name="hasrowlatency" value="1"/></Activity>
         <Activity id="3" kind="sideeffect"/>
         <Activity id="4" kind="sideeffect"/>
-        <Activity id="9" kind="when_action" after="1,2,3,4:7"/>)";
+        <Activity id="9" kind="sideeffect" after="1,2,3,4:7"/>)";
     struct Case
     {
         bool sequentially;
