@@ -84,7 +84,7 @@ void keepBelow(OptionValue &value, int64_t most)
     value.number = std::min(value.number, most);
 }
 
-constexpr OptionRange portNumber{0, 65535};
+constexpr OptionRange portNumber{0, 65535}, bits32{-1, UINT32_MAX}; // -1: all bits
 constexpr OptionRange within(int64_t least, int64_t most) { return {least, most}; }
 
 constexpr int64_t mostThreads = 5000; // of one kind
@@ -426,7 +426,7 @@ const std::vector<OptionGroup> optionTable = {
     {OptionStep::Logging,
      {"Log", "What the node logs, and where."},
      {
-         {"@traceLevel", none, Int, levelUnlessOnce, {OptionRange(), atMost100}, to(traceLevel),
+         {"@traceLevel", none, Int, levelUnlessOnce, OptionCheck(OptionRange(), atMost100), to(traceLevel),
           "How much is logged, from 0 (least) to 100 (most)", "traceLevel: 2"},
          {"@logfile", none, Text, none, any, to(pendingOptions.logfile),
           "Write the log to this file. If it is a directory, a new file is started there each day",
@@ -653,8 +653,8 @@ const std::vector<OptionGroup> optionTable = {
     {OptionStep::Main,
      {"Loading queries", "When a query is published or changed, the nodes load it."},
      {
-         {"@parallelQueryLoadThreads", none, Int, 0, {within(0, mostHelpers), atLeast1}, to(parallelQueryLoadThreads),
-          "Queries that are loaded at the same time. 0: one"},
+         {"@parallelQueryLoadThreads", none, Int, 0, OptionCheck(within(0, mostHelpers), atLeast1),
+          to(parallelQueryLoadThreads), "Queries that are loaded at the same time. 0: one"},
          {"@reloadRetriesSuspended", none, Bool, true, any, to(reloadRetriesFailed),
           "On a reload, also try queries again that could not be loaded before"},
          {"@preloadOnceData", none, Bool, true, any, to(preloadOnceData),
@@ -819,9 +819,10 @@ const std::vector<OptionGroup> optionTable = {
           "Use a file even if its size is not the expected one, and log the difference"},
          {"@ignoreOrphans", none, Bool, true, any, to(ignoreOrphans),
           "Ignore outdated copies on this machine. If false, a query that finds one fails"},
-         {"@localFilesExpire", none, Int, OptionDefault([] { return int64_t(-1); }, "never"), {msOrNever, fileAge},
-          to(maxFileAgeNS[LocalFiles]), "Milliseconds after which an unused file on this machine is closed. 0: never"},
-         {"@remoteFilesExpire", none, Int, 3600000, {msOrNever, fileAge}, to(maxFileAgeNS[RemoteFiles]),
+         {"@localFilesExpire", none, Int, OptionDefault([] { return int64_t(-1); }, "never"),
+          OptionCheck(msOrNever, fileAge), to(maxFileAgeNS[LocalFiles]),
+          "Milliseconds after which an unused file on this machine is closed. 0: never"},
+         {"@remoteFilesExpire", none, Int, 3600000, OptionCheck(msOrNever, fileAge), to(maxFileAgeNS[RemoteFiles]),
           "Milliseconds after which an unused file on another machine is closed. 0: never"},
          {"@maxLocalFilesOpen", none, Int, 20000, any, to(maxFilesOpen[LocalFiles]),
           "Files on this machine that may be open at the same time"},
@@ -891,7 +892,7 @@ const std::vector<OptionGroup> optionTable = {
     {OptionStep::Logging,
      sameSection,
      {
-         {"expert/@testAgentFailure", none, Int, 0, any, to(testAgentFailure),
+         {"expert/@testAgentFailure", none, Int, 0, bits32, to(testAgentFailure),
           "Bits that make agents fail in certain ways. For tests only"},
      }},
 
@@ -901,7 +902,8 @@ const std::vector<OptionGroup> optionTable = {
      {
          {"@serverFlowPort", none, Int, 9000, portNumber, readElsewhere,
           "UDP port on which servers receive flow control messages"},
-         {"@dataPort", none, Int, 9001, portNumber, readElsewhere, "UDP port on which servers receive the replies of agents"},
+         {"@dataPort", none, Int, 9001, portNumber, readElsewhere,
+          "UDP port on which servers receive the replies of agents"},
          {"@clientFlowPort", none, Int, 9002, portNumber, readElsewhere,
           "UDP port on which agents receive flow control messages"},
          {"@udpSendFlowOnDataPort", none, Bool, true, any, readElsewhere,
