@@ -38,6 +38,7 @@ public:
         parentRows.clear();
         for (const IPropertyTree &node : eachMatch(graph, "//node"))
             checkActivity(node);
+        noteChildFormats(graph);
         for (const IPropertyTree &edge : eachMatch(graph, "//edge"))
             checkMadeRows(edge);
         for (const IPropertyTree &subgraph : eachMatch(graph, "node/att/graph"))
@@ -69,6 +70,29 @@ private:
                 throwErrorf(MSGAUD_user, errorInternal, "Activity %u: %s", id, mistake.c_str());
         ids.insert(id);
         helpers[id].take(create());
+        refuseIdleHelper(id, kind, *helpers[id]);
+    }
+    /// Some kinds, such as null, take any helper, and never ask it for anything but its format.
+    static void refuseIdleHelper(unsigned id, VundActivityKind kind, const IHVundArg &helper)
+    {
+        const Owned<IHVundArg> any(new CVundArgOf<IHVundArg>);
+        for (unsigned other = 0; helperServesKind(*any, kind) && other < VAKlast; ++other)
+            if (const auto meant = VundActivityKind(other);
+                !helperServesKind(*any, meant) && helperServesKind(helper, meant))
+                throwErrorf(MSGAUD_user, errorInternal,
+                            "Activity %u: its kind is %s, which does not use the helper. The helper is for %s", id,
+                            getActivityText(kind), getActivityText(meant));
+    }
+    void noteChildFormats(const IPropertyTree &graph)
+    {
+        children.clear();
+        for (const IPropertyTree &node : eachMatch(graph, "//node"))
+            for (const IPropertyTree &activity : eachMatch(node, "att/graph/node"))
+                if (const auto found = helpers.find(unsigned(activity.readInt("@id"))); found != helpers.end())
+                    if (auto *result = dynamic_cast<IHVundLocalResultWriteArg *>(found->second.get()))
+                        if (IOutputMetaData *format = result->queryOutputMeta())
+                            children[unsigned(node.readInt("att[@name='_parentActivity']/@value"))]
+                                    [result->querySequence()] = format;
     }
     void noteParentRow(const IPropertyTree &childQuery)
     {
@@ -86,7 +110,7 @@ private:
         if (!input || target == helpers.end() || !ConditionCheck::makesRows(*target->second))
             return;
         const HelperFactory create = dll.getFactory(("fAc" + std::to_string(to)).c_str());
-        if (const std::string mistake = ConditionCheck::findMistakeInRow(create, input, parentRows[to]);
+        if (const std::string mistake = ConditionCheck::findMistakeInRow(create, input, parentRows[to], children[to]);
             !mistake.empty())
             throwErrorf(MSGAUD_user, errorInternal, "Activity %u: %s", to, mistake.c_str());
     }
@@ -128,9 +152,10 @@ private:
     };
 
     const IQueryDll &dll;
-    std::set<unsigned> ids;                           // of the activities of all graphs
-    std::map<unsigned, Owned<IHVundArg>> helpers;     // of one graph, by the numbers of their activities
-    std::map<unsigned, IOutputMetaData *> parentRows; // what the activities of child queries get, if it is a row
+    std::set<unsigned> ids;                                    // of the activities of all graphs
+    std::map<unsigned, Owned<IHVundArg>> helpers;              // of one graph, by the numbers of their activities
+    std::map<unsigned, IOutputMetaData *> parentRows;          // what the activities of child queries get, if a row
+    std::map<unsigned, ConditionCheck::ChildFormats> children; // of the child queries of these activities
 };
 
 /// Loads the library as a node does, but without its files, which each run would look for. Returns notes about what its

@@ -98,8 +98,11 @@ bool readPresent(const char *path, OptionType type, const IPropertyTree &from, O
 OptionValue setOption(const Option &option, OptionValue value)
 {
     value.name = option.name;
-    if (option.check)
-        option.check(value);
+    if (const std::string wanted = option.range().refuse(value.number); !wanted.empty())
+        throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - %s should be %s, not %lld",
+                    plainName(option.name), wanted.c_str(), (long long)value.number);
+    if (option.check.correct)
+        option.check.correct(value);
     if (option.target.store)
         option.target.store(option.target.variable, value);
     if (option.target.also)
@@ -124,8 +127,8 @@ void applyOptionDefaults()
             if (!option.target.numeric)
                 continue;
             OptionValue value = getDefault(option);
-            if (option.check)
-                option.check(value);
+            if (option.check.correct)
+                option.check.correct(value);
             option.target.store(option.target.variable, value);
         }
     }
@@ -432,7 +435,7 @@ static OptionForm makeOptionForm()
                                                                       : "";
                 path += name ? name : option.name;
                 std::erase(path, '@');
-                form.add(path, OptionForm::Value, option.type);
+                form.add(path, OptionForm::Value, option.type).range = option.range();
             }
     for (const TraceOption &flag : quirnTraceOptions)
         form.add(flag.name, OptionForm::Value, OptionType::Bool);
@@ -440,8 +443,11 @@ static OptionForm makeOptionForm()
         OptionForm &part = form.add(section.path, section.kind);
         StringArray names;
         splitList(section.names, ' ', names);
-        for (unsigned i = 0; i < names.length(); ++i)
-            part.add(names.item(i), OptionForm::Value);
+        for (unsigned i = 0; i < names.length(); ++i) {
+            const char *name = names.item(i);
+            const OptionType type = *name == '#' ? OptionType::Int : *name == '?' ? OptionType::Bool : OptionType::Text;
+            part.add(name + (type != OptionType::Text), OptionForm::Value, type);
+        }
     }
     return form;
 }

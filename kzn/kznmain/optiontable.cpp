@@ -32,7 +32,7 @@ TopologyOptions topologyOptions;
 namespace {
 
 constexpr const char *none = nullptr;
-constexpr OptionCheck any = nullptr;
+const OptionCheck any = nullptr;
 constexpr OptionSection sameSection = {nullptr, nullptr}; // the options belong to the previous section, but another
                                                           // step reads them
 constexpr const char *withoutEffect = "";                 // older configurations may have such an option
@@ -76,22 +76,16 @@ void usualStrandBlockWhen0(OptionValue &value)
         value.number = usualStrandBlock;
 }
 
-void notNegative(OptionValue &value)
+/// Limits a number by what this machine has. Other machines may have the same configuration.
+void keepBelow(OptionValue &value, int64_t most)
 {
-    if (value.number < 0)
-        value.number = 0;
+    if (value.number > most && value.name)
+        logOperatorWarning("%s cannot be %lld - using %lld", value.name, (long long)value.number, (long long)most);
+    value.number = std::min(value.number, most);
 }
 
-void keepWithin(OptionValue &value, int64_t least, int64_t most)
-{
-    const int64_t sound = std::clamp(value.number, least, most);
-    if (sound != value.number && value.name)
-        logOperatorWarning("%s cannot be %lld - using %lld", value.name, (long long)value.number, (long long)sound);
-    value.number = sound;
-}
-
-/// Limits numbers of threads, requests or bytes. Values outside of the limits are mistakes that could crash the node.
-template <int64_t least, int64_t most> void within(OptionValue &value) { keepWithin(value, least, most); }
+constexpr OptionRange portNumber{0, 65535}, bits32{-1, UINT32_MAX}; // -1: all bits
+constexpr OptionRange within(int64_t least, int64_t most) { return {least, most}; }
 
 constexpr int64_t mostThreads = 5000; // of one kind
 constexpr int64_t mostHelpers = 256;  // threads for one purpose
@@ -101,7 +95,7 @@ constexpr int64_t mostQueued = 100000;
 void threadsOfAggregate(OptionValue &value)
 {
     const int64_t cpus = std::max(queryMachineCpus(), 1u);
-    keepWithin(value, 0, 4 * cpus);
+    keepBelow(value, 4 * cpus);
     if (value.number == 0)
         value.number = cpus;
 }
@@ -110,13 +104,7 @@ void threadsOfAggregate(OptionValue &value)
 void cacheSize(OptionValue &value)
 {
     static const int64_t memory = (int64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE)) >> 20;
-    keepWithin(value, 0, memory > 0 ? memory : INT32_MAX);
-}
-
-void threadsOfLoading(OptionValue &value)
-{
-    keepWithin(value, 0, mostHelpers);
-    atLeast1(value);
+    keepBelow(value, memory > 0 ? memory : INT32_MAX);
 }
 
 void niceValue(OptionValue &value) { value.number = value.number < 0 ? 0 : value.number > 19 ? 19 : value.number; }
@@ -128,6 +116,7 @@ void offWhenOneShot(OptionValue &value) { value.number = value.number && !oneSho
 void onWhenOneShot(OptionValue &value) { value.number = value.number || oneShotQuirn; }
 
 // Converts milliseconds to nanoseconds. 0 and all ones mean "never".
+constexpr OptionRange msOrNever{-1, UINT32_MAX};
 void fileAge(OptionValue &value)
 {
     uint32_t ms = uint32_t(value.number);
@@ -199,27 +188,12 @@ void noneWhenEmpty(OptionValue &value)
         value.text = nullptr;
 }
 
-/// A negative limit would count as a very large one.
-void refuseNegative(OptionValue &value)
-{
-    if (value.number < 0)
-        throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - %s should be 0 or more, not %lld",
-                    value.name + 1, (long long)value.number);
-}
-
 void memorySize(OptionValue &value)
 {
     if (value.number && value.number < 1 << 20)
         throwErrorf(MSGAUD_operator, errorSettings,
                     "Invalid settings - %s should be a size such as %lldM, but %lld are bytes", value.name + 1,
                     (long long)value.number, (long long)value.number);
-}
-
-void portNumber(OptionValue &value)
-{
-    if (value.number < 0 || value.number > 65535)
-        throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - port %d should be between 0 and 65535",
-                    int(value.number));
 }
 
 // ---- Actions ----------------------------------------------------------------------------------------------------
@@ -280,7 +254,7 @@ const std::vector<OptionGroup> optionTable = {
          {"@queryDir", none, Text, OptionDefault(nullptr, "`queries` in the working directory"), any,
           to(pendingOptions.queryDir),
           "Directory for the node's copies of query libraries, unless `Directories` names one"},
-         {"@affinity", none, Int64, 0, any, to(startupOptions.affinity),
+         {"@affinity", none, Int64, 0, OptionRange(), to(startupOptions.affinity),
           "Bit mask of the processor cores that the process may use. 0: all cores"},
          {"@preferredSubnet", none, Text, none, noneWhenEmpty, to(pendingOptions.preferredSubnet),
           "If the machine has several addresses, the node is known by the one in this subnet"},
@@ -337,7 +311,7 @@ const std::vector<OptionGroup> optionTable = {
          {"@public", none, Bool, true, any, to(farmOptions.isPublic),
           "The listener is for clients. If one listener has `public: false`, only that one accepts commands. It can be "
           "reached from its own machine or, on a cluster, at the address that the other nodes know"},
-         {"@numThreads", none, Int, 0, within<0, mostThreads>, to(farmOptions.numThreads),
+         {"@numThreads", none, Int, 0, within(0, mostThreads), to(farmOptions.numThreads),
           "Requests that may run at the same time on this listener. While all run, further requests get status 503. 0: "
           "the value of `serverThreads`",
           "numThreads: 64"},
@@ -452,7 +426,7 @@ const std::vector<OptionGroup> optionTable = {
     {OptionStep::Logging,
      {"Log", "What the node logs, and where."},
      {
-         {"@traceLevel", none, Int, levelUnlessOnce, atMost100, to(traceLevel),
+         {"@traceLevel", none, Int, levelUnlessOnce, OptionCheck(OptionRange(), atMost100), to(traceLevel),
           "How much is logged, from 0 (least) to 100 (most)", "traceLevel: 2"},
          {"@logfile", none, Text, none, any, to(pendingOptions.logfile),
           "Write the log to this file. If it is a directory, a new file is started there each day",
@@ -467,9 +441,9 @@ const std::vector<OptionGroup> optionTable = {
          {"@enableSysLog", none, Bool, true, any, to(pendingOptions.enableSysLog),
           "If there is a `logfile`, also send messages for the operator to the system log"},
          {"@useLogQueue", none, Bool, true, any, to(pendingOptions.useLogQueue), "Let a separate thread write the log"},
-         {"@logQueueLen", none, Int, 512, within<0, 10 * mostQueued>, to(pendingOptions.logQueueLen),
+         {"@logQueueLen", none, Int, 512, within(0, 10 * mostQueued), to(pendingOptions.logQueueLen),
           "Log messages that may wait to be written"},
-         {"@logQueueDrop", none, Int, 32, within<0, 10 * mostQueued>, to(pendingOptions.logQueueDrop),
+         {"@logQueueDrop", none, Int, 32, within(0, 10 * mostQueued), to(pendingOptions.logQueueDrop),
           "Log messages to drop when `logQueueLen` messages are waiting"},
          {"@traceSpans", none, Bool, false, any,
           by([](const OptionValue &value) { setSpanLogging(value.number != 0); }),
@@ -601,24 +575,24 @@ const std::vector<OptionGroup> optionTable = {
      {"Time limits and priorities", "A query has low, high or SLA priority; SLA is the highest. A query or a request "
                                     "can override the limits that begin with `default`."},
      {
-         {"@defaultLowPriorityTimeLimit", none, Int64, 0, refuseNegative, to(defaultTimeLimit[LowPriority]),
+         {"@defaultLowPriorityTimeLimit", none, Int64, 0, any, to(defaultTimeLimit[LowPriority]),
           "Milliseconds after which a query of low priority fails. 0: never", "defaultLowPriorityTimeLimit: 10000"},
-         {"@defaultHighPriorityTimeLimit", none, Int64, 0, refuseNegative, to(defaultTimeLimit[HighPriority]),
+         {"@defaultHighPriorityTimeLimit", none, Int64, 0, any, to(defaultTimeLimit[HighPriority]),
           "Milliseconds after which a query of high priority fails. 0: never"},
-         {"@defaultSLAPriorityTimeLimit", none, Int64, 0, refuseNegative, to(defaultTimeLimit[SLAPriority]),
+         {"@defaultSLAPriorityTimeLimit", none, Int64, 0, any, to(defaultTimeLimit[SLAPriority]),
           "Milliseconds after which a query of SLA priority fails. 0: never"},
-         {"@defaultLowPriorityTimeWarning", none, Int64, 0, refuseNegative, to(defaultWarnTimeLimit[LowPriority]),
+         {"@defaultLowPriorityTimeWarning", none, Int64, 0, any, to(defaultWarnTimeLimit[LowPriority]),
           "Milliseconds after which a query of low priority is logged as slow. 0: never",
           "defaultLowPriorityTimeWarning: 100"},
-         {"@defaultHighPriorityTimeWarning", none, Int64, 0, refuseNegative, to(defaultWarnTimeLimit[HighPriority]),
+         {"@defaultHighPriorityTimeWarning", none, Int64, 0, any, to(defaultWarnTimeLimit[HighPriority]),
           "Milliseconds after which a query of high priority is logged as slow. 0: never"},
-         {"@defaultSLAPriorityTimeWarning", none, Int64, 0, refuseNegative, to(defaultWarnTimeLimit[SLAPriority]),
+         {"@defaultSLAPriorityTimeWarning", none, Int64, 0, any, to(defaultWarnTimeLimit[SLAPriority]),
           "Milliseconds after which a query of SLA priority is logged as slow. 0: never"},
-         {"@defaultLowPriorityTimeMinimum", none, Int64, 0, refuseNegative, to(defaultMinTimeLimit[LowPriority]),
+         {"@defaultLowPriorityTimeMinimum", none, Int64, 0, any, to(defaultMinTimeLimit[LowPriority]),
           "Milliseconds that a query of low priority takes at least. Faster replies are held back"},
-         {"@defaultHighPriorityTimeMinimum", none, Int64, 0, refuseNegative, to(defaultMinTimeLimit[HighPriority]),
+         {"@defaultHighPriorityTimeMinimum", none, Int64, 0, any, to(defaultMinTimeLimit[HighPriority]),
           "Milliseconds that a query of high priority takes at least. Faster replies are held back"},
-         {"@defaultSLAPriorityTimeMinimum", none, Int64, 0, refuseNegative, to(defaultMinTimeLimit[SLAPriority]),
+         {"@defaultSLAPriorityTimeMinimum", none, Int64, 0, any, to(defaultMinTimeLimit[SLAPriority]),
           "Milliseconds that a query of SLA priority takes at least. Faster replies are held back"},
          {"@lowTimeout", none, Int, 10000, any, to(lowTimeout),
           "If no agent answers for so many milliseconds, a request of low priority fails"},
@@ -626,7 +600,7 @@ const std::vector<OptionGroup> optionTable = {
           "If no agent answers for so many milliseconds, a request of high priority fails"},
          {"@slaTimeout", none, Int, 2000, any, to(slaTimeout),
           "If no agent answers for so many milliseconds, a request of SLA priority fails"},
-         {"@dynPriorityAdjustTime", none, Int, 0, notNegative, by([](const OptionValue &value) {
+         {"@dynPriorityAdjustTime", none, Int, 0, any, by([](const OptionValue &value) {
               dynPriorityAdjustCycles = value.number ? msToCycles(uint64_t(value.number)) : 0;
           }),
           "Milliseconds after which a query of low priority continues in the background. 0: never"},
@@ -647,9 +621,9 @@ const std::vector<OptionGroup> optionTable = {
     {OptionStep::Main,
      sameSection,
      {
-         {"@serverThreads", none, Int, 30, within<1, mostThreads>, to(numServerThreads),
+         {"@serverThreads", none, Int, 30, within(1, mostThreads), to(numServerThreads),
           "Requests that may run at the same time on a listener without `numThreads`"},
-         {"@requestArrayThreads", none, Int, 5, within<1, mostHelpers>, to(numRequestArrayThreads),
+         {"@requestArrayThreads", none, Int, 5, within(1, mostHelpers), to(numRequestArrayThreads),
           "Requests of one array that may run at the same time"},
          {"@maxBlockSize", none, Int, 10000000, any, to(maxBlockSize), "Size of the largest request, in bytes"},
          {"@readTimeout", none, Int, 300, any, to(readTimeout), "Seconds to wait for the rest of a request"},
@@ -679,8 +653,8 @@ const std::vector<OptionGroup> optionTable = {
     {OptionStep::Main,
      {"Loading queries", "When a query is published or changed, the nodes load it."},
      {
-         {"@parallelQueryLoadThreads", none, Int, 0, threadsOfLoading, to(parallelQueryLoadThreads),
-          "Queries that are loaded at the same time. 0: one"},
+         {"@parallelQueryLoadThreads", none, Int, 0, OptionCheck(within(0, mostHelpers), atLeast1),
+          to(parallelQueryLoadThreads), "Queries that are loaded at the same time. 0: one"},
          {"@reloadRetriesSuspended", none, Bool, true, any, to(reloadRetriesFailed),
           "On a reload, also try queries again that could not be loaded before"},
          {"@preloadOnceData", none, Bool, true, any, to(preloadOnceData),
@@ -699,7 +673,7 @@ const std::vector<OptionGroup> optionTable = {
      {"Running queries", "A query is a graph of activities, such as index reads, joins and sorts. A query can override "
                          "most options of this table."},
      {
-         {"@defaultMemoryLimit", none, Int64, 0, refuseNegative, to(defaultMemoryLimit),
+         {"@defaultMemoryLimit", none, Int64, 0, any, to(defaultMemoryLimit),
           "Row memory that one query may use, in bytes. 0: no limit"},
          {"@sinkMode", none, Text, "Automatic", any,
           by([](const OptionValue &value) { defaultSinkMode = getSinkMode(value.text); }),
@@ -735,7 +709,7 @@ const std::vector<OptionGroup> optionTable = {
           "Read data on this machine in the same way as data on other machines"},
          {"@noSeekBuildIndex", none, Bool, false, any, to(defaultNoSeekBuildIndex),
           "Write index files from beginning to end, without going back. Storage that only appends needs this"},
-         {"@parallelLoopFlowLimit", none, Int, 100, within<1, mostQueued>, to(parallelLoopFlowLimit),
+         {"@parallelLoopFlowLimit", none, Int, 100, within(1, mostQueued), to(parallelLoopFlowLimit),
           "Rows that a parallel LOOP processes at the same time"},
          {"@maxEmptyLoopIterations", none, Int, 1000, any, to(maxEmptyLoopIterations),
           "A LOOP fails if it has had no rows for more than this number of iterations"},
@@ -764,7 +738,7 @@ const std::vector<OptionGroup> optionTable = {
          {"@traceStartStop", none, Bool, false, any, to(traceStartStop), "Log when activities start and stop"},
          {"@watchActivityId", none, Int, 0, any, to(watchActivityId),
           "Log when the activity with this id starts and stops. 0: none"},
-         {"@minimumInterestingActivityMs", none, Int64, 10, notNegative,
+         {"@minimumInterestingActivityMs", none, Int64, 10, any,
           by([](const OptionValue &value) { minimumInterestingActivityCycles = msToCycles(uint64_t(value.number)); }),
           "Leave activities that take fewer milliseconds than this out of traces"},
          {"@traceStrands", none, Bool, false, any, to(traceStrands), "Log when strands are created"},
@@ -845,9 +819,10 @@ const std::vector<OptionGroup> optionTable = {
           "Use a file even if its size is not the expected one, and log the difference"},
          {"@ignoreOrphans", none, Bool, true, any, to(ignoreOrphans),
           "Ignore outdated copies on this machine. If false, a query that finds one fails"},
-         {"@localFilesExpire", none, Int, OptionDefault([] { return int64_t(-1); }, "never"), fileAge,
-          to(maxFileAgeNS[LocalFiles]), "Milliseconds after which an unused file on this machine is closed. 0: never"},
-         {"@remoteFilesExpire", none, Int, 3600000, fileAge, to(maxFileAgeNS[RemoteFiles]),
+         {"@localFilesExpire", none, Int, OptionDefault([] { return int64_t(-1); }, "never"),
+          OptionCheck(msOrNever, fileAge), to(maxFileAgeNS[LocalFiles]),
+          "Milliseconds after which an unused file on this machine is closed. 0: never"},
+         {"@remoteFilesExpire", none, Int, 3600000, OptionCheck(msOrNever, fileAge), to(maxFileAgeNS[RemoteFiles]),
           "Milliseconds after which an unused file on another machine is closed. 0: never"},
          {"@maxLocalFilesOpen", none, Int, 20000, any, to(maxFilesOpen[LocalFiles]),
           "Files on this machine that may be open at the same time"},
@@ -869,7 +844,7 @@ const std::vector<OptionGroup> optionTable = {
                 "requests to the agents of all nodes. If several agents serve a channel, another one steps in when the "
                 "first does not answer."},
      {
-         {"@agentThreads", "@slaveThreads", Int, 30, within<1, mostThreads>, to(numAgentThreads),
+         {"@agentThreads", "@slaveThreads", Int, 30, within(1, mostThreads), to(numAgentThreads),
           "Threads for each queue of the agents"},
          {"@prestartAgentThreads", "@prestartSlaveThreads", Bool, false, any, to(prestartAgentThreads),
           "Start all threads of the agents when the node starts"},
@@ -879,13 +854,13 @@ const std::vector<OptionGroup> optionTable = {
           "Log agent threads that are slow to start"},
          {"@adjustBGThreadNiceValue", none, Int, 5, niceValue, to(adjustBGThreadNiceValue),
           "Nice value of background threads, from 0 to 19"},
-         {"@perChannelFlowLimit", none, Int, 10, within<1, mostQueued>, to(perChannelFlowLimit),
+         {"@perChannelFlowLimit", none, Int, 10, within(1, mostQueued), to(perChannelFlowLimit),
           "Requests to agents that one activity may have in progress for each channel"},
-         {"@indexReadChunkSize", none, Int, 60000, within<0, 100000000>, to(indexReadChunkSize),
+         {"@indexReadChunkSize", none, Int, 60000, within(0, 100000000), to(indexReadChunkSize),
           "Size of one reply of an agent, in bytes. Longer results continue in another reply"},
          {"@continuationCompressThreshold", none, Int64, 1024, any, to(continuationCompressThreshold),
           "Compress the saved state of a continued read if it is longer than this number of bytes. 0: never"},
-         {"@minPayloadSize", none, Int, 800, within<0, 60000>, to(minPayloadSize),
+         {"@minPayloadSize", none, Int, 800, within(0, 60000), to(minPayloadSize),
           "Smallest size of the buffer for a request to agents, in bytes"},
          {"@mergeAgentStatistics", "@mergeSlaveStatistics", Bool, true, any, to(mergeAgentStatistics),
           "Let agents send their statistics with their replies"},
@@ -899,7 +874,7 @@ const std::vector<OptionGroup> optionTable = {
           "Shortest time that an agent waits for the agents before it, in milliseconds"},
          {"@initIbytiDelay", none, Int, 50, any, to(initIbytiDelay),
           "Time that an agent waits at first for the agents before it, in milliseconds"},
-         {"@IBYTIbufferSize", none, Int, 10, within<0, mostQueued>, to(IBYTIbufferSize),
+         {"@IBYTIbufferSize", none, Int, 10, within(0, mostQueued), to(IBYTIbufferSize),
           "Notices that an agent keeps if they arrive before their request. A notice says that another agent has taken "
           "a request"},
          {"@IBYTIbufferLifetime", none, Int, OptionDefault([] { return int64_t(initIbytiDelay); }, "`initIbytiDelay`"),
@@ -917,7 +892,7 @@ const std::vector<OptionGroup> optionTable = {
     {OptionStep::Logging,
      sameSection,
      {
-         {"expert/@testAgentFailure", none, Int, 0, any, to(testAgentFailure),
+         {"expert/@testAgentFailure", none, Int, 0, bits32, to(testAgentFailure),
           "Bits that make agents fail in certain ways. For tests only"},
      }},
 
@@ -925,10 +900,11 @@ const std::vector<OptionGroup> optionTable = {
      {"Transport between nodes",
       "Nodes exchange requests and replies in UDP datagrams. All nodes need the same ports."},
      {
-         {"@serverFlowPort", none, Int, 9000, any, readElsewhere,
+         {"@serverFlowPort", none, Int, 9000, portNumber, readElsewhere,
           "UDP port on which servers receive flow control messages"},
-         {"@dataPort", none, Int, 9001, any, readElsewhere, "UDP port on which servers receive the replies of agents"},
-         {"@clientFlowPort", none, Int, 9002, any, readElsewhere,
+         {"@dataPort", none, Int, 9001, portNumber, readElsewhere,
+          "UDP port on which servers receive the replies of agents"},
+         {"@clientFlowPort", none, Int, 9002, portNumber, readElsewhere,
           "UDP port on which agents receive flow control messages"},
          {"@udpSendFlowOnDataPort", none, Bool, true, any, readElsewhere,
           "Let agents send flow control messages to `dataPort` instead of `serverFlowPort`"},
@@ -953,9 +929,9 @@ const std::vector<OptionGroup> optionTable = {
           "Size of the socket buffer for datagrams to send, in bytes"},
          {"@udpFlowSocketsSize", none, Int, OptionDefault::builtIn(), any, to(udpFlowSocketsSize),
           "Size of the socket buffers for flow control, in bytes"},
-         {"@udpQueueSize", none, Int, 100, within<0, mostQueued>, to(pendingOptions.udpQueueSize),
+         {"@udpQueueSize", none, Int, 100, within(0, mostQueued), to(pendingOptions.udpQueueSize),
           "Datagrams that a receiver has room for"},
-         {"@udpSendQueueSize", none, Int, 50, within<0, mostQueued>, to(pendingOptions.udpSendQueueSize),
+         {"@udpSendQueueSize", none, Int, 50, within(0, mostQueued), to(pendingOptions.udpSendQueueSize),
           "Datagrams that may wait to be sent to one receiver"},
          {"@udpNetworkSpeed", none, Int64, 10737418240, any, to(pendingOptions.udpNetworkSpeed),
           "Speed of the network in bits per second. At the start, the node uses it to check the other settings"},
@@ -1078,17 +1054,17 @@ const std::vector<SectionNames> sectionNames = {
     {"ACL", OptionForm::Entries, "name"},
     {"ACL/Access", OptionForm::Entries, ""},
     {"Directories", OptionForm::Section, "query data data2 data3 data4 spill temp store"},
-    {"Environment/Cluster", OptionForm::Entries, "name type size process queues"},
+    {"Environment/Cluster", OptionForm::Entries, "name type #size process queues"},
     {"Environment/Cluster/Vund", OptionForm::Entries, "name group"},
     {"Environment/Software/Directories", OptionForm::Section, "query data data2 data3 data4"},
     {"EnvironmentValue", OptionForm::Entries, "name value"},
     {"NAS/Mount", OptionForm::Entries, "prefix local"},
-    {"PreferredCluster", OptionForm::Entries, "name priority"},
+    {"PreferredCluster", OptionForm::Entries, "name #priority"},
     {"QuirnFarmProcess", OptionForm::Entries, ""},
     {"QuirnServerProcess", OptionForm::Entries, "netAddress"},
     {"RemoteFiles/Host", OptionForm::Entries, "address directory"},
     {"storage/Plane", OptionForm::Entries,
-     "name directory hosts default defaultPersist compressLogicalFiles blockedRandomIOKB"},
+     "name directory hosts ?default ?defaultPersist ?compressLogicalFiles #blockedRandomIOKB"},
     {"UserMetric", OptionForm::Entries, "name regex"},
 };
 

@@ -3,8 +3,11 @@
 #include "platform/core/containers.h"
 #include "platform/core/text.h"
 #include "platform/tree/optionform.h"
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <limits>
+#include <optional>
 #include <string>
 #include <type_traits>
 #include <vector>
@@ -67,14 +70,18 @@ public:
     explicit OptionTarget(T &variable, Action also)
         : store(&storeInto<T>), variable(&variable), numeric(isNumeric<T>), also(also)
     {
-        if constexpr (isNumeric<T>)
+        if constexpr (isNumeric<T>) {
+            using Limits = std::numeric_limits<ValueOf<T>>;
             initial = int64_t(static_cast<ValueOf<T>>(variable));
+            range = {int64_t(Limits::min()), int64_t(std::min<uint64_t>(Limits::max(), INT64_MAX))};
+        }
     }
 
     void (*store)(void *variable, const OptionValue &value) = nullptr;
     void *variable = nullptr;
     bool numeric = false;
     int64_t initial = 0;
+    OptionRange range{0}; // what the variable can hold
     Action also = nullptr;
 
 private:
@@ -117,8 +124,17 @@ template <class T> OptionTarget to(T &variable, OptionTarget::Action also = null
     return OptionTarget(variable, also);
 }
 
-/// Corrects a value, or throws if the node must not start with it.
-using OptionCheck = void (*)(OptionValue &value);
+/// What values an option can have. A value that is outside of the range stops the start.
+struct OptionCheck
+{
+    using Correct = void (*)(OptionValue &value); // may also throw
+
+    OptionCheck(Correct correct) : correct(correct) {}
+    OptionCheck(const OptionRange &range, Correct correct = nullptr) : correct(correct), range(range) {}
+
+    Correct correct;                  // null: values are used as they are
+    std::optional<OptionRange> range; // without it, the target's
+};
 
 struct Option
 {
@@ -130,6 +146,8 @@ struct Option
     OptionTarget target;
     const char *help;              // has to be clear without the rows around it. Empty: the option has no effect
     const char *example = nullptr; // a line of the configuration file, for options that most installations set
+
+    const OptionRange &range() const { return check.range ? *check.range : target.range; }
 };
 
 /// The step of start-up to which options belong, or their element.
@@ -164,7 +182,7 @@ struct SectionNames
 {
     const char *path;
     OptionForm::Kind kind;
-    const char *names; // separated by blanks
+    const char *names; // separated by blanks; # precedes that of a whole number, and ? that of a bool
 };
 extern const std::vector<SectionNames> sectionNames;
 

@@ -5,6 +5,8 @@
 #include "platform/runtime/activities/framework.h"
 #include "platform/runtime/rawrows.h"
 
+#include <set>
+
 Linked<IOutputMetaData> getOutputFormat(const IQuirnServerActivityFactory &activity, unsigned output)
 {
     auto *call = dynamic_cast<const ILibraryCallFactory *>(&activity);
@@ -55,15 +57,32 @@ public:
             refuse("reads", read.get(), "output", output, "gives", given);
     }
 
+    /// Refuses a call that lacks an input, or reads an output that does not exist.
+    void checkEnds(const std::set<unsigned> &read, const std::set<unsigned> &written) const
+    {
+        const auto numInputs = unsigned(inputs.size());
+        StringBuffer name;
+        for (unsigned input : read)
+            if (input >= numInputs && !written.count(input))
+                throwErrorf(errorLibrary, "Activity %s has %u inputs, but %s also reads the input %u",
+                            call.describe(name).text(), numInputs, queryCalled(), input);
+        for (unsigned output : extra.outputs)
+            if (!written.count(numInputs + output))
+                throwErrorf(
+                    errorLibrary,
+                    "Activity %s reads the output %u of %s, which has none with this number. After %u inputs, it "
+                    "would be GraphOutput(..., %u)",
+                    call.describe(name).text(), output, queryCalled(), numInputs, numInputs + output);
+    }
+
 private:
+    const char *queryCalled() const { return (extra.embedded ? extra.embeddedGraphName : extra.libraryName).get(); }
     [[noreturn]] void refuse(const char *does, IOutputMetaData *own, const char *end, unsigned number,
                              const char *calledDoes, IOutputMetaData *ofCalled) const
     {
         StringBuffer name;
         throwErrorf(errorLibrary, "Activity %s %s \"%s\" as %s %u of %s, which %s \"%s\"", call.describe(name).text(),
-                    does, describeFormat(own), end, number,
-                    (extra.embedded ? extra.embeddedGraphName : extra.libraryName).get(), calledDoes,
-                    describeFormat(ofCalled));
+                    does, describeFormat(own), end, number, queryCalled(), calledDoes, describeFormat(ofCalled));
     }
 
     const IQuirnServerActivityFactory &call;
@@ -76,12 +95,16 @@ private:
 void checkCallFormats(const IQuirnServerActivityFactory &call, const RowFormats &inputs, const ActivityArray &called)
 {
     const CallFormats formats(call, inputs);
+    std::set<unsigned> read, written;
     for (unsigned i = 0; i < called.ordinality(); ++i) {
         const IQuirnServerActivityFactory &activity = called.serverItem(i);
         Owned<IHVundArg> helper(&activity.getHelper());
         if (auto *reader = dynamic_cast<IHVundLocalResultReadArg *>(helper.get()))
-            formats.checkReader(reader->querySequence(), activity.queryOutputMeta());
+            formats.checkReader(*read.insert(reader->querySequence()).first, activity.queryOutputMeta());
         else if (auto *writer = dynamic_cast<IHVundLocalResultWriteArg *>(helper.get()))
-            formats.checkWriter(writer->querySequence(), activity.queryOutputMeta());
+            formats.checkWriter(*written.insert(writer->querySequence()).first, activity.queryOutputMeta());
+        else if (auto *dictionary = dynamic_cast<IHVundDictionaryResultWriteArg *>(helper.get()))
+            written.insert(dictionary->querySequence());
     }
+    formats.checkEnds(read, written);
 }

@@ -163,7 +163,10 @@ namespace {
 class CallCheck
 {
 public:
-    explicit CallCheck(const MapStringToMyClass<ActivityArray> &graphs) : graphs(graphs) {}
+    CallCheck(const MapStringToMyClass<ActivityArray> &graphs, const LibraryGraphFinder &findLibrary)
+        : graphs(graphs), findLibrary(findLibrary)
+    {
+    }
 
     /// A call creates the called graph, and all graphs that this one calls, before anything runs.
     void follow(const char *name)
@@ -183,6 +186,9 @@ private:
             const IActivityFactory &activity = activities.item(i);
             if (auto *call = dynamic_cast<const ILibraryCallFactory *>(&activity); call && call->queryCall().embedded)
                 checkCall(activities, i, call->queryCall().embeddedGraphName.get());
+            else if (const ActivityArray *graph = call ? findLibrary(call->queryCall().libraryName.get()) : nullptr)
+                checkCallFormats(activities.serverItem(i), getInputFormats(activities, activities.serverItem(i)),
+                                 *graph);
             unsigned childId;
             for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, childId); ++j)
                 followCalls(*child);
@@ -213,6 +219,7 @@ private:
     }
 
     const MapStringToMyClass<ActivityArray> &graphs;
+    const LibraryGraphFinder &findLibrary;
     std::set<std::string> followed, open;
 };
 
@@ -226,8 +233,8 @@ void checkLibrary(const MapStringToMyClass<ActivityArray> &graphs)
     checkLibraryGraph(*called);
 }
 
-void checkCalls(const MapStringToMyClass<ActivityArray> &graphs)
+void checkCalls(const MapStringToMyClass<ActivityArray> &graphs, const LibraryGraphFinder &findLibrary)
 {
-    CallCheck check(graphs);
+    CallCheck check(graphs, findLibrary);
     graphs.forEach([&](const char *name, ActivityArray *) { check.follow(name); });
 }

@@ -4,6 +4,7 @@
 #include "platform/runtime/helperbase.h"
 #include "platform/runtime/kinds.h"
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -29,8 +30,11 @@ void placeResults(const ActivityArray &graph);
 /// Refuses a library that has no graph for its callers, or writes results or files itself: callers only run what they
 /// read.
 void checkLibrary(const MapStringToMyClass<ActivityArray> &graphs);
-/// Refuses calls of a query's own graphs that lead back to the caller, or do not fit the graph that they call.
-void checkCalls(const MapStringToMyClass<ActivityArray> &graphs);
+/// Returns the graph of a library that a query calls, or null if the library is not known yet.
+using LibraryGraphFinder = std::function<const ActivityArray *(const char *library)>;
+/// Refuses calls that do not fit the graph that they call, and those of a query's own graphs that lead back to the
+/// caller.
+void checkCalls(const MapStringToMyClass<ActivityArray> &graphs, const LibraryGraphFinder &findLibrary);
 /// Refuses a process that runs graphs that do not exist, results that a client could not distinguish, and a file that
 /// two activities write at the same time.
 void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &process);

@@ -4,6 +4,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznplan/agentfactory.h"
 #include "kzn/kznplan/graph.h"
+#include "kzn/kznplan/librarycall.h"
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/serverfactory.h"
 #include "kzn/kznplan/statistics.h"
@@ -229,7 +230,10 @@ void CQueryFactory::loadGraphs(IConstWorkUnit &workunit)
     if (suspended() || queryChannel()) // the server's side is loaded first, and decides what agents run
         return;
     try {
-        checkCalls(graphMap);
+        checkCalls(graphMap, [this](const char *library) -> const ActivityArray * {
+            const auto found = files.libraries.find(library);
+            return found == files.libraries.end() ? nullptr : found->second->lookupGraphActivities(libraryGraphName);
+        });
         if (isQueryLibrary())
             checkLibrary(graphMap);
         if (ProcessFactory makeProcess = dll->getProcessFactory())

@@ -56,6 +56,15 @@ bool readFlag(const char *text, int64_t &value)
 
 } // namespace
 
+std::string OptionRange::refuse(int64_t number) const
+{
+    if (number >= least && number <= most)
+        return {};
+    const std::string lowest = std::to_string(least);
+    return most >= INT32_MAX && number < least ? lowest + " or more"
+                                               : "between " + lowest + " and " + std::to_string(most);
+}
+
 const char *parseOption(OptionType type, const char *text, int64_t &number, double &real)
 {
     if (type == OptionType::Text)

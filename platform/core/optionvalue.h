@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 /// What the value of an option looks like. It is the same for options of nodes, queries and requests.
 enum class OptionType
@@ -11,6 +12,15 @@ enum class OptionType
     Real,
     Text,
     Size
+};
+
+/// The whole numbers that an option can hold.
+struct OptionRange
+{
+    int64_t least = INT64_MIN, most = INT64_MAX;
+
+    /// Returns what the number should be, such as "0 or more", or an empty text if the option can hold it.
+    std::string refuse(int64_t number) const;
 };
 
 /// Reads a value, and ignores blanks around it. A bool is 0 or 1, and a size is in bytes. Returns null, or what the

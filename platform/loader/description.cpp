@@ -5,6 +5,7 @@
 #include "platform/runtime/activities/flags.h"
 #include "platform/runtime/helperbase.h"
 #include "platform/runtime/kinds.h"
+#include "platform/tree/optionform.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/workflow.h"
 
@@ -210,6 +211,47 @@ private:
         if (found == names.end())
             return parseEnd(element, text);
         return {parseNumber(element, text.substr(0, colon)), found->second};
+    }
+    /// Returns whether others can run activities of the kind, without reading rows from them.
+    static bool canRunForOthers(VundActivityKind kind)
+    {
+        switch (kind) {
+        case VAKworkunitwrite:
+        case VAKdictionaryworkunitwrite:
+        case VAKlocalresultwrite:
+        case VAKdictionaryresultwrite:
+        case VAKgraphloopresultwrite:
+        case VAKremoteresult:
+        case VAKdatasetresult:
+        case VAKdistribution:
+        case VAKdiskwrite:
+        case VAKcsvwrite:
+        case VAKxmlwrite:
+        case VAKjsonwrite:
+        case VAKindexwrite:
+        case VAKpipewrite:
+        case VAKspill:
+        case VAKspillwrite:
+        case VAKmemoryspillwrite:
+        case VAKmemoryspillsplit:
+        case VAKapply:
+        case VAKsideeffect:
+        case VAKsimpleaction:
+        case VAKsoap_rowaction:
+        case VAKsoap_datasetaction:
+        case VAKexternalsink:
+        case VAKremotegraph:
+        case VAKemptyaction:
+            return true;
+        default:
+            return choosesWhatRuns(kind);
+        }
+    }
+    /// Returns whether activities of the kind decide which of those in their `after` run, and when.
+    static bool choosesWhatRuns(VundActivityKind kind)
+    {
+        return kind == VAKwhen_dataset || kind == VAKwhen_action || kind == VAKifaction || kind == VAKcaseaction ||
+               kind == VAKsequential || kind == VAKparallel;
     }
     /// Also visits the empty items. A list "2,,3" has a gap.
     template <class F> static void forEachItem(const char *list, F visit)
@@ -433,6 +475,19 @@ private:
         writeActivities(childQuery, inner, id);
     }
 
+    /// Refuses a dependency that would never run, or fail in each run.
+    void checkDependency(const IPropertyTree &activity, std::string_view item, const End &from,
+                         const IPropertyTree &first) const
+    {
+        const VundActivityKind kind = parseKind(activity), kindOfFirst = parseKind(first);
+        if (!canRunForOthers(kindOfFirst))
+            source.fail(activity, "it cannot run after the " + std::string(getActivityText(kindOfFirst)) + " " +
+                                      source.nameOf(first) + ", which returns rows. Name the step that writes them");
+        if (from.number < WhenDefaultId && !choosesWhatRuns(kind)) // numbers of branches are not checked
+            source.fail(activity, "a " + std::string(getActivityText(kind)) + " cannot wait for \"" +
+                                      std::string(item.substr(item.find(':') + 1)) +
+                                      "\". Leave this out, or add a when_dataset");
+    }
     void writeDependency(IPropertyTree &out, const Dependency &dependency)
     {
         forEachItem(dependency.text.c_str(), [&](std::string_view item) {
@@ -440,6 +495,7 @@ private:
             if (!ids.count(from.id))
                 source.fail(*dependency.activity, "no activity " + std::to_string(from.id));
             if (auto found = activities.find(from.id); found != activities.end()) {
+                checkDependency(*dependency.activity, item, from, *found->second.source);
                 ++found->second.numDependents;
                 found->second.runsAnyway |= from.number == WhenDefaultId;
             }
@@ -490,26 +546,47 @@ void addGraph(const Source &source, const IPropertyTree &graph, IPropertyTree &w
     graphs->addChild(nullptr, out.detach());
 }
 
-/// Refuses names that nothing reads.
+/// Refuses names that nothing reads, and values that would be read as something else.
 void checkNames(const Source &source, const IPropertyTree &element)
 {
-    using Names = std::set<std::string_view>;
-    static const std::map<std::string_view, std::pair<Names, Names>> known{
-        // the attributes and elements of each one
-        {"Option", {{"@name", "@value"}, {}}},
-        {"Workflow", {{}, {"Item"}}},
-        {"Item",
-         {{"@wfid", "@mode", "@state", "@onSuccess", "@onFailure", "@recovery", "@retries", "@persistName",
-           "@persistWfid", "@persistCopies", "@persistRefresh", "@critical", "@event", "@eventText", "@eventCount",
-           "@condition"},
-          {"Dependency", "Child"}}},
-        {"Dependency", {{"@wfid"}, {}}},
-        {"Child", {{"@wfid"}, {}}}};
+    static const OptionForm text, flag{OptionForm::Value, OptionType::Bool},
+        number{OptionForm::Value, OptionType::Int, {0, INT32_MAX}},
+        limit{OptionForm::Value, OptionType::Int, {-1, INT32_MAX}}; // -1: none
+    static const std::map<std::string_view,
+                          std::pair<std::map<std::string_view, const OptionForm *>, std::set<std::string_view>>>
+        known{// the attributes and elements of each one
+              {"Option", {{{"@name", &text}, {"@value", &text}}, {}}},
+              {"Workflow", {{}, {"Item"}}},
+              {"Item",
+               {{{"@wfid", &number},
+                 {"@mode", &text},
+                 {"@state", &number},
+                 {"@onSuccess", &number},
+                 {"@onFailure", &number},
+                 {"@recovery", &number},
+                 {"@retries", &number},
+                 {"@persistName", &text},
+                 {"@persistWfid", &number},
+                 {"@persistCopies", &limit},
+                 {"@persistRefresh", &flag},
+                 {"@critical", &text},
+                 {"@event", &text},
+                 {"@eventText", &text},
+                 {"@eventCount", &limit},
+                 {"@condition", &flag}},
+                {"Dependency", "Child"}}},
+              {"Dependency", {{{"@wfid", &number}}, {}}},
+              {"Child", {{{"@wfid", &number}}, {}}}};
     const auto &[attributes, elements] = known.at(element.queryName());
     Owned<IPTreeAttributeIterator> given(element.getAttributes());
-    for (bool ok = given->first(); ok; ok = given->next())
-        if (!attributes.count(given->queryName()))
+    for (bool ok = given->first(); ok; ok = given->next()) {
+        const auto attribute = attributes.find(given->queryName());
+        if (attribute == attributes.end())
             source.fail(element, "unknown attribute " + quoted(given->queryName() + 1));
+        if (const std::string wanted = attribute->second->refuseValue(given->queryValue()); !wanted.empty())
+            source.fail(element, std::string(given->queryName() + 1) + " should be " + wanted + ", not " +
+                                     quoted(given->queryValue()));
+    }
     for (const IPropertyTree &child : eachMatch(element, "*")) {
         if (!elements.count(child.queryName()))
             source.fail(child, "unknown element " + quoted(child.queryName()));
@@ -527,6 +604,10 @@ void addWorkflow(const Source &source, const IPropertyTree &workflow, IPropertyT
         StringBuffer message;
         source.fail(workflow, e->errorMessage(message).text());
     }
+    for (const IPropertyTree &item : eachMatch(workflow, "Item"))
+        if (const std::string_view mode(item.queryText("@mode") ? item.queryText("@mode") : "");
+            std::any_of(mode.begin(), mode.end(), isupper))
+            source.fail(item, "write the mode \"" + std::string(mode) + "\" in small letters");
     workunit.addChild(nullptr, copyPTree(&workflow));
 }
 } // namespace

@@ -26,9 +26,25 @@ std::string findHeldFile(const char *path); // see platform/io/heldfiles.h
 // when the file has changed.
 inline std::string inputFile(const char *path) { return findHeldFile(path); }
 
+// Refuses a name of a parameter or result that begins or ends with a blank, because requests would use another one.
+inline const char *rtlCheckName(const char *name)
+{
+    if (name && *name && (*name == ' ' || name[strlen(name) - 1] == ' '))
+        throwErrorf(MSGAUD_user, RtlErrBadLayout, "Leave out the blank at the end of the name \"%s\"", name);
+    return name;
+}
+
+// Refuses a negative number of rows or lines, which the engine would take for a very large one.
+inline uint64_t rtlCheckCount(int64_t count)
+{
+    if (count < 0)
+        throwErrorf(MSGAUD_user, RtlErrBadLayout, "The number of rows or lines cannot be %lld", (long long)count);
+    return uint64_t(count);
+}
+
 // A helper that uses values of the request. Call `fromRequest("name", name)` in its constructor, and the member `name`
-// is filled at each start. Reads of files and indexes also run on agents, which do not know the request, so these
-// values are sent along.
+// is filled at each start. A uint64_t refuses negative numbers. Reads of files and indexes also run on agents, which do
+// not know the request, so these values are sent along.
 template <class I> class CTakesValues : public CVundArgOf<I>
 {
 public:
@@ -48,13 +64,13 @@ public:
 protected:
     template <class T> void fromRequest(const char *name, T &member)
     {
-        constexpr bool isPossible = std::is_same_v<T, std::string> || std::is_same_v<T, int64_t> ||
-                                    std::is_same_v<T, double> || std::is_same_v<T, bool>;
-        static_assert(isPossible, "fromRequest can only fill a std::string, an int64_t, a double or a bool");
+        constexpr bool isPossible = std::is_constructible_v<RequestMember::Target, T *>;
+        static_assert(isPossible, "fromRequest can only fill a std::string, an int64_t, a uint64_t, an RtlDecimal, a "
+                                  "double or a bool");
         if constexpr (isPossible) { // without this test the compiler would report many more errors
             if (values_.empty())
                 values_.reserve(4);
-            values_.push_back({name, &member});
+            values_.push_back({rtlCheckName(name), &member});
         }
     }
 
@@ -407,8 +423,8 @@ private:
 class CsvRead : public CVundArgOf<IHVundCsvReadArg>, private ICsvParameters
 {
 public:
-    CsvRead(const char *file, const char *separator, unsigned headerLines, GivenFormat format)
-        : CVundArgOf(format), file_(file), separator_(separator), headerLines_(headerLines)
+    CsvRead(const char *file, const char *separator, int headerLines, GivenFormat format)
+        : CVundArgOf(format), file_(file), separator_(separator), headerLines_(unsigned(rtlCheckCount(headerLines)))
     {
     }
     char *getFileName() override { return rtlCopyText(file_); }

@@ -58,7 +58,10 @@ private:
 class QueryResult : public CVundArgOf<IHVundWorkUnitWriteArg>
 {
 public:
-    QueryResult(GivenFormat format, int number, const char *name) : CVundArgOf(format), number_(number), name_(name) {}
+    QueryResult(GivenFormat format, int number, const char *name)
+        : CVundArgOf(format), number_(number), name_(rtlCheckName(name))
+    {
+    }
     explicit QueryResult(const char *name, GivenFormat format = formatOfInput())
         : QueryResult(format, numberOfStep, name)
     {
@@ -125,8 +128,8 @@ public:
 class FirstRows : public CVundArgOf<IHVundFirstNArg> // firstn: only the first `limit` rows
 {
 public:
-    explicit FirstRows(uint64_t limit) : FirstRows(formatOfInput(), limit) {}
-    FirstRows(GivenFormat format, uint64_t limit) : CVundArgOf(format), limit_(limit) {}
+    explicit FirstRows(int64_t limit) : FirstRows(formatOfInput(), limit) {}
+    FirstRows(GivenFormat format, int64_t limit) : CVundArgOf(format), limit_(rtlCheckCount(limit)) {}
     uint64_t getLimit() override { return limit_; }
 
 private:
@@ -138,35 +141,35 @@ private:
 class Page : public CTakesValues<IHVundFirstNArg>
 {
 public:
-    explicit Page(unsigned size) : Page(formatOfInput(), size) {}
-    Page(IOutputMetaData *format, unsigned size) : CTakesValues(format), size_(size)
+    explicit Page(int64_t size) : Page(formatOfInput(), size) {}
+    Page(IOutputMetaData *format, int64_t size) : CTakesValues(format), size_(rtlCheckCount(size))
     {
         fromRequest("limit", limit_);
         fromRequest("offset", offset_);
     }
-    uint64_t getLimit() override { return limit_ > 0 ? limit_ : size_; }
-    uint64_t getSkip() override { return std::max<int64_t>(offset_, 0); }
+    uint64_t getLimit() override { return limit_ ? limit_ : size_; }
+    uint64_t getSkip() override { return offset_; }
 
 private:
-    const unsigned size_;
-    int64_t limit_ = 0, offset_ = 0;
+    const uint64_t size_;
+    uint64_t limit_ = 0, offset_ = 0;
 };
 
 // topn: returns what Sort and FirstRows return together, but does not sort the other rows.
 class TopRows : public CVundArgOf<IHVundTopNArg>
 {
 public:
-    TopRows(const char *fields, unsigned limit) : TopRows(formatOfInput(), fields, limit) {}
-    TopRows(IOutputMetaData *format, const char *fields, unsigned limit)
-        : CVundArgOf(format), order_(*format->queryTypeInfo(), fields), limit_(limit)
+    TopRows(const char *fields, int64_t limit) : TopRows(formatOfInput(), fields, limit) {}
+    TopRows(IOutputMetaData *format, const char *fields, int64_t limit)
+        : CVundArgOf(format), order_(*format->queryTypeInfo(), fields), limit_(rtlCheckCount(limit))
     {
     }
     ICompare *queryRowCompare() override { return &order_; }
-    int64_t getLimit() override { return limit_; }
+    int64_t getLimit() override { return int64_t(limit_); }
 
 private:
     RtlFieldOrder order_;
-    const unsigned limit_;
+    const uint64_t limit_;
 };
 
 // hashdedup: keeps one of all rows that have the same `fields`, the first in the given order. The cheapest fare of each
@@ -330,7 +333,7 @@ private:
 class RequestRows : public CVundArgOf<IHVundWorkunitReadArg> // workunitread: the rows that the request passes as `name`
 {
 public:
-    RequestRows(GivenFormat format, const char *name) : CVundArgOf(format), name_(name) {}
+    RequestRows(GivenFormat format, const char *name) : CVundArgOf(format), name_(rtlCheckName(name)) {}
     const char *queryName() override { return name_; }
     int querySequence() override { return ResultSequenceStored; }
 

@@ -3,8 +3,12 @@
 // Helpers read the values of a request with these functions.
 
 #include "platform/core/buffer.h"
+#include "platform/core/error.h"
 #include "platform/runtime/codecontext.h"
+#include "platform/runtime/decimal.h"
 
+#include <algorithm>
+#include <cctype>
 #include <string>
 #include <variant>
 
@@ -12,6 +16,14 @@
 // gets an error.
 int64_t requestInt(ICodeContext *ctx, const char *name);
 double requestReal(ICodeContext *ctx, const char *name);
+// The same for a number that cannot be negative, such as a count.
+inline uint64_t requestCount(ICodeContext *ctx, const char *name)
+{
+    const int64_t value = requestInt(ctx, name);
+    if (value < 0)
+        throwErrorf(MSGAUD_user, 1409, "Parameter \"%s\" has to be 0 or more, not %lld", name, (long long)value);
+    return uint64_t(value);
+}
 inline bool requestBool(ICodeContext *ctx, const char *name)
 {
     return ctx->getResultBool(name, unsigned(ResultSequenceStored));
@@ -25,10 +37,31 @@ inline std::string requestText(ICodeContext *ctx, const char *name)
     return {text, length};
 }
 
+// The same for a number such as 12.30, whose digits are all kept.
+inline RtlDecimal requestDecimal(ICodeContext *ctx, const char *name)
+{
+    constexpr const char *blanks = " \t\r\n";
+    std::string text = requestText(ctx, name);
+    RtlDecimal value;
+    text.erase(text.find_last_not_of(blanks) + 1);
+    if (text.empty())
+        return value;
+    const size_t last = text.size() - 1, scale = last - std::min(text.find('.'), last);
+    const char *end = scale <= MaxDecimalDigits && isdigit(byte(text[last]))
+                          ? rtlParseDecimal(text.data(), size32_t(text.size()), unsigned(scale), value)
+                          : nullptr;
+    if (end != text.data() + text.size())
+        throwErrorf(MSGAUD_user, 1409, "Parameter \"%s\": \"%.100s\" is not a decimal such as 12.30", name,
+                    text.c_str());
+    return value;
+}
+
 // Fills a member of a helper with a value of the request.
 class RequestMember
 {
 public:
+    using Target = std::variant<int64_t *, uint64_t *, double *, RtlDecimal *, bool *, std::string *>;
+
     template <class T> RequestMember(const char *name, T *member) : name(name), member(member) {}
 
     void ask(ICodeContext *ctx)
@@ -36,6 +69,8 @@ public:
         struct Ask
         {
             void operator()(int64_t *to) const { *to = requestInt(ctx, name); }
+            void operator()(uint64_t *to) const { *to = requestCount(ctx, name); }
+            void operator()(RtlDecimal *to) const { *to = requestDecimal(ctx, name); }
             void operator()(double *to) const { *to = requestReal(ctx, name); }
             void operator()(bool *to) const { *to = requestBool(ctx, name); }
             void operator()(std::string *to) const { *to = requestText(ctx, name); }
@@ -54,12 +89,12 @@ public:
     }
 
 private:
-    template <class N> static void append(MemoryBuffer &out, const N &value) { out.append(value); }
+    template <class N> static void append(MemoryBuffer &out, const N &value) { out.append(sizeof(value), &value); }
     static void append(MemoryBuffer &out, const std::string &text)
     {
         out.append(uint32_t(text.size())).append(text.size(), text.data());
     }
-    template <class N> static void take(MemoryBuffer &in, N &value) { in.read(value); }
+    template <class N> static void take(MemoryBuffer &in, N &value) { in.read(sizeof(value), &value); }
     static void take(MemoryBuffer &in, std::string &text)
     {
         uint32_t length;
@@ -68,5 +103,5 @@ private:
     }
 
     const char *name;
-    std::variant<int64_t *, double *, bool *, std::string *> member;
+    Target member;
 };

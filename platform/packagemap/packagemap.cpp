@@ -1,5 +1,6 @@
 #include "platform/packagemap/packagemap.h"
 #include "platform/core/misspelt.h"
+#include "platform/core/optionvalue.h"
 #include "platform/tree/xml.h"
 
 namespace {
@@ -22,6 +23,20 @@ const char *firstAttribute(const IPropertyTree &element, const char *name, const
 }
 
 using Names = std::initializer_list<std::string_view>;
+
+/// Returns false if the attribute has a value that would be taken for "false".
+bool checkFlag(const IPropertyTree &package, const char *attribute, const char *packageId, StringArray &err)
+{
+    const char *value = package.queryAttribute(attribute);
+    int64_t flag;
+    double real;
+    const char *wanted = value ? parseOption(OptionType::Bool, value, flag, real) : nullptr;
+    if (wanted)
+        err.append(StringBuffer()
+                       .appendFormat("Package '%s': %s should be %s, not '%s'", packageId, attribute + 1, wanted, value)
+                       .text());
+    return !wanted;
+}
 
 /// Returns false if the element has other elements or attributes, which would never be read.
 bool checkNames(const IPropertyTree &parent, const Names &elements, const Names &attributes, const char *packageId,
@@ -165,6 +180,8 @@ bool CPackageNode::validate(StringArray &warn, StringArray &err) const
     bool ok = checkNames(*node, {"Base", "Environment", "File", "SuperFile", "att"},
                          {"id", "queries", "preload", "compulsory", "resolveLocally", "enableFieldTranslation"},
                          packageId, err);
+    for (const char *flag : {"@preload", "@compulsory", "@resolveLocally"})
+        ok &= checkFlag(*node, flag, packageId, err);
     for (const IPropertyTree &base : eachMatch(*node, "Base"))
         ok &= checkNames(base, {}, {"id"}, packageId, err);
     for (const IPropertyTree &setting : eachMatch(*node, "Environment"))

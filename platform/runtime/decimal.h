@@ -25,3 +25,6 @@ struct RtlDecimal
 // The result has the longer scale of the two. Throws 3109 if it would need too many digits.
 RtlDecimal operator+(const RtlDecimal &, const RtlDecimal &);
 inline RtlDecimal operator-(const RtlDecimal &left, const RtlDecimal &right) { return left + -right; }
+
+// Returns the end of the number, or null if it has too many digits.
+const char *rtlParseDecimal(const char *text, size32_t len, unsigned precision, RtlDecimal &out);

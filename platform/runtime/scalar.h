@@ -140,8 +140,6 @@ bool rtlStoreText(const RtlFieldType &type, byte *at, const char *text, size32_t
 // Returns false if there are more than `maxDigits` digits, or more than fit.
 bool rtlStoreDecimal(byte *at, unsigned len, unsigned precision, bool isSigned, const RtlDecimal &,
                      unsigned maxDigits = 2 * MaxDecimalBytes);
-// Returns the end of the number, or null if it has too many digits.
-const char *rtlParseDecimal(const char *text, size32_t len, unsigned precision, RtlDecimal &out);
 
 // Stores a text, or the bytes for a data field, in any field of fixed size. Texts are cut and padded, and numbers are
 // converted. Returns false if the text is not a number that fits.

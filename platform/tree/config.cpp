@@ -144,14 +144,10 @@ private:
         if (value.IsNull()) // a section whose lines are all comments says nothing
             return option->kind == OptionForm::Section ? "" : name + " has no value. Write one, or remove this line";
         if (option->kind == OptionForm::Value) {
-            int64_t number;
-            double real;
             if (value.IsMap())
                 return name + " has to be a value, without options below it";
-            const char *wanted = value.IsScalar() && !value.Scalar().empty()
-                                     ? parseOption(option->type, value.Scalar().c_str(), number, real)
-                                     : nullptr;
-            return wanted ? name + " should be " + wanted + ", not '" + value.Scalar() + "'" : "";
+            const std::string wanted = value.IsScalar() ? option->refuseValue(value.Scalar().c_str()) : "";
+            return wanted.empty() ? "" : name + " should be " + wanted + ", not '" + value.Scalar() + "'";
         }
         if (value.IsScalar() || (value.IsSequence() && option->kind == OptionForm::Section))
             return name + " has to be followed by lines with its options, such as \"" + option->names.begin()->first +
@@ -276,6 +272,8 @@ void applyOption(IPropertyTree &target, const char *source, std::string_view opt
         if (known && isLast != (known->kind == OptionForm::Value))
             fail(source,
                  (step + (isLast ? " is a section: add the name of one of its options" : " has no options")).c_str());
+        if (const std::string wanted = known && isLast ? known->refuseValue(value) : ""; !wanted.empty())
+            fail(source, (step + " should be " + wanted + ", not '" + value + "'").c_str());
         place = known;
         if (isLast) {
             element->setAttribute(("@" + step).c_str(), value);
@@ -319,7 +317,7 @@ void applyArguments(IPropertyTree &target, const char *const *argv, const Option
                 fail("the command line", ("write --" + std::string(argument.substr(start))).c_str());
             continue;
         }
-        const char *value = assign == std::string_view::npos ? "true" : *argv + assign + 1;
+        const char *value = assign == std::string_view::npos ? "true" : *argv + assign + 1; // "--NAME" is for flags
         applyOption(target, "the command line", argument.substr(0, assign).substr(2), ".", value, form);
     }
 }

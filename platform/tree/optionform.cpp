@@ -37,6 +37,16 @@ MeantName OptionForm::compare(std::string_view name) const
     return meant;
 }
 
+std::string OptionForm::refuseValue(const char *text) const
+{
+    int64_t number = 0;
+    double real;
+    if (!*text) // says nothing
+        return {};
+    const char *wanted = parseOption(type, text, number, real);
+    return wanted ? wanted : range.refuse(number);
+}
+
 /// Returns the sections that lead to the name, as in "expert" or "ACL/Access", or an empty text.
 static std::string findPlace(const OptionForm &form, std::string_view name)
 {

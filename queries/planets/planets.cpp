@@ -23,8 +23,8 @@ struct Planets : CVundArgOf<IHVundInlineTableArg>
 struct HasMoons : CTakesValues<IHVundFilterArg>
 {
     HasMoons() : CTakesValues(planet) { fromRequest("moons", moons); }
-    bool accepts(const void *row) override { return planet.read(row).getInt(1) >= moons; }
-    int64_t moons = 0;
+    bool accepts(const void *row) override { return planet.read(row).getUInt(1) >= moons; }
+    uint64_t moons = 0;
 };
 
 QUIRN_QUERY { STEPS(Planets, HasMoons, QueryResult("Planets")); };

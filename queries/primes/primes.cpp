@@ -4,11 +4,12 @@
 
 static const RowFormat number("unsigned4 n");
 
-struct Numbers : CVundArgOf<IHVundInlineTableArg>
+struct Numbers : CTakesValues<IHVundInlineTableArg>
 {
-    Numbers() : CVundArgOf(number) {}
-    uint64_t getRowCount() override { return std::clamp<int64_t>(requestInt(ctx, "limit"), 1, 1000000) - 1; }
+    Numbers() : CTakesValues(number) { fromRequest("limit", limit); }
+    uint64_t getRowCount() override { return std::clamp<uint64_t>(limit, 1, 1000000) - 1; }
     size32_t buildRow(ARowBuilder &out, uint64_t i) override { return number.write(out).put(i + 2).finish(); }
+    uint64_t limit = 0;
 };
 
 struct IsPrime : CVundArgOf<IHVundFilterArg>

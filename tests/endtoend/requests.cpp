@@ -61,6 +61,10 @@ TEST_F(NodeTest, AnswersInTheClientsForm)
          R"({"primesResponse": {"Results": {"Exception": {"Source": "Quirn", "Code": 1409, )"
          R"("Message": "Parameter \"limit\": \"1x\" is not a whole number"}}}})",
          400},
+        {"examples/primes/json?limit=-1", nullptr, "",
+         R"({"primesResponse": {"Results": {"Exception": {"Source": "Quirn", "Code": 1409, )"
+         R"("Message": "Parameter \"limit\" has to be 0 or more, not -1"}}}})",
+         400},
         {"examples/none/json", nullptr, "",
          R"({"noneResponse": {"Results": {"Exception": {"Source": "Quirn", "Code": 1403, )"
          R"("Message": "Unknown query none, in target examples"}}}})",

@@ -116,6 +116,20 @@ TEST(StoredValues, NumbersOfARequestAreNumbers)
         RequestRun run(*query, ("<Query><n>" + std::string(text) + "</n></Query>").c_str());
         EXPECT_THAT(errorOf([&] { requestReal(&run.code(), "n"); }), EndsWith("\" is not a number"));
     }
+    const std::pair<const char *, const char *> decimals[] = {
+        {"", "0"},          {" 12.30\n", "12.30"}, {"-5", "-5"},   {"+.05", "0.05"}, {"12,3x", nullptr},
+        {"12.3x", nullptr}, {"1.2.3", nullptr},    {".", nullptr}, {"1e3", nullptr}};
+    for (auto &[text, digits] : decimals) {
+        RequestRun run(*query, ("<Query><n>" + std::string(text) + "</n></Query>").c_str());
+        StringBuffer value;
+        const std::string error = errorOf([&] { requestDecimal(&run.code(), "n").appendText(value); });
+        EXPECT_EQ(digits ? value.text() : error,
+                  digits ? digits
+                         : "1409: Parameter \"n\": \"" + std::string(text) + "\" is not a decimal such as 12.30");
+    }
+    RequestRun negative(*query, "<Query><n>-1</n></Query>");
+    EXPECT_EQ(errorOf([&] { requestCount(&negative.code(), "n"); }),
+              "1409: Parameter \"n\" has to be 0 or more, not -1");
     RequestRun run(*query, "<Query><n><Row><a>1</a></Row></n></Query>");
     run.code().setResultReal("own", stored, 0.1);
     EXPECT_EQ(requestReal(&run.code(), "own"), 0.1);

@@ -102,8 +102,6 @@ TEST_F(Commands, SettingsAreSeenByTheNodeAndInItsConfiguration)
          "@parallelAggregate", cpusText.c_str()},
         {"<control:parallelAggregate val='100000'/>", []() -> int64_t { return parallelAggregate.get(); }, 4 * cpus,
          "@parallelAggregate", mostText.c_str()},
-        {"<control:parallelAggregate val='-1'/>", []() -> int64_t { return parallelAggregate.get(); }, cpus,
-         "@parallelAggregate", cpusText.c_str()},
         {"<control:defaultSLAPriorityTimeLimit limit='7000'/>",
          []() -> int64_t { return defaultTimeLimit[SLAPriority]; }, 7000, "@defaultSLAPriorityTimeLimit", "7000"},
         {"<control:minFreeDiskSpace val='5000000000'/>", []() -> int64_t { return minFreeDiskSpace; }, 5000000000,
@@ -127,6 +125,8 @@ TEST_F(Commands, SettingsAreSeenByTheNodeAndInItsConfiguration)
         EXPECT_STREQ(topology->queryText(c.option), c.shows) << c.request;
         EXPECT_EQ(before != currentTopologyHash, c.shows != nullptr) << c.request;
     }
+    EXPECT_EQ(run("<control:parallelAggregate val='-1'/>"),
+              "1401: Invalid settings - parallelAggregate should be 0 or more, not -1");
     EXPECT_EQ(run("<control:trace level='3'/>"), "");
     EXPECT_EQ(run("<control:trace level='high'/>"),
               "1401: Invalid settings - level should be a whole number, not 'high'");

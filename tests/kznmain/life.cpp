@@ -322,7 +322,7 @@ TEST_F(Life, FailuresNameTheirCauseInOneLine)
         {"  port: [\n", "node.yaml"},
         {farm(), takenPort, {"--config=node.yaml", "--QuirnFarmProcess.port=" + takenPort}},
         {farm("      numThreads: many\n"), "numThreads should be a whole number, not 'many'"},
-        {farm(), "port 70000 should be", {"--config=node.yaml", "--QuirnFarmProcess.port=70000"}},
+        {farm(), "port should be between 0 and 65535", {"--config=node.yaml", "--QuirnFarmProcess.port=70000"}},
         {farm("  mtuPayload: 1399\n"), "mtuPayload"},
         {farm("  numChannels: 4\n"), "numChannels calculated at 1 but specified as 4"},
         {farm("      aclName: friends\n"), "acl friends not found"},

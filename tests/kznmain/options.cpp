@@ -74,9 +74,6 @@ TEST_F(Options, ValuesReachTheirSettings)
         {"slaveThreads='4'", [] { return numAgentThreads.get(); }, 4},
         {"slaveThreads='4' agentThreads='6'", [] { return numAgentThreads.get(); }, 6},
         {"slaveThreads='4' agentThreads=''", [] { return numAgentThreads.get(); }, 4},
-        {"agentThreads='-1'", [] { return numAgentThreads.get(); }, 1},
-        {"agentThreads='1000000'", [] { return numAgentThreads.get(); }, 5000},
-        {"perChannelFlowLimit='0'", [] { return perChannelFlowLimit.get(); }, 1},
         {"localFilesExpire='0'", [] { return maxFileAgeNS[LocalFiles].get(); }, never},
         {"localFilesExpire='1500'", [] { return maxFileAgeNS[LocalFiles].get(); }, 1500000000},
         {"localFilesExpire='4294967295'", [] { return maxFileAgeNS[LocalFiles].get(); }, never},
@@ -156,7 +153,9 @@ TEST_F(Options, BadValuesStopStartUpAndAreNamed)
         {"defaultLowPriorityTimeLimit='-5'", "",
          "1401: Invalid settings - defaultLowPriorityTimeLimit should be 0 or more, not -5"},
         {"defaultMemoryLimit='-5'", "", "1401: Invalid settings - defaultMemoryLimit should be 0 or more, not -5"},
-        {"port='70000'", "", "1401: Invalid settings - port 70000 should be between 0 and 65535"},
+        {"port='70000'", "", "1401: Invalid settings - port should be between 0 and 65535, not 70000"},
+        {"agentThreads='1000000'", "",
+         "1401: Invalid settings - agentThreads should be between 1 and 5000, not 1000000"},
     };
     for (const Case &c : cases) {
         configure(c.attributes, c.children);
@@ -391,6 +390,13 @@ TEST_F(Options, WhatWasNotUnderstoodIsRefused)
         {"  traceLevel:\n    all: 1\n", "traceLevel has to be a value"},
         {"  querySets:\n    - name: a\n", "an entry of querySets has to be a text"},
         {"  useHardLink: maybe\n", "line 2, column 3: useHardLink should be true or false, not 'maybe'"},
+        {"  QuirnFarmProcess:\n    - numThreads: -5\n",
+         "line 3, column 7: numThreads should be between 0 and 5000, not '-5'"},
+        {"  traceLimit: -1\n", "line 2, column 3: traceLimit should be 0 or more, not '-1'"},
+        {"  coresPerQuery: 3000000000\n", "coresPerQuery should be between -2147483648 and 2147483647"},
+        {"  PreferredCluster:\n    - priority: high\n", "priority should be a whole number, not 'high'"},
+        {"  storage:\n    Plane:\n      - default: ture\n", "default should be true or false, not 'ture'"},
+        {"  dataPort: 70000\n", "dataPort should be between 0 and 65535"},
     };
     for (const auto &slip : slips)
         EXPECT_THAT(findSlip(std::string("quirn:\n") + slip.yaml), testing::HasSubstr(slip.message)) << slip.yaml;
@@ -400,6 +406,7 @@ TEST_F(Options, WhatWasNotUnderstoodIsRefused)
         {"-blindLogging=true", "write --blindLogging=true"},
         {"blindLogging=true", "write --blindLogging=true"},
         {"--expert=1", "expert is a section"},
+        {"--dataPort=x", "dataPort should be a whole number, not 'x'"},
         {"--expert.perftrac=1", "there is no option perftrac; did you mean perftrace?"},
     };
     for (const auto &[argument, message] : arguments)

@@ -194,7 +194,7 @@ TEST(LibraryCalls, RunGraphsOfTheQueryAndOfOthers)
     globalPackageSetManager.clear();
 }
 
-TEST(LibraryCalls, RefuseRowsOfAnotherFormat)
+TEST(LibraryCalls, RefuseWhatDoesNotFitTheLibrary)
 {
     const struct
     {
@@ -205,6 +205,8 @@ TEST(LibraryCalls, RefuseRowsOfAnotherFormat)
          "gives \"unsigned4 id\" as input 0 of append, which reads \"string name\""},
         {make<Read<0>>, make<OfNames<Make>>, make<OfNames<Write<2>>>,
          "reads \"unsigned4 id\" as output 0 of append, which gives \"string name\""},
+        {make<Read<3>>, make<Make>, make<Write<2>>, "has 2 inputs, but append also reads the input 3"},
+        {make<Read<0>>, make<Make>, make<Write<3>>, "reads the output 0 of append, which has none with this number"},
     };
     for (const auto &one : cases) {
         NumberedFiles package;

@@ -63,23 +63,23 @@ TEST_F(Queries, GraphsBecomeActivitiesWithTheirEdges)
         <Graph name="graph1">
           <Subgraph id="12">
             <Activity id="1" kind="nonempty"/><Activity id="2" kind="split" in="1"/>
-            <Activity id="3" kind="regroup" in="2,2:1"/>
+            <Activity id="3" kind="regroup" in="2,2:1"/><Activity id="13" kind="when_action"/>
           </Subgraph>
           <Subgraph id="4">
-            <Activity id="5" kind="nonempty" after="3"/>
+            <Activity id="5" kind="nonempty" after="13"/>
             <ChildQuery id="6" of="5">
               <Activity id="7" kind="nonempty"/><Activity id="8" kind="regroup" in="7"/>
-              <Activity id="9" kind="nonempty" after="8"/>
+              <Activity id="14" kind="when_action"/><Activity id="9" kind="nonempty" after="14"/>
             </ChildQuery>
           </Subgraph>
         </Graph>
         <Graph name="graph2" library="1" wfid="3"><Subgraph id="10"><Activity id="11" kind="nonempty"/></Subgraph></Graph>)");
-    for (unsigned id : {1, 3, 5, 7, 8, 9, 11})
+    for (unsigned id : {1, 3, 5, 7, 8, 9, 11, 13, 14})
         library.helper(id, makePlainHelper);
     library.helper(2, makeHelper<IHVundSplitArg>);
     Owned<IQueryFactory> query = server(library);
     query->checkSuspended();
-    EXPECT_EQ(graphOf(*query), "1 2<1 3<2,2:1 5!3{7 8<7 9!8}");
+    EXPECT_EQ(graphOf(*query), "1 2<1 3<2,2:1 13 5!13{7 8<7 14 9!14}");
 
     const ActivityArray &libraryGraph = *query->lookupGraphActivities("graph2");
     EXPECT_TRUE(libraryGraph.isLibrary() && libraryGraph.isMultiInstance());
@@ -207,7 +207,7 @@ TEST_F(Queries, AgentsHoldWhatReadsFiles)
         <Activity id="2" kind="indexread" _fileName="index"/>
         <Activity id="3" kind="keyedjoin" in="2" _indexFileName="index" _diskAccessRequired="1"/>
         <ChildQuery id="10" of="3"><Activity id="11" kind="null"/></ChildQuery>
-        <Activity id="4" kind="regroup" in="3" after="2"/>
+        <Activity id="12" kind="when_action"/><Activity id="4" kind="regroup" in="3" after="12"/>
         <Activity id="5" kind="remotegraph" in="4"/>
         <ChildQuery id="6" of="5"><Activity id="7" kind="indexread"/><Activity id="8" kind="regroup" in="7"/></ChildQuery>
         <Activity id="9" kind="diskread" _fileName="spill" _isSpillGlobal="1"/>
@@ -216,6 +216,7 @@ TEST_F(Queries, AgentsHoldWhatReadsFiles)
     library.helper(2, makeHelper<IHVundIndexReadArg>).helper(7, makeHelper<IHVundIndexReadArg>);
     library.helper(3, makeHelper<IHVundKeyedJoinArg>).helper(5, makeHelper<IHVundRemoteArg>);
     library.helper(4, makePlainHelper).helper(8, makePlainHelper).helper(11, makePlainHelper);
+    library.helper(12, makePlainHelper);
     library.helper(9, makeHelper<IHVundDiskReadArg>);
 
     Owned<IQueryFactory> query = agent(library, 2);

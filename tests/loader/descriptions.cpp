@@ -55,10 +55,11 @@ TEST_F(Description, BecomesTheTreeThatTheEngineLoads)
   <Subgraph id="1">
    <Activity id="2" kind="indexread" _fileName="people.idx" label="for people"/>
    <Activity id="3" kind="split" in="2"><hint name="h" value="v"/></Activity>
-   <Activity id="4" kind="funnel" in="3:1, 3:0" after="7,9:2"/>
+   <Activity id="4" kind="funnel" in="3:1, 3:0" after="7"/>
    <ChildQuery id="20" of="3"><Activity id="21" kind="5"/><Activity id="22" kind="filter" in="21"/></ChildQuery>
   </Subgraph>
-  <Subgraph id="6"><Activity id="7" kind="inlinetable"/><Activity id="9" kind="inlinetable"/></Subgraph>
+  <Subgraph id="6"><Activity id="7" kind="simpleaction"/><Activity id="8" kind="ifaction" after="9:2"/>
+   <Activity id="9" kind="simpleaction"/></Subgraph>
  </Graph>
  <Graph name="final"><graph wfid="9"><node id="5"/></graph></Graph>
 </Query>)"));
@@ -140,8 +141,13 @@ TEST_F(Description, MistakesAreToldWithTheirLine)
          "6: input 1 is missing"},
         {inSubgraph("<Activity id='2' kind='sort' in='x'/>"), "4: \"x\" is not a number"},
         {inSubgraph("<ChildQuery id='2' of='3'/>"), "4: no activity 3 next to it"},
-        {inSubgraph("<Activity id='2' kind='sort' in='3'/><Activity id='3' kind='sort' after='2'/>"),
+        {inSubgraph("<Activity id='2' kind='workunitwrite' in='3'/><Activity id='3' kind='sort' after='2'/>"),
          "2: activity 2 depends on itself"},
+        {inSubgraph("<Activity id='2' kind='sort'/>\n<Activity id='3' kind='workunitwrite' after='2'/>"),
+         "5: it cannot run after the sort 2, which returns rows. Name the step that writes them"},
+        {inSubgraph(
+             "<Activity id='2' kind='simpleaction'/>\n<Activity id='3' kind='workunitwrite' after='2:success'/>"),
+         "5: a workunitwrite cannot wait for \"success\". Leave this out, or add a when_dataset"},
         {inSubgraph("<Activity id='2' kind='sort' inn='3'/>"), "4: unknown attribute \"inn\""},
         {inSubgraph("<Activity id='2' kind='hashaggregate' grouped='ture'/>"), "4: grouped has to be true or false"},
         {inSubgraph(
@@ -159,6 +165,12 @@ TEST_F(Description, MistakesAreToldWithTheirLine)
          "2: Workflow item 1 has the unknown mode \"often\""},
         {"<Query><Workflow>\n<item wfid='1'/></Workflow></Query>", "2: unknown element \"item\""},
         {"<Query><Workflow>\n<Item wfid='1' moed='once'/></Workflow></Query>", "2: unknown attribute \"moed\""},
+        {"<Query><Workflow>\n<Item wfid='1' mode='Once'/></Workflow></Query>",
+         "2: write the mode \"Once\" in small letters"},
+        {"<Query><Workflow>\n<Item wfid='1' retries='two'/></Workflow></Query>",
+         "2: retries should be a whole number, not \"two\""},
+        {"<Query><Workflow><Item wfid='1'>\n<Child wfid='-2'/></Item></Workflow></Query>",
+         "2: wfid should be 0 or more, not \"-2\""},
         {"<Other/>", "1: the outermost element has to be Query"},
     };
     for (const auto &c : cases)

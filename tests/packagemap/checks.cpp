@@ -99,6 +99,11 @@ TEST_F(PackageMapChecks, KnowAllNames)
                 ElementsAre("Package 'q' contains an unknown attribute 'qeuries' of Package; did you mean 'queries'?",
                             "Package 'q' contains an unknown attribute 'id' of SubFile",
                             "Package 'q' contains an unknown attribute 'valeu' of SubFile; did you mean 'value'?"));
+
+    err.clear();
+    map.take(new TestMap("<PackageMap><Package id='q' preload='yes' compulsory='ture'/></PackageMap>"));
+    EXPECT_FALSE(validate(*map));
+    EXPECT_THAT(textsOf(err), ElementsAre("Package 'q': compulsory should be true or false, not 'ture'"));
 }
 
 TEST_F(PackageMapChecks, NeedAQuerySet)

@@ -44,6 +44,20 @@ struct OfParent : IndexRead
     const char *const field;
 };
 
+/// Has a condition that depends on the request.
+struct OptionalId : IndexRead
+{
+    explicit OptionalId(const char *field) : IndexRead("orders", placed, kid), field(field) { fromRequest("id", id); }
+    void choose(Conditions &conditions) override
+    {
+        conditions.equals("buyer", "Ada");
+        if (!id.empty())
+            conditions.equals(field, id);
+    }
+    const char *const field;
+    std::string id;
+};
+
 struct Greet : CVundArgOf<IHVundProjectArg>, Reads
 {
     Greet() : CVundArgOf(kid), Reads(person) {}
@@ -51,6 +65,27 @@ struct Greet : CVundArgOf<IHVundProjectArg>, Reads
     {
         return kid.write(out).put(1).put(person.read(row).getText(0)).finish();
     }
+};
+
+/// Takes the rows of its child query by code of its own.
+struct Collect : CVundArgOf<IHVundProjectArg>, Reads
+{
+    explicit Collect(const RowFormat &output) : CVundArgOf(output), Reads(person), output(output) {}
+    void onCreate(ICodeContext *context, IHVundArg *parent, MemoryBuffer *extra) override
+    {
+        CVundArgOf::onCreate(context, parent, extra);
+        children.take(ctx->resolveChildQuery(20, this));
+    }
+    size32_t transform(ARowBuilder &out, const void *) override
+    {
+        const Owned<IOxtGraphResults> results(children->evaluate(0, nullptr));
+        unsigned count;
+        const byte **rows;
+        results->getLinkedResult(count, rows, 0);
+        return output.write(out).skip().skip().putRows(count, rows).finish();
+    }
+    const RowFormat &output;
+    Owned<IVundChildGraph> children;
 };
 
 /// Returns the mistake that quirncheck and ./run tell, or else their notes.
@@ -101,6 +136,7 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
         otherField{{21, MAKES(OfParent(person, "name"))}, {22, MAKES(GraphOutput(kid, 0))}},
         otherRow{{21, MAKES(OfParent(kid))}, {22, MAKES(GraphOutput(kid, 0))}},
         turnedChildren{{21, MAKES(RequestRows(turned, "kids"))}, {22, MAKES(GraphOutput(turned, 0))}},
+        fullChildren{{21, MAKES(RequestRows(order, "kids"))}, {22, MAKES(GraphOutput(order, 0))}},
         renamedChildren{{21, MAKES(RequestRows(renamed, "kids"))}, {22, MAKES(GraphOutput(renamed, 0))}};
     const struct
     {
@@ -129,7 +165,24 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
         {inGraph(chain, "keyedjoin"), people(MAKES(Lookup(placed, "file")), kids), ""},
         {inGraph(chain, "keyedjoin"), people(MAKES(Lookup(byBuyer, "file")), kids),
          "Its last field has to be \"bigunsigned8 place @fileposition\""},
+        {inGraph("<Activity id='3' kind='indexread'/><Activity id='4' kind='workunitwrite' in='3'/>", ""),
+         {{3, MAKES(OptionalId("id"))}, {4, kids}},
+         ""},
+        {inGraph("<Activity id='3' kind='indexread'/><Activity id='4' kind='workunitwrite' in='3'/>", ""),
+         {{3, MAKES(OptionalId("ident"))}, {4, kids}},
+         "there is no field 'ident'"},
         {inGraph(chain, "project"), people(MAKES(Greet), kids), ""},
+        {inGraph("<Activity id='3' kind='null'/><Activity id='4' kind='workunitwrite' in='3'/>", ""),
+         {{3, MAKES(RequestRows(kid, "kids"))}, {4, kids}},
+         "Activity 3: its kind is null, which does not use the helper. The helper is for workunitread"},
+        {inGraph("<Activity id='3' kind='workunitread'/><Activity id='4' kind='workunitwrite' in='3'/>", ""),
+         {{3, MAKES(RequestRows(kid, "kids "))}, {4, kids}},
+         "Leave out the blank at the end of the name \"kids \""},
+        {inGraph(chain, "firstn"), people(MAKES(FirstRows(person, 3)), MAKES(QueryResult(person, 0, "People"))), ""},
+        {inGraph(chain, "firstn"), people(MAKES(FirstRows(person, -3)), MAKES(QueryResult(person, 0, "People"))),
+         "The number of rows or lines cannot be -3"},
+        {inGraph(chain, "firstn"), people(MAKES(Page(person, -1)), MAKES(QueryResult(person, 0, "People"))),
+         "The number of rows or lines cannot be -1"},
         {inGraph(chain, "project"), rows(MAKES(Greet), kids), "Activity 3(project) has rows of \"string name;"},
         {inGraph(nested, "project"), with(people(MAKES(WithChildren(person, 20, family)), families), children), ""},
         {inGraph(lookedUp, "project"), with(people(MAKES(WithChildren(person, 20, family)), families), sameRow), ""},
@@ -150,6 +203,10 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
          "has rows of \"unsigned4 id; string buyer\", but gets \"string buyer; unsigned4 id\" from 22"},
         {inGraph(nested, "project"), with(people(MAKES(WithChildren(person, 20, family)), families), renamedChildren),
          "has rows of \"unsigned4 id; string buyer\", but gets \"unsigned4 id; string who\" from 22"},
+        {inGraph(nested, "project"), with(people(MAKES(Collect(family)), families), children), ""},
+        {inGraph(nested, "project"), with(people(MAKES(Collect(family)), families), fullChildren),
+         "The field orders has rows of \"unsigned4 id; string buyer\", but the code of the helper puts rows of "
+         "\"unsigned4 id; string buyer; decimal9_2 price\" into it"},
         {inGraph("<Activity id='2' kind='workunitread'/><Activity id='4' kind='csvwrite' in='2'/>", ""),
          {{2, MAKES(RequestRows(person, "people"))}, {4, MAKES(CsvWrite("a.csv", ",", "Name,Ort", person))}},
          ""},

@@ -30,15 +30,7 @@ public:
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override;
     const LibraryCallFactoryExtra &queryCall() const override { return extra; }
 
-    /// Whether this library is known to read and return the row formats of this call. Queries with the same hash are
-    /// identical.
-    bool knowsLibrary(const IQueryFactory &library) const { return fittingLibrary == library.queryHash(); }
-    void noteFitting(const IQueryFactory &library) const { fittingLibrary = library.queryHash(); }
-
     const LibraryCallFactoryExtra extra;
-
-private:
-    mutable std::atomic<hash64_t> fittingLibrary{0};
 };
 
 class CQuirnServerLibraryCallActivity : public CQuirnServerActivity
@@ -189,7 +181,6 @@ private:
     };
 
     void startOutput(unsigned oid, unsigned parentExtractSize, const byte *parentExtract, bool paused);
-    void checkLibrary() const;
     void startLibrary(unsigned parentExtractSize, const byte *parentExtract, bool paused);
     void stopOutput();
     void stopUnused();
@@ -297,23 +288,8 @@ void CQuirnServerLibraryCallActivity::startOutput(unsigned oid, unsigned parentE
         stats.add(StCycleStartCycles, cycleCount() - begun);
 }
 
-/// Checks the formats of the rows. It cannot be done before the first start, because only then all inputs are
-/// connected.
-void CQuirnServerLibraryCallActivity::checkLibrary() const
-{
-    auto &call = static_cast<const CQuirnServerLibraryCallActivityFactory &>(*factory);
-    if (!libraryQuery || call.knowsLibrary(*libraryQuery)) // the query's own graphs were checked when it was loaded
-        return;
-    RowFormats inputs;
-    for (const auto &adaptor : inputAdaptors)
-        inputs.emplace_back(adaptor->queryOutputMeta());
-    checkCallFormats(call, inputs, *libraryQuery->lookupGraphActivities(libraryGraphName));
-    call.noteFitting(*libraryQuery);
-}
-
 void CQuirnServerLibraryCallActivity::startLibrary(unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
-    checkLibrary();
     doStart(parentExtractSize, parentExtract, paused);
     libraryExtract.clear();
     helper.buildParentExtract(libraryExtract);
