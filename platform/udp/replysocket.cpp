@@ -67,6 +67,7 @@ void ShortReplies::add(const byte *bytes, size_t length, size_t headerLength, si
     const ReplyHead own{uint32_t(length), uint32_t(headerLength), uint32_t(metaLength)};
     static_assert(sizeof(own) == headLength);
     static constexpr byte padding[8]{};
+    content.ensureCapacity(spaceFor(length));
     content.append(sizeof(own), &own).append(length, bytes);
     content.append(spaceFor(length) - sizeof(own) - length, padding);
 }
