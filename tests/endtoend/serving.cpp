@@ -284,8 +284,8 @@ TEST(Building, FilesThatArePutBackGetANewTime)
 {
     const TestDirectory place;
     const auto touch = [&] {
-        const std::string shell = "cd " + place.path + "; . " + (projectRoot() / "tools/prepare.sh").string() +
-                                  "; mkdir -p kzn build/x; touch_replaced x; touch build/x/.ninja_log";
+        const std::string shell = "cd " + place.path + "; . \"" + (projectRoot() / "tools/prepare.sh").string() +
+                                  "\"; mkdir -p kzn build/x; touch_replaced x; touch build/x/.ninja_log";
         return system(("bash -c '" + shell + "' 2>" + place / "errors").c_str());
     };
     const auto now = fs::file_time_type::clock::now();
