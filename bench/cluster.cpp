@@ -172,12 +172,42 @@ private:
     std::deque<Program> nodes;
 };
 
+/// Returns the processor time of two threads that exchange the datagrams of a lookup through another node, and do
+/// nothing else.
+double datagramMicroseconds()
+{
+    constexpr unsigned count = 3000, requestSize = 117, replySize = 312;
+    const IpAddress own("127.0.0.1");
+    const Owned<IUdpSocket> sockets[] = {Owned<IUdpSocket>(createUdpSocket(0, &own)),
+                                         Owned<IUdpSocket>(createUdpSocket(0, &own))};
+    double seconds[2];
+    auto run = [&](unsigned node) {
+        shareCoresOf(node);
+        char data[replySize]{};
+        const SocketEndpoint other(own, sockets[1 - node]->queryPort());
+        for (unsigned i = 0; i < count; ++i) {
+            if (node == 0)
+                sockets[0]->write(other, requestSize, data);
+            sockets[node]->read(1, sizeof(data), data, WAIT_FOREVER);
+            if (node == 1)
+                sockets[1]->write(other, replySize, data);
+        }
+        timespec time{};
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        seconds[node] = double(time.tv_sec) + double(time.tv_nsec) / 1e9;
+    };
+    std::thread agent(run, 1);
+    std::thread(run, 0).join();
+    agent.join();
+    return (seconds[0] + seconds[1]) / count * 1e6;
+}
+
 void measure()
 {
     Directory directory;
     (void)writeLookupData(directory, numRows, numNodes, [](unsigned) { return "name"; });
-    double local = 1e9, remote = 1e9, beside = 1e9, localTime = 1e9, remoteTime = 1e9, ofOne = 0, ofCopied = 0,
-           ofSmall = 0, ofSpread = 0;
+    double local = 1e9, remote = 1e9, beside = 1e9, localTime = 1e9, remoteTime = 1e9, datagrams = 1e9, ofOne = 0,
+           ofCopied = 0, ofSmall = 0, ofSpread = 0;
     for (int round = 0; round < 3; ++round) {
         {
             Nodes one(directory, 1, copied);
@@ -188,6 +218,7 @@ void measure()
         ofCopied = std::max(ofCopied, Nodes(directory, numNodes, copied).rate());
         ofSmall = std::max(ofSmall, Nodes(directory, numNodes, small).rate());
         remoteTime = std::min(remoteTime, Nodes(directory, numNodes, twice).processorMicroseconds(1));
+        datagrams = std::min(datagrams, datagramMicroseconds());
         Nodes four(directory, numNodes, spread);
         remote = std::min(remote, four.microseconds(1));
         ofSpread = std::max(ofSpread, four.rate());
@@ -199,8 +230,9 @@ void measure()
         "a second, four make %.0f, %.0f with their data spread, and %.0f if the index counts as small\n",
         local, remote, beside, ofOne, ofCopied, ofSpread, ofSmall);
     report("cluster.remote_lookup_by_local", remote / local, atMost, 3);
-    printf("# Of all nodes together, a lookup takes %.0f us of processor time, and %.0f us through another node\n",
-           localTime, remoteTime);
+    printf("# Of all nodes together, a lookup takes %.0f us of processor time, and %.0f us through another node; two "
+           "threads that only exchange its datagrams take %.0f us\n",
+           localTime, remoteTime, datagrams);
     report("cluster.processor_time_of_remote_lookup_by_local", remoteTime / localTime, atMost, 3);
     report("cluster.remote_lookup_on_a_busy_machine", beside / remote, atMost, 5);
     report("cluster.lookups_of_4_nodes_by_1", ofCopied / ofOne, atLeast, 3);

@@ -1,6 +1,5 @@
 #include "platform/io/socket.h"
 #include "platform/io/descriptor.h"
-#include "platform/io/receivesoon.h"
 #include "platform/io/socketaddress.h"
 #include "platform/threads/deadline.h"
 #include <algorithm>
@@ -335,11 +334,9 @@ public:
             sockaddr_storage address{};
             socklen_t length = sizeof(address);
             // MSG_TRUNC returns the true length even if the datagram did not fit.
-            auto receive = [&](int flags) {
-                return recvfrom(checkOpen(fd), data, most, MSG_TRUNC | flags, reinterpret_cast<sockaddr *>(&address),
-                                &length);
-            };
-            ssize_t got = ms == WAIT_FOREVER ? receiveSoon(receive, true) : receive(MSG_DONTWAIT);
+            const int flags = MSG_TRUNC | (ms == WAIT_FOREVER ? 0 : MSG_DONTWAIT);
+            const ssize_t got =
+                recvfrom(checkOpen(fd), data, most, flags, reinterpret_cast<sockaddr *>(&address), &length);
             checkOpen(fd);
             if (got >= 0) {
                 if (size_t(got) < least || size_t(got) > most)

@@ -60,6 +60,7 @@ bool readDatagram(const void *data, size_t length, const MemoryBuffer *key, Memo
 void sealDatagram(const DatagramHead &head, const void *content, size_t length, const MemoryBuffer *key,
                   MemoryBuffer &out)
 {
+    out.ensureCapacity(sizeof(head) + length + (key ? sealOverhead : 0));
     out.append(sizeof(head), &head);
     if (key)
         aesEncrypt(key->toByteArray(), key->length(), content, length, out, &head, sizeof(head));

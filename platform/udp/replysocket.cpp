@@ -1,6 +1,6 @@
 #include "platform/udp/replysocket.h"
-#include "platform/io/receivesoon.h"
 #include "platform/observe/keepgoing.h"
+#include "platform/udp/letothersrun.h"
 #include <netinet/in.h>
 #include <sys/time.h>
 
@@ -67,6 +67,7 @@ void ShortReplies::add(const byte *bytes, size_t length, size_t headerLength, si
     const ReplyHead own{uint32_t(length), uint32_t(headerLength), uint32_t(metaLength)};
     static_assert(sizeof(own) == headLength);
     static constexpr byte padding[8]{};
+    content.ensureCapacity(spaceFor(length));
     content.append(sizeof(own), &own).append(length, bytes);
     content.append(spaceFor(length) - sizeof(own) - length, padding);
 }
@@ -106,11 +107,10 @@ bool ReplySocket::read(unsigned ms, byte *place, size_t room, size_t &length, Se
     }
     sockaddr_in address{};
     socklen_t addressLength = sizeof(address);
-    auto receive = [&](int flags) {
-        return recvfrom(socket->queryHandle(), place, room, MSG_TRUNC | flags, reinterpret_cast<sockaddr *>(&address),
-                        &addressLength);
-    };
-    const ssize_t got = ms ? receiveSoon(receive, false) : receive(MSG_DONTWAIT);
+    if (ms)
+        letOthersRun();
+    const ssize_t got = recvfrom(socket->queryHandle(), place, room, MSG_TRUNC | (ms ? 0 : MSG_DONTWAIT),
+                                 reinterpret_cast<sockaddr *>(&address), &addressLength);
     if (got < 0)
         return false;
     length = size_t(got);

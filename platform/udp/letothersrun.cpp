@@ -1,4 +1,4 @@
-#include "platform/io/receivesoon.h"
+#include "platform/udp/letothersrun.h"
 #include "platform/core/clock.h"
 #include <algorithm>
 #include <atomic>
