@@ -177,7 +177,7 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
          "Activity 3: its kind is null, which does not use the helper. The helper is for workunitread"},
         {inGraph("<Activity id='3' kind='workunitread'/><Activity id='4' kind='workunitwrite' in='3'/>", ""),
          {{3, MAKES(RequestRows(kid, "kids "))}, {4, kids}},
-         "Leave out the blank at the end of the name \"kids \""},
+         "Leave out the blank at the beginning or end of the name \"kids \""},
         {inGraph(chain, "firstn"), people(MAKES(FirstRows(person, 3)), MAKES(QueryResult(person, 0, "People"))), ""},
         {inGraph(chain, "firstn"), people(MAKES(FirstRows(person, -3)), MAKES(QueryResult(person, 0, "People"))),
          "The number of rows or lines cannot be -3"},
