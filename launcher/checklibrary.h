@@ -46,6 +46,8 @@ public:
                 checkChildQueries(subgraph, id, *helper);
     }
 
+    /// Returns notes about child queries that their activities never run.
+    const std::vector<std::string> &queryNotes() const { return notes; }
     /// Returns the numbers of helpers without an activity. Authors count from 1, so the numbers are small.
     std::string listUnusedHelpers() const
     {
@@ -126,6 +128,11 @@ private:
             return;
         try {
             helper.onCreate(&asker, nullptr, nullptr);
+            const bool runsWithoutAsking = dynamic_cast<IHVundLoopArg *>(&helper) ||
+                                           dynamic_cast<IHVundGraphLoopArg *>(&helper) ||
+                                           dynamic_cast<IHVundRemoteArg *>(&helper);
+            if (!asker.hasAsked && !runsWithoutAsking)
+                notes.push_back("Activity " + std::to_string(id) + " has a child query, but does not run it");
         } catch (IException *e) {
             Owned<IException> refused(e);
         } catch (const std::exception &) {
@@ -143,15 +150,18 @@ private:
         };
         IVundChildGraph *resolveChildQuery(int64_t id, IHVundArg *) override
         {
+            hasAsked = true;
             if (!known.count(id))
                 unknown = id;
             return new Nothing;
         }
         std::set<int64_t> known;
         int64_t unknown = 0;
+        bool hasAsked = false;
     };
 
     const IQueryDll &dll;
+    std::vector<std::string> notes;
     std::set<unsigned> ids;                                    // of the activities of all graphs
     std::map<unsigned, Owned<IHVundArg>> helpers;              // of one graph, by the numbers of their activities
     std::map<unsigned, IOutputMetaData *> parentRows;          // what the activities of child queries get, if a row
@@ -187,6 +197,7 @@ inline std::vector<std::string> checkQuery(const IQueryDll &dll)
         Owned<IPropertyTree> tree(graph->getTree(false));
         check.checkGraph(*tree);
     }
+    notes.insert(notes.end(), check.queryNotes().begin(), check.queryNotes().end());
     if (const std::string unused = check.listUnusedHelpers(); !unused.empty())
         notes.push_back("These helpers are never used, because there are no activities with their numbers: " + unused);
     return notes;

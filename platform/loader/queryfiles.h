@@ -30,7 +30,8 @@ inline std::string inputFile(const char *path) { return findHeldFile(path); }
 inline const char *rtlCheckName(const char *name)
 {
     if (name && *name && (*name == ' ' || name[strlen(name) - 1] == ' '))
-        throwErrorf(MSGAUD_user, RtlErrBadLayout, "Leave out the blank at the end of the name \"%s\"", name);
+        throwErrorf(MSGAUD_user, RtlErrBadLayout, "Leave out the blank at the beginning or end of the name \"%s\"",
+                    name);
     return name;
 }
 

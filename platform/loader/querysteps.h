@@ -46,10 +46,15 @@ public:
     }
     static IOutputMetaData *findFormat(unsigned input)
     {
-        if (!current || input >= current->formats.size())
-            throwError(MSGAUD_user, RtlErrBadLayout,
-                       current ? "The step has no input: another step has to read its rows"
-                               : "Name the format of the rows: only steps in a QUIRN_QUERY know that of their input");
+        const char *mistake =
+            !current ? "Name the format of the rows: only steps in a QUIRN_QUERY know that of their input"
+            : input >= current->formats.size()
+                ? "The step lacks an input. Write it after a step that returns rows, or after several: inputs(a, b) >>"
+            : !current->formats[input]
+                ? "Its input has no format: the helper before it has to pass the format of its rows to CVundArgOf"
+                : nullptr;
+        if (mistake)
+            throwError(MSGAUD_user, RtlErrBadLayout, mistake);
         return current->formats[input];
     }
 

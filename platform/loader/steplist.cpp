@@ -112,10 +112,8 @@ ListedSteps readListedSteps(const std::string &section)
     return section.empty() ? ListedSteps{} : std::move(SectionReader(section).out);
 }
 
-/// Overwrites comments and texts with blanks, because they may contain the name of a helper, or brackets.
-static void blankOut(std::string &source)
+static void blankOut(std::string &source, const TextPattern &unread)
 {
-    static const TextPattern unread(R"re(//.*|(?s:/\*.*?\*/|R"\(.*?\)")|"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*')re", false);
     TextSpan found;
     for (unsigned at = 0; unread.find(source.size(), source.data(), at, &found, 1); at = found.start + found.length)
         for (char &c : std::span(source).subspan(found.start, found.length))
@@ -124,17 +122,24 @@ static void blankOut(std::string &source)
 
 void checkHelpersAreUsed(const char *file, std::string source)
 {
-    blankOut(source);
-    static const TextPattern definition(R"re(\b(enum\s+)?(?:struct|class)\s+(\w+)\s*:[^:])re", false);
+    // Comments and texts may contain the name of a helper, or brackets. A ' is also in numbers such as 10'000.
+    static const TextPattern texts(
+        R"re(//.*|(?s:/\*.*?\*/|R"\(.*?\)")|"(?:\\.|[^"\\])*"|\b\d(?:'?\w)*|'(?:\\.|[^'\\])*')re", false);
+    static const TextPattern directives(R"re((?m:^)[ \t]*#(?:.*\\\n)*.*)re", false);
+    static const TextPattern definition(R"re(\b(enum\s+)?(?:struct|class)\s+(\w+)(?:\s+final)?\s*:[^:])re", false);
+    blankOut(source, texts);
+    std::string code = source; // a macro can use a helper, but what it defines has another name
+    blankOut(code, directives);
     TextSpan found[3]; // the whole, "enum", the name
-    for (unsigned at = 0; definition.find(source.size(), source.data(), at, found, 3); at = found[2].start) {
-        const std::string name = source.substr(found[2].start, found[2].length);
-        size_t end = std::min(source.find('{', found[2].start), source.size());
-        for (unsigned open = 1; open && ++end < source.size();)
-            open += source[end] == '{' ? 1 : source[end] == '}' ? -1 : 0;
-        if (found[1].start == NotFound && end < source.size() &&
+    for (unsigned at = 0; definition.find(code.size(), code.data(), at, found, 3); at = found[2].start) {
+        const std::string name = code.substr(found[2].start, found[2].length);
+        size_t end = std::min(code.find('{', found[2].start), code.size());
+        for (unsigned open = 1; open && ++end < code.size();)
+            open += code[end] == '{' ? 1 : code[end] == '}' ? -1 : 0;
+        const size_t next = code.find_first_not_of(" \n", end + 1); // no ";": it is the type of a variable
+        if (found[1].start == NotFound && next < code.size() && code[next] == ';' &&
             !TextPattern(("\\b" + name + "\\b").c_str(), false).found(source.size() - end, source.data() + end))
             throwErrorf(MSGAUD_user, errorBadData, "%s:%zu: %s is never used: write it into STEPS, or remove it", file,
-                        1 + std::count(source.begin(), source.begin() + found[2].start, '\n'), name.c_str());
+                        1 + std::count(code.begin(), code.begin() + found[2].start, '\n'), name.c_str());
     }
 }

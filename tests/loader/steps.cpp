@@ -129,8 +129,13 @@ TEST(Steps, MakeTheirHelpers)
     Owned<IHVundArg> split(step.make());
     EXPECT_EQ(split->queryOutputMeta(), static_cast<IOutputMetaData *>(word)); // the format of its input
     EXPECT_EQ(dynamic_cast<IHVundSplitArg &>(*split).numBranches(), 2u);
-    EXPECT_EQ(errorOf([] { Owned<IHVundArg>(StepWithInputs(branches.table, 5, {}).make()); }),
-              "3103: The step has no input: another step has to read its rows");
+    EXPECT_EQ(
+        errorOf([] { Owned<IHVundArg>(StepWithInputs(branches.table, 5, {}).make()); }),
+        "3103: The step lacks an input. Write it after a step that returns rows, or after several: inputs(a, b) >>");
+    const StepWithInputs afterUnnamed(branches.table, 5,
+                                      {{[]() -> IHVundArg * { return new CVundArgOf<IHVundFilterArg>; }, 0}});
+    EXPECT_EQ(errorOf([&] { Owned<IHVundArg>(afterUnnamed.make()); }),
+              "3103: Its input has no format: the helper before it has to pass the format of its rows to CVundArgOf");
 }
 
 TEST(Steps, NameTheLineOfAMistake)
@@ -157,6 +162,10 @@ TEST(Steps, LeaveOutNoHelper)
         {old + "QUIRN_QUERY { STEPS(Old, Sort(\"a\")); };", ""},
         {old + "struct New : Old {};\nQUIRN_QUERY { STEPS(New); };", ""},
         {"enum class Place : char { a };" + old + "auto x = '\"'; QUIRN_QUERY { STEPS(Old); };", ""},
+        {old + "struct Sorted : Old { struct Order : ICompare {} order; };\nQUIRN_QUERY { STEPS(Sorted); };", ""},
+        {old + "const int most = 10'000;\nQUIRN_QUERY { STEPS(Old, QueryResult(\"Ada's\")); };", ""},
+        {"#define MAKE(Name) \\\n    struct Name : Base {};\nMAKE(Old)\nQUIRN_QUERY { STEPS(Old); };", ""},
+        {old + "#define ALL Old\nQUIRN_QUERY { STEPS(ALL); };", ""},
         {"/* struct Odd : Old {}; */ " + old + "// like Old\nQUIRN_QUERY { STEPS(Older, \"Old\"); };",
          "3001: q.cpp:1: Old is never used: write it into STEPS, or remove it"},
         {old + "class New\n    : Old {};\nQUIRN_QUERY { STEPS(Old); };",
