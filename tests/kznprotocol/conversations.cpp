@@ -538,6 +538,32 @@ TEST_F(ListenerTest, LongHeadsThatStopLeaveMemoryToOthers)
     DiskText::setSpace("", 0);
 }
 
+TEST_F(ListenerTest, WhoLeavesBeforeItsTurnCostsNothingMore)
+{
+    serve();
+    const TestDirectory directory;
+    DiskText::setSpace(directory.path.c_str(), 1 << 30);
+    {
+        constexpr uint64_t limit = 4000000;
+        requestMemory.set(limit);
+        MemoryRoom others(requestMemory);
+        EXPECT_TRUE(others.reserve(limit, limit));
+        Owned<ISocket> client(connect());
+        say(*client,
+            post("/any", "text/xml", "<foo>" + std::string(1000000, ' ') + "</foo>") + std::string(300000, 'x'));
+        sleepMs(300);
+        const linger atOnce{1, 0};
+        setsockopt(client->queryHandle(), SOL_SOCKET, SO_LINGER, &atOnce, sizeof(atOnce));
+        client.clear();
+        sleepMs(100);
+        const clock_t before = clock();
+        sleepMs(1000);
+        EXPECT_LT(clock() - before, CLOCKS_PER_SEC / 10);
+    }
+    requestMemory.set(1 << 30);
+    DiskText::setSpace("", 0);
+}
+
 TEST_F(ListenerTest, TooManyClientsAreToldSo)
 {
     serve({}, 1);
