@@ -279,6 +279,7 @@ public:
     }
     void stopStore(bool isSilent)
     {
+        std::lock_guard lock(stopping); // a server that is gone has no process to pause
         const Trouble::Scope trouble(&storeTrouble);
         isSilent ? database.pause(true) : database.stop();
         sleepMs(1000);
@@ -540,7 +541,7 @@ private:
     std::vector<const Query *> asked;
     std::vector<Trouble> troubles; // of each node
     Trouble storeTrouble;
-    std::mutex publishing, starting;
+    std::mutex publishing, starting, stopping;
     std::string files; // as elements of the package map
     unsigned numChanges = 0;
 
