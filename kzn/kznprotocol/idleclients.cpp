@@ -45,12 +45,13 @@ static uint32_t eventsFor(const ClientSession &session)
     return session.unsent ? EPOLLOUT : session.wait == ClientSession::turn ? 0 : whatComes;
 }
 
-/// Returns whether the client has left, so that no worker is needed for it.
-static bool hasLeft(const epoll_event &event, const ISocket &socket)
+/// Returns whether the client has left, so that no worker is needed for it. While it waits for its turn, only the end
+/// of its connection is told.
+static bool hasLeft(const epoll_event &event, const ClientSession &session)
 {
     char next;
-    return (event.events & (EPOLLRDHUP | EPOLLHUP | EPOLLERR)) &&
-           recv(socket.queryHandle(), &next, 1, MSG_PEEK | MSG_DONTWAIT) <= 0;
+    return !eventsFor(session) || ((event.events & (EPOLLRDHUP | EPOLLHUP | EPOLLERR)) &&
+                                   recv(session.socket->queryHandle(), &next, 1, MSG_PEEK | MSG_DONTWAIT) <= 0);
 }
 
 /// Drops what has arrived. Returns false if that was all.
@@ -157,7 +158,7 @@ bool IdleClients::wait(unsigned ms, Sessions &ready)
                 LockScope block(crit);
                 session = takeOut(waiting);
             }
-            if (session->wait != ClientSession::ending && !hasLeft(events[i], *session->socket))
+            if (session->wait != ClientSession::ending && !hasLeft(events[i], *session))
                 ready.push_back(std::move(session));
         }
     }

@@ -264,7 +264,8 @@ ServedVersions::Progress ServedVersions::examine(const IQueryFactory &query, con
 }
 
 /// Returns what to serve as long as the published version cannot be, or null.
-const SharedQuery *ServedVersions::findEarlier(const char *querySet, const char *id, const Others &others)
+const SharedQuery *ServedVersions::findEarlier(const char *querySet, const char *id, const SharedQuery &loaded,
+                                               const Others &others)
 {
     const SharedQuery *known = online ? online->find(querySet, id) : nullptr;
     const auto found = overtaken.find({querySet, id});
@@ -273,10 +274,11 @@ const SharedQuery *ServedVersions::findEarlier(const char *querySet, const char 
     const IQueryFactory &newer = *found->second->query;
     if (known && known->query->queryVersion() == newer.queryVersion())
         return known;
-    if (!newer.findMissingValues().reason.empty())
+    if (newer.findMissingValues().reason.empty())
+        return findHindrance(newer, others, 0, false).empty() ? found->second.get() : known;
+    // If only a library differs, the others have the same agents.
+    if (loaded.query->queryHash() != newer.queryHash() && !(known && known->query->queryHash() == newer.queryHash()))
         incomplete.insert(newer.queryHash());
-    else if (findHindrance(newer, others, 0, false).empty())
-        return found->second.get();
     return known;
 }
 
@@ -286,7 +288,7 @@ const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const cha
 {
     const char *querySet = queries.server->queryId();
     const IQueryFactory &query = *loaded.query;
-    const SharedQuery *known = findEarlier(querySet, id, others);
+    const SharedQuery *known = findEarlier(querySet, id, loaded, others);
     const SharedQuery *working = known && !known->query->loadFailed() ? known : nullptr;
     const Online before = !working                                                 ? Online::nothing
                           : working->query->queryVersion() == query.queryVersion() ? Online::same

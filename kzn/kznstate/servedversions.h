@@ -85,7 +85,8 @@ private:
     Progress examine(const IQueryFactory &query, const std::string &agentsFailure, const MissingValues &lack,
                      Online before, const Others &others);
     void keepOvertaken(const Configuration &next);
-    const SharedQuery *findEarlier(const char *querySet, const char *id, const Others &others);
+    const SharedQuery *findEarlier(const char *querySet, const char *id, const SharedQuery &loaded,
+                                   const Others &others);
     const SharedQuery *pick(const CLoadedQueries &queries, const char *id, const SharedQuery &loaded,
                             const Others &others);
     std::string findHindrance(const IQueryFactory &query, const Others &others, uint64_t waitedMs, bool isFirst);

@@ -43,6 +43,7 @@ std::atomic<unsigned> storePatienceMs{usualPatienceMs};
 namespace {
 
 constexpr int lookEveryMs = 50;
+[[maybe_unused]] const int keepsOpenSsl = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 /// Throws if the thread does not wait any longer.
 void checkPatience(unsigned unansweredMs)
@@ -56,7 +57,7 @@ void checkPatience(unsigned unansweredMs)
 }
 
 /// Opens a connection. libpq cannot be told to end an attempt, so whoever does not wait any longer leaves it to this
-/// thread.
+/// thread. It may even run when the process ends, so OpenSSL must not release what it needs.
 class Attempt final : public Thread
 {
 public:

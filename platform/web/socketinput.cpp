@@ -34,7 +34,7 @@ bool SocketInput::waitForMessage(unsigned waitMs, unsigned restMs)
     patienceEnd = 0;
     const uint64_t begun = std::exchange(begunBytes, 0);
     if (!begun) {
-        deadline = 0;
+        deadline = firstWait = 0;
     } else {
         ns = nsTick() - firstWait;
         bytes = begun;

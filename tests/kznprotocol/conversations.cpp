@@ -538,6 +538,65 @@ TEST_F(ListenerTest, LongHeadsThatStopLeaveMemoryToOthers)
     DiskText::setSpace("", 0);
 }
 
+TEST_F(ListenerTest, WhoLeavesBeforeItsTurnCostsNothingMore)
+{
+    serve();
+    const TestDirectory directory;
+    DiskText::setSpace(directory.path.c_str(), 1 << 30);
+    {
+        constexpr uint64_t limit = 4000000;
+        requestMemory.set(limit);
+        MemoryRoom others(requestMemory);
+        EXPECT_TRUE(others.reserve(limit, limit));
+        Owned<ISocket> client(connect());
+        say(*client,
+            post("/any", "text/xml", "<foo>" + std::string(1000000, ' ') + "</foo>") + std::string(300000, 'x'));
+        sleepMs(300);
+        const linger atOnce{1, 0};
+        setsockopt(client->queryHandle(), SOL_SOCKET, SO_LINGER, &atOnce, sizeof(atOnce));
+        client.clear();
+        sleepMs(100);
+        const clock_t before = clock();
+        sleepMs(1000);
+        EXPECT_LT(clock() - before, CLOCKS_PER_SEC / 10);
+    }
+    requestMemory.set(1 << 30);
+    DiskText::setSpace("", 0);
+}
+
+TEST_F(ListenerTest, TheTimeOfARequestThatIsHeldUpIsItsOwn)
+{
+    serve({{"@maxHttpConnectionRequests", "2"}});
+    const TestDirectory directory;
+    DiskText::setSpace(directory.path.c_str(), 1 << 30);
+    constexpr uint64_t limit = 4000000;
+    requestMemory.set(limit);
+    {
+        const std::string first = post("/any", "text/xml", "<foo><wait>1</wait></foo>");
+        Owned<ISocket> client(connect());
+        say(*client, first.substr(0, 50));
+        sleepMs(5);
+        say(*client, first.substr(50));
+        while (!sink->active)
+            sleepMs(1);
+        MemoryRoom others(requestMemory);
+        EXPECT_TRUE(others.reserve(limit, limit));
+        sleepMs(2000);
+        say(*client, post("/any", "text/xml", "<foo>" + std::string(70000, ' ') + "</foo>"));
+        sleepMs(100); // all of it has arrived
+        sink->mayGoOn.signal();
+        EXPECT_TRUE(soon([&] { return sink->requests == 1; }));
+        sleepMs(100);
+        const uint64_t firstNs = sink->queryLongestNs();
+        others = MemoryRoom(requestMemory);
+        hearAll(*client);
+        EXPECT_EQ(sink->requests, 2u);
+        EXPECT_EQ(sink->queryLongestNs(), firstNs);
+    }
+    requestMemory.set(1 << 30);
+    DiskText::setSpace("", 0);
+}
+
 TEST_F(ListenerTest, TooManyClientsAreToldSo)
 {
     serve({}, 1);

@@ -678,6 +678,31 @@ TEST_F(Served, AQueryChangesWhenTheAgentsOfAllNodesHaveItsLibrary)
     EXPECT_TRUE(soon([&] { return calledBy("asker") == second; }));
 }
 
+/// The query is the same with each version of its library, so the other nodes may go on asking these agents.
+TEST_F(Served, AQueryStaysWithItsAgentsWhileVersionsOfItsLibraryOvertakeEachOther)
+{
+    Agents agents;
+    const std::string thought = directory + "/thought";
+    setenv("QUIRN_TEST_THOUGHT", thought.c_str(), 1);
+    std::ofstream(thought) << "yes";
+    connect();
+    shareAgents();
+    publish("sales", "teller", 1, "adviser");
+    publish("sales", "asker", 0, "asker");
+    start();
+    globalPackageSetManager->preloadOnce();
+    follow();
+    const hash64_t asker = find("asker")->queryHash();
+    std::ofstream{thought}; // nothing
+    for (unsigned version : {2, 3}) {
+        const uint64_t before = ownRecord().loadedChange;
+        publish("sales", "teller", version, "adviser");
+        EXPECT_TRUE(soon([&] { return ownRecord().loadedChange > before; }));
+        EXPECT_TRUE(ownRecord().has.count(asker)) << version;
+    }
+    std::ofstream(thought) << "yes";
+}
+
 TEST_F(Served, ASuspendedQueryStaysKnownUntilAllNodesHaveTheNextVersion)
 {
     connect();

@@ -1,4 +1,6 @@
 // The store in a database whose server goes away.
+#include "platform/io/socket.h"
+#include "platform/store/backend.h"
 #include "platform/store/catalogue.h"
 #include "support.h"
 #include <thread>
@@ -15,6 +17,9 @@ protected:
         ASSERT_TRUE(connectStore());
     }
 };
+
+bool endsSlowly = false;
+[[maybe_unused]] const int asLast = atexit([] { sleepMs(endsSlowly ? 300 : 0); });
 
 bool isStoreError(const std::string &text) { return text.rfind("4121: Cluster store: ", 0) == 0; }
 
@@ -134,4 +139,28 @@ TEST_F(StoreOutage, WhatIsInTheWayOfABackupThatIsRestoredIsRepeated)
         user.join();
         EXPECT_EQ(failure, "");
     }
+}
+
+/// A database that answers while the process ends finds attempts that nobody waits for.
+TEST(StoreConnection, MayBeOpenedUntilTheProcessHasEnded)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto askAndEnd = [] {
+        endsSlowly = true;
+        storePatienceMs = 0;
+        const Owned<IListenSocket> listening(createListenSocket(0, 50));
+        const std::string settings = "host=127.0.0.1 user=quirn port=" + std::to_string(listening->queryPort());
+        std::vector<std::thread> askers;
+        std::vector<Owned<ISocket>> asked;
+        for (int i = 0; i < 50; ++i) {
+            askers.emplace_back([&] { EXPECT_TRUE(isStoreError(errorOf([&] { PostgresDb{settings.c_str()}; }))); });
+            asked.emplace_back(listening->accept());
+        }
+        for (std::thread &asker : askers)
+            asker.join();
+        for (const Owned<ISocket> &client : asked)
+            client->write(1, "S"); // the clients go on with TLS
+        exit(0);
+    };
+    EXPECT_EXIT(askAndEnd(), testing::ExitedWithCode(0), "");
 }

@@ -1,5 +1,5 @@
 // A library that gives back what it gets.
-#include <querylib.h>
+#include "thinker.cpp"
 
 static const RowFormat number("unsigned4 n");
 
@@ -17,4 +17,3 @@ struct Told : CVundArgOf<IHVundLocalResultWriteArg>
 
 QUIRN_HELPER(2, Asked)
 QUIRN_HELPER(3, Told)
-QUIRN_PROCESS("graph1")

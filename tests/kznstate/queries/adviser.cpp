@@ -1,0 +1,2 @@
+// The library "teller", whose runs share the value of "thinker".
+#include "teller.cpp"
