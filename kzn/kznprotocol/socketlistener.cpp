@@ -14,6 +14,7 @@ static constexpr unsigned pauseAfterErrorMs = 100;
 static constexpr unsigned waitForWorkerMs = 50;
 static constexpr unsigned roomEveryMs = 50;     // how often to look for a free worker while clients wait
 static constexpr unsigned lookEveryMs = 200;    // how often to check whether the clients of long runs are still there
+static constexpr uint64_t nsPerMs = 1000000, arriveNs = 30 * nsPerMs;
 static constexpr unsigned finishReplyMs = 5000; // time for running requests and their replies when the listener stops
 static constexpr uint64_t silentReaderNs = 300 * 1000000000ull; // how long a client may read nothing of its reply
 static constexpr uint64_t scarceReaderNs = 10 * 1000000000ull;  // the same while memory for replies is short
@@ -80,10 +81,11 @@ int ProtocolSocketListener::run()
 /// true when the last client is answered, or the time is over.
 bool ProtocolSocketListener::hasAnsweredLast()
 {
-    constexpr uint64_t nsPerMs = 1000000, arriveNs = 30 * nsPerMs, longestNs = 500 * nsPerMs;
+    constexpr uint64_t longestNs = 500 * nsPerMs;
     if (!refusingSince) {
-        socket->refuseNew();
         refusingSince = nsTick();
+        if (!socket->refuseNew())
+            acceptLast();
     }
     const uint64_t refusingNs = nsTick() - refusingSince;
     const bool areHeldUp = idle->has(ClientSession::turn, ClientSession::turn);
@@ -93,6 +95,18 @@ bool ProtocolSocketListener::hasAnsweredLast()
     const bool hasClients = numServing || hasWaitingClients() || !ready.empty() ||
                             idle->has(ClientSession::firstRequest, ClientSession::turn);
     return refusingNs > arriveNs && !hasClients && !socket->hasCaller();
+}
+
+/// Accepts those who are connected already, and at once ends the socket, so that few others can connect in between.
+void ProtocolSocketListener::acceptLast()
+{
+    try {
+        while (nsTick() - refusingSince < arriveNs && acceptNext()) {
+        }
+    } catch (...) {
+        reportFailure(queryName());
+    }
+    socket->close();
 }
 
 void ProtocolSocketListener::serveClients()
@@ -300,7 +314,6 @@ bool ProtocolSocketListener::stop()
         noteWaiting();
     }
     constexpr unsigned roundMs = 100, msBetweenLines = 10000, leastPerSecond = 100000;
-    constexpr uint64_t nsPerMs = 1000000;
     unsigned nextLineMs = finishReplyMs;
     for (const ElapsedTimer stopping; !haveAllEnded(roundMs);) {
         const bool isDue = stopping.elapsedMs() >= finishReplyMs;

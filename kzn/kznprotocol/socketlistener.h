@@ -62,6 +62,7 @@ private:
     void sendRest(std::unique_ptr<ClientSession> session);
     bool acceptNext();
     bool hasAnsweredLast();
+    void acceptLast();
     bool areMostFree() const { return numServing < sink->getPoolSize() / 2; }
     void serve(std::unique_ptr<ClientSession> session);
     void noteWaiting() NEEDS_LOCK(crit) { isCrowded = waiting.size() != 0; }

@@ -266,7 +266,7 @@ public:
     }
     // Until the socket is closed, the system accepts connections, and then resets them. So this drops the first packets
     // of new connections. Clients send them again after a second, when the port is closed.
-    void refuseNew() noexcept override
+    bool refuseNew() noexcept override
     {
         constexpr unsigned flagsOfTcp = 13, syn = 2, all = UINT32_MAX;
         sock_filter steps[] = {
@@ -277,7 +277,7 @@ public:
         };
         const sock_fprog program{unsigned(std::size(steps)), steps};
         Descriptor::Use fd(descriptor);
-        setsockopt(fd, SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof(program));
+        return setsockopt(fd, SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof(program)) == 0;
     }
     bool hasCaller() noexcept override
     {

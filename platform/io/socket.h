@@ -141,8 +141,8 @@ public:
     // Ends a waiting accept, which then returns null. If none is waiting, the next one returns null.
     virtual void cancelAccept() noexcept = 0;
     // Refuses new connections, so that clients try again or go elsewhere. Connections that exist already can still be
-    // accepted.
-    virtual void refuseNew() noexcept = 0;
+    // accepted. Returns false if the system leaves this to administrators, as new ones do.
+    virtual bool refuseNew() noexcept = 0;
     virtual bool hasCaller() noexcept = 0; // returns whether a connection is waiting to be accepted
     // Resets the connections that were not accepted. The port becomes free when no accept is running.
     virtual void close() noexcept = 0;
