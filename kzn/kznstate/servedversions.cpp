@@ -92,18 +92,19 @@ struct ServedVersions::Others
     std::vector<std::vector<std::string>> channels;
 };
 
-static bool isComputingValues(const SharedQuery &version)
-{
-    const MissingValues lack = version.query->findMissingValues();
-    return !lack.reason.empty() && !lack.isGivenUp;
-}
-
 void ServedVersions::setPublished(const CQuirnPackageSetWatcher *loaded, SeenChange change)
 {
     if (published)
         keepOvertaken(*loaded);
     published.set(loaded);
     loadedChange = change;
+}
+
+/// Returns whether its values are being computed, or have only been there since the last choice.
+bool ServedVersions::isAboutToBeServed(const SharedQuery &version) const
+{
+    const MissingValues lack = version.query->findMissingValues();
+    return lack.reason.empty() ? lacking.contains(version.query->queryVersion()) : !lack.isGivenUp;
 }
 
 /// Of several versions that a query has had since, the earliest goes on.
@@ -115,13 +116,13 @@ void ServedVersions::keepOvertaken(const Configuration &next)
         const char *querySet = queries.server->queryId();
         queries.server->forEachShared([&](const char *id, const SharedQuery *version) {
             const auto earlier = before.find({querySet, id});
-            if (earlier != before.end() && isComputingValues(*earlier->second))
+            if (earlier != before.end() && isAboutToBeServed(*earlier->second))
                 version = earlier->second.get();
             else if (!queries.agents->findFailure(id, version->query->queryHash()).empty())
                 return;
             const SharedQuery *latest = next.find(querySet, id);
             if (latest && latest->query->queryVersion() != version->query->queryVersion() &&
-                isComputingValues(*version))
+                isAboutToBeServed(*version))
                 overtaken.try_emplace({querySet, id}, version);
         });
     }
@@ -226,6 +227,7 @@ std::vector<const SharedQuery *> ServedVersions::pickAll(const Others &others)
     behind.clear();
     fallbacks.clear();
     incomplete.clear();
+    lacking.clear();
     for (const CQuirnPackageSetWatcher::Binding &binding : published->queryBindings())
         binding.queries->server->forEachShared([&](const char *id, const SharedQuery *loaded) {
             picked.push_back(binding.isActive() ? pick(*binding.queries, id, *loaded, others) : loaded);
@@ -276,6 +278,7 @@ const SharedQuery *ServedVersions::findEarlier(const char *querySet, const char 
         return known;
     if (newer.findMissingValues().reason.empty())
         return findHindrance(newer, others, 0, false).empty() ? found->second.get() : known;
+    lacking.insert(newer.queryVersion());
     // If only a library differs, the others have the same agents.
     if (loaded.query->queryHash() != newer.queryHash() && !(known && known->query->queryHash() == newer.queryHash()))
         incomplete.insert(newer.queryHash());
@@ -294,6 +297,8 @@ const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const cha
                           : working->query->queryVersion() == query.queryVersion() ? Online::same
                                                                                    : Online::older;
     const MissingValues lack = query.findMissingValues();
+    if (!lack.reason.empty())
+        lacking.insert(query.queryVersion());
     const Progress progress = examine(query, queries.agents->findFailure(id, query.queryHash()), lack, before, others);
     const auto [served, told] = chooseVersion(progress.state, before);
 

@@ -84,6 +84,7 @@ private:
     struct Progress;
     Progress examine(const IQueryFactory &query, const std::string &agentsFailure, const MissingValues &lack,
                      Online before, const Others &others);
+    bool isAboutToBeServed(const SharedQuery &version) const;
     void keepOvertaken(const Configuration &next);
     const SharedQuery *findEarlier(const char *querySet, const char *id, const SharedQuery &loaded,
                                    const Others &others);
@@ -113,8 +114,9 @@ private:
     // The following are from the last choice.
     std::vector<NodeRecord::Behind> behind;
     std::vector<Configuration::Fallback> fallbacks;
-    QueryVersions needed;     // by the servers of all nodes
-    QueryVersions incomplete; // versions that are not served here because their values are missing
+    QueryVersions needed;       // by the servers of all nodes
+    QueryVersions incomplete;   // versions that are not served here because their values are missing
+    std::set<hash64_t> lacking; // all versions whose values were missing
     bool waits = false, lacks = false;
     std::map<hash64_t, uint64_t> waitingSinceNs; // when the wait for other nodes began, by version
     std::map<hash64_t, uint64_t> waitedBefore;   // the same at the choice before
