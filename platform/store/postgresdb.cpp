@@ -5,10 +5,13 @@
 #include "platform/store/backend.h"
 #include "platform/threads/thread.h"
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
 #include <endian.h>
 #include <libpq-fe.h>
 #include <openssl/crypto.h>
 #include <poll.h>
+#include <unistd.h>
 #include <utility>
 
 namespace {
@@ -57,18 +60,33 @@ void checkPatience(unsigned unansweredMs)
 }
 
 /// Opens a connection. libpq cannot be told to end an attempt, so whoever does not wait any longer leaves it to this
-/// thread. It may even run when the process ends, so OpenSSL must not release what it needs.
+/// thread. It may even run when the process ends. Then the libraries must not release what it needs.
 class Attempt final : public Thread
 {
 public:
     using Options = std::vector<std::pair<const char *, std::string>>;
 
-    explicit Attempt(Options &&options) : Thread("store connection"), options(std::move(options)) {}
-    ~Attempt() override { PQfinish(connection); }
+    explicit Attempt(Options &&options) : Thread("store connection"), options(std::move(options))
+    {
+        [[maybe_unused]] static const int isRegistered = on_exit(endAtOnce, nullptr);
+        ++numAttempts;
+    }
+    ~Attempt() override
+    {
+        PQfinish(connection);
+        --numAttempts;
+    }
 
     PGconn *connection = nullptr; // set when the thread has ended
 
 private:
+    static void endAtOnce(int status, void *)
+    {
+        if (!numAttempts)
+            return;
+        fflush(nullptr);
+        _exit(status);
+    }
     int run() override
     {
         std::vector<const char *> names, values;
@@ -84,6 +102,7 @@ private:
         return 0;
     }
 
+    static inline std::atomic<unsigned> numAttempts{0};
     Options options;
 };
 

@@ -207,9 +207,11 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
         {inGraph(nested, "project"), with(people(MAKES(WithChildren(person, 20, family)), families), renamedChildren),
          "has rows of \"unsigned4 id; string buyer\", but gets \"unsigned4 id; string who\" from 22"},
         {inGraph(nested, "project"), with(people(MAKES(Collect(family)), families), children), ""},
+#ifndef __SANITIZE_ADDRESS__ // which has to open files itself
         {inGraph(nested, "project"), with(people(MAKES(Collect(family)), families), fullChildren),
          "The field orders has rows of \"unsigned4 id; string buyer\", but the code of the helper puts rows of "
          "\"unsigned4 id; string buyer; decimal9_2 price\" into it"},
+#endif
         {inGraph("<Activity id='2' kind='workunitread'/><Activity id='4' kind='csvwrite' in='2'/>", ""),
          {{2, MAKES(RequestRows(person, "people"))}, {4, MAKES(CsvWrite("a.csv", ",", "Name,Ort", person))}},
          ""},
