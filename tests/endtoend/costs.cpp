@@ -119,8 +119,10 @@ TEST_F(CostsTest, GrowWithTheLengthOfTheRequest)
         constexpr size_t length = 100000, part = 5;
         const double secondsOfPart = measure(one.write(length / part)).seconds;
         const Costs costs = measure(one.write(length));
-        EXPECT_LT(costs.seconds, std::max(0.1, 2.5 * part * secondsOfPart)) << one.hasMany;
         EXPECT_LT(costs.log, 30 * length) << one.hasMany;
+#if !defined(__SANITIZE_THREAD__) // threads that fail together wait for its own locks
+        EXPECT_LT(costs.seconds, std::max(0.1, 2.5 * part * secondsOfPart)) << one.hasMany;
+#endif
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they keep what was freed
         EXPECT_LT(costs.memory, 300 * length) << one.hasMany;
 #endif
