@@ -260,16 +260,22 @@ public:
     }
     const byte *queryPlace(const RtlPlace &place) const { return row + endOf(place.anchor) + place.delta; }
     bool getBool(unsigned field) const { return getInt(field) != 0; }
-    int64_t getInt(unsigned field) const { return record.typeOf(field).getInt(queryField(field)); }
-    uint64_t getUInt(unsigned field) const { return record.typeOf(field).getUInt(queryField(field)); }
-    double getReal(unsigned field) const { return record.typeOf(field).getReal(queryField(field)); }
-    RtlDecimal getDecimal(unsigned field) const { return record.typeOf(field).getDecimal(queryField(field)); }
-    std::string_view getText(unsigned field) const { return record.typeOf(field).getText(queryField(field)); }
+    int64_t getInt(unsigned field) const { return read(field, &RtlFieldType::getInt); }
+    uint64_t getUInt(unsigned field) const { return read(field, &RtlFieldType::getUInt); }
+    double getReal(unsigned field) const { return read(field, &RtlFieldType::getReal); }
+    RtlDecimal getDecimal(unsigned field) const { return read(field, &RtlFieldType::getDecimal); }
+    std::string_view getText(unsigned field) const { return read(field, &RtlFieldType::getText); }
     const byte **queryRows(unsigned field, size32_t &count) const; // for `dataset` fields; borrowed
 
 private:
     // No function here passes on a pointer to this object or its members, so that most members stay in registers.
     static constexpr size_t mostEnds = 32;
+
+    template <class T> T read(unsigned field, T (RtlFieldType::*get)(const byte *) const) const
+    {
+        const byte *value = queryField(field); // first: it refuses a field that is not there
+        return (record.typeOf(field).*get)(value);
+    }
 
     // `ends` has every n-th variable field if there are more than it can hold; this returns n.
     static size_t stepOf(const RtlRecord &);
