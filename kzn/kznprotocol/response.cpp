@@ -110,8 +110,10 @@ protected:
 
 IZorvProtocolResultsWriter *CZorvNativeProtocolResponse::queryZorvResultsSection()
 {
-    if (isResultAlone() && client)
-        client->setAdaptiveRoot(true);
+    if (isResultAlone() && client) {
+        LockScope block(client->queryCrit());
+        client->queryReply().setAdaptiveRoot(true);
+    }
     return &results;
 }
 

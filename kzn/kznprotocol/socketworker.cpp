@@ -43,7 +43,7 @@ void QuirnSocketWorker::serveClient()
             return;
     }
     session->isOpen = true;
-    Owned<SafeSocket> served(new CSafeSocket(session->socket.getLink(), &session->fields));
+    Owned<SafeSocket> served(new SafeSocket(session->socket.getLink(), &session->fields));
     served->keepUnsent([this] { return listener.areRunsNeeded(); });
     if (session->unfinished.numOthers)
         served->goOnWith(std::exchange(session->unfinished, {}));
@@ -215,7 +215,7 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
         if (http.isHttp()) {
             if (!mayKeepAlive(http) || listener.isEnding() || (listener.hasWaitingClients() && client.hasInput()))
                 session->requestsLeft = 1; // so that no client continues for ever while others wait
-            client.setHttpKeepAlive(session->requestsLeft > 1);
+            client.queryReply().setKeepAlive(session->requestsLeft > 1);
         }
         switch (RequestRun(connection, *msgctx, source).serve()) {
         case RequestRun::Outcome::closing:

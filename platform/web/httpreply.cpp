@@ -6,9 +6,9 @@
 
 static constexpr char errorSource[] = "Quirn";
 
-StringBuffer &appendExceptionElement(StringBuffer &out, const char *source, int code, const char *message)
+StringBuffer &appendExceptionElement(StringBuffer &out, int code, const char *message)
 {
-    encodeXML(source, out.append("<Exception><Source>"));
+    out.append("<Exception><Source>").append(errorSource);
     out.append("</Source><Code>").append(code).append("</Code><Message>");
     return encodeXML(message, out).append("</Message></Exception>");
 }
@@ -166,7 +166,7 @@ static StringBuffer &appendException(StringBuffer &out, IException *e)
 {
     StringBuffer message;
     e->errorMessage(message);
-    return appendExceptionElement(out, errorSource, queryClientErrorCode(e), message.text());
+    return appendExceptionElement(out, queryClientErrorCode(e), message.text());
 }
 
 void HttpReply::writeXmlError(IException *e, int member, StringBuffer &out) const
@@ -268,16 +268,16 @@ uint64_t HttpReply::end(StringBuffer &out)
     out.append("Content-Type: ").append(contentType);
     out.append("\r\nContent-Length: ").append(length);
     out.append(keepAlive ? "\r\nConnection: keep-alive\r\n\r\n" : "\r\nConnection: close\r\n\r\n");
-    if (headAlone) {
+    if (headAlone)
         clear();
-        return 0;
-    }
-    out.append(before);
-    return length;
+    else
+        out.append(before);
+    return out.length() + this->length();
 }
 
-std::vector<ReplyPart> HttpReply::takeParts()
+std::vector<ReplyPart> HttpReply::takeParts(StringBuffer &&first)
 {
+    full.emplace(full.begin(), std::move(first), disk);
     full.emplace_back(std::move(text), disk);
     return std::move(full);
 }

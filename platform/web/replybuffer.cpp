@@ -4,6 +4,7 @@
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
+#include "platform/web/httpreply.h"
 #include "platform/web/safesocket.h"
 
 #include <cmath>
@@ -307,11 +308,11 @@ void FlushingStringBuffer::movePayload(SafeSocket &client)
 {
     room.set(0);
     for (ReplyPart &piece : payload)
-        client.write(std::move(piece));
+        client.queryReply().append(std::move(piece));
     if (constexpr unsigned worthTaking = 0x4000; text.length() < worthTaking)
         client.write(text.text(), text.length());
     else
-        client.write(ReplyPart(std::move(text), disk));
+        client.queryReply().append(ReplyPart(std::move(text), disk));
     payload.clear();
     text.clear();
 }

@@ -39,13 +39,12 @@ UnsentReply::~UnsentReply()
     all.replies.erase(this);
 }
 
-void UnsentReply::add(ReplyPart &&part)
+void UnsentReply::add(std::vector<ReplyPart> &&more)
 {
-    if (!part.length())
-        return;
     LockScope block(lock);
-    left += part.length();
-    parts.push_back(std::move(part));
+    auto added = parts.insert(parts.end(), std::move_iterator(more.begin()), std::move_iterator(more.end()));
+    for (; added != parts.end(); ++added)
+        left += added->length();
 }
 
 uint64_t UnsentReply::silentNs() const

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdint>
 #include <deque>
+#include <vector>
 
 class ISocket;
 
@@ -19,7 +20,7 @@ public:
     UnsentReply(const UnsentReply &) = delete;
     UnsentReply &operator=(const UnsentReply &) = delete;
 
-    void add(ReplyPart &&part);
+    void add(std::vector<ReplyPart> &&more); ///< all of them, or none if there is no memory
     uint64_t size() const { return left.load(std::memory_order_relaxed); }
     /// Returns true if everything was sent. Returns false if the client takes nothing for `ms`, or after about `most`
     /// bytes. Throws if the connection has ended.
