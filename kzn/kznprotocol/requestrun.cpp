@@ -382,7 +382,7 @@ bool RequestRun::mayCommand() const
 
 void RequestRun::identify()
 {
-    connection.watcher.noteQuery(request.name.text());
+    connection.noteQuery(request.name.text());
     RequestIdentity identity(*queryPT, request.isRequestArray);
     hasOptions = identity.hasOptions;
     uid.set(identity.uid);
@@ -426,6 +426,10 @@ void RequestRun::runDebugCommand()
     answer->startDataset("Debug", nullptr, noSequence);
     answer->append(writer.length(), writer.str());
     answer->flush(true);
+    if (isHttp()) {
+        const ReplyMemberScope member(*client, MarkupFmt_XML);
+        answer->movePayload(*client);
+    }
 }
 
 /// Returns false if too many requests are running. The client has then been told.

@@ -50,8 +50,8 @@ void HttpReply::setMode(const char *newName, bool isRequestArray, const HttpHelp
     sent = markup = http.responseMarkup();
     queryName.clear();
     queryName.append(newName);
-    envelope = http.usesEnvelope();
-    isSoap12 = envelope && beginsWithNoCase(http.queryContentType(), "application/soap+xml");
+    isSoap = http.usesEnvelope();
+    isSoap12 = isSoap && beginsWithNoCase(http.queryContentType(), "application/soap+xml");
 }
 
 StringBuffer HttpReply::encodedName() const
@@ -151,10 +151,10 @@ void HttpReply::fail(IException *e, const char *newStatus, int member)
         member = -1;
     }
     if (member < 0 && !hasMembers)
-        status = isSoap() ? "500 Internal Server Error" : newStatus;
+        status = isSoap ? "500 Internal Server Error" : newStatus;
     if (markup == MarkupFmt_JSON)
         writeJsonError(e, member, answer);
-    else if (isSoap() && !isArray)
+    else if (isSoap && !isArray)
         writeFault(e, answer);
     else
         writeXmlError(e, member, answer);
@@ -236,7 +236,7 @@ void HttpReply::enclose(StringBuffer &before)
             text.append("{}");
         }
     } else {
-        if (isSoap())
+        if (isSoap)
             before.append("<soap:Envelope xmlns:soap=\"")
                 .append(isSoap12 ? "http://www.w3.org/2003/05/soap-envelope"
                                  : "http://schemas.xmlsoap.org/soap/envelope/")
@@ -245,7 +245,7 @@ void HttpReply::enclose(StringBuffer &before)
             before.append('<').append(encodedName()).append("ResponseArray>");
             text.append("</").append(encodedName()).append("ResponseArray>");
         }
-        if (isSoap())
+        if (isSoap)
             text.append("</soap:Body></soap:Envelope>");
     }
 }

@@ -58,7 +58,6 @@ private:
     // Is enough for most replies. The heap is slower for pieces of more than 4 KiB.
     static constexpr unsigned firstRoom = 0x0F00;
 
-    bool isSoap() const { return envelope; }
     bool isJson() const { return modeSet && sent == MarkupFmt_JSON; }
     StringBuffer encodedName() const; // returns the name of the query, encoded for the markup
     void prepareToAppend();
@@ -72,7 +71,7 @@ private:
     ReplyDisk disk;
     bool headAlone = false;
     bool active = false, modeSet = false, isArray = false, keepAlive = false, adaptiveRoot = false;
-    bool envelope = false, isSoap12 = false;
+    bool isSoap = false, isSoap12 = false;
     TextMarkupFormat markup = MarkupFmt_Unknown;
     TextMarkupFormat sent = MarkupFmt_Unknown; // the same as `markup`, unless a single member has its own
     StringBuffer queryName;

@@ -272,17 +272,10 @@ void FlushingStringBuffer::send(unsigned length, bool last)
         }
     } else if (isHttp) {
         hold();
-        if (isSoap && last)
-            return; // the response will take the rest
-        if (!isSoap && !last)
-            return; // other members are sent as a whole
-        if (isSoap) {
-            payload.emplace_back(StringBuffer(length, text.text()), disk);
-            payloadSize += length;
-        } else if (length) {
-            ReplyMemberScope member(*client, markup);
-            client->write(text.text(), length);
-        }
+        if (last)
+            return; // movePayload will take the rest
+        payload.emplace_back(StringBuffer(length, text.text()), disk);
+        payloadSize += length;
     } else if (isBlocked && !isAppended) {
         // A result without rows is sent, too.
         if (length || (last && blockName.get() && !sentAny))

@@ -188,7 +188,10 @@ void SafeSocket::readNative(uint32_t head, StringBuffer &text, bool &continuatio
         continuationNeeded = true;
         --length;
     }
-    readRequestBody(*input, length, body);
+    input->pass();
+    body.begin(length);
+    readRequestBody(*input, body);
+    body.complete();
     std::swap(text, body.text);
     skipped.store(&heartbeat, std::memory_order_relaxed);
 }

@@ -44,7 +44,7 @@ std::string written(ResultsStyle style, const std::function<void(Results &)> &wr
         write(results);
         bool needDelimiter = false;
         if (isHttp)
-            results.finalize(results.style.mlFmt == MarkupFmt_JSON ? "," : "", &needDelimiter);
+            results.finalize(results.style.mlFmt == MarkupFmt_JSON ? "," : "", needDelimiter);
     }
     if (!isHttp)
         client->write("\0\0\0", 4);

@@ -94,7 +94,6 @@ protected:
         bool isJson = http.responseMarkup() == MarkupFmt_JSON;
         Owned<FlushingStringBuffer> out(new FlushingStringBuffer(
             server.get(), false, isJson ? MarkupFmt_JSON : MarkupFmt_XML, false, true, logger));
-        out->isSoap = true;
         if (resultOnly) {
             server->queryReply().setAdaptiveRoot(true);
             out->startDataset(nullptr, "Out", 0, nullptr, true);
@@ -538,7 +537,6 @@ TEST_F(HttpTest, RepliesHaveALimit)
                           for (const std::string text(1000, 'x'); results.size() < c.numResults;) {
                               results.emplace_back(
                                   new FlushingStringBuffer(server.get(), false, MarkupFmt_XML, false, true, logger));
-                              results.back()->isSoap = true;
                               for (unsigned i = 0; i < c.length; i += 1000)
                                   results.back()->append(text.c_str());
                           }
