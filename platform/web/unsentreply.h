@@ -1,6 +1,5 @@
 #pragma once
 
-#include "platform/threads/lock.h"
 #include "platform/web/replypart.h"
 
 #include <atomic>
@@ -11,7 +10,7 @@
 class ISocket;
 
 /// The parts of replies that a client has not taken yet, in order. No thread has to wait for the client. Whoever sees
-/// that the socket accepts more data calls `send`.
+/// that the socket accepts more data calls `send`. One thread at a time may add and send.
 class UnsentReply
 {
 public:
@@ -44,7 +43,6 @@ private:
 
     std::atomic<bool> hasEnded{false}; // because of the client
 
-    Mutex lock;
-    std::deque<ReplyPart> parts GUARDED_BY(lock);
-    size32_t sentOfFirst GUARDED_BY(lock) = 0;
+    std::deque<ReplyPart> parts;
+    size32_t sentOfFirst = 0;
 };
