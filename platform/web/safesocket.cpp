@@ -257,6 +257,7 @@ bool SafeSocket::endOutput()
     pollfd entry{fd, POLLIN, 0};
     if (fd < 0 || broken || !(hasUnreadRequest || input->hasRest() || poll(&entry, 1, 0) > 0))
         return false;
+    body = {}; // the client may send its next request as soon as it sees the end
     ::shutdown(fd, SHUT_WR);
     return true;
 }
