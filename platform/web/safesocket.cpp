@@ -33,7 +33,7 @@ private:
     StringBuffer text;
 };
 
-/// Whoever continues an unfinished request reads the head again, so this must not use SocketInput::read.
+/// Whoever continues an unfinished request reads the head again, so this must not use readPieces.
 uint32_t readBlockHead(SocketInput &input)
 {
     uint32_t head;

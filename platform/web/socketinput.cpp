@@ -99,15 +99,6 @@ void SocketInput::fill(uint64_t wanted)
     reads += 1;
 }
 
-void SocketInput::read(size_t length, void *to)
-{
-    auto at = static_cast<byte *>(to);
-    readPieces(length, [&](size_t piece, const byte *from) {
-        memcpy(at, from, piece);
-        at += piece;
-    });
-}
-
 void SocketInput::resetStatistics()
 {
     for (OwnCount *count : {&ns, &bytes, &reads})

@@ -50,8 +50,6 @@ public:
     /// length it announced.
     bool waitForMessage(unsigned waitMs, unsigned restMs);
 
-    /// Reads exactly `length` bytes.
-    void read(size_t length, void *to);
     /// Returns the next bytes without consuming them. They are valid until the next call.
     const char *peek(size_t length)
     {
