@@ -32,8 +32,7 @@ struct ClientConnection
     IZorvNativeProtocolMsgSink &sink;
     const ProtocolSettings &settings;
     IActiveQueryLimiterFactory *limiterFactory;       // null: no limit
-    SafeSocket *client;                               // null if the request came from no client: it is then answered on
-                                                      // stdout
+    SafeSocket *client;                               // null: standard output gets the answer
     std::function<void(const char *query)> noteQuery; // called before it runs
 };
 
