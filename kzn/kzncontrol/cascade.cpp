@@ -204,7 +204,7 @@ void CascadeManager::connectChild(unsigned index)
         if (traceLevel)
             logctx.CTXLOG("connectChild connecting to %s", server.text());
         Owned<ISocket> connected = connectTo(servers[index]);
-        Owned<SafeSocket> socket(new CSafeSocket(connected.detach()));
+        Owned<SafeSocket> socket(new SafeSocket(connected.detach()));
         ask(*socket, unlockRequest, life, connectMs); // needed because the system accepts connections even for a
                                                       // process that hangs
         activeChildren.push_back({index, std::move(socket)});
@@ -360,7 +360,7 @@ void CascadeManager::checkLife(const SocketEndpoint &server) const
 {
     constexpr unsigned patientMs = 10000;
     Owned<ISocket> connected = connectTo(server);
-    Owned<SafeSocket> socket(new CSafeSocket(connected.detach()));
+    Owned<SafeSocket> socket(new SafeSocket(connected.detach()));
     StringBuffer life;
     ask(*socket, unlockRequest, life, patientMs);
 }

@@ -12,7 +12,7 @@
 #include <unistd.h>
 #include <unordered_map>
 
-static constexpr uint64_t nsPerMs = 1000000, noLimit = UINT64_MAX;
+static constexpr uint64_t nsPerMs = 1000000, noLimit = UINT64_MAX / 2; // can be added to a time
 static constexpr unsigned lockedCommandMs = 30000, lockedByNodeMs = 90000, restOfRequestMs = 30000, endMs = 2000;
 static constexpr unsigned turnMs = 10; // how often to look whether long requests can go on
 
@@ -99,7 +99,7 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
         const ClientSession::Wait wait = added.queryWait();
         List &list = lists[wait];
         added.since = nsTick();
-        endsSooner = list.empty() && limitNs[wait] != noLimit && added.since + limitNs[wait] < wakesAt;
+        endsSooner = list.empty() && added.since + limitNs[wait] < wakesAt;
         added.place = list.insert(list.end(), std::move(session));
         ++numIdle;
         isWatched = fd >= 0 && watchFor(eventsFor(added), watch, fd, &added);
@@ -124,7 +124,7 @@ unsigned IdleClients::msToNextEnd(unsigned ms)
     LockScope block(crit);
     const uint64_t now = nsTick();
     for (unsigned wait = 0; wait < ClientSession::numWaits; ++wait) {
-        if (limitNs[wait] == noLimit || lists[wait].empty())
+        if (lists[wait].empty())
             continue;
         const uint64_t end = lists[wait].front()->since + limitNs[wait];
         ms = unsigned(std::min<uint64_t>(ms, end > now ? (end - now) / nsPerMs + 1 : 0));
@@ -175,8 +175,7 @@ void IdleClients::endExpired(Sessions &ready)
         for (;;) {
             std::unique_ptr<ClientSession> expired; // destroyed without the lock, because others may wait for it
             LockScope block(crit);
-            if (limitNs[wait] == noLimit || lists[wait].empty() ||
-                nsTick() - lists[wait].front()->since < limitNs[wait])
+            if (lists[wait].empty() || nsTick() - lists[wait].front()->since < limitNs[wait])
                 break;
             ClientSession &first = *lists[wait].front();
             if (wait == ClientSession::turn && !first.unfinished.mayGoOn()) {

@@ -31,7 +31,6 @@ struct ClientSession
     };
 
     Owned<ISocket> socket;
-    bool isOpen = false;                   // it can take requests: a TLS handshake is done
     ITlsSocket *opening = nullptr;         // the socket during the TLS handshake
     uint64_t openUntil = 0;                // when the handshake has to be done; ns tick
     UnfinishedRequest unfinished;          // empty: no request has begun

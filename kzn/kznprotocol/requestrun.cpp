@@ -223,7 +223,7 @@ void RequestRun::runControl()
 {
     const char *name = request.name.text();
     if (isHttp())
-        client->setHttpMode(name, false, source.http);
+        client->queryReply().setMode(name, false, source.http);
     StringBuffer command(beginsWithNoCase(name, "control:") ? "" : "control:");
     command.append(name);
     if (client)
@@ -246,7 +246,7 @@ void RequestRun::runControl()
     connection.sink.onControlMsg(&msgctx, queryPT.get(), response.get());
     bool locks = equalNoCase(name, "lock") || equalNoCase(name, "childlock");
     if (locks && isHttp())
-        client->setHttpKeepAlive(true);
+        client->queryReply().setKeepAlive(true);
     response->finalize(0);
     isComplete = true;
     if (!locks)
@@ -273,7 +273,7 @@ void RequestRun::runQuery()
 {
     const char *name = request.name.text();
     if (isHttp()) {
-        client->setHttpMode(name, request.isRequestArray, source.http);
+        client->queryReply().setMode(name, request.isRequestArray, source.http);
         querySetName.append(queryTarget());
     }
     if (!isHttp() && (request.isSoap || request.isRequestArray))
@@ -382,7 +382,7 @@ bool RequestRun::mayCommand() const
 
 void RequestRun::identify()
 {
-    connection.watcher.noteQuery(request.name.text());
+    connection.noteQuery(request.name.text());
     RequestIdentity identity(*queryPT, request.isRequestArray);
     hasOptions = identity.hasOptions;
     uid.set(identity.uid);
@@ -426,6 +426,10 @@ void RequestRun::runDebugCommand()
     answer->startDataset("Debug", nullptr, noSequence);
     answer->append(writer.length(), writer.str());
     answer->flush(true);
+    if (isHttp()) {
+        const ReplyMemberScope member(*client, MarkupFmt_XML);
+        answer->movePayload(*client);
+    }
 }
 
 /// Returns false if too many requests are running. The client has then been told.
@@ -458,7 +462,7 @@ void RequestRun::sendHttpServerTooBusy()
     }
     mustClose = true;
     try {
-        client->setHttpMode(false);
+        client->queryReply().passThrough();
         client->write(message, sizeof(message) - 1);
     } catch (IException *e) {
         Owned<IException> caught(e);
@@ -656,8 +660,7 @@ void RequestRun::answerFailure(IException *e)
     else if (isHttp())
         client->sendHttpException(source.http, e, request.name.text(), statusOf(*e));
     else
-        client->sendException("Quirn", queryClientErrorCode(e), message.text(), protocolFlags & ProtocolFlag_Blocked,
-                              logctx);
+        client->sendException(queryClientErrorCode(e), message.text(), logctx);
 }
 
 void RequestRun::finish()

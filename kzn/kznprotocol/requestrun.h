@@ -8,6 +8,7 @@
 #include "platform/threads/lock.h"
 
 #include <atomic>
+#include <functional>
 #include <memory>
 
 /// Settings of the built-in plug-in. They never change.
@@ -24,26 +25,15 @@ struct ProtocolSettings
     bool trapTooManyActiveQueries;
 };
 
-/// Is notified of the query that a worker serves.
-class IRequestWatcher
-{
-public:
-    virtual void noteQuery(const char *name) = 0;
-
-protected:
-    ~IRequestWatcher() = default;
-};
-
 /// What the requests of one client have in common. Everything is borrowed.
 struct ClientConnection
 {
     IZorvProtocolListener &listener;
     IZorvNativeProtocolMsgSink &sink;
     const ProtocolSettings &settings;
-    IActiveQueryLimiterFactory *limiterFactory; // null: no limit
-    SafeSocket *client;                         // null if the request came from no client: it is then answered on
-                                                // stdout
-    IRequestWatcher &watcher;
+    IActiveQueryLimiterFactory *limiterFactory;       // null: no limit
+    SafeSocket *client;                               // null: standard output gets the answer
+    std::function<void(const char *query)> noteQuery; // called before it runs
 };
 
 /// One request, from its text to its last log line.

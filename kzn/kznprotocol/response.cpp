@@ -87,13 +87,10 @@ public:
 
 protected:
     FlushingStringBuffer &queryAppendContentBuffer();
-    bool hasEnvelope() const { return !isResultAlone() && !(protocolFlags & ProtocolFlag_Control); }
     bool isResultAlone() const { return results.style.adaptiveRoot; }
-    void waitForTurn(unsigned member)
-    {
-        if (turns)
-            turns->waitFor(member);
-    }
+    /// These write what is around the results and the appended content of an HTTP reply.
+    virtual void openEnvelope(StringBuffer &, unsigned) const {}
+    virtual void closeEnvelope(StringBuffer &) const {}
 
     SafeSocket *const client;    // borrowed; null if the request has no client
     const char *const queryName; // borrowed
@@ -110,14 +107,18 @@ protected:
 
 IZorvProtocolResultsWriter *CZorvNativeProtocolResponse::queryZorvResultsSection()
 {
-    if (isResultAlone() && client)
-        client->setAdaptiveRoot(true);
+    if (isResultAlone() && client) {
+        LockScope block(client->queryCrit());
+        client->queryReply().setAdaptiveRoot(true);
+    }
     return &results;
 }
 
 FlushingStringBuffer &CZorvNativeProtocolResponse::queryAppendContentBuffer()
 {
-    Owned<FlushingStringBuffer> buffer = results.createBuffer();
+    const ResultsStyle &style = results.style;
+    Owned<FlushingStringBuffer> buffer(
+        new FlushingStringBuffer(client, style.isBlocked, style.mlFmt, style.isRaw, isHTTP, logctx));
     if (!isHTTP)
         buffer->startBlock();
     LockScope block(contentsCrit);
@@ -135,11 +136,28 @@ void CZorvNativeProtocolResponse::flush()
         buffer->flush(true);
 }
 
-void CZorvNativeProtocolResponse::finalize(unsigned)
+void CZorvNativeProtocolResponse::finalize(unsigned seqNo)
 {
     flush();
-    if (client && !isHTTP)
-        client->write("\0\0\0", 4); // ends a native reply
+    if (!client)
+        return;
+    if (!isHTTP)
+        return client->write("\0\0\0", 4); // ends a native reply
+    if (turns)
+        turns->waitFor(seqNo);
+    ReplyMemberScope member(*client);
+    const bool hasEnvelope = !isResultAlone() && !(protocolFlags & ProtocolFlag_Control);
+    if (hasEnvelope)
+        openEnvelope(member.text, seqNo);
+    const char *const delim = results.style.mlFmt == MarkupFmt_JSON ? "," : "";
+    bool needDelimiter = false;
+    results.finalize(delim, needDelimiter);
+    if (isResultAlone())
+        return;
+    for (FlushingStringBuffer *buffer : contentsMap)
+        writePayload(*client, *buffer, delim, needDelimiter);
+    if (hasEnvelope)
+        closeEnvelope(member.text);
 }
 
 class CZorvXmlResponse final : public CZorvNativeProtocolResponse
@@ -162,9 +180,16 @@ public:
     {
         return createIXmlWriterExt(0, 1, &beginContent(name, ""), WTStandard);
     }
-    void finalize(unsigned seqNo) override UNCHECKED_LOCKS;
 
 private:
+    void openEnvelope(StringBuffer &out, unsigned seqNo) const override
+    {
+        appendResponseTag(out, queryName, int(seqNo)).append("<Results><Result>");
+    }
+    void closeEnvelope(StringBuffer &out) const override
+    {
+        appendAsXmlName(out.append("</Result></Results></"), queryName).append("Response>");
+    }
     FlushingStringBuffer &beginContent(const char *name, const char *lineEnd)
     {
         FlushingStringBuffer &buffer = queryAppendContentBuffer();
@@ -177,23 +202,10 @@ private:
     }
 };
 
-void CZorvXmlResponse::finalize(unsigned seqNo)
+/// Appends a constant text without counting its length again, because each reply has these texts.
+template <size_t size> static StringBuffer &appendLiteral(StringBuffer &out, const char (&text)[size])
 {
-    if (!isHTTP) {
-        CZorvNativeProtocolResponse::finalize(seqNo);
-        return;
-    }
-    waitForTurn(seqNo);
-    ReplyMemberScope member(*client);
-    if (hasEnvelope())
-        appendResponseTag(member.text, queryName, int(seqNo)).append("<Results><Result>");
-    results.finalize(nullptr, nullptr);
-    if (isResultAlone())
-        return;
-    for (FlushingStringBuffer *buffer : contentsMap)
-        writePayload(*client, *buffer);
-    if (hasEnvelope())
-        appendAsXmlName(member.text.append("</Result></Results></"), queryName).append("Response>");
+    return out.append(size - 1, text);
 }
 
 class CZorvJsonResponse final : public CZorvNativeProtocolResponse
@@ -223,9 +235,15 @@ public:
         }
         return createIXmlWriterExt(XWFnoindent, 1, &buffer, WTJSONRootless);
     }
-    void finalize(unsigned seqNo) override UNCHECKED_LOCKS;
 
 private:
+    void openEnvelope(StringBuffer &out, unsigned seqNo) const override
+    {
+        encodeJSON(strlen(queryName), queryName, out.append('"'));
+        appendLiteral(out, "Response\":  {\"sequence\": ").append(seqNo);
+        appendLiteral(out, ",\"Results\":  {");
+    }
+    void closeEnvelope(StringBuffer &out) const override { appendLiteral(out, "}}"); }
     FlushingStringBuffer &beginContent(const char *name)
     {
         FlushingStringBuffer &buffer = queryAppendContentBuffer();
@@ -235,35 +253,6 @@ private:
         return buffer;
     }
 };
-
-/// Appends a constant text without counting its length again, because each reply has these texts.
-template <size_t size> static StringBuffer &appendLiteral(StringBuffer &out, const char (&text)[size])
-{
-    return out.append(size - 1, text);
-}
-
-void CZorvJsonResponse::finalize(unsigned seqNo)
-{
-    if (!isHTTP) {
-        CZorvNativeProtocolResponse::finalize(seqNo);
-        return;
-    }
-    waitForTurn(seqNo);
-    ReplyMemberScope member(*client);
-    bool needDelimiter = false;
-    if (hasEnvelope()) {
-        encodeJSON(strlen(queryName), queryName, member.text.append('"'));
-        appendLiteral(member.text, "Response\":  {\"sequence\": ").append(seqNo);
-        appendLiteral(member.text, ",\"Results\":  {");
-    }
-    results.finalize(",", &needDelimiter);
-    if (isResultAlone())
-        return;
-    for (FlushingStringBuffer *buffer : contentsMap)
-        writePayload(*client, *buffer, ",", &needDelimiter);
-    if (hasEnvelope())
-        appendLiteral(member.text, "}}");
-}
 
 } // namespace
 

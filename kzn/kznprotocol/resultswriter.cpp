@@ -23,14 +23,6 @@ CZorvNativeResultsWriter::~CZorvNativeResultsWriter()
     }
 }
 
-Owned<FlushingStringBuffer> CZorvNativeResultsWriter::createBuffer() const
-{
-    Owned<FlushingStringBuffer> made(
-        new FlushingStringBuffer(client, style.isBlocked, style.mlFmt, style.isRaw, style.isHTTP, logctx));
-    made->isSoap = style.isHTTP;
-    return made;
-}
-
 // ---- Parts of results ------------------------------------------------------------------------------------------
 
 /// Notes the item for which the graph runs. Results belong to a graph, or without one to the code of an item.
@@ -124,7 +116,6 @@ ResultPart::ResultPart(CZorvNativeResultsWriter &results, ResultPlace at, unsign
                                results.style.isHTTP, results.logctx),
       at(at), item(item), mayRepeat(mayRepeat), maySend(results.style.isHTTP)
 {
-    buffer.isSoap = results.style.isHTTP;
 }
 
 /// Continues after another part, in the order of the reply.
@@ -363,17 +354,17 @@ void CZorvNativeResultsWriter::flush()
         parts.back()->buffer.flush(true);
 }
 
-void writePayload(SafeSocket &client, FlushingStringBuffer &buffer, const char *delim, bool *needDelimiter)
+void writePayload(SafeSocket &client, FlushingStringBuffer &buffer, const char *delim, bool &needDelimiter)
 {
     buffer.flush(true);
     if (!buffer.hasPayload())
         return;
-    if (needDelimiter && std::exchange(*needDelimiter, true))
+    if (std::exchange(needDelimiter, true))
         client.write(delim, unsigned(strlen(delim)));
     buffer.movePayload(client);
 }
 
-void CZorvNativeResultsWriter::finalize(const char *delim, bool *needDelimiter)
+void CZorvNativeResultsWriter::finalize(const char *delim, bool &needDelimiter)
 {
     flush();
     for (const Owned<ResultPart> &part : parts)

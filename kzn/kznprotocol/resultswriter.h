@@ -103,8 +103,7 @@ public:
     /// Sends the results to an HTTP client: all of them, or the one it asked for. `delim` separates two results. The
     /// caller's `needDelimiter` shows whether a delimiter has to come first.
     // the run has ended, so no other thread writes
-    void finalize(const char *delim, bool *needDelimiter) UNCHECKED_LOCKS;
-    Owned<FlushingStringBuffer> createBuffer() const;
+    void finalize(const char *delim, bool &needDelimiter) UNCHECKED_LOCKS;
 
     const ResultsStyle style;
 
@@ -136,5 +135,4 @@ private:
 };
 
 /// Sends the content of a closed buffer. If a delimiter is due, `delim` comes before the first byte.
-void writePayload(SafeSocket &client, FlushingStringBuffer &buffer, const char *delim = nullptr,
-                  bool *needDelimiter = nullptr);
+void writePayload(SafeSocket &client, FlushingStringBuffer &buffer, const char *delim, bool &needDelimiter);

@@ -143,6 +143,8 @@ bool ProtocolSocketListener::acceptNext()
     }
     if (!session->socket)
         return false;
+    if (secureContext)
+        session->wait = ClientSession::handshake;
     session->requestsLeft = std::max(settings.maxHttpConnectionRequests, 1u);
     if (areMostFree())
         serve(std::move(session)); // its request is usually there, or about to arrive

@@ -34,16 +34,14 @@ void QuirnSocketWorker::threadmain()
 
 void QuirnSocketWorker::serveClient()
 {
-    ITlsContext *secure = listener.querySecureContext();
-    if (secure && !session->isOpen) {
-        const Arrival client = openSecurely(*secure);
+    if (session->wait == ClientSession::handshake) {
+        const Arrival client = openSecurely(*listener.querySecureContext());
         if (client == Arrival::later)
             listener.waitForClient(std::move(session));
         if (client != Arrival::request)
             return;
     }
-    session->isOpen = true;
-    Owned<SafeSocket> served(new CSafeSocket(session->socket.getLink(), &session->fields));
+    Owned<SafeSocket> served(new SafeSocket(session->socket.getLink(), &session->fields));
     served->keepUnsent([this] { return listener.areRunsNeeded(); });
     if (session->unfinished.numOthers)
         served->goOnWith(std::exchange(session->unfinished, {}));
@@ -85,10 +83,8 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::openSecurely(ITlsContext &context)
             session->openUntil = nsTick() + IdleClients::handshakeMs * 1000000ull;
         }
         const int result = session->opening->handshakeAsServer(doTrace(traceSockets), patienceMs());
-        if (result > 0 && nsTick() < session->openUntil) {
-            session->wait = ClientSession::handshake;
+        if (result > 0 && nsTick() < session->openUntil)
             return Arrival::later;
-        }
         session->wait = ClientSession::firstRequest;
         return result ? Arrival::never : Arrival::request;
     } catch (IException *e) {
@@ -157,7 +153,12 @@ void QuirnSocketWorker::logQuery()
 
 ClientConnection QuirnSocketWorker::connectionOf(SafeSocket *client)
 {
-    return {listener, listener.nativeSink(), listener.settings, listener.limiterFactory.get(), client, *this};
+    return {listener,
+            listener.nativeSink(),
+            listener.settings,
+            listener.limiterFactory.get(),
+            client,
+            [this](const char *query) { noteQuery(query); }};
 }
 
 void QuirnSocketWorker::runOnce(const char *text)
@@ -215,7 +216,7 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
         if (http.isHttp()) {
             if (!mayKeepAlive(http) || listener.isEnding() || (listener.hasWaitingClients() && client.hasInput()))
                 session->requestsLeft = 1; // so that no client continues for ever while others wait
-            client.setHttpKeepAlive(session->requestsLeft > 1);
+            client.queryReply().setKeepAlive(session->requestsLeft > 1);
         }
         switch (RequestRun(connection, *msgctx, source).serve()) {
         case RequestRun::Outcome::closing:

@@ -9,7 +9,7 @@ class ITlsContext;
 class ProtocolSocketListener;
 
 /// Serves one client after another, each as long as it keeps sending requests.
-class QuirnSocketWorker final : public ProtocolQueryWorker, public IRequestWatcher
+class QuirnSocketWorker final : public ProtocolQueryWorker
 {
 public:
     explicit QuirnSocketWorker(ProtocolSocketListener &listener) : listener(listener) {}
@@ -17,7 +17,6 @@ public:
     void init(void *clientSession) override; // takes over the session
     void threadmain() override;
     bool stop() override;
-    void noteQuery(const char *name) override;
     void runOnce(const char *text); // writes the answer to standard output
 
     // The listener calls these.
@@ -43,6 +42,7 @@ private:
     Arrival pause();
     Arrival readRequest(SafeSocket &client, StringBuffer &text, RequestRun::Source &source);
     ClientConnection connectionOf(SafeSocket *client);
+    void noteQuery(const char *name);
 
     ProtocolSocketListener &listener; // outlives its workers
     std::unique_ptr<ClientSession> session;

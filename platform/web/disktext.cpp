@@ -68,28 +68,24 @@ bool DiskText::reserve(uint64_t bytes)
     const uint64_t more = bytes - reserved, free = freeBytesAt(space.directory.c_str());
     LockScope block(space.lock);
     const uint64_t most = std::min(space.limit, free); // what was written counts twice if there is little space
-    const auto ofClient = space.ofClients.try_emplace(client).first;
-    const bool isEnough = ofClient->second + more + space.used <= most;
-    if (isEnough) {
-        ofClient->second += more;
-        space.used += more;
-        reserved = bytes;
-    } else if (!ofClient->second) {
-        space.ofClients.erase(ofClient);
-    }
-    return isEnough;
+    uint64_t &ofClient = space.ofClients[client];
+    if (ofClient + more + space.used > most)
+        return false;
+    ofClient += more;
+    space.used += more;
+    reserved = bytes;
+    return true;
 }
 
 DiskText::~DiskText()
 {
-    if (file)
-        --space.numFiles;
-    if (!reserved)
+    if (!file)
         return;
+    --space.numFiles;
     LockScope block(space.lock);
     space.used -= reserved;
     const auto ofClient = space.ofClients.find(client);
-    if (!(ofClient->second -= reserved))
+    if (ofClient != space.ofClients.end() && !(ofClient->second -= reserved))
         space.ofClients.erase(ofClient);
 }
 

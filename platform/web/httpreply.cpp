@@ -6,9 +6,9 @@
 
 static constexpr char errorSource[] = "Quirn";
 
-StringBuffer &appendExceptionElement(StringBuffer &out, const char *source, int code, const char *message)
+StringBuffer &appendExceptionElement(StringBuffer &out, int code, const char *message)
 {
-    encodeXML(source, out.append("<Exception><Source>"));
+    out.append("<Exception><Source>").append(errorSource);
     out.append("</Source><Code>").append(code).append("</Code><Message>");
     return encodeXML(message, out).append("</Message></Exception>");
 }
@@ -50,8 +50,8 @@ void HttpReply::setMode(const char *newName, bool isRequestArray, const HttpHelp
     sent = markup = http.responseMarkup();
     queryName.clear();
     queryName.append(newName);
-    envelope = http.usesEnvelope();
-    isSoap12 = envelope && beginsWithNoCase(http.queryContentType(), "application/soap+xml");
+    isSoap = http.usesEnvelope();
+    isSoap12 = isSoap && beginsWithNoCase(http.queryContentType(), "application/soap+xml");
 }
 
 StringBuffer HttpReply::encodedName() const
@@ -151,10 +151,10 @@ void HttpReply::fail(IException *e, const char *newStatus, int member)
         member = -1;
     }
     if (member < 0 && !hasMembers)
-        status = isSoap() ? "500 Internal Server Error" : newStatus;
+        status = isSoap ? "500 Internal Server Error" : newStatus;
     if (markup == MarkupFmt_JSON)
         writeJsonError(e, member, answer);
-    else if (isSoap() && !isArray)
+    else if (isSoap && !isArray)
         writeFault(e, answer);
     else
         writeXmlError(e, member, answer);
@@ -166,7 +166,7 @@ static StringBuffer &appendException(StringBuffer &out, IException *e)
 {
     StringBuffer message;
     e->errorMessage(message);
-    return appendExceptionElement(out, errorSource, queryClientErrorCode(e), message.text());
+    return appendExceptionElement(out, queryClientErrorCode(e), message.text());
 }
 
 void HttpReply::writeXmlError(IException *e, int member, StringBuffer &out) const
@@ -236,7 +236,7 @@ void HttpReply::enclose(StringBuffer &before)
             text.append("{}");
         }
     } else {
-        if (isSoap())
+        if (isSoap)
             before.append("<soap:Envelope xmlns:soap=\"")
                 .append(isSoap12 ? "http://www.w3.org/2003/05/soap-envelope"
                                  : "http://schemas.xmlsoap.org/soap/envelope/")
@@ -245,7 +245,7 @@ void HttpReply::enclose(StringBuffer &before)
             before.append('<').append(encodedName()).append("ResponseArray>");
             text.append("</").append(encodedName()).append("ResponseArray>");
         }
-        if (isSoap())
+        if (isSoap)
             text.append("</soap:Body></soap:Envelope>");
     }
 }
@@ -268,16 +268,16 @@ uint64_t HttpReply::end(StringBuffer &out)
     out.append("Content-Type: ").append(contentType);
     out.append("\r\nContent-Length: ").append(length);
     out.append(keepAlive ? "\r\nConnection: keep-alive\r\n\r\n" : "\r\nConnection: close\r\n\r\n");
-    if (headAlone) {
+    if (headAlone)
         clear();
-        return 0;
-    }
-    out.append(before);
-    return length;
+    else
+        out.append(before);
+    return out.length() + this->length();
 }
 
-std::vector<ReplyPart> HttpReply::takeParts()
+std::vector<ReplyPart> HttpReply::takeParts(StringBuffer &&first)
 {
+    full.emplace(full.begin(), std::move(first), disk);
     full.emplace_back(std::move(text), disk);
     return std::move(full);
 }

@@ -49,16 +49,15 @@ public:
     void fail(IException *e, const char *newStatus, int member);
 
     /// Ends the reply, which is inactive afterwards. `out` gets the head and the beginning of the body. The parts have
-    /// the rest. Returns the length of the body.
+    /// the rest. Returns the length of all.
     uint64_t end(StringBuffer &out);
-    std::vector<ReplyPart> takeParts();
-    void appendTo(StringBuffer &out) const; ///< what takeParts would return
+    std::vector<ReplyPart> takeParts(StringBuffer &&first);
+    void appendTo(StringBuffer &out) const; ///< what takeParts would return after the first
 
 private:
     // Is enough for most replies. The heap is slower for pieces of more than 4 KiB.
     static constexpr unsigned firstRoom = 0x0F00;
 
-    bool isSoap() const { return envelope; }
     bool isJson() const { return modeSet && sent == MarkupFmt_JSON; }
     StringBuffer encodedName() const; // returns the name of the query, encoded for the markup
     void prepareToAppend();
@@ -72,7 +71,7 @@ private:
     ReplyDisk disk;
     bool headAlone = false;
     bool active = false, modeSet = false, isArray = false, keepAlive = false, adaptiveRoot = false;
-    bool envelope = false, isSoap12 = false;
+    bool isSoap = false, isSoap12 = false;
     TextMarkupFormat markup = MarkupFmt_Unknown;
     TextMarkupFormat sent = MarkupFmt_Unknown; // the same as `markup`, unless a single member has its own
     StringBuffer queryName;
@@ -93,7 +92,7 @@ private:
 /// Ends the status line of a reply that is sent now, and adds its "Date" field.
 void appendDate(StringBuffer &out);
 /// Appends <Exception><Source>..</Source><Code>..</Code><Message>..</Message></Exception>.
-StringBuffer &appendExceptionElement(StringBuffer &out, const char *source, int code, const char *message);
+StringBuffer &appendExceptionElement(StringBuffer &out, int code, const char *message);
 /// Appends the start tag of a query's response, for any query name. `sequence` is the number of a member, or below 0.
 StringBuffer &appendResponseTag(StringBuffer &out, const char *queryName, int sequence);
 /// Returns the error code that clients see.

@@ -271,17 +271,9 @@ void HttpRequestReader::readFraming(const NameValueSet &headers)
 
 // ---- The body --------------------------------------------------------------------------------------------------
 
-static void readPieces(SocketInput &input, UnfinishedRequest &body)
+void readRequestBody(SocketInput &input, UnfinishedRequest &body)
 {
     input.readPieces(body.left, [&](size_t piece, const byte *bytes) { body.append(piece, bytes); });
-}
-
-void readRequestBody(SocketInput &input, uint64_t length, UnfinishedRequest &body)
-{
-    input.pass();
-    body.begin(length);
-    readPieces(input, body);
-    body.complete();
 }
 
 bool HttpRequestReader::beginBody()
@@ -295,7 +287,7 @@ void HttpRequestReader::readBody()
     if (isChunked)
         readChunks();
     else
-        readPieces(input, body);
+        readRequestBody(input, body);
     body.complete();
     if (request.method == HttpMethod::POST) // for a GET, `text` stays the target, even if there is a body
         std::swap(text, body.text);
@@ -347,7 +339,7 @@ void HttpRequestReader::readChunks()
             body.isInChunk = true;
             input.pass();
         }
-        readPieces(input, body);
+        readRequestBody(input, body);
         headLeft = 4096;
         if (!readLine().empty())
             throw badRequest;

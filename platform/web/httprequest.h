@@ -15,8 +15,8 @@ struct HttpRefusal
     const char *field = ""; // a field for the head, with its line end
 };
 
-/// Reads a body of `length` bytes, or continues a body that another object has begun.
-void readRequestBody(SocketInput &input, uint64_t length, UnfinishedRequest &body);
+/// Reads what is left of a body, or of its chunk.
+void readRequestBody(SocketInput &input, UnfinishedRequest &body);
 
 /// Reads an HTTP request into its helper. `text` must be empty, and gets the body, or the unchanged target of a GET.
 /// Only the safe socket uses this.

@@ -4,6 +4,7 @@
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
+#include "platform/web/httpreply.h"
 #include "platform/web/safesocket.h"
 
 #include <cmath>
@@ -271,17 +272,10 @@ void FlushingStringBuffer::send(unsigned length, bool last)
         }
     } else if (isHttp) {
         hold();
-        if (isSoap && last)
-            return; // the response will take the rest
-        if (!isSoap && !last)
-            return; // other members are sent as a whole
-        if (isSoap) {
-            payload.emplace_back(StringBuffer(length, text.text()), disk);
-            payloadSize += length;
-        } else if (length) {
-            ReplyMemberScope member(*client, markup);
-            client->write(text.text(), length);
-        }
+        if (last)
+            return; // movePayload will take the rest
+        payload.emplace_back(StringBuffer(length, text.text()), disk);
+        payloadSize += length;
     } else if (isBlocked && !isAppended) {
         // A result without rows is sent, too.
         if (length || (last && blockName.get() && !sentAny))
@@ -307,11 +301,11 @@ void FlushingStringBuffer::movePayload(SafeSocket &client)
 {
     room.set(0);
     for (ReplyPart &piece : payload)
-        client.write(std::move(piece));
+        client.queryReply().append(std::move(piece));
     if (constexpr unsigned worthTaking = 0x4000; text.length() < worthTaking)
         client.write(text.text(), text.length());
     else
-        client.write(ReplyPart(std::move(text), disk));
+        client.queryReply().append(ReplyPart(std::move(text), disk));
     payload.clear();
     text.clear();
 }

@@ -15,8 +15,7 @@ class IContextLogger;
 class SafeSocket;
 
 /// Native results are sent as a stream of text (one at a time, while the others collect) or, if blocked, as blocks of
-/// their own. Over HTTP, a response (isSoap) takes the payload, and anything else becomes a member of the reply when it
-/// is closed. Without a client, everything is written to standard output.
+/// their own. Over HTTP, they are kept until movePayload. Without a client, everything is written to standard output.
 ///
 /// It holds one dataset or scalar, or plain text. One thread at a time writes it. The last release closes it.
 class FlushingStringBuffer : public CInterface, public IXmlStreamFlusher
@@ -25,9 +24,6 @@ public:
     FlushingStringBuffer(SafeSocket *client, bool isBlocked, TextMarkupFormat mlFmt, bool isRaw, bool isHttp,
                          const IContextLogger &logger); // client borrowed, may be null
     ~FlushingStringBuffer() override;
-
-    bool isSoap = false; // a response takes the payload: any result over HTTP
-    unsigned number = 0; // of its result
 
     bool queryIsRaw() const { return isRaw; }
     TextMarkupFormat queryMarkup() const { return markup; }
@@ -114,7 +110,7 @@ private:
     const void *streamSource = this; // identifies this buffer to the socket
     StringAttr resultName, blockName, closingText;
     unsigned sequence = 0;
-    std::vector<ReplyPart> payload; // complete rows that come before `text`, for a response
+    std::vector<ReplyPart> payload; // complete rows that come before `text`, over HTTP
     uint64_t payloadSize = 0;
     ReplyDisk disk; // for the payload
 };

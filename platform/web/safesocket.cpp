@@ -33,7 +33,7 @@ private:
     StringBuffer text;
 };
 
-/// Whoever continues an unfinished request reads the head again, so this must not use SocketInput::read.
+/// Whoever continues an unfinished request reads the head again, so this must not use readPieces.
 uint32_t readBlockHead(SocketInput &input)
 {
     uint32_t head;
@@ -43,15 +43,15 @@ uint32_t readBlockHead(SocketInput &input)
 }
 } // namespace
 
-CSafeSocket::CSafeSocket(ISocket *taken, KnownFields *known)
+SafeSocket::SafeSocket(ISocket *taken, KnownFields *known)
     : socket(taken), input(new SocketInput(*taken)), reply(new HttpReply), knownFields(known ? *known : ownFields)
 {
     body.client = disk.client = keyOfClient(*taken);
 }
 
-CSafeSocket::~CSafeSocket() = default;
+SafeSocket::~SafeSocket() = default;
 
-uint64_t CSafeSocket::getStatistic(StatisticKind kind) const
+uint64_t SafeSocket::getStatistic(StatisticKind kind) const
 {
     switch (kind) {
     case StTimeSocketReadIO:
@@ -71,13 +71,13 @@ uint64_t CSafeSocket::getStatistic(StatisticKind kind) const
     }
 }
 
-uint64_t CSafeSocket::waitedForPeerNs() const
+uint64_t SafeSocket::waitedForPeerNs() const
 {
     const uint64_t since = input->waitingSince;
     return since ? nsTick() - since + 1 : 0;
 }
 
-bool CSafeSocket::hasInput()
+bool SafeSocket::hasInput()
 {
     try {
         return input->hasRest() || socket->waitReadable(0);
@@ -89,8 +89,8 @@ bool CSafeSocket::hasInput()
 
 // ---- Requests --------------------------------------------------------------------------------------------------
 
-bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *http, bool &continuationNeeded,
-                               bool &isStatus, unsigned maxBlockSize)
+bool SafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *http, bool &continuationNeeded,
+                              bool &isStatus, unsigned maxBlockSize)
 {
     {
         LockScope block(crit);
@@ -134,9 +134,9 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
     return true;
 }
 
-void CSafeSocket::setRestWait(unsigned ms) { input->keepBeginning(ms); }
+void SafeSocket::setRestWait(unsigned ms) { input->keepBeginning(ms); }
 
-bool CSafeSocket::takeUnfinished(UnfinishedRequest &out)
+bool SafeSocket::takeUnfinished(UnfinishedRequest &out)
 {
     if (!input->takeUnfinished(body))
         return false;
@@ -144,14 +144,14 @@ bool CSafeSocket::takeUnfinished(UnfinishedRequest &out)
     return true;
 }
 
-void CSafeSocket::goOnWith(UnfinishedRequest &&begun)
+void SafeSocket::goOnWith(UnfinishedRequest &&begun)
 {
     input->goOnWith(begun);
     begun.client = body.client; // it is unknown if only the beginning of the next request has arrived
     body = std::move(begun);
 }
 
-void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize)
+void SafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize)
 {
     HttpRefusal refusal{"400 Bad Request"};
     try {
@@ -177,7 +177,7 @@ void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus,
     throw new BadRequestException(refusal.status);
 }
 
-void CSafeSocket::readNative(uint32_t head, StringBuffer &text, bool &continuationNeeded, unsigned maxBlockSize)
+void SafeSocket::readNative(uint32_t head, StringBuffer &text, bool &continuationNeeded, unsigned maxBlockSize)
 {
     uint32_t length = head & ~specialBlock;
     if (length > maxBlockSize)
@@ -188,12 +188,15 @@ void CSafeSocket::readNative(uint32_t head, StringBuffer &text, bool &continuati
         continuationNeeded = true;
         --length;
     }
-    readRequestBody(*input, length, body);
+    input->pass();
+    body.begin(length);
+    readRequestBody(*input, body);
+    body.complete();
     std::swap(text, body.text);
     skipped.store(&heartbeat, std::memory_order_relaxed);
 }
 
-void CSafeSocket::refuse(const char *reason)
+void SafeSocket::refuse(const char *reason)
 {
     Owned<ISocketException> refusal(new BadRequestException(reason));
     StringBuffer message;
@@ -202,18 +205,24 @@ void CSafeSocket::refuse(const char *reason)
     throw refusal.detach();
 }
 
-/// Sends a native reply that has only this error.
-void CSafeSocket::sendLastError(int code, const char *message)
+static void appendErrorBlock(MemoryBuffer &out, int code, const char *message)
 {
     StringBuffer element;
-    appendExceptionElement(element, "Quirn", code, message);
+    appendExceptionElement(element, code, message);
+    out.appendBigEndian(specialBlock | (element.length() + 1)).append('E');
+    out.append(element.length(), static_cast<const void *>(element.text()));
+}
+
+/// Sends a native reply that has only this error.
+void SafeSocket::sendLastError(int code, const char *message)
+{
     MemoryBuffer answer;
-    answer.appendBigEndian(specialBlock | (element.length() + 1)).append('E');
-    answer.append(element.length(), static_cast<const void *>(element.text())).appendBigEndian(0);
+    appendErrorBlock(answer, code, message);
+    answer.appendBigEndian(0);
     sendLast(answer.length(), answer.toByteArray());
 }
 
-void CSafeSocket::sendRefusal(const HttpHelper &http, const char *status, int code, const char *message)
+void SafeSocket::sendRefusal(const HttpHelper &http, const char *status, int code, const char *message)
 {
     LockScope block(crit);
     reply->passThrough();
@@ -232,7 +241,7 @@ void CSafeSocket::sendRefusal(const HttpHelper &http, const char *status, int co
 }
 
 /// Sends a last message. The connection ends anyway, so it does not matter whether the message arrives.
-void CSafeSocket::sendLast(size_t length, const void *data)
+void SafeSocket::sendLast(size_t length, const void *data)
 {
     hasUnreadRequest = true;
     try {
@@ -242,17 +251,18 @@ void CSafeSocket::sendLast(size_t length, const void *data)
     }
 }
 
-bool CSafeSocket::endOutput()
+bool SafeSocket::endOutput()
 {
     const int fd = socket->queryHandle();
     pollfd entry{fd, POLLIN, 0};
     if (fd < 0 || broken || !(hasUnreadRequest || input->hasRest() || poll(&entry, 1, 0) > 0))
         return false;
+    body = {}; // the client may send its next request as soon as it sees the end
     ::shutdown(fd, SHUT_WR);
     return true;
 }
 
-bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, MemoryRoom &room, MemoryBuffer &block)
+bool SafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, MemoryRoom &room, MemoryBuffer &block)
 {
     LockScope question(askCrit);
     {
@@ -292,16 +302,14 @@ bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, Me
 
 // ---- Sending ---------------------------------------------------------------------------------------------------
 
-void CSafeSocket::send(size_t length, const void *data)
+/// Notes the time and the bytes. If `action` fails, only a part may have been sent, so nothing can follow.
+template <class F> void SafeSocket::countSending(uint64_t length, F action)
 {
-    LockScope block(crit);
     if (broken)
         throw makeSocketError(SocketBrokenPipe, "Connection was lost by an earlier write");
     const uint64_t begun = cycleCount();
     try {
-        const size_t sent = unsent ? 0 : socket->writeSome(size32_t(length), data);
-        if (sent < length)
-            keep(length - sent, static_cast<const byte *>(data) + sent);
+        action();
     } catch (...) {
         broken = true;
         throw;
@@ -311,30 +319,39 @@ void CSafeSocket::send(size_t length, const void *data)
     writes += 1;
 }
 
-void CSafeSocket::beginUnsent()
+void SafeSocket::send(size_t length, const void *data)
+{
+    LockScope block(crit);
+    countSending(length, [&]() NEEDS_LOCK(crit) {
+        const size_t sent = unsent ? 0 : socket->writeSome(size32_t(length), data);
+        if (sent == length)
+            return;
+        std::vector<ReplyPart> rest;
+        rest.emplace_back(StringBuffer(length - sent, static_cast<const char *>(data) + sent), disk);
+        keep(std::move(rest));
+        waitForReader();
+    });
+}
+
+/// Keeps all of the parts, or none if there is no memory.
+void SafeSocket::keep(std::vector<ReplyPart> &&parts)
 {
     if (!unsent)
         unsent = std::make_unique<UnsentReply>(*socket);
     isBehind = true;
+    unsent->add(std::move(parts));
 }
 
-void CSafeSocket::endUnsent()
+void SafeSocket::endUnsent()
 {
     unsent.reset();
     disk.text.clear();
     isBehind = false;
 }
 
-void CSafeSocket::keep(size_t length, const void *data)
-{
-    beginUnsent();
-    unsent->add(ReplyPart(StringBuffer(length, static_cast<const char *>(data)), disk));
-    waitForReader();
-}
-
 /// Waits for the client if the run is far ahead of it. Otherwise the run should end soon, because it holds a thread,
 /// row memory and files.
-void CSafeSocket::waitForReader(bool hasToArrive)
+void SafeSocket::waitForReader(bool hasToArrive)
 {
     constexpr uint64_t far = 64 << 20;
     constexpr uint64_t longestSilenceNs = 300 * 1000000000ull, silenceWhenOthersWaitNs = 1000000000;
@@ -348,7 +365,7 @@ void CSafeSocket::waitForReader(bool hasToArrive)
     endUnsent();
 }
 
-bool CSafeSocket::sendRest(unsigned ms)
+bool SafeSocket::sendRest(unsigned ms)
 {
     if (!isBehind)
         return true;
@@ -368,7 +385,7 @@ bool CSafeSocket::sendRest(unsigned ms)
     return true;
 }
 
-std::unique_ptr<UnsentReply> CSafeSocket::takeUnsent(UnfinishedRequest &next)
+std::unique_ptr<UnsentReply> SafeSocket::takeUnsent(UnfinishedRequest &next)
 {
     LockScope block(crit);
     if (broken)
@@ -382,7 +399,7 @@ std::unique_ptr<UnsentReply> CSafeSocket::takeUnsent(UnfinishedRequest &next)
 }
 
 /// Sends the head together with the first data.
-void CSafeSocket::sendBlock(const MemoryBuffer &head, unsigned length, const void *data)
+void SafeSocket::sendBlock(const MemoryBuffer &head, unsigned length, const void *data)
 {
     LockScope block(crit);
     MemoryBuffer first;
@@ -394,7 +411,7 @@ void CSafeSocket::sendBlock(const MemoryBuffer &head, unsigned length, const voi
         send(length - together, static_cast<const byte *>(data) + together);
 }
 
-void CSafeSocket::sendTextBlocks(unsigned length, const void *text)
+void SafeSocket::sendTextBlocks(unsigned length, const void *text)
 {
     while (length) {
         unsigned piece = std::min(length, maxTextBlock);
@@ -406,7 +423,7 @@ void CSafeSocket::sendTextBlocks(unsigned length, const void *text)
     }
 }
 
-void CSafeSocket::sendKeptText()
+void SafeSocket::sendKeptText()
 {
     if (!keptText.length())
         return;
@@ -415,7 +432,7 @@ void CSafeSocket::sendKeptText()
     sendTextBlocks(kept.length(), kept.toByteArray());
 }
 
-void CSafeSocket::write(const void *data, unsigned length)
+void SafeSocket::write(const void *data, unsigned length)
 {
     LockScope block(crit);
     if (reply->isActive()) {
@@ -426,17 +443,7 @@ void CSafeSocket::write(const void *data, unsigned length)
     send(length, data);
 }
 
-void CSafeSocket::write(ReplyPart &&taken)
-{
-    LockScope block(crit);
-    if (reply->isActive())
-        return reply->append(std::move(taken));
-    StringBuffer bytes;
-    taken.appendTo(bytes);
-    write(bytes.text(), bytes.length());
-}
-
-bool CSafeSocket::sendText(const void *source, unsigned length, const void *text, bool last)
+bool SafeSocket::sendText(const void *source, unsigned length, const void *text, bool last)
 {
     LockScope block(crit);
     if (textSource && textSource != source) {
@@ -451,7 +458,7 @@ bool CSafeSocket::sendText(const void *source, unsigned length, const void *text
     return true;
 }
 
-void CSafeSocket::sendResult(unsigned sequence, const char *name, unsigned length, const void *data)
+void SafeSocket::sendResult(unsigned sequence, const char *name, unsigned length, const void *data)
 {
     unsigned nameLength = name ? unsigned(strlen(name)) : 0;
     uint64_t total = 6ull + nameLength + length;
@@ -462,17 +469,15 @@ void CSafeSocket::sendResult(unsigned sequence, const char *name, unsigned lengt
     sendBlock(head, length, data);
 }
 
-void CSafeSocket::sendException(const char *source, int code, const char *message, bool, const IContextLogger &logger)
+void SafeSocket::sendException(int code, const char *message, const IContextLogger &logger)
 {
-    StringBuffer element;
-    appendExceptionElement(element, source, code, message);
-    MemoryBuffer head;
-    head.appendBigEndian(specialBlock | (element.length() + 1)).append('E');
+    MemoryBuffer error;
+    appendErrorBlock(error, code, message);
     LockScope block(crit);
     try {
         sendKeptText();
         textSource = nullptr;
-        sendBlock(head, element.length(), element.text());
+        send(error.length(), error.toByteArray());
     } catch (IException *e) {
         Owned<IException> caught(e);
         StringBuffer text;
@@ -480,7 +485,7 @@ void CSafeSocket::sendException(const char *source, int code, const char *messag
     }
 }
 
-void CSafeSocket::sendHeartBeat(const IContextLogger &logger)
+void SafeSocket::sendHeartBeat(const IContextLogger &logger)
 {
     if (!crit.tryEnter())
         return; // another thread is sending
@@ -502,7 +507,7 @@ void CSafeSocket::sendHeartBeat(const IContextLogger &logger)
 /// If a client has closed its sending side, it has left, or it waits for its reply. If it has left, its system refuses
 /// whatever comes. So this sends once what the client would skip. Clients that use HTTP 1.0 skip nothing, so they count
 /// as waiting.
-bool CSafeSocket::checkConnection()
+bool SafeSocket::checkConnection()
 {
     pollfd entry{socket->queryHandle(), POLLRDHUP, 0};
     if (broken || entry.fd < 0 || (poll(&entry, 1, 0) > 0 && entry.revents != POLLRDHUP))
@@ -521,73 +526,29 @@ bool CSafeSocket::checkConnection()
 
 // ---- HTTP replies ----------------------------------------------------------------------------------------------
 
-void CSafeSocket::setHttpMode(const char *queryName, bool isArray, const HttpHelper &http)
-{
-    reply->setMode(queryName, isArray, http);
-}
-
-void CSafeSocket::setHttpMode(bool on)
-{
-    LockScope block(crit);
-    if (!on)
-        reply->passThrough();
-}
-
-void CSafeSocket::setHttpKeepAlive(bool on) { reply->setKeepAlive(on); }
-
-void CSafeSocket::setAdaptiveRoot(bool on)
-{
-    LockScope block(crit);
-    reply->setAdaptiveRoot(on);
-}
-
-void CSafeSocket::flush()
+void SafeSocket::flush()
 {
     LockScope block(crit);
     if (!reply->isActive())
         return;
     skipped.store(nullptr, std::memory_order_relaxed);
     StringBuffer first;
-    if (reply->end(first) > maxTextBlock)
-        return sendLong(first);
-    reply->appendTo(first);
-    send(first.length(), first.text());
-}
-
-/// Sends a long reply without copying its parts.
-void CSafeSocket::sendLong(StringBuffer &first)
-{
-    std::vector<ReplyPart> parts = reply->takeParts();
-    reply->reset();
-    if (broken)
-        throw makeSocketError(SocketBrokenPipe, "Connection was lost by an earlier write");
-    const uint64_t begun = nsTick();
-    beginUnsent();
-    const uint64_t before = unsent->size();
-    uint64_t length = 0;
-    try {
-        unsent->add(ReplyPart(std::move(first), disk));
-        for (ReplyPart &part : parts)
-            unsent->add(std::move(part));
-        length = unsent->size() - before;
+    const uint64_t length = reply->end(first);
+    if (length <= maxTextBlock) {
+        reply->appendTo(first);
+        return send(first.length(), first.text());
+    }
+    keep(reply->takeParts(std::move(first))); // without a copy
+    countSending(length, [this]() NEEDS_LOCK(crit) {
         if (!isRunNeeded)
             waitForReader();
         else if (unsent->send(0))
             endUnsent();
-    } catch (...) {
-        if (length || before)
-            broken = true;
-        else
-            endUnsent(); // nothing was sent, so another answer is still possible
-        throw;
-    }
-    writeNs += nsTick() - begun;
-    sentBytes += length;
-    writes += 1;
+    });
 }
 
-void CSafeSocket::sendHttpException(const HttpHelper &http, IException *e, const char *queryName, const char *status,
-                                    int member)
+void SafeSocket::sendHttpException(const HttpHelper &http, IException *e, const char *queryName, const char *status,
+                                   int member)
 {
     LockScope block(crit);
     if (!reply->isActive())
@@ -607,7 +568,7 @@ ReplyMemberScope::~ReplyMemberScope() { reply.endMember(std::uncaught_exceptions
 
 // ---- The client's side -----------------------------------------------------------------------------------------
 
-bool CSafeSocket::readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsigned maxBlockSize)
+bool SafeSocket::readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsigned maxBlockSize)
 {
     input->setReadsAhead(false);
     for (;;) {
@@ -643,7 +604,7 @@ bool CSafeSocket::readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsig
     }
 }
 
-bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, unsigned maxBlockSize)
+bool SafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, unsigned maxBlockSize)
 {
     NativeReplyBlock block;
     if (!readReplyBlock(block, waitMs, maxBlockSize))

@@ -48,152 +48,94 @@ struct NativeReplyBlock
     MemoryBuffer data;
 };
 
-class SafeSocket : public IInterface
+class SafeSocket final : public CInterface
 {
 public:
-    virtual ISocket *querySocket() = 0;
-    virtual CriticalSection &queryCrit() = 0; // the lock for everything that is sent
+    /// The last release closes the socket. A server may keep `known` for the connection's next object.
+    explicit SafeSocket(ISocket *taken, KnownFields *known = nullptr);
+    ~SafeSocket() override;
+
+    ISocket *querySocket() { return socket.get(); }
+    CriticalSection &queryCrit() { return crit; } // the lock for everything that is sent
 
     // ---- Requests
 
     /// Reads the next request. `text` gets its body, or the unchanged target of a GET. Returns false if the client
     /// closed the connection before the first byte. If a reply was not flushed, it is sent first. If `http` is null,
     /// HTTP is refused. `waitMs` is the limit for the first byte; the rest has its own limit.
-    virtual bool readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *http, bool &continuationNeeded,
-                              bool &isStatus, unsigned maxBlockSize) = 0;
+    bool readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *http, bool &continuationNeeded, bool &isStatus,
+                      unsigned maxBlockSize);
     /// For a server that does not wait for the rest of a request: after `ms`, readBlocktms throws SocketTimeout. If
     /// takeUnfinished then returns true, another object for the same connection can continue the request.
-    virtual void setRestWait(unsigned ms) = 0;
-    virtual bool takeUnfinished(UnfinishedRequest &out) = 0;
-    virtual void goOnWith(UnfinishedRequest &&begun) = 0; // call it before the first read
+    void setRestWait(unsigned ms);
+    bool takeUnfinished(UnfinishedRequest &out);
+    void goOnWith(UnfinishedRequest &&begun); // call it before the first read
     /// The memory of the current request. Only the reading thread may use it.
-    virtual MemoryRoom &requestRoom() = 0;
+    MemoryRoom &requestRoom() { return body.room; }
     /// Asks a native client for the bytes of a stored value. Returns false if there are no more. Otherwise the
     /// empty `block` gets 'D', the offset, the id with its zero byte, and the data. `room` counts it.
-    virtual bool askClient(const char *id, uint64_t offset, unsigned waitMs, MemoryRoom &room, MemoryBuffer &block) = 0;
+    bool askClient(const char *id, uint64_t offset, unsigned waitMs, MemoryRoom &room, MemoryBuffer &block);
 
     // ---- Replies
 
-    // The reading thread calls these, while no run of the request writes.
-    virtual void setHttpMode(const char *queryName, bool isArray, const HttpHelper &http) = 0;
-    virtual void setHttpKeepAlive(bool on) = 0;
-
-    virtual void setHttpMode(bool on) = 0; // false: everything that follows is sent unchanged, and flush adds nothing
-    virtual void setAdaptiveRoot(bool on) = 0;
-    virtual HttpReply &queryReply() = 0;      // call it only while you hold queryCrit()
-    virtual uint64_t queryClient() const = 0; // as keyOfClient
-    virtual void write(const void *data, unsigned length) = 0;
-    virtual void write(ReplyPart &&taken) = 0;
+    /// Hold queryCrit() for it, unless you are the reading thread and no run of the request writes.
+    HttpReply &queryReply() { return *reply; }
+    uint64_t queryClient() const { return body.client; } // as keyOfClient
+    void write(const void *data, unsigned length);
     /// Sends text results of native replies. The first source that sends text keeps the stream until it sends with
     /// `last`. Returns false if another source has the stream; then keep collecting. With `last`, the text is kept here
     /// and sent later.
-    virtual bool sendText(const void *source, unsigned length, const void *text, bool last) = 0;
-    virtual void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) = 0;
-    virtual void flush() = 0; // sends the HTTP reply, once
+    bool sendText(const void *source, unsigned length, const void *text, bool last);
+    void sendResult(unsigned sequence, const char *name, unsigned length, const void *data);
+    void flush(); // sends the HTTP reply, once
     /// For a server: from now on, writing does not wait for a client that reads slowly. Data that the client has not
     /// taken is kept for sendRest. Only a native run waits if its client is far behind. If others need its
     /// thread or row memory, the client has to read on soon.
-    virtual void keepUnsent(std::function<bool()> isRunNeeded) = 0;
+    void keepUnsent(std::function<bool()> isNeeded) { isRunNeeded = std::move(isNeeded); }
     /// Returns false if the client takes nothing for `ms` and there is data left.
-    virtual bool sendRest(unsigned ms) = 0;
+    bool sendRest(unsigned ms) UNCHECKED_LOCKS;
     /// Returns null if everything was sent. Otherwise `next` gets the data that has already arrived after the current
     /// request, for goOnWith.
-    virtual std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &next) = 0;
+    std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &next);
     // These do not throw if the connection is broken. `status` is a literal such as "404 Not Found". `member` is the
     // number of the failed request in its array. The other requests are still answered.
-    virtual void sendHttpException(const HttpHelper &http, IException *e, const char *queryName, const char *status,
-                                   int member = -1) = 0;
-    virtual void sendException(const char *source, int code, const char *message, bool isBlocked,
-                               const IContextLogger &logger) = 0;
+    void sendHttpException(const HttpHelper &http, IException *e, const char *queryName, const char *status,
+                           int member = -1);
+    void sendException(int code, const char *message, const IContextLogger &logger);
     /// Answers a request that was not read to its end, or for whose reply there is no memory. Call endOutput after it.
-    virtual void sendRefusal(const HttpHelper &http, const char *status, int code, const char *message) = 0;
-    virtual void sendHeartBeat(const IContextLogger &logger) = 0;
+    void sendRefusal(const HttpHelper &http, const char *status, int code, const char *message);
+    void sendHeartBeat(const IContextLogger &logger) UNCHECKED_LOCKS;
     /// Returns false if the client has left. A client that has only closed its sending side still gets its reply.
-    virtual bool checkConnection() = 0;
+    bool checkConnection() UNCHECKED_LOCKS;
     /// Set by the thread that watches the connection, when nobody waits for the current reply any more.
-    virtual void setAbandoned(bool on) = 0;
-    virtual bool isAbandoned() const = 0;
+    void setAbandoned(bool on) { abandoned.store(on, std::memory_order_relaxed); }
+    bool isAbandoned() const { return abandoned.load(std::memory_order_relaxed); }
     // Any thread may call these.
     /// Returns how long the current run has waited for an answer to askClient, minus 10 ms for each KB that has
     /// arrived. 0: it does not wait.
-    virtual uint64_t waitedForPeerNs() const = 0;
+    uint64_t waitedForPeerNs() const;
     /// Returns whether more data or the end has arrived. Only the reading thread may call it.
-    virtual bool hasInput() = 0;
+    bool hasInput();
     /// Servers call this before they release the socket. If a connection is closed while there is unread input, the
     /// client loses the data that it has not read yet. So if this returns true, drop further input for a short time.
-    virtual bool endOutput() = 0;
-    virtual uint64_t bytesOut() const = 0;
-    virtual uint64_t getStatistic(StatisticKind kind) const = 0;
+    bool endOutput();
+    uint64_t bytesOut() const { return sentBytes; }
+    uint64_t getStatistic(StatisticKind kind) const;
 
     // ---- The client's side of a native connection
 
     /// Appends the next text block. Returns false at the end of the reply. An error reply is thrown. It reads no bytes
     /// beyond the block.
-    virtual bool readBlocktms(StringBuffer &text, unsigned waitMs, unsigned maxBlockSize) = 0;
-    virtual bool readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsigned maxBlockSize) = 0;
-};
-
-class CSafeSocket : public CInterfaceOf<SafeSocket>
-{
-public:
-    /// The last release closes the socket. A server may keep `known` for the connection's next object.
-    explicit CSafeSocket(ISocket *taken, KnownFields *known = nullptr);
-    ~CSafeSocket() override;
-
-    ISocket *querySocket() override { return socket.get(); }
-    CriticalSection &queryCrit() override { return crit; }
-
-    bool readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *http, bool &continuationNeeded, bool &isStatus,
-                      unsigned maxBlockSize) override;
-    void setRestWait(unsigned ms) override;
-    bool takeUnfinished(UnfinishedRequest &out) override;
-    void goOnWith(UnfinishedRequest &&begun) override;
-    MemoryRoom &requestRoom() override { return body.room; }
-    bool askClient(const char *id, uint64_t offset, unsigned waitMs, MemoryRoom &room, MemoryBuffer &block) override;
-
-    void setHttpMode(const char *queryName, bool isArray, const HttpHelper &http) override;
-    void setHttpMode(bool on) override;
-    void setHttpKeepAlive(bool on) override;
-    void setAdaptiveRoot(bool on) override;
-    HttpReply &queryReply() override { return *reply; }
-    uint64_t queryClient() const override { return body.client; }
-    void write(const void *data, unsigned length) override;
-    void write(ReplyPart &&taken) override;
-    bool sendText(const void *source, unsigned length, const void *text, bool last) override;
-    void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) override;
-    void flush() override;
-    void keepUnsent(std::function<bool()> isNeeded) override { isRunNeeded = std::move(isNeeded); }
-    /// Takes the lock only if it is free, and releases it at the end.
-    bool sendRest(unsigned ms) override UNCHECKED_LOCKS;
-    std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &next) override;
-    void sendHttpException(const HttpHelper &http, IException *e, const char *queryName, const char *status,
-                           int member) override;
-    void sendException(const char *source, int code, const char *message, bool isBlocked,
-                       const IContextLogger &logger) override;
-    void sendRefusal(const HttpHelper &http, const char *status, int code, const char *message) override;
-    /// Takes the lock only if it is free, and releases it at the end.
-    void sendHeartBeat(const IContextLogger &logger) override UNCHECKED_LOCKS;
-    /// Takes the lock only if it is free, and releases it at the end.
-    bool checkConnection() override UNCHECKED_LOCKS;
-    void setAbandoned(bool on) override { abandoned.store(on, std::memory_order_relaxed); }
-    bool isAbandoned() const override { return abandoned.load(std::memory_order_relaxed); }
-    uint64_t waitedForPeerNs() const override;
-    bool hasInput() override;
-    bool endOutput() override;
-    uint64_t bytesOut() const override { return sentBytes; }
-    uint64_t getStatistic(StatisticKind kind) const override;
-
-    bool readBlocktms(StringBuffer &text, unsigned waitMs, unsigned maxBlockSize) override;
-    bool readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsigned maxBlockSize) override;
+    bool readBlocktms(StringBuffer &text, unsigned waitMs, unsigned maxBlockSize);
+    bool readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsigned maxBlockSize);
 
 private:
     void readNative(uint32_t head, StringBuffer &text, bool &continuationNeeded, unsigned maxBlockSize);
     void readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize);
     [[noreturn]] void refuse(const char *reason);
     void send(size_t length, const void *data);
-    void sendLong(StringBuffer &first) NEEDS_LOCK(crit);
-    void keep(size_t length, const void *data) NEEDS_LOCK(crit);
-    void beginUnsent() NEEDS_LOCK(crit);
+    template <class F> void countSending(uint64_t length, F action) NEEDS_LOCK(crit);
+    void keep(std::vector<ReplyPart> &&parts) NEEDS_LOCK(crit);
     void endUnsent() NEEDS_LOCK(crit);
     void waitForReader(bool hasToArrive = false) NEEDS_LOCK(crit);
     void sendLast(size_t length, const void *data);

@@ -13,7 +13,6 @@ SocketInput::SocketInput(ISocket &socket, bool readsAhead)
 
 bool SocketInput::waitForMessage(unsigned waitMs, unsigned restMs)
 {
-    head.clear();
     headLength = 0;
     if (used == filled) {
         used = filled = kept = 0;
@@ -48,7 +47,7 @@ bool SocketInput::takeUnfinished(UnfinishedRequest &out) const
     if (!isKept || (!headLength && filled == kept))
         return false;
     const char *all = reinterpret_cast<const char *>(buffer.get());
-    out.addOthers(head.empty() ? std::string_view(all + start, headLength) : head);
+    out.addOthers({all + start, headLength});
     out.addOthers({all + kept, filled - kept});
     out.firstWait = firstWait;
     out.deadline = deadline;
@@ -69,14 +68,14 @@ void SocketInput::goOnWith(UnfinishedRequest &begun)
 
 void SocketInput::fill(uint64_t wanted)
 {
-    if (isKept && headLength && head.empty())
-        head.assign(reinterpret_cast<const char *>(buffer.get()) + start, headLength);
-    isKept = isKept && head.size() + filled - kept < room;
-    const size_t from = isKept ? kept : used, rest = filled - from;
-    memmove(buffer.get(), buffer.get() + from, rest);
-    used -= from;
-    filled = rest;
-    start = kept = 0;
+    isKept = isKept && headLength + filled - kept < room;
+    const size_t from = isKept ? kept : used, to = isKept ? headLength : 0;
+    memmove(buffer.get(), buffer.get() + start, to);
+    memmove(buffer.get() + to, buffer.get() + from, filled - from);
+    used -= from - to;
+    filled -= from - to;
+    start = 0;
+    kept = to;
     uint64_t begun = nsTick();
     if (!deadline) {
         deadline = begun + restNs;
@@ -88,9 +87,8 @@ void SocketInput::fill(uint64_t wanted)
             patienceEnd = begun + patienceMs * 1000000ull;
         ms = std::min(ms, begun < patienceEnd ? unsigned((patienceEnd - begun) / 1000000) + 1 : 0);
     }
-    const size_t free = isKept ? room - head.size() : room; // the next object has the head in its buffer, too
-    const size_t most = readsAhead ? free : size_t(std::min<uint64_t>(wanted, free));
-    const size32_t got = socket.read(1, size32_t(most - rest), buffer.get() + rest, ms);
+    const size_t most = readsAhead ? room : size_t(std::min<uint64_t>(wanted, room));
+    const size32_t got = socket.read(1, size32_t(most - filled), buffer.get() + filled, ms);
     filled += got;
     uint64_t ended = nsTick();
     deadline = std::min(deadline + got * nsPerByte, ended + restNs);
@@ -99,15 +97,6 @@ void SocketInput::fill(uint64_t wanted)
     ns += ended - begun;
     bytes += got;
     reads += 1;
-}
-
-void SocketInput::read(size_t length, void *to)
-{
-    auto at = static_cast<byte *>(to);
-    readPieces(length, [&](size_t piece, const byte *from) {
-        memcpy(at, from, piece);
-        at += piece;
-    });
 }
 
 void SocketInput::resetStatistics()

@@ -50,8 +50,6 @@ public:
     /// length it announced.
     bool waitForMessage(unsigned waitMs, unsigned restMs);
 
-    /// Reads exactly `length` bytes.
-    void read(size_t length, void *to);
     /// Returns the next bytes without consuming them. They are valid until the next call.
     const char *peek(size_t length)
     {
@@ -124,8 +122,7 @@ private:
     size_t used = 0, filled = 0;
     // These describe a message that another object may have to continue.
     size_t start = 0, headLength = 0;   // the head in the buffer; the length is 0 until `pass` is called
-    size_t kept = 0;                    // start of the bytes that the next object has to read
-    std::string head;                   // a copy of the head, made when the buffer needs the room
+    size_t kept = 0;                    // start of the bytes that the next object has to read after the head
     unsigned patienceMs = WAIT_FOREVER; // by default, nothing is kept
     uint64_t patienceEnd = 0;           // as nsTick; 0 until this reader has to wait
     bool isKept = false;

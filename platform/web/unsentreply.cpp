@@ -2,6 +2,7 @@
 #include "platform/core/clock.h"
 #include "platform/io/socket.h"
 #include "platform/observe/log.h"
+#include "platform/threads/lock.h"
 
 #include <algorithm>
 #include <linux/sockios.h>
@@ -18,34 +19,26 @@ struct AllReplies
     std::unordered_set<UnsentReply *> replies GUARDED_BY(lock);
     uint64_t latestLook GUARDED_BY(lock) = 0; // as nsTick
 };
-AllReplies &allReplies()
-{
-    static AllReplies &instance = *new AllReplies; // never destroyed, because threads may use it until the process ends
-    return instance;
-}
+AllReplies &all = *new AllReplies; // never destroyed, because threads may use it until the process ends
 } // namespace
 
 UnsentReply::UnsentReply(ISocket &socket) : socket(&socket), since(nsTick()), lastTaken(since)
 {
-    AllReplies &all = allReplies();
     LockScope block(all.lock);
     all.replies.insert(this);
 }
 
 UnsentReply::~UnsentReply()
 {
-    AllReplies &all = allReplies();
     LockScope block(all.lock);
     all.replies.erase(this);
 }
 
-void UnsentReply::add(ReplyPart &&part)
+void UnsentReply::add(std::vector<ReplyPart> &&more)
 {
-    if (!part.length())
-        return;
-    LockScope block(lock);
-    left += part.length();
-    parts.push_back(std::move(part));
+    auto added = parts.insert(parts.end(), std::move_iterator(more.begin()), std::move_iterator(more.end()));
+    for (; added != parts.end(); ++added)
+        left += added->length();
 }
 
 uint64_t UnsentReply::silentNs() const
@@ -60,7 +53,6 @@ uint64_t UnsentReply::silentNs() const
 bool UnsentReply::sendSome(uint64_t &most)
 {
     constexpr size32_t mostAtOnce = 0x10000;
-    LockScope block(lock);
     if (hasEnded)
         throw makeSocketError(SocketBrokenPipe, "The reply was dropped because its client did not read it");
     StringBuffer fromDisk;
@@ -129,7 +121,6 @@ void UnsentReply::lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSeco
 {
     constexpr uint64_t shortestNs = nsPerSecond / 10; // between two checks, by any thread
     const uint64_t now = nsTick();
-    AllReplies &all = allReplies();
     LockScope block(all.lock);
     if (now - all.latestLook < shortestNs)
         return;

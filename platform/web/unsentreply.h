@@ -1,16 +1,16 @@
 #pragma once
 
-#include "platform/threads/lock.h"
 #include "platform/web/replypart.h"
 
 #include <atomic>
 #include <cstdint>
 #include <deque>
+#include <vector>
 
 class ISocket;
 
 /// The parts of replies that a client has not taken yet, in order. No thread has to wait for the client. Whoever sees
-/// that the socket accepts more data calls `send`.
+/// that the socket accepts more data calls `send`. One thread at a time may add and send.
 class UnsentReply
 {
 public:
@@ -19,7 +19,7 @@ public:
     UnsentReply(const UnsentReply &) = delete;
     UnsentReply &operator=(const UnsentReply &) = delete;
 
-    void add(ReplyPart &&part);
+    void add(std::vector<ReplyPart> &&more); ///< all of them, or none if there is no memory
     uint64_t size() const { return left.load(std::memory_order_relaxed); }
     /// Returns true if everything was sent. Returns false if the client takes nothing for `ms`, or after about `most`
     /// bytes. Throws if the connection has ended.
@@ -43,7 +43,6 @@ private:
 
     std::atomic<bool> hasEnded{false}; // because of the client
 
-    Mutex lock;
-    std::deque<ReplyPart> parts GUARDED_BY(lock);
-    size32_t sentOfFirst GUARDED_BY(lock) = 0;
+    std::deque<ReplyPart> parts;
+    size32_t sentOfFirst = 0;
 };

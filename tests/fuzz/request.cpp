@@ -48,7 +48,7 @@ bool goOnElsewhere(Owned<SafeSocket> &client, const ISocketException &failure)
 {
     UnfinishedRequest unfinished;
     if (client->takeUnfinished(unfinished)) {
-        client.take(new CSafeSocket(linked(client->querySocket())));
+        client.take(new SafeSocket(linked(client->querySocket())));
         client->goOnWith(std::move(unfinished));
     }
     return failure.errorCode() == SocketTimeout;
@@ -76,7 +76,7 @@ std::string readAll(std::string_view bytes, size_t atOnce, bool hasPauses = fals
 {
     constexpr unsigned maxRequest = 100000;
     std::string found;
-    Owned<SafeSocket> client(new CSafeSocket(new SocketOverBytes(bytes, atOnce, hasPauses)));
+    Owned<SafeSocket> client(new SafeSocket(new SocketOverBytes(bytes, atOnce, hasPauses)));
     reads([&] {
         for (;;) {
             HttpHelper http;
@@ -115,13 +115,13 @@ int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
         MUST_HOLD(readAll(bytes, size % 50 + 1, true) == all);
 
     // The same bytes as a reply, and as the answer to a question.
-    Owned<SafeSocket> server(new CSafeSocket(new SocketOverBytes(asText(data, size))));
+    Owned<SafeSocket> server(new SafeSocket(new SocketOverBytes(asText(data, size))));
     reads([&] {
         NativeReplyBlock block;
         while (server->readReplyBlock(block, 0, maxRequest)) {
         }
     });
-    Owned<SafeSocket> asked(new CSafeSocket(new SocketOverBytes(asText(data, size))));
+    Owned<SafeSocket> asked(new SafeSocket(new SocketOverBytes(asText(data, size))));
     MemoryRoom room(requestMemory);
     MemoryBuffer answer;
     reads([&] { asked->askClient("id", 0, 1000, room, answer); });

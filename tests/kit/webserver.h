@@ -2,6 +2,7 @@
 
 // A web server for tests of outgoing calls.
 
+#include "platform/web/httpreply.h"
 #include "platform/web/safesocket.h"
 
 #include <atomic>
@@ -31,7 +32,7 @@ private:
     void serve()
     {
         while (ISocket *accepted = listener->accept()) {
-            Owned<SafeSocket> socket(new CSafeSocket(accepted));
+            Owned<SafeSocket> socket(new SafeSocket(accepted));
             StringBuffer body;
             bool more, isStatus;
             try {
@@ -41,7 +42,7 @@ private:
                         break;
                     ++requests;
                     std::string reply = answer(body.text(), http);
-                    socket->setHttpMode(false);
+                    socket->queryReply().passThrough();
                     socket->write(reply.data(), unsigned(reply.size()));
                     break;
                 }

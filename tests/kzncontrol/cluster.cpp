@@ -32,7 +32,7 @@ public:
     Client(unsigned node, uint16_t port)
     {
         SocketEndpoint to(IpAddress(("127.0.0." + std::to_string(node + 2)).c_str()), port);
-        socket.take(new CSafeSocket(connectSocket(to, 5000)));
+        socket.take(new SafeSocket(connectSocket(to, 5000)));
     }
     /// The reply, or "CODE: message".
     std::string ask(const std::string &request)

@@ -3,8 +3,6 @@
 #include "kzn/kzn/process.h"
 #include "platform/observe/health.h"
 #include "platform/tree/xml.h"
-#include "platform/web/replypart.h"
-#include "tests/kit/directory.h"
 #include "tests/kit/scarcity.h"
 #include "tests/kit/soon.h"
 #include "tests/kznprotocol/support.h"
@@ -472,7 +470,6 @@ TEST_F(ListenerTest, LargeRequestsShareTheirMemory)
             ask(post("/any", jsonType, R"({"foo": {"x": 1, "y": ")" + std::string(1000000, 'x') + "\"}}"));
         EXPECT_TRUE(answer.starts_with("HTTP/1.1 200 ")) << answer.substr(0, 500);
     }
-    requestMemory.set(1 << 30);
 }
 
 /// Long requests that together need many times the memory for requests all finish, as long as there is a disk. Without
@@ -483,10 +480,9 @@ TEST_F(ListenerTest, WhoHasBegunALongRequestFinishes)
     const std::string request =
         post("/any", jsonType, R"({"foo": {"x": 1, "y": ")" + std::string(1000000, 'x') + "\"}}");
     const size_t headLength = request.find("\r\n\r\n") + 4, half = request.size() / 2;
-    const TestDirectory directory;
     requestMemory.set(6000000);
     for (const bool hasDisk : {true, false}) {
-        DiskText::setSpace(directory.path.c_str(), hasDisk ? 100000000 : 0);
+        giveDisk(hasDisk ? 100000000 : 0);
         std::vector<Owned<ISocket>> clients;
         for (int i = 0; i < 20; ++i) {
             clients.emplace_back(connect());
@@ -508,15 +504,13 @@ TEST_F(ListenerTest, WhoHasBegunALongRequestFinishes)
         for (const Owned<ISocket> &client : clients)
             EXPECT_TRUE(hearAll(*client).starts_with("HTTP/1.1 200 "));
     }
-    requestMemory.set(1 << 30);
 }
 
 /// What has arrived of their heads is on the disk, so that others can send long requests.
 TEST_F(ListenerTest, LongHeadsThatStopLeaveMemoryToOthers)
 {
     serve();
-    const TestDirectory directory;
-    DiskText::setSpace(directory.path.c_str(), 1 << 30);
+    giveDisk(1 << 30);
     constexpr uint64_t limit = 4000000;
     requestMemory.set(limit);
     const std::string request =
@@ -534,15 +528,12 @@ TEST_F(ListenerTest, LongHeadsThatStopLeaveMemoryToOthers)
         say(*client, request.substr(request.size() - 2));
         EXPECT_TRUE(hearAll(*client).starts_with("HTTP/1.1 200 "));
     }
-    requestMemory.set(1 << 30);
-    DiskText::setSpace("", 0);
 }
 
 TEST_F(ListenerTest, WhoLeavesBeforeItsTurnCostsNothingMore)
 {
     serve();
-    const TestDirectory directory;
-    DiskText::setSpace(directory.path.c_str(), 1 << 30);
+    giveDisk(1 << 30);
     {
         constexpr uint64_t limit = 4000000;
         requestMemory.set(limit);
@@ -560,15 +551,12 @@ TEST_F(ListenerTest, WhoLeavesBeforeItsTurnCostsNothingMore)
         sleepMs(1000);
         EXPECT_LT(clock() - before, CLOCKS_PER_SEC / 10);
     }
-    requestMemory.set(1 << 30);
-    DiskText::setSpace("", 0);
 }
 
 TEST_F(ListenerTest, TheTimeOfARequestThatIsHeldUpIsItsOwn)
 {
     serve({{"@maxHttpConnectionRequests", "2"}});
-    const TestDirectory directory;
-    DiskText::setSpace(directory.path.c_str(), 1 << 30);
+    giveDisk(1 << 30);
     constexpr uint64_t limit = 4000000;
     requestMemory.set(limit);
     {
@@ -593,8 +581,6 @@ TEST_F(ListenerTest, TheTimeOfARequestThatIsHeldUpIsItsOwn)
         EXPECT_EQ(sink->requests, 2u);
         EXPECT_EQ(sink->queryLongestNs(), firstNs);
     }
-    requestMemory.set(1 << 30);
-    DiskText::setSpace("", 0);
 }
 
 TEST_F(ListenerTest, TooManyClientsAreToldSo)
@@ -699,8 +685,7 @@ TEST_F(ListenerTest, WhoReadsNothingKeepsNoWorker)
 TEST_F(ListenerTest, ClientsThatReadNothingKeepNoMemoryFromOthers)
 {
     serve();
-    const TestDirectory directory;
-    DiskText::setSpace(directory.path.c_str(), 1 << 30);
+    giveDisk(1 << 30);
     const std::string request = post("/any", "text/xml", "<foo><rows>100000</rows><x>1</x></foo>"),
                       answer = ask(request);
     replyMemory.set(answer.size() * 5);
@@ -713,8 +698,6 @@ TEST_F(ListenerTest, ClientsThatReadNothingKeepNoMemoryFromOthers)
     EXPECT_TRUE(ask(request) == answer);
     for (const Owned<ISocket> &client : silent)
         EXPECT_TRUE(withoutDates(answer.substr(0, 1) + hearAll(*client)) == answer);
-    replyMemory.set(1 << 30);
-    DiskText::setSpace("", 0);
 }
 
 TEST_F(ListenerTest, KeptConnectionsGiveWayToNewClients)
@@ -901,7 +884,6 @@ TEST_F(ListenerTest, RefusedRequestsAreNotRead)
         const std::string refused = ask(request);
         EXPECT_TRUE(refused.starts_with("HTTP/1.1 403 ")) << refused.substr(0, 500);
     }
-    requestMemory.set(1 << 30);
 }
 
 TEST_F(ListenerTest, AnswersInTheClientsProtocolWithoutMemory)

@@ -3,97 +3,54 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznprotocol/resultswriter.h"
 #include "platform/runtime/transform.h"
+#include "platform/web/httpreply.h"
 #include "platform/web/replybuffer.h"
 #include "platform/web/safesocket.h"
 #include "platform/workunit/workflow.h"
 #include "tests/streams/support.h"
 
+#include <future>
 #include <thread>
 
 using namespace std::string_literals;
 
 namespace {
 
-/// Keeps what it gets: of an HTTP reply its text, of a native one "|" behind each piece.
-class ClientRecord final : public CInterfaceOf<SafeSocket>
-{
-public:
-    std::string sent;
-
-    void write(const void *data, unsigned length) override { sent.append(static_cast<const char *>(data), length); }
-    void write(ReplyPart &&taken) override
-    {
-        StringBuffer bytes;
-        taken.appendTo(bytes);
-        write(bytes.text(), bytes.length());
-    }
-    bool sendText(const void *source, unsigned length, const void *text, bool last) override
-    {
-        if (textSource && source != textSource)
-            throwInternalError();
-        textSource = last ? nullptr : source;
-        sendResult(0, "", length, text);
-        return true;
-    }
-    void sendResult(unsigned, const char *, unsigned length, const void *data) override
-    {
-        write(data, length);
-        sent += '|';
-    }
-
-private:
-    const void *textSource = nullptr;
-
-    ISocket *querySocket() override { throwInternalError(); }
-    CriticalSection &queryCrit() override { throwInternalError(); }
-    bool readBlocktms(StringBuffer &, unsigned, HttpHelper *, bool &, bool &, unsigned) override { return false; }
-    MemoryRoom &requestRoom() override { throwInternalError(); }
-    bool askClient(const char *, uint64_t, unsigned, MemoryRoom &, MemoryBuffer &) override { return false; }
-    void setRestWait(unsigned) override {}
-    bool takeUnfinished(UnfinishedRequest &) override { return false; }
-    void goOnWith(UnfinishedRequest &&) override {}
-    void setHttpMode(const char *, bool, const HttpHelper &) override {}
-    void setHttpKeepAlive(bool) override {}
-    void setHttpMode(bool) override {}
-    void setAdaptiveRoot(bool) override {}
-    HttpReply &queryReply() override { throwInternalError(); }
-    uint64_t queryClient() const override { return 0; }
-    void flush() override {}
-    void keepUnsent(std::function<bool()>) override {}
-    bool sendRest(unsigned) override { return true; }
-    std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &) override { return {}; }
-    void sendHttpException(const HttpHelper &, IException *, const char *, const char *, int) override {}
-    void sendRefusal(const HttpHelper &, const char *, int, const char *) override {}
-    void sendException(const char *, int, const char *, bool, const IContextLogger &) override {}
-    void sendHeartBeat(const IContextLogger &) override {}
-    bool checkConnection() override { return true; }
-    void setAbandoned(bool) override {}
-    bool isAbandoned() const override { return false; }
-    uint64_t waitedForPeerNs() const override { return 0; }
-    bool hasInput() override { return false; }
-    bool endOutput() override { return false; }
-    uint64_t bytesOut() const override { return 0; }
-    uint64_t getStatistic(StatisticKind) const override { return 0; }
-    bool readBlocktms(StringBuffer &, unsigned, unsigned) override { return false; }
-    bool readReplyBlock(NativeReplyBlock &, unsigned, unsigned) override { return false; }
-};
-
 using Results = CZorvNativeResultsWriter;
 
-/// What a client gets, over HTTP unless the style says otherwise.
+/// What a client gets, over HTTP unless the style says otherwise. Behind each block of a native reply is "|".
 std::string written(ResultsStyle style, const std::function<void(Results &)> &write, bool isHttp = true)
 {
+    const IpAddress loopback("127.0.0.1");
+    const Owned<IListenSocket> listener(createListenSocket(0, 5, &loopback));
+    const Owned<SafeSocket> reader(new SafeSocket(connectSocket({loopback, listener->queryPort()}, 5000)));
+    const Owned<SafeSocket> client(new SafeSocket(listener->accept()));
+    const std::string request = isHttp ? "GET / HTTP/1.0\r\n\r\n" : "\0\0\0\0"s;
+    reader->querySocket()->write(unsigned(request.size()), request.data());
+    HttpHelper http;
+    StringBuffer body;
+    bool more, isStatus;
+    EXPECT_TRUE(client->readBlocktms(body, 5000, &http, more, isStatus, 100));
+    auto blocks = std::async(std::launch::async, [&] {
+        std::string text;
+        for (NativeReplyBlock block; !isHttp && reader->readReplyBlock(block, 10000, 0x100000); text += '|')
+            text.append(reinterpret_cast<const char *>(block.data.toByteArray()), block.data.length());
+        return text;
+    });
     QuietLogger logger;
-    ClientRecord client;
     style.isHTTP = isHttp;
     {
-        Results results(&client, logger, std::move(style));
+        Results results(client.get(), logger, std::move(style));
         write(results);
         bool needDelimiter = false;
         if (isHttp)
-            results.finalize(results.style.mlFmt == MarkupFmt_JSON ? "," : "", &needDelimiter);
+            results.finalize(results.style.mlFmt == MarkupFmt_JSON ? "," : "", needDelimiter);
     }
-    return client.sent;
+    if (!isHttp)
+        client->write("\0\0\0", 4);
+    body.clear();
+    client->queryReply().appendTo(body);
+    return std::string(body.text(), body.length()) + blocks.get();
 }
 
 ResultsStyle styleOf(TextMarkupFormat markup, bool isRaw = false)

@@ -11,6 +11,8 @@
 #include "platform/runtime/textwriters.h"
 #include "platform/threads/lock.h"
 #include "platform/threads/semaphore.h"
+#include "platform/web/replypart.h"
+#include "tests/kit/directory.h"
 #include "tests/kit/httpdate.h"
 #include "tests/kit/port.h"
 #include "tests/streams/support.h"
@@ -236,13 +238,18 @@ protected:
         listener.take(plugin->createListener(protocol, sink.get(), port, 600, nullptr, tls));
         listener->start();
     }
+    /// Long requests and replies may wait there until the test ends.
+    void giveDisk(uint64_t space) { DiskText::setSpace(directory.path.c_str(), space); }
     void TearDown() override
     {
+        requestMemory.set(1 << 30);
+        replyMemory.set(1 << 30);
         if (listener) {
             EXPECT_TRUE(listener->stop());
         }
         listener.clear();
         unloadZorvProtocolPlugin();
+        giveDisk(0);
     }
 
     static constexpr unsigned patienceMs = 120000; // a busy machine needs long for large requests
@@ -294,6 +301,7 @@ protected:
                body;
     }
 
+    const TestDirectory directory;
     uint16_t port = 0;
     Owned<FakeSink> sink;
     Owned<IZorvProtocolListener> listener;

@@ -26,7 +26,7 @@ protected:
         IpAddress loopback("127.0.0.1");
         Owned<IListenSocket> listener(createListenSocket(0, 5, &loopback));
         client.take(connectSocket(SocketEndpoint(loopback, listener->queryPort()), 5000));
-        server.take(new CSafeSocket(listener->accept(5000)));
+        server.take(new SafeSocket(listener->accept(5000)));
     }
     void say(const std::string &bytes) { client->write(size32_t(bytes.size()), bytes.data()); }
     std::string hear(size_t length)
@@ -94,9 +94,8 @@ protected:
         bool isJson = http.responseMarkup() == MarkupFmt_JSON;
         Owned<FlushingStringBuffer> out(new FlushingStringBuffer(
             server.get(), false, isJson ? MarkupFmt_JSON : MarkupFmt_XML, false, true, logger));
-        out->isSoap = true;
         if (resultOnly) {
-            server->setAdaptiveRoot(true);
+            server->queryReply().setAdaptiveRoot(true);
             out->startDataset(nullptr, "Out", 0, nullptr, true);
             out->appendFormat("[{\"x\": %d}]", value);
         } else {
@@ -183,7 +182,7 @@ TEST_F(ConversationTest, ErrorsAndSeveralRequestsOnOneConnection)
     server->write("OK", 2);
     EXPECT_EQ(server->bytesOut(), 2u);
     EXPECT_EQ(hear(2), "OK");
-    server->sendException("Quirn", 1403, "Unknown query bar", false, logger);
+    server->sendException(1403, "Unknown query bar", logger);
     endNative();
     std::string error = "\x80\0\0\x63"
                         "E<Exception><Source>Quirn</Source><Code>1403</Code><Message>Unknown query "
@@ -264,7 +263,7 @@ TEST_F(ConversationTest, TextResultsNeverMix)
     endNative();
     std::string all;
     StringBuffer text;
-    Owned<SafeSocket> reader(new CSafeSocket(client.getLink()));
+    Owned<SafeSocket> reader(new SafeSocket(client.getLink()));
     while (reader->readBlocktms(text, 5000, 100000))
         ;
     std::string rows;
@@ -278,10 +277,10 @@ TEST_F(ConversationTest, AClientReadsRepliesBlockByBlock)
     answerNative();
     server->sendHeartBeat(logger);
     answerNative(true, MarkupFmt_Unknown, true);
-    server->sendException("Quirn", 1407, "too <late>", false, logger);
+    server->sendException(1407, "too <late>", logger);
     endNative();
     server->write("next", 4);
-    Owned<SafeSocket> reader(new CSafeSocket(client.getLink()));
+    Owned<SafeSocket> reader(new SafeSocket(client.getLink()));
     StringBuffer reply;
     EXPECT_TRUE(reader->readBlocktms(reply, 5000, 100000));
     EXPECT_EQ(reply.text(), nativeRow.substr(4));
@@ -309,7 +308,7 @@ protected:
     void mode(const char *query, bool isArray = false)
     {
         http.setUseEnvelope(strstr(text.text(), "Envelope") != nullptr);
-        server->setHttpMode(query, isArray, http);
+        server->queryReply().setMode(query, isArray, http);
     }
     std::string reply()
     {
@@ -377,7 +376,7 @@ TEST_F(HttpTest, JsonOverPostAndKeepAlive)
 {
     say(post("/any", "application/json", "{\"foo\": {\"x\": 1}}"));
     ASSERT_TRUE(read(&http));
-    server->setHttpKeepAlive(true);
+    server->queryReply().setKeepAlive(true);
     mode("foo");
     answerHttp(http, "foo", 0, 1);
     std::string expected = ok("application/json", "{" + jsonMember + "}");
@@ -472,13 +471,14 @@ TEST_F(HttpTest, RequestArrays)
     HttpHelper json;
     say(post("/any", "application/json", "{}"));
     ASSERT_TRUE(read(&json));
-    server->setHttpMode("foo", true, json);
+    server->queryReply().setMode("foo", true, json);
     answerHttp(json, "foo", 0, 1);
     ReplyDisk disk;
     try { // a member that fails half way leaves nothing
         ReplyMemberScope member(*server);
         server->write("half", 4);
-        server->write(ReplyPart(StringBuffer(100000, std::string(100000, 'x').data()), disk)); // too long to be copied
+        StringBuffer tooLongToCopy(100000, std::string(100000, 'x').data());
+        server->queryReply().append(ReplyPart(std::move(tooLongToCopy), disk));
         throw 1;
     } catch (int) {
     }
@@ -501,8 +501,8 @@ TEST_F(HttpTest, JsonErrorStatusProbeAndPassThrough)
     EXPECT_TRUE(isStatus);
     server->write("OK", 2);
     ASSERT_TRUE(read(&busy));
-    server->setHttpMode("x", false, busy);
-    server->setHttpMode(false);
+    server->queryReply().setMode("x", false, busy);
+    server->queryReply().passThrough();
     server->write("busy", 4);
     EXPECT_EQ(reply(), ok("application/json",
                           "{\"barResponse\": {\"Results\": {\"Exception\": {\"Source\": \"Quirn\", \"Code\": 1403, "
@@ -537,7 +537,6 @@ TEST_F(HttpTest, RepliesHaveALimit)
                           for (const std::string text(1000, 'x'); results.size() < c.numResults;) {
                               results.emplace_back(
                                   new FlushingStringBuffer(server.get(), false, MarkupFmt_XML, false, true, logger));
-                              results.back()->isSoap = true;
                               for (unsigned i = 0; i < c.length; i += 1000)
                                   results.back()->append(text.c_str());
                           }
@@ -593,7 +592,7 @@ TEST_F(HttpTest, AnotherSocketGoesOnWithHalfARequest)
                 << request << cut;
             UnfinishedRequest unfinished;
             if (server->takeUnfinished(unfinished)) { // else it was the empty line
-                server.take(new CSafeSocket(linked(server->querySocket())));
+                server.take(new SafeSocket(linked(server->querySocket())));
                 server->goOnWith(std::move(unfinished));
             }
             say(request.substr(cut) + next);
@@ -674,7 +673,7 @@ TEST_F(HttpTest, OtherSocketsGoOnWithALongBody)
             UnfinishedRequest unfinished;
             ASSERT_TRUE(server->takeUnfinished(unfinished));
             EXPECT_LT(unfinished.numOthers, 200u);
-            server.take(new CSafeSocket(linked(server->querySocket())));
+            server.take(new SafeSocket(linked(server->querySocket())));
             server->goOnWith(std::move(unfinished));
             numSockets++;
         }

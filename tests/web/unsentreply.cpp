@@ -38,7 +38,9 @@ TEST(UnsentReplies, StayWithClientsThatReadSlowly)
     char piece[1000] = {};
     UnsentReply reply(*full.socket);
     ReplyDisk disk;
-    reply.add(ReplyPart(StringBuffer(sizeof(piece), piece), disk));
+    std::vector<ReplyPart> parts;
+    parts.emplace_back(StringBuffer(sizeof(piece), piece), disk);
+    reply.add(std::move(parts));
     for (int i = 0; i < 8; ++i) {
         EXPECT_GT(recv(full.client, piece, sizeof(piece), 0), 0);
         sleepMs(101);
