@@ -29,7 +29,7 @@ public:
 class Source
 {
 public:
-    Source(const char *file, const std::string *steps) : file(file), listsSteps(steps)
+    Source(const char *file, const std::string *steps) : file(file)
     {
         if (steps)
             readSteps(*steps);
@@ -37,21 +37,19 @@ public:
             readFile();
     }
 
-    bool isCode() const { return listsSteps; }
     const IPropertyTree &query() const { return *root; }
     [[noreturn]] void fail(const IPropertyTree &at, const std::string &what) const { fail(lines.at(&at), what); }
+    /// Returns the number and the line of a step, for a message about another one.
+    std::string nameOf(const IPropertyTree &step) const
+    {
+        return step.queryAttribute("@id") + (" (line " + std::to_string(lines.at(&step)) + ")");
+    }
+
+private:
     [[noreturn]] void fail(unsigned line, const std::string &what) const
     {
         throwErrorf(MSGAUD_user, errorBadData, "%s:%u: %s", file, line, what.c_str());
     }
-    /// Returns the number of a step in a message, and its line if its author did not write the number.
-    std::string nameOf(const IPropertyTree &step) const
-    {
-        const std::string id = step.queryAttribute("@id");
-        return listsSteps ? id + " (line " + std::to_string(lines.at(&step)) + ")" : id;
-    }
-
-private:
     void readSteps(const std::string &steps)
     {
         ListedSteps listed = readListedSteps(steps);
@@ -90,7 +88,6 @@ private:
     }
 
     const char *const file;
-    const bool listsSteps; // the file is the source code of the query
     Owned<IPropertyTree> root;
     std::map<const IPropertyTree *, unsigned> lines;
 };
@@ -291,11 +288,7 @@ private:
         unsigned id = takeId(activity);
         IPropertyTree &node = addNode(to, id);
         activities[id] = {&activity, &node, childQuery};
-        const VundActivityKind kind = parseKind(activity);
-        addAtt(node, "_kind", int(kind));
-        if (kind == VAKlibrarycall && source.isCode() && !activity.queryAttribute("@libname") &&
-            !activity.queryAttribute("@graph"))
-            source.fail(activity, "name the library, as in STEPS(...).calls(\"titlecase\", \"1\")");
+        addAtt(node, "_kind", int(parseKind(activity)));
         Owned<IPTreeAttributeIterator> attributes(activity.getAttributes());
         for (bool ok = attributes->first(); ok; ok = attributes->next()) {
             static const std::set<std::string_view> ownMeaning{"@id", "@kind", "@in", "@after", "@label"};
@@ -332,10 +325,9 @@ private:
         else if (text)
             kind = findActivityKind(text);
         if (kind <= VAKsubgraph || kind >= VAKlast)
-            source.fail(activity, text || !source.isCode()
-                                      ? "unknown kind " + quoted(text)
-                                      : "the helper serves several kinds of steps. Choose one, as in "
-                                        "STEPS(...).as(VAKlooprow)");
+            source.fail(activity, text && !*text ? "the helper serves several kinds of steps. Choose one, as in "
+                                                   "STEPS(...).as(VAKlooprow)"
+                                                 : "unknown kind " + quoted(text));
         return kind;
     }
 
@@ -362,7 +354,7 @@ private:
     [[noreturn]] void failSecondReader(const IPropertyTree &activity, const End &from)
     {
         const IPropertyTree &step = *activities[from.id].source;
-        std::string advice = source.isCode() ? "put a Split after it" : "put a split after it";
+        std::string advice = "put a Split after it";
         if (parseKind(step) == VAKsplit)
             advice = "the next free output is \"" + std::to_string(from.id) + ":" +
                      std::to_string(*activities[from.id].outputs.rbegin() + 1) + "\"";
@@ -412,6 +404,8 @@ private:
             }
             break;
         case VAKlibrarycall:
+            if (!node.exists("att[@name='libname']") && !node.exists("att[@name='graph']"))
+                source.fail(activity, "name the library, as in STEPS(...).calls(\"titlecase\", \"1\")");
             deriveOutputs(node, place.outputs);
             break;
         case VAKapply:

@@ -17,60 +17,86 @@
 #include "platform/runtime/kinds.h"
 #include "platform/runtime/runtime.h"
 
+#include <algorithm>
 #include <array>
+#include <atomic>
 #include <bit>
 #include <string_view>
 #include <vector>
 
-/// Has a helper of each step that this one reads, because it may own the format of its rows.
-class StepWithInputs final : public StepMaker
+struct StepHelper // what the library knows of a step
+{
+    IHVundArg *(*make)(const StepHelper &) = nullptr;
+    unsigned char values[16] = {}; // of local variables that the source gives the helper
+    unsigned number = 0;           // of its result or child query; for a Split, how many steps read it
+    bool isSplit = false;
+    struct
+    {
+        unsigned id, output;
+    } inputs[2] = {}; // the first steps that it reads
+};
+
+struct KeptHelper // until the library is unloaded, because it may own the format of its rows
+{
+    ~KeptHelper() { Owned<IHVundArg> last(helper); }
+    std::atomic<IHVundArg *> helper{nullptr};
+};
+
+/// Exists while the helper of a step is made, so that its constructor can ask for the formats of the rows that it
+/// reads.
+class StepInputs
 {
 public:
-    StepWithInputs(const StepTable &table, unsigned id, std::initializer_list<StepInput> steps)
-        : step(reinterpret_cast<const StepHelper *>(&table + 1)[id])
+    StepInputs(const StepTable &table, const StepHelper &step, KeptHelper *kept)
+        : table(table), step(step), kept(kept), outer(std::exchange(current, this))
     {
-        for (const auto &[make, output] : steps) {
-            inputs.emplace_back(make());
-            auto *call = dynamic_cast<IHVundLibraryCallArg *>(inputs.back().get());
-            formats.push_back(call ? call->queryOutputMeta(output) : inputs.back()->queryOutputMeta());
-        }
     }
-    IHVundArg *make() const override
-    {
-        struct Restore
-        {
-            ~Restore() { current = before; }
-            const StepWithInputs *const before;
-        } restore{std::exchange(current, this)};
-        return step.make(step);
-    }
+    ~StepInputs() { current = outer; }
+
     static IOutputMetaData *findFormat(unsigned input)
     {
-        const char *mistake =
-            !current ? "Name the format of the rows: only steps in a QUIRN_QUERY know that of their input"
-            : input >= current->formats.size()
-                ? "The step lacks an input. Write it after a step that returns rows, or after several: inputs(a, b) >>"
-            : !current->formats[input]
-                ? "Its input has no format: the helper before it has to pass the format of its rows to CVundArgOf"
-                : nullptr;
-        if (mistake)
-            throwError(MSGAUD_user, RtlErrBadLayout, mistake);
-        return current->formats[input];
+        if (!current)
+            refuse("Name the format of the rows: only steps in a QUIRN_QUERY know that of their input");
+        const auto [id, output] = current->step.inputs[input];
+        if (!id)
+            refuse("The step lacks an input. Write it after a step that returns rows, or after several: inputs(a, b) "
+                   ">>");
+        IHVundArg &source = current->findHelper(id);
+        auto *call = dynamic_cast<IHVundLibraryCallArg *>(&source);
+        IOutputMetaData *format = call ? call->queryOutputMeta(output) : source.queryOutputMeta();
+        if (!format)
+            refuse("Its input has no format: the helper before it has to pass the format of its rows to CVundArgOf");
+        return format;
     }
 
 private:
+    [[noreturn]] static void refuse(const char *mistake) { throwError(MSGAUD_user, RtlErrBadLayout, mistake); }
+    IHVundArg &findHelper(unsigned id) const
+    {
+        std::atomic<IHVundArg *> &helper = kept[id].helper;
+        if (!helper) {
+            IHVundArg *none = nullptr, *made = table.makeHelper(table, id);
+            if (!helper.compare_exchange_strong(none, made)) // another thread was faster
+                made->Release();
+        }
+        return *helper;
+    }
+
+    const StepTable &table;
     const StepHelper &step;
-    std::vector<Owned<IHVundArg>> inputs;
-    std::vector<IOutputMetaData *> formats;
-    __attribute__((tls_model("global-dynamic"))) static inline thread_local const StepWithInputs *current = nullptr;
+    KeptHelper *const kept; // of all steps, by their ids
+    const StepInputs *const outer;
+    __attribute__((tls_model("global-dynamic"))) static inline thread_local const StepInputs *current = nullptr;
 };
 
 /// The format of the rows that a step reads, for the constructor of its helper.
-inline GivenFormat formatOfInput(unsigned input = 0) { return StepWithInputs::findFormat(input); }
+inline GivenFormat formatOfInput(unsigned input = 0) { return StepInputs::findFormat(input); }
 
 class QuerySteps
 {
 public:
+    template <class F> constexpr explicit QuerySteps(F list) { list(*this); }
+
     /// One step, or several of which each reads the one before. Keep it if other lines use it.
     class Step
     {
@@ -78,34 +104,37 @@ public:
         /// The first of `readers` reads the rows of this step. After a Split, several can.
         constexpr Step operator>>(const Step &readers) const
         {
-            StepHelper &helper = query->helpers[id];
-            query->note({StepEntry::input, 0, readers.first, id, helper.isSplit ? helper.number++ : output});
+            StepHelper &helper = query->helpers[id], &reader = query->helpers[readers.first];
+            const unsigned from = helper.isSplit ? helper.number++ : output;
+            if (auto &input = reader.inputs[reader.inputs[0].id ? 1 : 0]; !input.id)
+                input = {id, from};
+            query->describe(readers.first, "in", id, ":", from);
             return {readers.query, first, readers.id};
         }
         /// A certain output of a step that calls a library.
         constexpr Step operator[](unsigned number) const { return {query, first, id, number}; }
         /// If the helper serves several kinds of steps.
-        constexpr Step as(VundActivityKind kind) const { return note({StepEntry::kind, 0, id, 0, kind}); }
+        constexpr Step as(VundActivityKind kind) const { return describe("kind", kind); }
         /// Runs after `other`, whose rows it does not read, or only if there is a certain event: "failure".
         constexpr Step after(const Step &other, std::string_view event = "") const
         {
-            return note({StepEntry::after, 0, id, other.id}, event);
+            return describe("after", other.id, event.empty() ? "" : ":", event);
         }
         constexpr Step set(std::string_view attribute, std::string_view value) const
         {
-            return note({StepEntry::attribute, 0, id}, attribute, value);
+            return describe(attribute, value);
         }
         constexpr Step calls(std::string_view library, std::string_view interfaceHash) const
         {
-            query->addNamed("Library", library);
+            query->addNamed("<Library/>", library);
             return set("libname", library).set("_interfaceHash", interfaceHash);
         }
         /// The steps that `list` makes are the child query of this one.
-        template <class F> constexpr Step runs(F list) const
+        template <class F> constexpr Step runs(F list, unsigned line = __builtin_LINE()) const
         {
             const unsigned outer = query->group;
-            query->group = query->addElement("ChildQuery", 0, id);
-            query->helpers[id].number = query->group;
+            query->group = query->helpers[id].number = query->addElement("<ChildQuery/>", line);
+            query->describe(query->group, "of", id);
             list();
             query->group = outer;
             return *this;
@@ -127,9 +156,9 @@ public:
         unsigned first, id, output = 0;
 
     private:
-        constexpr Step note(const StepEntry &entry, std::string_view name = "", std::string_view value = "") const
+        constexpr Step describe(std::string_view attribute, const auto &...value) const
         {
-            query->note(entry, name, value);
+            query->describe(id, attribute, value...);
             return *this;
         }
     };
@@ -137,35 +166,32 @@ public:
     /// What follows is a graph of its own, which runs after the one before.
     constexpr void beginGraph(std::string_view name, unsigned line = __builtin_LINE())
     {
-        addNamed("Graph", name, line);
+        addNamed("<Graph/>", name, line);
         if (isLibrary)
-            note({StepEntry::attribute}, "library", "true");
+            describe(0, "library", "true");
         group = 0;
-        group = addElement("Subgraph", line);
+        group = addElement("<Subgraph/>", line);
     }
-    constexpr void option(std::string_view name, std::string_view value)
+    constexpr void option(std::string_view name, std::string_view value, unsigned line = __builtin_LINE())
     {
-        addNamed("Option", name);
-        note({StepEntry::attribute}, "value", value);
+        addNamed("<Option/>", name, line);
+        describe(0, "value", value);
     }
     /// Other queries call this one as a library. Say this before you list the steps.
     constexpr void serveAsLibrary(std::string_view interfaceHash)
     {
         isLibrary = true;
-        addNamed("Application", "LibraryModule");
-        note({StepEntry::attribute}, "interfaceHash", interfaceHash);
+        addNamed("<Application/>", "LibraryModule");
+        describe(0, "interfaceHash", interfaceHash);
     }
     /// Adds what has no function here, such as a Workflow.
-    constexpr void element(std::string_view xml, unsigned line = __builtin_LINE())
-    {
-        note({StepEntry::xml, line}, xml);
-    }
+    constexpr void element(std::string_view xml, unsigned line = __builtin_LINE()) { describe(0, xml, line, " "); }
 
     template <class F> constexpr Step add(F make, unsigned line) // for STEPS
     {
         if (!group)
             beginGraph("graph1", line);
-        const unsigned id = addElement("Activity", line);
+        const unsigned id = addElement("<Activity/>", line);
         constexpr bool isHelper = requires { static_cast<IHVundArg *>(make()); };
         static_assert(isHelper || !std::is_invocable_v<F>, "This class is no helper: derive it from CVundArgOf");
         if constexpr (isHelper) { // else the compiler has said what is wrong
@@ -175,23 +201,17 @@ public:
             if constexpr (std::is_base_of_v<IHVundWorkUnitWriteArg, Helper>)
                 helpers[id].number = numResults++;
             if constexpr (!std::is_empty_v<F>)
-                copyAll(std::bit_cast<Values<F>>(make), helpers[id].values);
+                std::ranges::copy(std::bit_cast<Values<F>>(make), helpers[id].values);
             if constexpr (requires { Helper::kind; })
-                note({StepEntry::kind, 0, id, 0, Helper::kind});
+                describe(id, "kind", Helper::kind);
             else
-                note({StepEntry::kind, 0, id}, nameInterface(static_cast<const Helper *>(nullptr)));
+                describe(id, "kind", nameInterface(static_cast<const Helper *>(nullptr)));
         }
         return {this, id, id};
     }
-    template <class From, class To> static constexpr void copyAll(const From &from, To &to)
-    {
-        for (size_t i = 0; i < std::size(from); ++i)
-            to[i] = from[i];
-    }
 
-    std::vector<StepHelper> helpers{StepHelper{}};
-    std::vector<StepEntry> entries;
-    std::vector<char> texts{'\0'};
+    std::vector<StepHelper> helpers{StepHelper{}}; // by the ids of their steps
+    std::vector<char> text;                        // see readListedSteps
 
 private:
     template <class F> using Values = std::array<unsigned char, sizeof(F)>;
@@ -212,30 +232,31 @@ private:
         const size_t begin = text.find("I = ") + 4;
         return text.substr(begin, text.find_first_of(";]", begin) - begin);
     }
-    constexpr unsigned addElement(std::string_view type, unsigned line, unsigned of = 0)
+    constexpr unsigned addElement(std::string_view xml, unsigned line)
     {
         helpers.push_back({});
         const auto id = unsigned(helpers.size() - 1);
-        note({StepEntry::element, line, id, group, of}, type);
+        describe(id, xml, line, " ", group);
         return id;
     }
-    constexpr void addNamed(std::string_view type, std::string_view name, unsigned line = 0)
+    constexpr void addNamed(std::string_view xml, std::string_view name, unsigned line = 0)
     {
-        note({StepEntry::element, line}, type);
-        note({StepEntry::attribute}, "name", name);
+        element(xml, line);
+        describe(0, "name", name);
     }
-    constexpr void note(StepEntry entry, std::string_view name = "", std::string_view value = "")
+    constexpr void describe(unsigned id, std::string_view name, const auto &...value)
     {
-        entry.name = addText(name);
-        entry.value = addText(value);
-        entries.push_back(entry);
+        const auto add = [this](const auto &...parts) { (write(parts), ..., text.push_back('\0')); };
+        add(id);
+        add(name);
+        add(value...);
     }
-    constexpr unsigned addText(std::string_view text)
+    constexpr void write(std::string_view part) { text.insert(text.end(), part.begin(), part.end()); }
+    constexpr void write(unsigned number)
     {
-        const auto start = unsigned(texts.size());
-        texts.insert(texts.end(), text.begin(), text.end());
-        texts.push_back('\0');
-        return start;
+        if (number > 9)
+            write(number / 10);
+        text.push_back(char('0' + number % 10));
     }
 
     unsigned numResults = 0;
@@ -243,41 +264,35 @@ private:
     bool isLibrary = false;
 };
 
-/// What the compiler leaves in the object file.
-template <size_t numHelpers, size_t numEntries, size_t length> struct StepSection
+/// What the compiler leaves in the object file. F is the code that lists the steps.
+template <class F> struct StepSection : StepTable
 {
-    StepTable table = {
-        numHelpers, numEntries,
-        [](const StepTable &table, unsigned id, std::initializer_list<StepInput> inputs) -> const StepMaker * {
-            return new StepWithInputs(table, id, inputs);
-        },
-        [](std::initializer_list<const char *> graphs) -> IOxtProcess * { return new CVundProcess(graphs); }};
-    StepHelper helpers[numHelpers] = {};
-    StepEntry entries[numEntries] = {};
-    char texts[length] = {};
+    consteval StepSection() : StepTable{makeHelper, makeProcess}
+    {
+        const QuerySteps steps(F{});
+        std::copy(steps.text.begin(), steps.text.end(), text);
+        std::copy(steps.helpers.begin(), steps.helpers.end(), helpers);
+    }
+    static IHVundArg *makeHelper(const StepTable &table, unsigned id)
+    {
+        static KeptHelper kept[sizes[1]];
+        const StepHelper &step = static_cast<const StepSection &>(table).helpers[id];
+        const StepInputs inputs(table, step, kept);
+        return step.make(step);
+    }
+    static IOxtProcess *makeProcess(std::initializer_list<const char *> graphs) { return new CVundProcess(graphs); }
+
+    static constexpr std::array sizes = [] {
+        const QuerySteps steps(F{});
+        return std::array{steps.text.size(), steps.helpers.size()};
+    }();
+    char text[sizes[0] + 1] = {};
+    StepHelper helpers[sizes[1]] = {};
 };
 
 struct QueryStart
 {
-    template <class F> static constexpr QuerySteps list()
-    {
-        QuerySteps steps;
-        F{}(steps);
-        return steps;
-    }
-    template <class F> consteval auto operator+(F) const
-    {
-        constexpr std::array sizes = [] {
-            const QuerySteps steps = list<F>();
-            return std::array{steps.helpers.size(), steps.entries.size(), steps.texts.size()};
-        }();
-        const QuerySteps steps = list<F>();
-        StepSection<sizes[0], sizes[1], sizes[2]> section;
-        QuerySteps::copyAll(steps.helpers, section.helpers);
-        QuerySteps::copyAll(steps.entries, section.entries);
-        QuerySteps::copyAll(steps.texts, section.texts);
-        return section;
-    }
+    template <class F> consteval StepSection<F> operator+(F) const { return {}; }
 };
 
 #pragma GCC system_header // so that the compiler does not list these macros with each mistake
