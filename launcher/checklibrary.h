@@ -214,7 +214,7 @@ inline std::vector<std::string> checkQuery(const char *path)
 inline std::map<unsigned, std::string> findSteps(const char *path)
 {
     std::map<unsigned, std::string> steps;
-    const ListedSteps listed = readListedSteps(readObjectSection(path, QUIRN_STEP_SECTION));
+    const QueryDescription listed = readListedSteps(readObjectSection(path, QUIRN_STEP_SECTION));
     for (const auto &[element, line] : listed.lines)
         if (const char *kind = element->queryAttribute("@kind"))
             steps[unsigned(element->readInt("@id"))] = std::string(kind) + ", line " + std::to_string(line);

@@ -31,18 +31,18 @@ class Source
 public:
     Source(const char *file, const std::string *steps) : file(file)
     {
-        if (steps)
-            readSteps(*steps);
-        else
+        if (!steps)
             readFile();
+        else if (given = readListedSteps(*steps); !given.query)
+            fail(1, "this file has neither a QUIRN_QUERY nor an XML file beside it");
     }
 
-    const IPropertyTree &query() const { return *root; }
-    [[noreturn]] void fail(const IPropertyTree &at, const std::string &what) const { fail(lines.at(&at), what); }
+    const IPropertyTree &query() const { return *given.query; }
+    [[noreturn]] void fail(const IPropertyTree &at, const std::string &what) const { fail(given.lines.at(&at), what); }
     /// Returns the number and the line of a step, for a message about another one.
     std::string nameOf(const IPropertyTree &step) const
     {
-        return step.queryAttribute("@id") + (" (line " + std::to_string(lines.at(&step)) + ")");
+        return step.queryAttribute("@id") + (" (line " + std::to_string(given.lines.at(&step)) + ")");
     }
 
 private:
@@ -50,21 +50,13 @@ private:
     {
         throwErrorf(MSGAUD_user, errorBadData, "%s:%u: %s", file, line, what.c_str());
     }
-    void readSteps(const std::string &steps)
-    {
-        ListedSteps listed = readListedSteps(steps);
-        if (!listed.query)
-            fail(1, "this file has neither a QUIRN_QUERY nor an XML file beside it");
-        root.take(listed.query.detach());
-        lines.swap(listed.lines);
-    }
     void readFile()
     {
         StringBuffer text;
         if (!readWholeFile(file, text))
             throwErrorf(MSGAUD_user, errno, "%s: cannot be read", file);
         try {
-            root.take(createPTreeFromXMLString(text.length(), text.text(), ipt_none, ptr_ignoreWhiteSpace));
+            given.query.take(createPTreeFromXMLString(text.length(), text.text(), ipt_none, ptr_ignoreWhiteSpace));
         } catch (IException *e) {
             Owned<IException> failure(e);
             StringBuffer message;
@@ -77,19 +69,18 @@ private:
         while (reader->next()) {
         }
         const offset_t *next = elements->starts.data();
-        noteLines(*root, text, next);
+        noteLines(*given.query, text, next);
     }
 
     void noteLines(const IPropertyTree &element, const StringBuffer &text, const offset_t *&next)
     {
-        lines[&element] = unsigned(std::count(text.text(), text.text() + *next++, '\n')) + 1;
+        given.lines[&element] = unsigned(std::count(text.text(), text.text() + *next++, '\n')) + 1;
         for (const IPropertyTree &child : eachMatch(element, "*"))
             noteLines(child, text, next);
     }
 
     const char *const file;
-    Owned<IPropertyTree> root;
-    std::map<const IPropertyTree *, unsigned> lines;
+    QueryDescription given;
 };
 
 std::string quoted(const char *text) { return "\"" + std::string(text ? text : "") + "\""; }

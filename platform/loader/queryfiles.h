@@ -457,9 +457,8 @@ public:
 private:
     const char *const file_, *const path_;
 };
-class JsonRead : public XmlRead
+struct JsonRead : XmlRead
 {
-public:
     using XmlRead::XmlRead;
     static constexpr auto kind = VAKjsonread;
 };

@@ -62,10 +62,7 @@ public:
         : CVundArgOf(format), number_(number), name_(rtlCheckName(name))
     {
     }
-    explicit QueryResult(const char *name, GivenFormat format = formatOfInput())
-        : QueryResult(format, numberOfStep, name)
-    {
-    }
+    explicit QueryResult(const char *name) : QueryResult(formatOfInput(), numberOfStep, name) {}
     void takeNumber(unsigned number) { number_ = number_ == numberOfStep ? int(number) : number_; }
     int getSequence() override { return number_; }
     const char *queryName() override { return name_; }
@@ -107,10 +104,8 @@ private:
 class Split : public CVundArgOf<IHVundSplitArg> // split: several steps can read it
 {
 public:
-    explicit Split(GivenFormat format = formatOfInput(), unsigned branches = 0)
-        : CVundArgOf(format), branches_(branches)
-    {
-    }
+    Split() : Split(formatOfInput(), 0) {}
+    Split(GivenFormat format, unsigned branches) : CVundArgOf(format), branches_(branches) {}
     void takeNumber(unsigned numReaders) { branches_ = branches_ ? branches_ : numReaders; }
     unsigned numBranches() override { return branches_; }
 

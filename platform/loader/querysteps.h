@@ -13,84 +13,56 @@
 // and the functions that export the helpers. The steps are activities 2, 3 and so on, in the order in which the code
 // makes them.
 
+#include "platform/core/atend.h"
 #include "platform/loader/steptable.h"
 #include "platform/runtime/kinds.h"
 #include "platform/runtime/runtime.h"
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <bit>
 #include <string_view>
 #include <vector>
 
 struct StepHelper // what the library knows of a step
 {
+    IHVundArg *create() const
+    {
+        const AtEnd restore([outer = std::exchange(current, this)] { current = outer; });
+        return make(*this);
+    }
+
     IHVundArg *(*make)(const StepHelper &) = nullptr;
-    unsigned char values[16] = {}; // of local variables that the source gives the helper
-    unsigned number = 0;           // of its result or child query; for a Split, how many steps read it
+    IHVundArg *(*keep)(const StepHelper &) = nullptr; // always the same one, which may own the format of its rows
+    unsigned char values[16] = {};                    // of local variables that the source gives the helper
+    unsigned number = 0; // of its result or child query; for a Split, how many steps read it
     bool isSplit = false;
     struct
     {
-        unsigned id, output;
-    } inputs[2] = {}; // the first steps that it reads
-};
-
-struct KeptHelper // until the library is unloaded, because it may own the format of its rows
-{
-    ~KeptHelper() { Owned<IHVundArg> last(helper); }
-    std::atomic<IHVundArg *> helper{nullptr};
-};
-
-/// Exists while the helper of a step is made, so that its constructor can ask for the formats of the rows that it
-/// reads.
-class StepInputs
-{
-public:
-    StepInputs(const StepTable &table, const StepHelper &step, KeptHelper *kept)
-        : table(table), step(step), kept(kept), outer(std::exchange(current, this))
-    {
-    }
-    ~StepInputs() { current = outer; }
-
-    static IOutputMetaData *findFormat(unsigned input)
-    {
-        if (!current)
-            refuse("Name the format of the rows: only steps in a QUIRN_QUERY know that of their input");
-        const auto [id, output] = current->step.inputs[input];
-        if (!id)
-            refuse("The step lacks an input. Write it after a step that returns rows, or after several: inputs(a, b) "
-                   ">>");
-        IHVundArg &source = current->findHelper(id);
-        auto *call = dynamic_cast<IHVundLibraryCallArg *>(&source);
-        IOutputMetaData *format = call ? call->queryOutputMeta(output) : source.queryOutputMeta();
-        if (!format)
-            refuse("Its input has no format: the helper before it has to pass the format of its rows to CVundArgOf");
-        return format;
-    }
-
-private:
-    [[noreturn]] static void refuse(const char *mistake) { throwError(MSGAUD_user, RtlErrBadLayout, mistake); }
-    IHVundArg &findHelper(unsigned id) const
-    {
-        std::atomic<IHVundArg *> &helper = kept[id].helper;
-        if (!helper) {
-            IHVundArg *none = nullptr, *made = table.makeHelper(table, id);
-            if (!helper.compare_exchange_strong(none, made)) // another thread was faster
-                made->Release();
-        }
-        return *helper;
-    }
-
-    const StepTable &table;
-    const StepHelper &step;
-    KeptHelper *const kept; // of all steps, by their ids
-    const StepInputs *const outer;
-    __attribute__((tls_model("global-dynamic"))) static inline thread_local const StepInputs *current = nullptr;
+        int distance; // to the step that it reads, in the same array; 0: none
+        unsigned output;
+    } inputs[2] = {};
+    /// The step whose helper is being made.
+    __attribute__((tls_model("global-dynamic"))) static inline thread_local const StepHelper *current = nullptr;
 };
 
 /// The format of the rows that a step reads, for the constructor of its helper.
-inline GivenFormat formatOfInput(unsigned input = 0) { return StepInputs::findFormat(input); }
+inline GivenFormat formatOfInput(unsigned input = 0)
+{
+    const auto refuse = [](const char *mistake) { throwError(MSGAUD_user, RtlErrBadLayout, mistake); };
+    const StepHelper *const step = StepHelper::current;
+    if (!step)
+        refuse("Name the format of the rows: only steps in a QUIRN_QUERY know that of their input");
+    const auto [distance, output] = step->inputs[input];
+    if (!distance)
+        refuse("The step lacks an input. Write it after a step that returns rows, or after several: inputs(a, b) >>");
+    IHVundArg *const source = step[distance].keep(step[distance]);
+    auto *call = dynamic_cast<IHVundLibraryCallArg *>(source);
+    IOutputMetaData *const format = call ? call->queryOutputMeta(output) : source->queryOutputMeta();
+    if (!format)
+        refuse("Its input has no format: the helper before it has to pass the format of its rows to CVundArgOf");
+    return format;
+}
 
 class QuerySteps
 {
@@ -106,8 +78,8 @@ public:
         {
             StepHelper &helper = query->helpers[id], &reader = query->helpers[readers.first];
             const unsigned from = helper.isSplit ? helper.number++ : output;
-            if (auto &input = reader.inputs[reader.inputs[0].id ? 1 : 0]; !input.id)
-                input = {id, from};
+            if (auto &input = reader.inputs[reader.inputs[0].distance ? 1 : 0]; !input.distance)
+                input = {int(id) - int(readers.first), from};
             query->describe(readers.first, "in", id, ":", from);
             return {readers.query, first, readers.id};
         }
@@ -267,18 +239,22 @@ private:
 /// What the compiler leaves in the object file. F is the code that lists the steps.
 template <class F> struct StepSection : StepTable
 {
-    consteval StepSection() : StepTable{makeHelper, makeProcess}
+    consteval StepSection(F list) : StepTable{makeHelper, makeProcess}
     {
-        const QuerySteps steps(F{});
+        const QuerySteps steps(list);
         std::copy(steps.text.begin(), steps.text.end(), text);
         std::copy(steps.helpers.begin(), steps.helpers.end(), helpers);
+        [this]<size_t... ids>(std::index_sequence<ids...>) { ((helpers[ids].keep = keepHelper<ids>), ...); }
+        (std::make_index_sequence<sizes[1]>());
     }
     static IHVundArg *makeHelper(const StepTable &table, unsigned id)
     {
-        static KeptHelper kept[sizes[1]];
-        const StepHelper &step = static_cast<const StepSection &>(table).helpers[id];
-        const StepInputs inputs(table, step, kept);
-        return step.make(step);
+        return static_cast<const StepSection &>(table).helpers[id].create();
+    }
+    template <size_t id> static IHVundArg *keepHelper(const StepHelper &step)
+    {
+        static const Owned<IHVundArg> kept(step.create());
+        return kept.get();
     }
     static IOxtProcess *makeProcess(std::initializer_list<const char *> graphs) { return new CVundProcess(graphs); }
 
@@ -290,18 +266,13 @@ template <class F> struct StepSection : StepTable
     StepHelper helpers[sizes[1]] = {};
 };
 
-struct QueryStart
-{
-    template <class F> consteval StepSection<F> operator+(F) const { return {}; }
-};
-
 #pragma GCC system_header // so that the compiler does not list these macros with each mistake
 
 // A variable of the block that has the name of a format hides it: -Wshadow says so.
 #define QUIRN_QUERY                                                                                                    \
-    _Pragma("GCC diagnostic warning \"-Wshadow\"")                                                                     \
-        __attribute__((visibility("hidden"), section(QUIRN_STEP_SECTION), used)) inline constexpr auto quirnSteps =    \
-            QueryStart() + [](QuerySteps & query)
+    _Pragma("GCC diagnostic warning \"-Wshadow\"") __attribute__((visibility("hidden"), section(QUIRN_STEP_SECTION),   \
+                                                                  used)) inline constexpr StepSection quirnSteps =     \
+        [](QuerySteps & query)
 
 /// STEPS(CsvRead(...), Sort(...)) makes a step for each helper. Each reads the one before.
 #define STEPS(...) (QUIRN_SCAN(QUIRN_SCAN(QUIRN_SCAN(QUIRN_SCAN(QUIRN_EACH(__VA_ARGS__))))))

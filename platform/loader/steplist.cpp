@@ -26,9 +26,9 @@ static const char *nameKind(const std::string &text)
     return isOnly ? getActivityText(VundActivityKind(found - interfaces)) : "";
 }
 
-ListedSteps readListedSteps(const std::string &section)
+QueryDescription readListedSteps(const std::string &section)
 {
-    ListedSteps out;
+    QueryDescription out;
     if (section.empty())
         return out;
     out.query.take(createPTree("Query"));

@@ -9,12 +9,12 @@
 #include <map>
 #include <string>
 
-/// The description that would be in an XML file, and the lines of the source that its elements are from.
-struct ListedSteps
+/// The description of a query, and the lines that its elements are from.
+struct QueryDescription
 {
     Owned<IPropertyTree> query; // null: the source lists no steps
     std::map<const IPropertyTree *, unsigned> lines;
 };
-ListedSteps readListedSteps(const std::string &section); // QUIRN_STEP_SECTION of an object file or a library
+QueryDescription readListedSteps(const std::string &section); // QUIRN_STEP_SECTION of an object file or a library
 /// Refuses the source of a query if it has a helper that no step uses. The compiler leaves no trace of such a helper.
 void checkHelpersAreUsed(const char *file, std::string source);

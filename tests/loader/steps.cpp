@@ -15,11 +15,11 @@ struct Own : CVundArgOf<IHVundLoopArg> // serves several kinds of steps
 {
 };
 
-constexpr auto chain = QueryStart() + [](QuerySteps &query) {
+constexpr StepSection chain = [](QuerySteps &query) {
     query.option("timeLimit", "5 < \"6\"");
     STEPS(RequestRows(word, "words"), Sort("word"), QueryResult("Words"));
 };
-constexpr auto branches = QueryStart() + [](QuerySteps &query) {
+constexpr StepSection branches = [](QuerySteps &query) {
     const auto all = STEPS(Concatenate);
     for (int i = 0; i < 2; ++i)
         STEPS(RequestRows(word, i ? "b" : "a")) >> all;
@@ -28,7 +28,7 @@ constexpr auto branches = QueryStart() + [](QuerySteps &query) {
     inputs(found, STEPS(RequestRows(word, "c"))) >>
         STEPS(JoinRows("word", word), QueryResult("More")).after(first, "failure").set("_x", "1");
 };
-constexpr auto children = QueryStart() + [](QuerySteps &query) {
+constexpr StepSection children = [](QuerySteps &query) {
     query.serveAsLibrary("7");
     const auto row = STEPS(RequestRows(word, "words"), WithChildren(word));
     row.runs([&] { STEPS(RequestRows(word, "inner"), GraphOutput(0)); });
@@ -36,17 +36,17 @@ constexpr auto children = QueryStart() + [](QuerySteps &query) {
     query.beginGraph("second");
     STEPS(RequestRows(word, "words"), QueryResult("Words"));
 };
-constexpr auto noInput = QueryStart() + [](QuerySteps &query) { STEPS(Split); };
-constexpr auto noFormat = QueryStart() + [](QuerySteps &query) { STEPS(CVundArgOf<IHVundFilterArg>, Split); };
+constexpr StepSection noInput = [](QuerySteps &query) { STEPS(Split); };
+constexpr StepSection noFormat = [](QuerySteps &query) { STEPS(CVundArgOf<IHVundFilterArg>, Split); };
 
 constexpr unsigned lineOfMistakes = __LINE__;
-constexpr auto readTwice = QueryStart() + [](QuerySteps &query) {
+constexpr StepSection readTwice = [](QuerySteps &query) {
     const auto found = STEPS(RequestRows(word, "words"));
     found >> STEPS(QueryResult("First"));
     found >> STEPS(QueryResult("More"));
 };
-constexpr auto anyKind = QueryStart() + [](QuerySteps &query) { STEPS(RequestRows(word, "words"), Own); };
-constexpr auto noLibrary = QueryStart() + [](QuerySteps &query) { STEPS(CVundArgOf<IHVundLibraryCallArg>(word)); };
+constexpr StepSection anyKind = [](QuerySteps &query) { STEPS(RequestRows(word, "words"), Own); };
+constexpr StepSection noLibrary = [](QuerySteps &query) { STEPS(CVundArgOf<IHVundLibraryCallArg>(word)); };
 
 template <class Section> std::string bytesOf(const Section &section)
 {
