@@ -68,10 +68,8 @@ function(quirn_add_query_library target)
   add_library(${target} MODULE ${Q_SOURCES} ${dir}/resources.cpp)
   set_target_properties(${target} PROPERTIES PREFIX lib OUTPUT_NAME ${Q_NAME} DEFINE_SYMBOL "")
   quirn_query_part(${target})
-  if(NOT object)
-    quirn_precompiled(${target} query)
-    set_source_files_properties(${dir}/resources.cpp PROPERTIES SKIP_PRECOMPILE_HEADERS ON)
-  endif()
+  quirn_precompiled(${target} query)
+  set_source_files_properties(${dir}/resources.cpp PROPERTIES SKIP_PRECOMPILE_HEADERS ON)
   target_link_options(${target} PRIVATE -Wl,-Bsymbolic)     # its own symbols first
   if(NOT QUIRN_SANITIZE)                                    # sanitizers leave theirs to the program
     target_link_options(${target} PRIVATE -Wl,-z,defs)

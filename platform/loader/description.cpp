@@ -1,7 +1,6 @@
 #include "platform/core/containers.h"
 #include "platform/io/file.h"
 #include "platform/loader/embed.h"
-#include "platform/loader/steplist.h"
 #include "platform/runtime/activities/flags.h"
 #include "platform/runtime/helperbase.h"
 #include "platform/runtime/kinds.h"

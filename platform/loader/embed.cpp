@@ -6,7 +6,7 @@
 #include "platform/loader/dllserver.h"
 #include "platform/loader/elffile.h"
 #include "platform/loader/headerstamp.h"
-#include "platform/loader/steplist.h"
+#include "platform/loader/steptable.h"
 #include "platform/runtime/kinds.h"
 #include "platform/tree/xml.h"
 

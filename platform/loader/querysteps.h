@@ -201,8 +201,8 @@ private:
     template <class I> static constexpr std::string_view nameInterface(const CVundArgOf<I> *)
     {
         const std::string_view text = __PRETTY_FUNCTION__; // "... [with I = IHVundLimitArg; ...]"
-        const size_t begin = text.find("I = ") + 4;
-        return text.substr(begin, text.find_first_of(";]", begin) - begin);
+        const size_t begin = text.find("= IHVund") + 8;
+        return text.substr(begin, text.find("Arg", begin) - begin);
     }
     constexpr unsigned addElement(std::string_view xml, unsigned line)
     {

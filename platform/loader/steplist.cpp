@@ -1,29 +1,26 @@
-#include "platform/loader/steplist.h"
 #include "platform/core/error.h"
 #include "platform/core/pattern.h"
+#include "platform/loader/embed.h"
+#include "platform/loader/steptable.h"
 #include "platform/runtime/kinds.h"
 #include "platform/tree/xml.h"
 
 #include <algorithm>
 #include <span>
 #include <sstream>
-#include <string_view>
 
-/// Returns the name of a kind of steps. `text` is its number, or the interface that its helper has: "IHVundSortArg" is
-/// for "sort". Others are for a kind with another name. Returns nothing if they are for several.
+/// Returns the name of a kind of steps. `text` is its number, or what the interface of the helper is for: "Sort" in
+/// IHVundSortArg. Returns nothing if this is for several kinds.
 static const char *nameKind(const std::string &text)
 {
-    if (isdigit(byte(text[0])))
-        return getActivityText(VundActivityKind(std::stoul(text)));
-#define KIND_HELPER(name, inputs, rows, groups, Interface, ...) #Interface,
-    static const std::string_view interfaces[] = {ACTIVITY_KINDS(KIND_HELPER)};
-    constexpr size_t prefix = 6, suffix = 3;
-    const VundActivityKind kind = findActivityKind(text.substr(prefix, text.size() - prefix - suffix).c_str());
-    if (kind != VAKlast && interfaces[kind] == text)
-        return getActivityText(kind);
-    const auto *found = std::find(std::begin(interfaces), std::end(interfaces), text);
-    const bool isOnly = std::count(found, std::end(interfaces), text) == 1;
-    return isOnly ? getActivityText(VundActivityKind(found - interfaces)) : "";
+    static const std::map<std::string, VundActivityKind> others{
+        {"Action", VAKsimpleaction}, {"Remote", VAKremotegraph}, {"HashJoin", VAKlast}};
+    VundActivityKind kind = findActivityKind(text.c_str());
+    if (const auto found = others.find(text); found != others.end())
+        kind = found->second;
+    else if (isdigit(byte(text[0])))
+        kind = VundActivityKind(std::stoul(text));
+    return kind == VAKlast ? "" : getActivityText(kind);
 }
 
 QueryDescription readListedSteps(const std::string &section)
@@ -71,18 +68,17 @@ void checkHelpersAreUsed(const char *file, std::string source)
     for (unsigned at = 0; unread.find(source.size(), source.data(), at, found, 1); at = found->start + found->length)
         for (char &c : std::span(source).subspan(found->start, found->length))
             c = c == '\n' ? c : ' ';
+    const auto has = [&source](const std::string &pattern, size_t from) {
+        return TextPattern(pattern.c_str(), false).found(source.size() - from, source.data() + from);
+    };
     for (unsigned at = 0; definition.find(source.size(), source.data(), at, found, 3); at = found[1].start) {
         const std::string name = source.substr(found[1].start, found[1].length);
         const std::string base = source.substr(found[2].start, found[2].length);
         size_t end = std::min(source.find('{', found[1].start), source.size());
         for (unsigned open = 1; open && ++end < source.size();)
             open += source[end] == '{' ? 1 : source[end] == '}' ? -1 : 0;
-        const size_t next = source.find_first_not_of(" \n", end + 1); // no ";": it is the type of a variable
-        const bool isHelper = base != "std" && next < source.size() && source[next] == ';' &&
-                              !TextPattern(("\\b(struct|class)\\s+" + base + "\\s*\\{").c_str(), false)
-                                   .found(source.size(), source.data());
-        if (isHelper &&
-            !TextPattern(("\\b" + name + "\\b").c_str(), false).found(source.size() - end, source.data() + end))
+        const bool isHelper = base != "std" && !has("\\b(struct|class)\\s+" + base + "\\s*\\{", 0);
+        if (isHelper && has("^.\\s*;", end) && !has("\\b" + name + "\\b", end)) // no ";": it is the type of a variable
             throwErrorf(MSGAUD_user, errorBadData, "%s:%zu: %s is never used: write it into STEPS, or remove it", file,
                         1 + std::count(source.begin(), source.begin() + found[1].start, '\n'), name.c_str());
     }

@@ -12,7 +12,7 @@ struct IOxtProcess;
 
 struct StepTable
 {
-    IHVundArg *(*makeHelper)(const StepTable &, unsigned id);
+    IHVundArg *(*make)(const StepTable &, unsigned id);
     IOxtProcess *(*makeProcess)(std::initializer_list<const char *> graphs);
 };
 
@@ -25,7 +25,4 @@ struct StepTable
         return quirnSteps.makeProcess({__VA_ARGS__});                                                                  \
     }
 #define QUIRN_STEP(id)                                                                                                 \
-    extern "C" __attribute__((visibility("default"))) IHVundArg *fAc##id()                                             \
-    {                                                                                                                  \
-        return quirnSteps.makeHelper(quirnSteps, id);                                                                  \
-    }
+    extern "C" __attribute__((visibility("default"))) IHVundArg *fAc##id() { return quirnSteps.make(quirnSteps, id); }

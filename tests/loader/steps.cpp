@@ -2,7 +2,6 @@
 
 #include "platform/loader/embed.h"
 #include "platform/loader/querylib.h"
-#include "platform/loader/steplist.h"
 #include "platform/tree/xml.h"
 #include "tests/kit/errors.h"
 
@@ -122,18 +121,18 @@ TEST(Steps, BecomeADescription)
 
 TEST(Steps, MakeTheirHelpers)
 {
-    Owned<IHVundArg> read(branches.makeHelper(branches, 4));
+    Owned<IHVundArg> read(branches.make(branches, 4));
     EXPECT_STREQ(dynamic_cast<IHVundWorkunitReadArg &>(*read).queryName(), "b"); // from a local variable
 
     for (int time = 0; time < 2; ++time) {
-        Owned<IHVundArg> split(branches.makeHelper(branches, 5));
+        Owned<IHVundArg> split(branches.make(branches, 5));
         EXPECT_EQ(split->queryOutputMeta(), static_cast<IOutputMetaData *>(word)); // the format of its input
         EXPECT_EQ(dynamic_cast<IHVundSplitArg &>(*split).numBranches(), 2u);
     }
     EXPECT_EQ(
-        errorOf([] { Owned<IHVundArg>(noInput.makeHelper(noInput, 2)); }),
+        errorOf([] { Owned<IHVundArg>(noInput.make(noInput, 2)); }),
         "3103: The step lacks an input. Write it after a step that returns rows, or after several: inputs(a, b) >>");
-    EXPECT_EQ(errorOf([] { Owned<IHVundArg>(noFormat.makeHelper(noFormat, 3)); }),
+    EXPECT_EQ(errorOf([] { Owned<IHVundArg>(noFormat.make(noFormat, 3)); }),
               "3103: Its input has no format: the helper before it has to pass the format of its rows to CVundArgOf");
 }
 
