@@ -18,10 +18,14 @@
 class RowFormat
 {
 public:
-    explicit RowFormat(const char *layout) : meta(createRecordMeta(layout)), record(*meta->queryTypeInfo())
-    {
+    explicit RowFormat(const char *layout, unsigned line = __builtin_LINE())
+    try : meta(createRecordMeta(layout)), record(*meta->queryTypeInfo()) {
         if (auto *format = dynamic_cast<IStrictFormat *>(meta.get()))
             format->beStrict();
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer reason;
+        throwErrorf(MSGAUD_user, e->errorCode(), "%s (line %u)", e->errorMessage(reason).text(), line);
     }
     operator IOutputMetaData *() const & { return meta.get(); }
     operator IOutputMetaData *() const && = delete; // helpers keep the pointer

@@ -86,15 +86,16 @@ public:
         /// A certain output of a step that calls a library.
         constexpr Step operator[](unsigned number) const { return {query, first, id, number}; }
         /// If the helper serves several kinds of steps.
-        constexpr Step as(VundActivityKind kind) const { return describe("kind", kind); }
+        constexpr Step as(VundActivityKind kind) const { return set("kind", kind); }
         /// Runs after `other`, whose rows it does not read, or only if there is a certain event: "failure".
         constexpr Step after(const Step &other, std::string_view event = "") const
         {
-            return describe("after", other.id, event.empty() ? "" : ":", event);
+            return set("after", other.id, event.empty() ? "" : ":", event);
         }
-        constexpr Step set(std::string_view attribute, std::string_view value) const
+        constexpr Step set(std::string_view attribute, const auto &...value) const
         {
-            return describe(attribute, value);
+            query->describe(id, attribute, value...);
+            return *this;
         }
         constexpr Step calls(std::string_view library, std::string_view interfaceHash) const
         {
@@ -126,13 +127,6 @@ public:
 
         QuerySteps *query;
         unsigned first, id, output = 0;
-
-    private:
-        constexpr Step describe(std::string_view attribute, const auto &...value) const
-        {
-            query->describe(id, attribute, value...);
-            return *this;
-        }
     };
 
     /// What follows is a graph of its own, which runs after the one before.
@@ -174,10 +168,9 @@ public:
                 helpers[id].number = numResults++;
             if constexpr (!std::is_empty_v<F>)
                 std::ranges::copy(std::bit_cast<Values<F>>(make), helpers[id].values);
+            describe(id, "kind", nameInterface(static_cast<const Helper *>(nullptr)));
             if constexpr (requires { Helper::kind; })
                 describe(id, "kind", Helper::kind);
-            else
-                describe(id, "kind", nameInterface(static_cast<const Helper *>(nullptr)));
         }
         return {this, id, id};
     }
