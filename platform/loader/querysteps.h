@@ -26,12 +26,6 @@
 
 struct StepHelper // what the library knows of a step
 {
-    IHVundArg *create() const
-    {
-        const AtEnd restore([outer = std::exchange(current, this)] { current = outer; });
-        return make(*this);
-    }
-
     IHVundArg *(*make)(const StepHelper &) = nullptr;
     IHVundArg *(*keep)(const StepHelper &) = nullptr; // always the same one, which may own the format of its rows
     unsigned char values[16] = {};                    // of local variables that the source gives the helper
@@ -80,7 +74,7 @@ public:
             const unsigned from = helper.isSplit ? helper.number++ : output;
             if (auto &input = reader.inputs[reader.inputs[0].distance ? 1 : 0]; !input.distance)
                 input = {int(id) - int(readers.first), from};
-            query->describe(readers.first, "in", id, ":", from);
+            query->set(readers.first, "in", id, ":", from);
             return {readers.query, first, readers.id};
         }
         /// A certain output of a step that calls a library.
@@ -88,13 +82,13 @@ public:
         /// If the helper serves several kinds of steps.
         constexpr Step as(VundActivityKind kind) const { return set("kind", kind); }
         /// Runs after `other`, whose rows it does not read, or only if there is a certain event: "failure".
-        constexpr Step after(const Step &other, std::string_view event = "") const
+        constexpr Step after(const Step &other, std::string_view event = "0") const
         {
-            return set("after", other.id, event.empty() ? "" : ":", event);
+            return set("after", other.id, ":", event);
         }
         constexpr Step set(std::string_view attribute, const auto &...value) const
         {
-            query->describe(id, attribute, value...);
+            query->set(id, attribute, value...);
             return *this;
         }
         constexpr Step calls(std::string_view library, std::string_view interfaceHash) const
@@ -107,16 +101,13 @@ public:
         {
             const unsigned outer = query->group;
             query->group = query->helpers[id].number = query->addElement("<ChildQuery/>", line);
-            query->describe(query->group, "of", id);
+            query->set(query->group, "of", id);
             list();
             query->group = outer;
             return *this;
         }
         /// For a step that reads several: inputs(old, added) >> STEPS(Concatenate)
-        template <class... Others> friend constexpr auto inputs(const Step &first, const Others &...others)
-        {
-            return std::array{first, others...};
-        }
+        friend constexpr auto inputs(const auto &...steps) { return std::array{steps...}; }
         template <size_t count>
         friend constexpr Step operator>>(const std::array<Step, count> &steps, const Step &readers)
         {
@@ -134,24 +125,24 @@ public:
     {
         addNamed("<Graph/>", name, line);
         if (isLibrary)
-            describe(0, "library", "true");
+            set(0, "library", "true");
         group = 0;
         group = addElement("<Subgraph/>", line);
     }
     constexpr void option(std::string_view name, std::string_view value, unsigned line = __builtin_LINE())
     {
         addNamed("<Option/>", name, line);
-        describe(0, "value", value);
+        set(0, "value", value);
     }
     /// Other queries call this one as a library. Say this before you list the steps.
     constexpr void serveAsLibrary(std::string_view interfaceHash)
     {
         isLibrary = true;
         addNamed("<Application/>", "LibraryModule");
-        describe(0, "interfaceHash", interfaceHash);
+        set(0, "interfaceHash", interfaceHash);
     }
     /// Adds what has no function here, such as a Workflow.
-    constexpr void element(std::string_view xml, unsigned line = __builtin_LINE()) { describe(0, xml, line, " "); }
+    constexpr void element(std::string_view xml, unsigned line = __builtin_LINE()) { describe(line, 0, "Query", xml); }
 
     template <class F> constexpr Step add(F make, unsigned line) // for STEPS
     {
@@ -167,10 +158,10 @@ public:
             if constexpr (std::is_base_of_v<IHVundWorkUnitWriteArg, Helper>)
                 helpers[id].number = numResults++;
             if constexpr (!std::is_empty_v<F>)
-                std::ranges::copy(std::bit_cast<Values<F>>(make), helpers[id].values);
-            describe(id, "kind", nameInterface(static_cast<const Helper *>(nullptr)));
+                std::ranges::copy(std::bit_cast<std::array<unsigned char, sizeof(F)>>(make), helpers[id].values);
+            set(id, "kind", nameInterface(static_cast<const Helper *>(nullptr)));
             if constexpr (requires { Helper::kind; })
-                describe(id, "kind", Helper::kind);
+                set(id, "kind", Helper::kind);
         }
         return {this, id, id};
     }
@@ -179,12 +170,11 @@ public:
     std::vector<char> text;                        // see readListedSteps
 
 private:
-    template <class F> using Values = std::array<unsigned char, sizeof(F)>;
-
     template <class F> static IHVundArg *makeHelper(const StepHelper &step)
     {
         static_assert(sizeof(F) <= sizeof step.values, "A step can use four local variables of the type int");
-        Values<F> values;
+        const AtEnd restore([outer = std::exchange(StepHelper::current, &step)] { StepHelper::current = outer; });
+        std::array<unsigned char, sizeof(F)> values;
         memcpy(values.data(), step.values, sizeof(F));
         auto *helper = std::bit_cast<F>(values)();
         if constexpr (requires { helper->takeNumber(step.number); })
@@ -201,17 +191,21 @@ private:
     {
         helpers.push_back({});
         const auto id = unsigned(helpers.size() - 1);
-        describe(id, xml, line, " ", group);
+        describe(line, id, group, xml);
         return id;
     }
-    constexpr void addNamed(std::string_view xml, std::string_view name, unsigned line = 0)
+    constexpr void addNamed(std::string_view xml, std::string_view name, unsigned line = 1)
     {
         element(xml, line);
-        describe(0, "name", name);
+        set(0, "name", name);
     }
-    constexpr void describe(unsigned id, std::string_view name, const auto &...value)
+    /// Sets an attribute of the element `id`. 0 is the latest one without an id.
+    constexpr void set(unsigned id, std::string_view name, const auto &...value) { describe(0, id, name, value...); }
+    /// Without a line, this is an attribute. With a line, it is XML for an element, and `name` is where it belongs.
+    constexpr void describe(unsigned line, unsigned id, const auto &name, const auto &...value)
     {
         const auto add = [this](const auto &...parts) { (write(parts), ..., text.push_back('\0')); };
+        add(line);
         add(id);
         add(name);
         add(value...);
@@ -242,11 +236,12 @@ template <class F> struct StepSection : StepTable
     }
     static IHVundArg *makeHelper(const StepTable &table, unsigned id)
     {
-        return static_cast<const StepSection &>(table).helpers[id].create();
+        const StepHelper &step = static_cast<const StepSection &>(table).helpers[id];
+        return step.make(step);
     }
     template <size_t id> static IHVundArg *keepHelper(const StepHelper &step)
     {
-        static const Owned<IHVundArg> kept(step.create());
+        static const Owned<IHVundArg> kept(step.make(step));
         return kept.get();
     }
     static IOxtProcess *makeProcess(std::initializer_list<const char *> graphs) { return new CVundProcess(graphs); }

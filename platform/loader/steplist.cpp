@@ -29,19 +29,18 @@ QueryDescription readListedSteps(const std::string &section)
     if (section.empty())
         return out;
     out.query.take(createPTree("Query"));
-    std::map<std::string, IPropertyTree *> elements{{"", out.query.get()}}; // "0" is the latest one without an id
+    std::map<std::string, IPropertyTree *> elements{{"Query", out.query.get()}}; // "0" is the latest one without an id
     std::istringstream texts(section);
     texts.ignore(sizeof(StepTable));
-    for (std::string id, name, value; std::getline(texts, id, '\0') && !id.empty();) {
-        std::getline(texts, name, '\0');
-        std::getline(texts, value, '\0');
-        if (name[0] == '<') { // an element, with its line and the id of the one that it is in
-            IPropertyTree &parent = *elements.at(value.substr(value.find(' ') + 1));
-            IPropertyTree *element = parent.addChild(nullptr, createPTreeFromXMLString(name.c_str()));
+    for (std::string line, id, name, value; std::getline(texts, line, '\0') && !line.empty();) {
+        for (std::string *text : {&id, &name, &value})
+            std::getline(texts, *text, '\0');
+        if (line != "0") { // XML in the element with the id `name`
+            IPropertyTree *element = elements.at(name)->addChild(nullptr, createPTreeFromXMLString(value.c_str()));
             elements[id] = element;
             if (id != "0")
                 element->setAttribute("@id", id.c_str());
-            out.lines[element] = unsigned(std::stoul(value));
+            out.lines[element] = unsigned(std::stoul(line));
             for (const IPropertyTree &part : eachMatch(*element, "//*"))
                 out.lines[&part] = out.lines[element];
             continue;

@@ -46,6 +46,10 @@ constexpr StepSection readTwice = [](QuerySteps &query) {
 };
 constexpr StepSection anyKind = [](QuerySteps &query) { STEPS(RequestRows(word, "words"), Own); };
 constexpr StepSection noLibrary = [](QuerySteps &query) { STEPS(CVundArgOf<IHVundLibraryCallArg>(word)); };
+constexpr StepSection oddWorkflow = [](QuerySteps &query) {
+    query.element(R"(
+        <Workflow><Item wfid="1" moed="once"/></Workflow>)");
+};
 
 template <class Section> std::string bytesOf(const Section &section)
 {
@@ -146,6 +150,8 @@ TEST(Steps, NameTheLineOfAMistake)
                                                  "STEPS(...).as(VAKlooprow)");
     EXPECT_EQ(findMistake(bytesOf(noLibrary)), "3001: q.cpp:" + std::to_string(lineOfMistakes + 7) +
                                                    ": name the library, as in STEPS(...).calls(\"titlecase\", \"1\")");
+    EXPECT_EQ(findMistake(bytesOf(oddWorkflow)),
+              "3001: q.cpp:" + std::to_string(lineOfMistakes + 9) + ": unknown attribute \"moed\"");
     EXPECT_EQ(findMistake(""), "3001: q.cpp:1: this file has neither a QUIRN_QUERY nor an XML file beside it");
 }
 
