@@ -42,8 +42,7 @@ struct QueryDescription
     Owned<IPropertyTree> query; // null: the source lists no steps
     std::map<const IPropertyTree *, unsigned> lines;
 };
-/// Reads what the compiler has made of the list of steps in a source (querysteps.h): the section QUIRN_STEP_SECTION of
-/// the object file or the library.
+/// Reads what a list of steps has left in the QUIRN_STEP_SECTION of an object file or a library (querysteps.h).
 QueryDescription readListedSteps(const std::string &section);
 /// Refuses the source of a query if it has a helper that no step uses. The compiler leaves no trace of such a helper.
 void checkHelpersAreUsed(const char *file, std::string source);

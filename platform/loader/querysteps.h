@@ -60,6 +60,26 @@ inline GivenFormat formatOfInput(unsigned input = 0)
 
 class QuerySteps
 {
+    // These templates come first, because clang has to know them before the functions that call them. `set` is for an
+    // attribute of the element `id`. 0 is the latest element without an id.
+    constexpr void set(unsigned id, std::string_view name, const auto &...value) { describe(0, id, name, value...); }
+    /// Without a line, this is an attribute. With a line, it is XML for an element, and `name` is where it belongs.
+    constexpr void describe(unsigned line, unsigned id, const auto &name, const auto &...value)
+    {
+        const auto add = [this](const auto &...parts) { (write(parts), ..., text.push_back('\0')); };
+        add(line);
+        add(id);
+        add(name);
+        add(value...);
+    }
+    constexpr void write(std::string_view part) { text.insert(text.end(), part.begin(), part.end()); }
+    constexpr void write(unsigned number)
+    {
+        if (number > 9)
+            write(number / 10);
+        text.push_back(char('0' + number % 10));
+    }
+
 public:
     template <class F> constexpr explicit QuerySteps(F list) { list(*this); }
 
@@ -79,17 +99,17 @@ public:
         }
         /// A certain output of a step that calls a library.
         constexpr Step operator[](unsigned number) const { return {query, first, id, number}; }
+        constexpr Step set(std::string_view attribute, const auto &...value) const
+        {
+            query->set(id, attribute, value...);
+            return *this;
+        }
         /// If the helper serves several kinds of steps.
         constexpr Step as(VundActivityKind kind) const { return set("kind", kind); }
         /// Runs after `other`, whose rows it does not read, or only if there is a certain event: "failure".
         constexpr Step after(const Step &other, std::string_view event = "0") const
         {
             return set("after", other.id, ":", event);
-        }
-        constexpr Step set(std::string_view attribute, const auto &...value) const
-        {
-            query->set(id, attribute, value...);
-            return *this;
         }
         constexpr Step calls(std::string_view library, std::string_view interfaceHash) const
         {
@@ -155,8 +175,7 @@ public:
             using Helper = std::remove_pointer_t<std::invoke_result_t<F>>;
             helpers[id].make = makeHelper<F>;
             helpers[id].isSplit = std::is_base_of_v<IHVundSplitArg, Helper>;
-            if constexpr (std::is_base_of_v<IHVundWorkUnitWriteArg, Helper>)
-                helpers[id].number = numResults++;
+            helpers[id].number = std::is_base_of_v<IHVundWorkUnitWriteArg, Helper> ? numResults++ : 0;
             if constexpr (!std::is_empty_v<F>)
                 std::ranges::copy(std::bit_cast<std::array<unsigned char, sizeof(F)>>(make), helpers[id].values);
             set(id, "kind", nameInterface(static_cast<const Helper *>(nullptr)));
@@ -192,30 +211,13 @@ private:
         helpers.push_back({});
         const auto id = unsigned(helpers.size() - 1);
         describe(line, id, group, xml);
+        set(id, "id", id);
         return id;
     }
     constexpr void addNamed(std::string_view xml, std::string_view name, unsigned line = 1)
     {
         element(xml, line);
         set(0, "name", name);
-    }
-    /// Sets an attribute of the element `id`. 0 is the latest one without an id.
-    constexpr void set(unsigned id, std::string_view name, const auto &...value) { describe(0, id, name, value...); }
-    /// Without a line, this is an attribute. With a line, it is XML for an element, and `name` is where it belongs.
-    constexpr void describe(unsigned line, unsigned id, const auto &name, const auto &...value)
-    {
-        const auto add = [this](const auto &...parts) { (write(parts), ..., text.push_back('\0')); };
-        add(line);
-        add(id);
-        add(name);
-        add(value...);
-    }
-    constexpr void write(std::string_view part) { text.insert(text.end(), part.begin(), part.end()); }
-    constexpr void write(unsigned number)
-    {
-        if (number > 9)
-            write(number / 10);
-        text.push_back(char('0' + number % 10));
     }
 
     unsigned numResults = 0;

@@ -38,8 +38,6 @@ QueryDescription readListedSteps(const std::string &section)
         if (line != "0") { // XML in the element with the id `name`
             IPropertyTree *element = elements.at(name)->addChild(nullptr, createPTreeFromXMLString(value.c_str()));
             elements[id] = element;
-            if (id != "0")
-                element->setAttribute("@id", id.c_str());
             out.lines[element] = unsigned(std::stoul(line));
             for (const IPropertyTree &part : eachMatch(*element, "//*"))
                 out.lines[&part] = out.lines[element];
