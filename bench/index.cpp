@@ -19,6 +19,7 @@
 #include <sqlite3.h>
 #include <string>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 #ifdef HAVE_LMDB
 #include <lmdb.h>

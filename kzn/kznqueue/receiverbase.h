@@ -28,8 +28,8 @@ private:
     static constexpr size_t places = 64;
     struct Entry
     {
-        unsigned id = 0;
-        unsigned tick = 0; // msTick
+        unsigned id;
+        unsigned tick; // msTick
     };
     static unsigned idOf(const QuirnPacketHeader &header)
     {

@@ -271,7 +271,6 @@ protected:
         const bool areKeysInAll = numParts > 1 && !way.isSmall;
         std::vector<std::string> parts(numParts);
         std::vector<uint64_t> positions;
-        offset_t size = 0;
         for (unsigned i = 0; i < right.size(); ++i) {
             const unsigned part = i * 5 % numParts; // not in the index's order
             MemoryBuffer record;
@@ -280,7 +279,6 @@ protected:
                 RtlRowWriter(builder, recordOf(recordLayout)).put(std::string(i % 3, 'x')).put(right[i].id).finish());
             positions.push_back(LocalPositionFlag | uint64_t(part) << 48 | parts[part].size());
             parts[part].append(reinterpret_cast<const char *>(record.toByteArray()), record.length());
-            size += record.length();
         }
         package->files["file"].take(writeDataFile(directory, parts).detach());
 
