@@ -13,8 +13,9 @@
 #include "platform/core/error.h"
 #include "platform/loader/dllserver.h"
 #include "platform/loader/elffile.h"
+#include "platform/loader/embed.h"
 #include "platform/loader/filenames.h"
-#include "platform/loader/steplist.h"
+#include "platform/loader/steptable.h"
 #include "platform/runtime/activities.h"
 #include "platform/runtime/kinds.h"
 #include "platform/tree/tree.h"
@@ -210,25 +211,20 @@ inline std::vector<std::string> checkQuery(const char *path)
     return checkQuery(*Owned<IQueryDll>(createQueryDll(fullPath.c_str())));
 }
 
-/// Returns a text such as "sort, line 12" for each step, by its number, if the source of the library lists them.
-inline std::map<unsigned, std::string> findSteps(const char *path)
-{
-    std::map<unsigned, std::string> steps;
-    const ListedSteps listed = readListedSteps(readObjectSection(path, QUIRN_STEP_SECTION));
-    for (const auto &[element, line] : listed.lines)
-        if (const char *kind = element->queryAttribute("@kind"))
-            steps[unsigned(element->readInt("@id"))] = std::string(kind) + ", line " + std::to_string(line);
-    return steps;
-}
-
-/// Returns " (sort, line 12)" for a message that begins with "Activity 7", or is about its output.
+/// Returns " (line 12)" for a message about a step or an option, if the source of the library lists them.
 inline std::string findLine(const char *path, const char *message)
 {
-    unsigned id = 0;
-    if (sscanf(message, "Activity %u", &id) != 1 && sscanf(message, "Edge %*s from %u", &id) != 1)
-        return "";
-    const std::string step = findSteps(path)[id];
-    return step.empty() ? "" : " (" + step + ")";
+    int id = 0;
+    char option[100] = "";
+    if (sscanf(message, "Activity %d", &id) != 1 && sscanf(message, "Edge %*s from %d", &id) != 1 &&
+        sscanf(message, "There is no option %99[^;]", option) != 1)
+        sscanf(message, "The option %99s", option);
+    const QueryDescription listed = readListedSteps(readObjectSection(path, QUIRN_STEP_SECTION));
+    for (const auto &[element, line] : listed.lines)
+        if (id ? element->readInt("@id") == id
+               : !strcmp(element->queryName(), "Option") && !strcmp(element->queryAttribute("@name"), option))
+            return " (line " + std::to_string(line) + ")";
+    return "";
 }
 
 inline void checkLibrary(const char *path)

@@ -13,8 +13,10 @@
 
 static void showSteps(const char *library)
 {
-    for (const auto &[id, step] : findSteps(library))
-        printf("%3u  %s\n", id, step.c_str());
+    QueryDescription listed = readListedSteps(readObjectSection(library, QUIRN_STEP_SECTION));
+    if (listed.query)
+        for (const IPropertyTree &step : eachMatch(*listed.query, "//Activity"))
+            printf("%3s  %s, line %u\n", step.queryAttribute("@id"), step.queryAttribute("@kind"), listed.lines[&step]);
 }
 
 int main(int argc, char **argv)

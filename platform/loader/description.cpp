@@ -1,7 +1,6 @@
 #include "platform/core/containers.h"
 #include "platform/io/file.h"
 #include "platform/loader/embed.h"
-#include "platform/loader/steplist.h"
 #include "platform/runtime/activities/flags.h"
 #include "platform/runtime/helperbase.h"
 #include "platform/runtime/kinds.h"
@@ -29,36 +28,26 @@ public:
 class Source
 {
 public:
-    Source(const char *file, const std::string *steps) : file(file), listsSteps(steps)
+    Source(const char *file, const std::string *steps) : file(file)
     {
-        if (steps)
-            readSteps(*steps);
-        else
+        if (!steps)
             readFile();
+        else if (given = readListedSteps(*steps); !given.query)
+            fail(1, "this file has neither a QUIRN_QUERY nor an XML file beside it");
     }
 
-    bool isCode() const { return listsSteps; }
-    const IPropertyTree &query() const { return *root; }
-    [[noreturn]] void fail(const IPropertyTree &at, const std::string &what) const { fail(lines.at(&at), what); }
-    [[noreturn]] void fail(unsigned line, const std::string &what) const
-    {
-        throwErrorf(MSGAUD_user, errorBadData, "%s:%u: %s", file, line, what.c_str());
-    }
-    /// Returns the number of a step in a message, and its line if its author did not write the number.
+    const IPropertyTree &query() const { return *given.query; }
+    [[noreturn]] void fail(const IPropertyTree &at, const std::string &what) const { fail(given.lines.at(&at), what); }
+    /// Returns the number and the line of a step, for a message about another one.
     std::string nameOf(const IPropertyTree &step) const
     {
-        const std::string id = step.queryAttribute("@id");
-        return listsSteps ? id + " (line " + std::to_string(lines.at(&step)) + ")" : id;
+        return step.queryAttribute("@id") + (" (line " + std::to_string(given.lines.at(&step)) + ")");
     }
 
 private:
-    void readSteps(const std::string &steps)
+    [[noreturn]] void fail(unsigned line, const std::string &what) const
     {
-        ListedSteps listed = readListedSteps(steps);
-        if (!listed.query)
-            fail(1, "this file has neither a QUIRN_QUERY nor an XML file beside it");
-        root.take(listed.query.detach());
-        lines.swap(listed.lines);
+        throwErrorf(MSGAUD_user, errorBadData, "%s:%u: %s", file, line, what.c_str());
     }
     void readFile()
     {
@@ -66,7 +55,7 @@ private:
         if (!readWholeFile(file, text))
             throwErrorf(MSGAUD_user, errno, "%s: cannot be read", file);
         try {
-            root.take(createPTreeFromXMLString(text.length(), text.text(), ipt_none, ptr_ignoreWhiteSpace));
+            given.query.take(createPTreeFromXMLString(text.length(), text.text(), ipt_none, ptr_ignoreWhiteSpace));
         } catch (IException *e) {
             Owned<IException> failure(e);
             StringBuffer message;
@@ -79,20 +68,18 @@ private:
         while (reader->next()) {
         }
         const offset_t *next = elements->starts.data();
-        noteLines(*root, text, next);
+        noteLines(*given.query, text, next);
     }
 
     void noteLines(const IPropertyTree &element, const StringBuffer &text, const offset_t *&next)
     {
-        lines[&element] = unsigned(std::count(text.text(), text.text() + *next++, '\n')) + 1;
+        given.lines[&element] = unsigned(std::count(text.text(), text.text() + *next++, '\n')) + 1;
         for (const IPropertyTree &child : eachMatch(element, "*"))
             noteLines(child, text, next);
     }
 
     const char *const file;
-    const bool listsSteps; // the file is the source code of the query
-    Owned<IPropertyTree> root;
-    std::map<const IPropertyTree *, unsigned> lines;
+    QueryDescription given;
 };
 
 std::string quoted(const char *text) { return "\"" + std::string(text ? text : "") + "\""; }
@@ -291,11 +278,7 @@ private:
         unsigned id = takeId(activity);
         IPropertyTree &node = addNode(to, id);
         activities[id] = {&activity, &node, childQuery};
-        const VundActivityKind kind = parseKind(activity);
-        addAtt(node, "_kind", int(kind));
-        if (kind == VAKlibrarycall && source.isCode() && !activity.queryAttribute("@libname") &&
-            !activity.queryAttribute("@graph"))
-            source.fail(activity, "name the library, as in STEPS(...).calls(\"titlecase\", \"1\")");
+        addAtt(node, "_kind", int(parseKind(activity)));
         Owned<IPTreeAttributeIterator> attributes(activity.getAttributes());
         for (bool ok = attributes->first(); ok; ok = attributes->next()) {
             static const std::set<std::string_view> ownMeaning{"@id", "@kind", "@in", "@after", "@label"};
@@ -332,10 +315,9 @@ private:
         else if (text)
             kind = findActivityKind(text);
         if (kind <= VAKsubgraph || kind >= VAKlast)
-            source.fail(activity, text || !source.isCode()
-                                      ? "unknown kind " + quoted(text)
-                                      : "the helper serves several kinds of steps. Choose one, as in "
-                                        "STEPS(...).as(VAKlooprow)");
+            source.fail(activity, text && !*text ? "the helper serves several kinds of steps. Choose one, as in "
+                                                   "STEPS(...).as(VAKlooprow)"
+                                                 : "unknown kind " + quoted(text));
         return kind;
     }
 
@@ -362,7 +344,7 @@ private:
     [[noreturn]] void failSecondReader(const IPropertyTree &activity, const End &from)
     {
         const IPropertyTree &step = *activities[from.id].source;
-        std::string advice = source.isCode() ? "put a Split after it" : "put a split after it";
+        std::string advice = "put a Split after it";
         if (parseKind(step) == VAKsplit)
             advice = "the next free output is \"" + std::to_string(from.id) + ":" +
                      std::to_string(*activities[from.id].outputs.rbegin() + 1) + "\"";
@@ -412,6 +394,8 @@ private:
             }
             break;
         case VAKlibrarycall:
+            if (!node.exists("att[@name='libname']") && !node.exists("att[@name='graph']"))
+                source.fail(activity, "name the library, as in STEPS(...).calls(\"titlecase\", \"1\")");
             deriveOutputs(node, place.outputs);
             break;
         case VAKapply:

@@ -6,13 +6,12 @@
 #include "platform/loader/dllserver.h"
 #include "platform/loader/elffile.h"
 #include "platform/loader/headerstamp.h"
-#include "platform/loader/steplist.h"
+#include "platform/loader/steptable.h"
 #include "platform/runtime/kinds.h"
 #include "platform/tree/xml.h"
 
 #include <cerrno>
 #include <filesystem>
-#include <map>
 
 namespace fs = std::filesystem;
 
@@ -90,28 +89,13 @@ private:
 /// Returns the code of what the engine looks for in a library whose source lists the steps.
 std::string exportSteps(const IPropertyTree &workunit)
 {
-    const auto readAtt = [](const IPropertyTree &element, const char *name) {
-        const IPropertyTree *att = element.findChild("att", "@name", name);
-        return att ? unsigned(att->readInt("@value")) : 0;
-    };
-    std::string graphs, declarations, steps;
+    std::string graphs, steps;
     for (const IPropertyTree &graph : eachMatch(workunit, "Graphs/Graph"))
         graphs += (graphs.empty() ? "" : ", ") + inQuotes(graph.queryAttribute("@name"));
-    std::map<int, std::string> inputs;
-    for (const IPropertyTree &edge : eachMatch(workunit, "Graphs//edge"))
-        inputs[edge.readInt("@target")] += ", {fAc" + std::to_string(edge.readInt("@source")) + ", " +
-                                           std::to_string(readAtt(edge, "_sourceIndex")) + "}";
     for (const IPropertyTree &node : eachMatch(workunit, "Graphs//node"))
-        if (const int id = node.readInt("@id"); readAtt(node, "_kind") > VAKsubgraph) {
-            declarations += "extern \"C\" IHVundArg *fAc" + std::to_string(id) + "();\n";
-            steps += "QUIRN_STEP(" + std::to_string(id) + inputs[id] + ")\n";
-        }
-    // A query with a workflow has a createProcess of its own.
-    return "\n#include \"platform/loader/steptable.h\"\n\n"
-           "extern \"C\" __attribute__((visibility(\"hidden\"))) const StepTable quirnSteps;\n"
-           "extern \"C\" __attribute__((visibility(\"default\"), weak)) IOxtProcess *createProcess()\n"
-           "{\n    return quirnSteps.makeProcess({" +
-           graphs + "});\n}\n" + declarations + steps;
+        if (node.readInt("att[@name='_kind']/@value") > int(VAKsubgraph))
+            steps += "QUIRN_STEP(" + std::to_string(node.readInt("@id")) + ")\n";
+    return "\n#include \"platform/loader/steptable.h\"\n\nQUIRN_GRAPHS(" + graphs + ")\n" + steps;
 }
 } // namespace
 

@@ -3,11 +3,11 @@
 // Makes the resources of a query library from the description that its author writes.
 
 #include "platform/core/refcount.h"
+#include "platform/tree/tree.h"
 
+#include <map>
 #include <string>
 #include <vector>
-
-class IPropertyTree;
 
 /// Returns the workunit for a description. Errors have the form "FILE:LINE: what is wrong".
 ///
@@ -32,10 +32,20 @@ class IPropertyTree;
 /// of a loop, and which outputs of a library are read. A "graph" element inside a Graph is copied unchanged, for
 /// anything that this form does not support.
 ///
-/// If `steps` is set, `file` is the source code of the query, and `steps` is what the compiler has made of the list in
-/// it (querysteps.h).
+/// If `steps` is set, `file` is the source code of the query, and `steps` is what readListedSteps reads.
 [[nodiscard]] IPropertyTree *compileQueryDescription(const char *file, const char *name,
                                                      const std::string *steps = nullptr); // a new reference
+
+/// A description, and the lines that its elements are from.
+struct QueryDescription
+{
+    Owned<IPropertyTree> query; // null: the source lists no steps
+    std::map<const IPropertyTree *, unsigned> lines;
+};
+/// Reads what a list of steps has left in the QUIRN_STEP_SECTION of an object file or a library (querysteps.h).
+QueryDescription readListedSteps(const std::string &section);
+/// Refuses the source of a query if it has a helper that no step uses. The compiler leaves no trace of such a helper.
+void checkHelpersAreUsed(const char *file, std::string source);
 
 struct EmbedRequest
 {

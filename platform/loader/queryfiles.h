@@ -457,9 +457,8 @@ public:
 private:
     const char *const file_, *const path_;
 };
-class JsonRead : public XmlRead
+struct JsonRead : XmlRead
 {
-public:
     using XmlRead::XmlRead;
     static constexpr auto kind = VAKjsonread;
 };
@@ -479,9 +478,7 @@ concept copiesFieldsOf = std::is_same_v<decltype(&T::extractJoinFields), decltyp
 class KeyedJoin : public CTakesValues<IHVundKeyedJoinArg>, public Reads
 {
 public:
-    KeyedJoin(const char *index, GivenFormat key, GivenFormat output) : KeyedJoin(formatOfInput(), index, key, output)
-    {
-    }
+    KeyedJoin(const char *index, GivenFormat key, GivenFormat output) : KeyedJoin(index, key, nullptr, key, output) {}
     KeyedJoin(const char *index, GivenFormat key, const char *file, GivenFormat record, GivenFormat output)
         : KeyedJoin(formatOfInput(), index, key, file, record, output)
     {

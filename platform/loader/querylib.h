@@ -18,10 +18,14 @@
 class RowFormat
 {
 public:
-    explicit RowFormat(const char *layout) : meta(createRecordMeta(layout)), record(*meta->queryTypeInfo())
-    {
+    explicit RowFormat(const char *layout, unsigned line = __builtin_LINE())
+    try : meta(createRecordMeta(layout)), record(*meta->queryTypeInfo()) {
         if (auto *format = dynamic_cast<IStrictFormat *>(meta.get()))
             format->beStrict();
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer reason;
+        throwErrorf(MSGAUD_user, e->errorCode(), "%s (line %u)", e->errorMessage(reason).text(), line);
     }
     operator IOutputMetaData *() const & { return meta.get(); }
     operator IOutputMetaData *() const && = delete; // helpers keep the pointer
@@ -62,10 +66,7 @@ public:
         : CVundArgOf(format), number_(number), name_(rtlCheckName(name))
     {
     }
-    explicit QueryResult(const char *name, GivenFormat format = formatOfInput())
-        : QueryResult(format, numberOfStep, name)
-    {
-    }
+    explicit QueryResult(const char *name) : QueryResult(formatOfInput(), numberOfStep, name) {}
     void takeNumber(unsigned number) { number_ = number_ == numberOfStep ? int(number) : number_; }
     int getSequence() override { return number_; }
     const char *queryName() override { return name_; }
@@ -107,10 +108,8 @@ private:
 class Split : public CVundArgOf<IHVundSplitArg> // split: several steps can read it
 {
 public:
-    explicit Split(GivenFormat format = formatOfInput(), unsigned branches = 0)
-        : CVundArgOf(format), branches_(branches)
-    {
-    }
+    Split() : Split(formatOfInput(), 0) {}
+    Split(GivenFormat format, unsigned branches) : CVundArgOf(format), branches_(branches) {}
     void takeNumber(unsigned numReaders) { branches_ = branches_ ? branches_ : numReaders; }
     unsigned numBranches() override { return branches_; }
 

@@ -1,145 +1,82 @@
-#include "platform/loader/steplist.h"
 #include "platform/core/error.h"
 #include "platform/core/pattern.h"
+#include "platform/loader/embed.h"
+#include "platform/loader/steptable.h"
 #include "platform/runtime/kinds.h"
 #include "platform/tree/xml.h"
 
 #include <algorithm>
-#include <cstring>
 #include <span>
-#include <string_view>
+#include <sstream>
 
-namespace {
-/// Returns the kind that the interface of a helper is for: "IHVundSortArg" is for "sort". Others are for a kind with
-/// another name. If they are for several, returns VAKnone.
-VundActivityKind findKindFor(const std::string &interface)
+/// Returns the name of a kind of steps. `text` is its number, or what the interface of the helper is for: "Sort" in
+/// IHVundSortArg. Returns nothing if this is for several kinds.
+static const char *nameKind(const std::string &text)
 {
-#define KIND_HELPER(name, inputs, rows, groups, Interface, ...) #Interface,
-    static const std::string_view interfaces[] = {ACTIVITY_KINDS(KIND_HELPER)};
-    constexpr size_t prefix = 6, suffix = 3;
-    const VundActivityKind kind =
-        findActivityKind(interface.substr(prefix, interface.size() - prefix - suffix).c_str());
-    if (kind != VAKlast && interfaces[kind] == interface)
-        return kind;
-    const auto *found = std::find(std::begin(interfaces), std::end(interfaces), interface);
-    const bool isOnly = std::count(found, std::end(interfaces), interface) == 1;
-    return isOnly ? VundActivityKind(found - interfaces) : VAKnone;
+    static const std::map<std::string, VundActivityKind> others{
+        {"Action", VAKsimpleaction}, {"Remote", VAKremotegraph}, {"HashJoin", VAKlast}};
+    VundActivityKind kind = findActivityKind(text.c_str());
+    if (const auto found = others.find(text); found != others.end())
+        kind = found->second;
+    else if (isdigit(byte(text[0])))
+        kind = VundActivityKind(std::stoul(text));
+    return kind == VAKlast ? "" : getActivityText(kind);
 }
 
-class SectionReader
+QueryDescription readListedSteps(const std::string &section)
 {
-public:
-    explicit SectionReader(const std::string &section) : section(section)
-    {
-        const auto table = take<StepTable>(0);
-        const size_t entries = sizeof table + table.numHelpers * sizeof(StepHelper);
-        texts = entries + table.numEntries * sizeof(StepEntry);
-        out.query.take(createPTree("Query"));
-        latest = elements[0] = out.query.get();
-        for (unsigned i = 0; i < table.numEntries; ++i)
-            readEntry(take<StepEntry>(entries + i * sizeof(StepEntry)));
-    }
-    ListedSteps out;
-
-private:
-    template <class T> T take(size_t at) const
-    {
-        T value;
-        if (at + sizeof(T) > section.size())
-            throwError(MSGAUD_user, errorBadData, "The list of the query's steps is damaged");
-        memcpy(&value, section.data() + at, sizeof(T));
-        return value;
-    }
-    void readEntry(const StepEntry &entry)
-    {
-        const std::string name = section.c_str() + std::min(texts + entry.name, section.size());
-        const char *value = section.c_str() + std::min(texts + entry.value, section.size());
-        IPropertyTree &element = entry.id && elements.count(entry.id) ? *elements[entry.id] : *latest;
-        VundActivityKind kind;
-        switch (entry.type) {
-        case StepEntry::element:
-            // One with an id and without a parent is in the latest element.
-            latest = (entry.id && !entry.other ? latest : elements[entry.other])
-                         ->addChild(nullptr, createPTree(name.c_str()));
-            line = entry.line ? entry.line : line;
-            out.lines[latest] = line;
-            if (entry.id)
-                (elements[entry.id] = latest)->writeInt("@id", int(entry.id));
-            if (entry.number)
-                latest->writeInt("@of", int(entry.number));
-            break;
-        case StepEntry::attribute:
-            element.setAttribute(("@" + name).c_str(), value);
-            break;
-        case StepEntry::kind:
-            kind = entry.number ? VundActivityKind(entry.number) : findKindFor(name);
-            element.setAttribute("@kind", kind ? getActivityText(kind) : nullptr);
-            break;
-        case StepEntry::input:
-            addItem(element, "@in", entry.other, entry.number ? std::to_string(entry.number) : "");
-            break;
-        case StepEntry::after:
-            addItem(element, "@after", entry.other, name);
-            break;
-        case StepEntry::xml:
-            noteLines(*out.query->addChild(nullptr, createPTreeFromXMLString(name.c_str())), entry.line);
-            break;
+    QueryDescription out;
+    if (section.empty())
+        return out;
+    out.query.take(createPTree("Query"));
+    std::map<std::string, IPropertyTree *> elements{{"Query", out.query.get()}}; // "0" is the latest one without an id
+    std::istringstream texts(section);
+    texts.ignore(sizeof(StepTable));
+    for (std::string line, id, name, value; std::getline(texts, line, '\0') && !line.empty();) {
+        for (std::string *text : {&id, &name, &value})
+            std::getline(texts, *text, '\0');
+        if (line != "0") { // XML in the element with the id `name`
+            IPropertyTree *element = elements.at(name)->addChild(nullptr, createPTreeFromXMLString(value.c_str()));
+            elements[id] = element;
+            out.lines[element] = unsigned(std::stoul(line));
+            for (const IPropertyTree &part : eachMatch(*element, "//*"))
+                out.lines[&part] = out.lines[element];
+            continue;
         }
+        IPropertyTree &element = *elements.at(id);
+        const std::string attribute = "@" + name;
+        const char *before = name == "in" || name == "after" ? element.queryAttribute(attribute.c_str()) : nullptr;
+        if (before)
+            value = before + ("," + value);
+        element.setAttribute(attribute.c_str(), name == "kind" ? nameKind(value) : value.c_str());
     }
-    static void addItem(IPropertyTree &step, const char *list, unsigned id, const std::string &end)
-    {
-        const char *before = step.queryAttribute(list);
-        const std::string item = std::to_string(id) + (end.empty() ? "" : ":") + end;
-        step.setAttribute(list, ((before ? std::string(before) + "," : "") + item).c_str());
-    }
-    void noteLines(const IPropertyTree &element, unsigned from)
-    {
-        out.lines[&element] = from;
-        for (const IPropertyTree &child : eachMatch(element, "*"))
-            noteLines(child, from);
-    }
-
-    const std::string &section;
-    size_t texts;
-    unsigned line = 1;
-    IPropertyTree *latest;
-    std::map<unsigned, IPropertyTree *> elements; // by their ids; 0 is the whole
-};
-} // namespace
-
-ListedSteps readListedSteps(const std::string &section)
-{
-    return section.empty() ? ListedSteps{} : std::move(SectionReader(section).out);
-}
-
-static void blankOut(std::string &source, const TextPattern &unread)
-{
-    TextSpan found;
-    for (unsigned at = 0; unread.find(source.size(), source.data(), at, &found, 1); at = found.start + found.length)
-        for (char &c : std::span(source).subspan(found.start, found.length))
-            c = c == '\n' ? c : ' ';
+    return out;
 }
 
 void checkHelpersAreUsed(const char *file, std::string source)
 {
     // Comments and texts may contain the name of a helper, or brackets. A ' is also in numbers such as 10'000.
-    static const TextPattern texts(
+    static const TextPattern unread(
         R"re(//.*|(?s:/\*.*?\*/|R"\(.*?\)")|"(?:\\.|[^"\\])*"|\b\d(?:'?\w)*|'(?:\\.|[^'\\])*')re", false);
-    static const TextPattern directives(R"re((?m:^)[ \t]*#(?:.*\\\n)*.*)re", false);
-    static const TextPattern definition(R"re(\b(enum\s+)?(?:struct|class)\s+(\w+)(?:\s+final)?\s*:[^:])re", false);
-    blankOut(source, texts);
-    std::string code = source; // a macro can use a helper, but what it defines has another name
-    blankOut(code, directives);
-    TextSpan found[3]; // the whole, "enum", the name
-    for (unsigned at = 0; definition.find(code.size(), code.data(), at, found, 3); at = found[2].start) {
-        const std::string name = code.substr(found[2].start, found[2].length);
-        size_t end = std::min(code.find('{', found[2].start), code.size());
-        for (unsigned open = 1; open && ++end < code.size();)
-            open += code[end] == '{' ? 1 : code[end] == '}' ? -1 : 0;
-        const size_t next = code.find_first_not_of(" \n", end + 1); // no ";": it is the type of a variable
-        if (found[1].start == NotFound && next < code.size() && code[next] == ';' &&
-            !TextPattern(("\\b" + name + "\\b").c_str(), false).found(source.size() - end, source.data() + end))
+    // At the beginning of a line that is not within a macro.
+    static const TextPattern definition(
+        R"re((?:\A|[^\\]\n)[ \t]*(?:struct|class)\s+(\w+)(?:\s+final)?\s*:\s*(?:public\s+)?(\w+))re", false);
+    TextSpan found[3]; // the whole, the name, the base
+    for (unsigned at = 0; unread.find(source.size(), source.data(), at, found, 1); at = found->start + found->length)
+        for (char &c : std::span(source).subspan(found->start, found->length))
+            c = c == '\n' ? c : ' ';
+    const auto has = [&source](const std::string &pattern, size_t from) {
+        return TextPattern(pattern.c_str(), false).found(source.size() - from, source.data() + from);
+    };
+    for (unsigned at = 0; definition.find(source.size(), source.data(), at, found, 3); at = found[1].start) {
+        const std::string name = source.substr(found[1].start, found[1].length);
+        const std::string base = source.substr(found[2].start, found[2].length);
+        size_t end = std::min(source.find('{', found[1].start), source.size());
+        for (unsigned open = 1; open && ++end < source.size();)
+            open += source[end] == '{' ? 1 : source[end] == '}' ? -1 : 0;
+        const bool isHelper = base != "std" && !has("\\b(struct|class)\\s+" + base + "\\s*\\{", 0);
+        if (isHelper && has("^.\\s*;", end) && !has("\\b" + name + "\\b", end)) // no ";": it is the type of a variable
             throwErrorf(MSGAUD_user, errorBadData, "%s:%zu: %s is never used: write it into STEPS, or remove it", file,
-                        1 + std::count(code.begin(), code.begin() + found[2].start, '\n'), name.c_str());
+                        1 + std::count(source.begin(), source.begin() + found[1].start, '\n'), name.c_str());
     }
 }

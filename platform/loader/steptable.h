@@ -1,66 +1,28 @@
 #pragma once
 
-// What the object file of a query has in this section if its source lists the steps (querysteps.h). Give the section
-// another name when you change these structures, because quirncheck also reads libraries of earlier builds.
-#define QUIRN_STEP_SECTION "quirn_steps2"
+// What the object file of a query has in this section if its source lists the steps (querysteps.h): this table, and
+// then the texts that readListedSteps reads. Give the section another name when you change this, because quirncheck
+// also reads libraries of earlier builds.
+#define QUIRN_STEP_SECTION "quirn_steps3"
 
 #include <initializer_list>
 
 struct IHVundArg;
 struct IOxtProcess;
 
-struct StepInput // a step that another one reads
+struct StepTable
 {
-    IHVundArg *(*make)();
-    unsigned output;
-};
-
-struct StepHelper // its place is the id of its step
-{
-    IHVundArg *(*make)(const StepHelper &); // null: this id is not that of a step
-    unsigned char values[16];               // of local variables that the source gives the helper
-    unsigned number;                        // of its result or child query; for a Split, how many steps read it
-    bool isSplit;
-};
-
-struct StepEntry // what the source says, in the same order
-{
-    enum Type : unsigned
-    {
-        element,   // of the description: the id of its parent, its name. It gets the id unless that is 0
-        attribute, // of the element with this id, or else the latest one: name, value
-        kind,      // of a step: `number`, or that for the interface `name` of its helper
-        input,     // of a step: the step `other` and its output `number`
-        after,     // of a step: the step `other`, and an event or ""
-        xml        // `name` is XML, to be copied
-    };
-    Type type;
-    unsigned line = 0, id = 0, other = 0, number = 0;
-    unsigned name = 0, value = 0; // where these texts begin
-};
-
-struct StepMaker // makes the helpers of a step
-{
-    virtual ~StepMaker() = default;
-    virtual IHVundArg *make() const = 0;
-};
-
-struct StepTable // the section begins with this; then come the helpers, the entries, and their texts
-{
-    unsigned numHelpers, numEntries;
-    const StepMaker *(*open)(const StepTable &, unsigned id, std::initializer_list<StepInput>);
+    IHVundArg *(*make)(const StepTable &, unsigned id);
     IOxtProcess *(*makeProcess)(std::initializer_list<const char *> graphs);
 };
 
-struct KeptStep // until the library is unloaded
-{
-    ~KeptStep() { delete maker; }
-    const StepMaker *const maker;
-};
-/// quirnembed writes one for each step, with the steps that it reads: QUIRN_STEP(4, {fAc3, 0})
-#define QUIRN_STEP(id, ...)                                                                                            \
-    extern "C" __attribute__((visibility("default"))) IHVundArg *fAc##id()                                             \
+// quirnembed writes what the engine looks for in the library: QUIRN_GRAPHS("graph1") and a QUIRN_STEP(2) for each step.
+// A query with a workflow has a createProcess of its own.
+#define QUIRN_GRAPHS(...)                                                                                              \
+    extern "C" __attribute__((visibility("hidden"))) const StepTable quirnSteps;                                       \
+    extern "C" __attribute__((visibility("default"), weak)) IOxtProcess *createProcess()                               \
     {                                                                                                                  \
-        static const KeptStep step{quirnSteps.open(quirnSteps, id, {__VA_ARGS__})};                                    \
-        return step.maker->make();                                                                                     \
+        return quirnSteps.makeProcess({__VA_ARGS__});                                                                  \
     }
+#define QUIRN_STEP(id)                                                                                                 \
+    extern "C" __attribute__((visibility("default"))) IHVundArg *fAc##id() { return quirnSteps.make(quirnSteps, id); }

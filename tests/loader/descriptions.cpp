@@ -101,7 +101,7 @@ TEST_F(Description, WhatFollowsFromThePlaceNeedsNoAttribute)
         <Activity id="2" kind="looprow"/>
         <ChildQuery id="20" of="2"><Activity id="21" kind="localresultread"/>
          <Activity id="22" kind="localresultwrite" in="21" _graphId="9"/></ChildQuery>
-        <Activity id="3" kind="librarycall"/>
+        <Activity id="3" kind="librarycall" libname="other"/>
         <Activity id="4" kind="merge" in="3:1"/>
         <Activity id="5" kind="simpleaction"/>
         <Activity id="6" kind="when_dataset" in="2" after="5:success"/>)")));
@@ -144,7 +144,7 @@ TEST_F(Description, MistakesAreToldWithTheirLine)
         {inSubgraph("<Activity id='2' kind='workunitwrite' in='3'/><Activity id='3' kind='sort' after='2'/>"),
          "2: activity 2 depends on itself"},
         {inSubgraph("<Activity id='2' kind='sort'/>\n<Activity id='3' kind='workunitwrite' after='2'/>"),
-         "5: it cannot run after the sort 2, which returns rows. Name the step that writes them"},
+         "5: it cannot run after the sort 2 (line 4), which returns rows. Name the step that writes them"},
         {inSubgraph(
              "<Activity id='2' kind='simpleaction'/>\n<Activity id='3' kind='workunitwrite' after='2:success'/>"),
          "5: a workunitwrite cannot wait for \"success\". Leave this out, or add a when_dataset"},
@@ -153,9 +153,9 @@ TEST_F(Description, MistakesAreToldWithTheirLine)
         {inSubgraph(
              "<Activity id='2' kind='split'/>\n<Activity id='3' kind='sort' in='2'/>\n<Activity id='4' kind='sort' "
              "in='2'/>"),
-         "6: output 0 of 2 is read twice: the next free output is \"2:1\""},
+         "6: output 0 of 2 (line 4) is read twice: the next free output is \"2:1\""},
         {inSubgraph("<Activity id='2' kind='sort'/>\n<Activity id='3' kind='merge' in='2,2'/>"),
-         "5: output 0 of 2 is read twice: put a split after it"},
+         "5: output 0 of 2 (line 4) is read twice: put a Split after it"},
         {inSubgraph("<Activity id='2' kind='loopcount'/>"),
          "4: a loop needs a body: add a ChildQuery of=\"2\" next to it"},
         {"<Query>\n<Grahp/></Query>", "2: unknown element \"Grahp\""},

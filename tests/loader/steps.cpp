@@ -2,7 +2,6 @@
 
 #include "platform/loader/embed.h"
 #include "platform/loader/querylib.h"
-#include "platform/loader/steplist.h"
 #include "platform/tree/xml.h"
 #include "tests/kit/errors.h"
 
@@ -15,11 +14,11 @@ struct Own : CVundArgOf<IHVundLoopArg> // serves several kinds of steps
 {
 };
 
-constexpr auto chain = QueryStart() + [](QuerySteps &query) {
+constexpr StepSection chain = [](QuerySteps &query) {
     query.option("timeLimit", "5 < \"6\"");
     STEPS(RequestRows(word, "words"), Sort("word"), QueryResult("Words"));
 };
-constexpr auto branches = QueryStart() + [](QuerySteps &query) {
+constexpr StepSection branches = [](QuerySteps &query) {
     const auto all = STEPS(Concatenate);
     for (int i = 0; i < 2; ++i)
         STEPS(RequestRows(word, i ? "b" : "a")) >> all;
@@ -28,7 +27,7 @@ constexpr auto branches = QueryStart() + [](QuerySteps &query) {
     inputs(found, STEPS(RequestRows(word, "c"))) >>
         STEPS(JoinRows("word", word), QueryResult("More")).after(first, "failure").set("_x", "1");
 };
-constexpr auto children = QueryStart() + [](QuerySteps &query) {
+constexpr StepSection children = [](QuerySteps &query) {
     query.serveAsLibrary("7");
     const auto row = STEPS(RequestRows(word, "words"), WithChildren(word));
     row.runs([&] { STEPS(RequestRows(word, "inner"), GraphOutput(0)); });
@@ -36,15 +35,21 @@ constexpr auto children = QueryStart() + [](QuerySteps &query) {
     query.beginGraph("second");
     STEPS(RequestRows(word, "words"), QueryResult("Words"));
 };
+constexpr StepSection noInput = [](QuerySteps &query) { STEPS(Split); };
+constexpr StepSection noFormat = [](QuerySteps &query) { STEPS(CVundArgOf<IHVundFilterArg>, Split); };
 
 constexpr unsigned lineOfMistakes = __LINE__;
-constexpr auto readTwice = QueryStart() + [](QuerySteps &query) {
+constexpr StepSection readTwice = [](QuerySteps &query) {
     const auto found = STEPS(RequestRows(word, "words"));
     found >> STEPS(QueryResult("First"));
     found >> STEPS(QueryResult("More"));
 };
-constexpr auto anyKind = QueryStart() + [](QuerySteps &query) { STEPS(RequestRows(word, "words"), Own); };
-constexpr auto noLibrary = QueryStart() + [](QuerySteps &query) { STEPS(CVundArgOf<IHVundLibraryCallArg>(word)); };
+constexpr StepSection anyKind = [](QuerySteps &query) { STEPS(RequestRows(word, "words"), Own); };
+constexpr StepSection noLibrary = [](QuerySteps &query) { STEPS(CVundArgOf<IHVundLibraryCallArg>(word)); };
+constexpr StepSection oddWorkflow = [](QuerySteps &query) {
+    query.element(R"(
+        <Workflow><Item wfid="1" moed="once"/></Workflow>)");
+};
 
 template <class Section> std::string bytesOf(const Section &section)
 {
@@ -70,8 +75,8 @@ TEST(Steps, BecomeADescription)
   <Graph name="graph1">
     <Subgraph id="1">
       <Activity id="2" kind="workunitread"/>
-      <Activity id="3" in="2" kind="sort"/>
-      <Activity id="4" in="3" kind="workunitwrite"/>
+      <Activity id="3" in="2:0" kind="sort"/>
+      <Activity id="4" in="3:0" kind="workunitwrite"/>
     </Subgraph>
   </Graph>
 </Query>
@@ -80,14 +85,14 @@ TEST(Steps, BecomeADescription)
 <Query>
   <Graph name="graph1">
     <Subgraph id="1">
-      <Activity id="2" in="3,4" kind="funnel"/>
+      <Activity id="2" in="3:0,4:0" kind="funnel"/>
       <Activity id="3" kind="workunitread"/>
       <Activity id="4" kind="workunitread"/>
-      <Activity id="5" in="2" kind="split"/>
-      <Activity id="6" in="5" kind="workunitwrite"/>
+      <Activity id="5" in="2:0" kind="split"/>
+      <Activity id="6" in="5:0" kind="workunitwrite"/>
       <Activity id="7" kind="workunitread"/>
-      <Activity id="8" in="5:1,7" kind="lookupjoin"/>
-      <Activity _x="1" after="6:failure" id="9" in="8" kind="workunitwrite"/>
+      <Activity id="8" in="5:1,7:0" kind="lookupjoin"/>
+      <Activity _x="1" after="6:failure" id="9" in="8:0" kind="workunitwrite"/>
     </Subgraph>
   </Graph>
 </Query>
@@ -98,43 +103,40 @@ TEST(Steps, BecomeADescription)
   <Graph library="true" name="graph1">
     <Subgraph id="1">
       <Activity id="2" kind="workunitread"/>
-      <Activity id="3" in="2" kind="project"/>
+      <Activity id="3" in="2:0" kind="project"/>
       <ChildQuery id="4" of="3">
         <Activity id="5" kind="workunitread"/>
-        <Activity id="6" in="5" kind="localresultwrite"/>
+        <Activity id="6" in="5:0" kind="localresultwrite"/>
       </ChildQuery>
-      <Activity _interfaceHash="3" id="7" in="3" kind="looprow" libname="other"/>
-      <Activity id="8" in="7" kind="localresultwrite"/>
+      <Activity _interfaceHash="3" id="7" in="3:0" kind="looprow" libname="other"/>
+      <Activity id="8" in="7:0" kind="localresultwrite"/>
     </Subgraph>
   </Graph>
   <Library name="other"/>
   <Graph library="true" name="second">
     <Subgraph id="9">
       <Activity id="10" kind="workunitread"/>
-      <Activity id="11" in="10" kind="workunitwrite"/>
+      <Activity id="11" in="10:0" kind="workunitwrite"/>
     </Subgraph>
   </Graph>
 </Query>
 )");
 }
 
-IHVundArg *makeFirst() { return StepWithInputs(branches.table, 4, {}).make(); }
-
 TEST(Steps, MakeTheirHelpers)
 {
-    Owned<IHVundArg> read(makeFirst());
+    Owned<IHVundArg> read(branches.make(branches, 4));
     EXPECT_STREQ(dynamic_cast<IHVundWorkunitReadArg &>(*read).queryName(), "b"); // from a local variable
 
-    const StepWithInputs step(branches.table, 5, {{makeFirst, 0}});
-    Owned<IHVundArg> split(step.make());
-    EXPECT_EQ(split->queryOutputMeta(), static_cast<IOutputMetaData *>(word)); // the format of its input
-    EXPECT_EQ(dynamic_cast<IHVundSplitArg &>(*split).numBranches(), 2u);
+    for (int time = 0; time < 2; ++time) {
+        Owned<IHVundArg> split(branches.make(branches, 5));
+        EXPECT_EQ(split->queryOutputMeta(), static_cast<IOutputMetaData *>(word)); // the format of its input
+        EXPECT_EQ(dynamic_cast<IHVundSplitArg &>(*split).numBranches(), 2u);
+    }
     EXPECT_EQ(
-        errorOf([] { Owned<IHVundArg>(StepWithInputs(branches.table, 5, {}).make()); }),
+        errorOf([] { Owned<IHVundArg>(noInput.make(noInput, 2)); }),
         "3103: The step lacks an input. Write it after a step that returns rows, or after several: inputs(a, b) >>");
-    const StepWithInputs afterUnnamed(branches.table, 5,
-                                      {{[]() -> IHVundArg * { return new CVundArgOf<IHVundFilterArg>; }, 0}});
-    EXPECT_EQ(errorOf([&] { Owned<IHVundArg>(afterUnnamed.make()); }),
+    EXPECT_EQ(errorOf([] { Owned<IHVundArg>(noFormat.make(noFormat, 3)); }),
               "3103: Its input has no format: the helper before it has to pass the format of its rows to CVundArgOf");
 }
 
@@ -148,6 +150,8 @@ TEST(Steps, NameTheLineOfAMistake)
                                                  "STEPS(...).as(VAKlooprow)");
     EXPECT_EQ(findMistake(bytesOf(noLibrary)), "3001: q.cpp:" + std::to_string(lineOfMistakes + 7) +
                                                    ": name the library, as in STEPS(...).calls(\"titlecase\", \"1\")");
+    EXPECT_EQ(findMistake(bytesOf(oddWorkflow)),
+              "3001: q.cpp:" + std::to_string(lineOfMistakes + 9) + ": unknown attribute \"moed\"");
     EXPECT_EQ(findMistake(""), "3001: q.cpp:1: this file has neither a QUIRN_QUERY nor an XML file beside it");
 }
 
@@ -166,6 +170,9 @@ TEST(Steps, LeaveOutNoHelper)
         {old + "const int most = 10'000;\nQUIRN_QUERY { STEPS(Old, QueryResult(\"Ada's\")); };", ""},
         {"#define MAKE(Name) \\\n    struct Name : Base {};\nMAKE(Old)\nQUIRN_QUERY { STEPS(Old); };", ""},
         {old + "#define ALL Old\nQUIRN_QUERY { STEPS(ALL); };", ""},
+        {"struct Pair {};\nstruct Named : Pair {};\nstruct Less : std::less<> {};\nQUIRN_QUERY { STEPS(Sort(\"a\")); "
+         "};",
+         ""},
         {"/* struct Odd : Old {}; */ " + old + "// like Old\nQUIRN_QUERY { STEPS(Older, \"Old\"); };",
          "3001: q.cpp:1: Old is never used: write it into STEPS, or remove it"},
         {old + "class New\n    : Old {};\nQUIRN_QUERY { STEPS(Old); };",

@@ -105,6 +105,34 @@ std::string check(const std::string &query, const Helpers &helpers)
 
 } // namespace
 
+#pragma GCC diagnostic push // QUIRN_QUERY asks for more warnings
+constexpr unsigned lineOfQuery = __LINE__ + 1;
+QUIRN_QUERY
+{
+    query.option("timeLimt", "5000");
+    STEPS(RequestRows(order, "orders"), QueryResult("Orders"));
+};
+#pragma GCC diagnostic pop
+
+TEST(Slips, AreToldWithTheirLine)
+{
+    const struct
+    {
+        const char *message;
+        unsigned line; // counted from that of the query
+    } cases[] = {{"There is no option timeLimt; did you mean timeLimit?", 2},
+                 {"The option timeLimt should be a number", 2},
+                 {"Activity 3: another result has the name Orders", 3},
+                 {"Edge 2_0 from 2 to 3: other rows", 3}};
+    for (const auto &[message, line] : cases)
+        EXPECT_EQ(findLine("/proc/self/exe", message), " (line " + std::to_string(lineOfQuery + line) + ")") << message;
+    EXPECT_EQ(findLine("/proc/self/exe", "Out of memory"), "");
+
+    const unsigned line = __LINE__ + 1;
+    const std::string mistake = errorOf([] { RowFormat format("strng name"); });
+    EXPECT_TRUE(mistake.ends_with(" (line " + std::to_string(line) + ")")) << mistake;
+}
+
 TEST(Slips, AreToldBeforeAQueryIsPublished)
 {
     const std::string chain = "<Activity id='2' kind='workunitread'/><Activity id='3' kind='%' in='2'/>"
