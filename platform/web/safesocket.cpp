@@ -323,7 +323,8 @@ void SafeSocket::send(size_t length, const void *data)
 {
     LockScope block(crit);
     countSending(length, [&]() NEEDS_LOCK(crit) {
-        const size_t sent = unsent ? 0 : socket->writeSome(size32_t(length), data);
+        // If there was no memory to keep a long reply, `unsent` is empty, and the error that follows needs none.
+        const size_t sent = unsent && unsent->size() ? 0 : socket->writeSome(size32_t(length), data);
         if (sent == length)
             return;
         std::vector<ReplyPart> rest;

@@ -3,6 +3,7 @@
 #include "kzn/kzn/process.h"
 #include "platform/observe/health.h"
 #include "platform/tree/xml.h"
+#include "platform/web/safesocket.h"
 #include "tests/kit/scarcity.h"
 #include "tests/kit/soon.h"
 #include "tests/kznprotocol/support.h"
@@ -909,6 +910,39 @@ TEST_F(ListenerTest, AnswersInTheClientsProtocolWithoutMemory)
         refused += text.find("Out of memory") != text.npos;
     }
     EXPECT_GT(refused, 0u);
+}
+
+TEST_F(ListenerTest, ALongReplyIsRefusedIfThereIsNoMemoryToKeepIt)
+{
+    failAllocation(1000);
+    if (!failAllocation(0))
+        GTEST_SKIP() << "sanitizers have allocations of their own";
+    const IpAddress loopback("127.0.0.1");
+    const Owned<IListenSocket> listening(createListenSocket(port = reservePort(), 5, &loopback));
+    const std::string reply(100000, 'x');
+    bool isRefused = true;
+    for (long n = 1; isRefused; ++n) {
+        const Owned<ISocket> client(connect());
+        say(*client, "GET / HTTP/1.0\r\n\r\n");
+        Owned<SafeSocket> server(new SafeSocket(listening->accept()));
+        server->keepUnsent([] { return false; });
+        HttpHelper http;
+        StringBuffer text;
+        bool more, isStatus;
+        ASSERT_TRUE(server->readBlocktms(text, patienceMs, &http, more, isStatus, 100));
+        server->write(reply.data(), unsigned(reply.size()));
+        failAllocation(n);
+        try {
+            server->flush();
+            isRefused = false;
+        } catch (...) {
+            failAllocation(1); // there is still none
+            server->sendRefusal(http, "503 Service Unavailable", 1412, "Out of memory");
+        }
+        failAllocation(0);
+        server.clear();
+        EXPECT_EQ(hearAll(*client).substr(0, 12), isRefused ? "HTTP/1.1 503" : "HTTP/1.1 200") << n;
+    }
 }
 
 } // namespace
