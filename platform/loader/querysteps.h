@@ -60,6 +60,15 @@ inline GivenFormat formatOfInput(unsigned input = 0)
 
 class QuerySteps
 {
+    template <class F> using Bytes = std::array<unsigned char, sizeof(F)>;
+    /// Whether the object file can hold the local variables in F. The compiler knows neither the bytes of a pointer nor
+    /// those between variables of different sizes.
+    template <class F> static constexpr bool isStorable = std::is_empty_v<F> || requires
+    {
+        typename std::enable_if_t<sizeof(F) <= sizeof StepHelper::values &&
+                                  !std::ranges::count(std::bit_cast<Bytes<F>>(std::bit_cast<F>(Bytes<F>{})), 1)>;
+    };
+
     // These templates come first, because clang has to know them before the functions that call them. `set` is for an
     // attribute of the element `id`. 0 is the latest element without an id.
     constexpr void set(unsigned id, std::string_view name, const auto &...value) { describe(0, id, name, value...); }
@@ -86,6 +95,12 @@ public:
     /// One step, or several of which each reads the one before. Keep it if other lines use it.
     class Step
     {
+        constexpr Step note(std::string_view attribute, const auto &...value) const
+        {
+            query->set(id, attribute, value...);
+            return *this;
+        }
+
     public:
         /// The first of `readers` reads the rows of this step. After a Split, several can.
         constexpr Step operator>>(const Step &readers) const
@@ -99,17 +114,13 @@ public:
         }
         /// A certain output of a step that calls a library.
         constexpr Step operator[](unsigned number) const { return {query, first, id, number}; }
-        constexpr Step set(std::string_view attribute, const auto &...value) const
-        {
-            query->set(id, attribute, value...);
-            return *this;
-        }
+        constexpr Step set(std::string_view attribute, std::string_view value) const { return note(attribute, value); }
         /// If the helper serves several kinds of steps.
-        constexpr Step as(VundActivityKind kind) const { return set("kind", kind); }
+        constexpr Step as(VundActivityKind kind) const { return note("kind", kind); }
         /// Runs after `other`, whose rows it does not read, or only if there is a certain event: "failure".
         constexpr Step after(const Step &other, std::string_view event = "0") const
         {
-            return set("after", other.id, ":", event);
+            return note("after", other.id, ":", event);
         }
         constexpr Step calls(std::string_view library, std::string_view interfaceHash) const
         {
@@ -176,8 +187,11 @@ public:
             helpers[id].make = makeHelper<F>;
             helpers[id].isSplit = std::is_base_of_v<IHVundSplitArg, Helper>;
             helpers[id].number = std::is_base_of_v<IHVundWorkUnitWriteArg, Helper> ? numResults++ : 0;
-            if constexpr (!std::is_empty_v<F>)
-                std::ranges::copy(std::bit_cast<std::array<unsigned char, sizeof(F)>>(make), helpers[id].values);
+            static_assert(isStorable<F>,
+                          "A step can use up to four local variables of the type int. Define others, such "
+                          "as texts, above QUIRN_QUERY");
+            if constexpr (isStorable<F> && !std::is_empty_v<F>)
+                std::ranges::copy(std::bit_cast<Bytes<F>>(make), helpers[id].values);
             set(id, "kind", nameInterface(static_cast<const Helper *>(nullptr)));
             if constexpr (requires { Helper::kind; })
                 set(id, "kind", Helper::kind);
@@ -191,9 +205,8 @@ public:
 private:
     template <class F> static IHVundArg *makeHelper(const StepHelper &step)
     {
-        static_assert(sizeof(F) <= sizeof step.values, "A step can use four local variables of the type int");
         const AtEnd restore([outer = std::exchange(StepHelper::current, &step)] { StepHelper::current = outer; });
-        std::array<unsigned char, sizeof(F)> values;
+        Bytes<F> values;
         memcpy(values.data(), step.values, sizeof(F));
         auto *helper = std::bit_cast<F>(values)();
         if constexpr (requires { helper->takeNumber(step.number); })
@@ -267,7 +280,8 @@ template <class F> struct StepSection : StepTable
 /// STEPS(CsvRead(...), Sort(...)) makes a step for each helper. Each reads the one before.
 #define STEPS(...) (QUIRN_SCAN(QUIRN_SCAN(QUIRN_SCAN(QUIRN_SCAN(QUIRN_EACH(__VA_ARGS__))))))
 #define QUIRN_SCAN(...) QUIRN_SCAN2(QUIRN_SCAN2(QUIRN_SCAN2(QUIRN_SCAN2(__VA_ARGS__))))
-#define QUIRN_SCAN2(...) __VA_ARGS__
+#define QUIRN_SCAN2(...) QUIRN_SCAN3(QUIRN_SCAN3(QUIRN_SCAN3(QUIRN_SCAN3(__VA_ARGS__))))
+#define QUIRN_SCAN3(...) __VA_ARGS__
 #define QUIRN_EACH(Class, ...)                                                                                         \
     query.add([=] { return rtlShowClass(new Class); }, __LINE__) __VA_OPT__(>> QUIRN_AGAIN QUIRN_NOTHING()(__VA_ARGS__))
 #define QUIRN_AGAIN() QUIRN_EACH
