@@ -27,9 +27,9 @@
 struct StepHelper // what the library knows of a step
 {
     IHVundArg *(*make)(const StepHelper &) = nullptr;
-    IHVundArg *(*keep)(const StepHelper &) = nullptr; // always the same one, which may own the format of its rows
-    unsigned char values[16] = {};                    // of local variables that the source gives the helper
-    unsigned number = 0; // of its result or child query; for a Split, how many steps read it
+    IOutputMetaData *(*findFormat)(const StepHelper &, unsigned output) = nullptr;
+    unsigned char values[16] = {}; // of local variables that the source gives the helper
+    unsigned number = 0;           // of its result or child query; for a Split, how many steps read it
     bool isSplit = false;
     struct
     {
@@ -50,9 +50,7 @@ inline GivenFormat formatOfInput(unsigned input = 0)
     const auto [distance, output] = step->inputs[input];
     if (!distance)
         refuse("The step lacks an input. Write it after a step that returns rows, or after several: inputs(a, b) >>");
-    IHVundArg *const source = step[distance].keep(step[distance]);
-    auto *call = dynamic_cast<IHVundLibraryCallArg *>(source);
-    IOutputMetaData *const format = call ? call->queryOutputMeta(output) : source->queryOutputMeta();
+    IOutputMetaData *const format = step[distance].findFormat(step[distance], output);
     if (!format)
         refuse("Its input has no format: the helper before it has to pass the format of its rows to CVundArgOf");
     return format;
@@ -187,9 +185,8 @@ public:
             helpers[id].make = makeHelper<F>;
             helpers[id].isSplit = std::is_base_of_v<IHVundSplitArg, Helper>;
             helpers[id].number = std::is_base_of_v<IHVundWorkUnitWriteArg, Helper> ? numResults++ : 0;
-            static_assert(isStorable<F>,
-                          "A step can use up to four local variables of the type int. Define others, such "
-                          "as texts, above QUIRN_QUERY");
+            static_assert(isStorable<F>, "A step can use up to four local variables of the type int. "
+                                         "Define others, such as texts, above QUIRN_QUERY");
             if constexpr (isStorable<F> && !std::is_empty_v<F>)
                 std::ranges::copy(std::bit_cast<Bytes<F>>(make), helpers[id].values);
             set(id, "kind", nameInterface(static_cast<const Helper *>(nullptr)));
@@ -246,7 +243,7 @@ template <class F> struct StepSection : StepTable
         const QuerySteps steps(list);
         std::copy(steps.text.begin(), steps.text.end(), text);
         std::copy(steps.helpers.begin(), steps.helpers.end(), helpers);
-        [this]<size_t... ids>(std::index_sequence<ids...>) { ((helpers[ids].keep = keepHelper<ids>), ...); }
+        [this]<size_t... ids>(std::index_sequence<ids...>) { ((helpers[ids].findFormat = findFormat<ids>), ...); }
         (std::make_index_sequence<sizes[1]>());
     }
     static IHVundArg *makeHelper(const StepTable &table, unsigned id)
@@ -254,10 +251,13 @@ template <class F> struct StepSection : StepTable
         const StepHelper &step = static_cast<const StepSection &>(table).helpers[id];
         return step.make(step);
     }
-    template <size_t id> static IHVundArg *keepHelper(const StepHelper &step)
+    /// Requests do not look for formats again. A helper of the step is kept, because it may own the format of its rows.
+    template <size_t id> static IOutputMetaData *findFormat(const StepHelper &step, unsigned output)
     {
         static const Owned<IHVundArg> kept(step.make(step));
-        return kept.get();
+        static auto *const call = dynamic_cast<IHVundLibraryCallArg *>(kept.get());
+        static IOutputMetaData *const format = kept->queryOutputMeta();
+        return call ? call->queryOutputMeta(output) : format;
     }
     static IOxtProcess *makeProcess(std::initializer_list<const char *> graphs) { return new CVundProcess(graphs); }
 
