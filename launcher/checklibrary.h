@@ -217,6 +217,7 @@ inline std::string findLine(const char *path, const char *message)
     int id = 0;
     char option[100] = "";
     if (sscanf(message, "Activity %d", &id) != 1 && sscanf(message, "Edge %*s from %d", &id) != 1 &&
+        sscanf(message, "Internal error: id = %d", &id) != 1 &&
         sscanf(message, "There is no option %99[^;]", option) != 1)
         sscanf(message, "The option %99s", option);
     const QueryDescription listed = readListedSteps(readObjectSection(path, QUIRN_STEP_SECTION));

@@ -14,9 +14,11 @@
 static void showSteps(const char *library)
 {
     QueryDescription listed = readListedSteps(readObjectSection(library, QUIRN_STEP_SECTION));
-    if (listed.query)
-        for (const IPropertyTree &step : eachMatch(*listed.query, "//Activity"))
-            printf("%3s  %s, line %u\n", step.queryAttribute("@id"), step.queryAttribute("@kind"), listed.lines[&step]);
+    if (!listed.query)
+        throwErrorf(MSGAUD_user, errorBadData,
+                    "%s does not list its steps. If its source has a QUIRN_QUERY, build the query again", library);
+    for (const IPropertyTree &step : eachMatch(*listed.query, "//Activity"))
+        printf("%3s  %s, line %u\n", step.queryAttribute("@id"), step.queryAttribute("@kind"), listed.lines[&step]);
 }
 
 int main(int argc, char **argv)

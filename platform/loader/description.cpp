@@ -330,7 +330,9 @@ private:
                 source.fail(activity, "input " + std::to_string(number) + " is missing");
             End from = parseEnd(activity, item);
             if (!members.count(from.id))
-                source.fail(activity, "no activity " + std::to_string(from.id) + " in the same subgraph");
+                source.fail(activity,
+                            "it reads activity " + std::to_string(from.id) +
+                                ", which is not in the same graph or child query. List such a step there, too");
             IPropertyTree &edge = addEdge(to, from);
             edge.writeInt("@source", int(from.id));
             edge.writeInt("@target", int(target));

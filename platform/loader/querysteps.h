@@ -27,9 +27,9 @@
 struct StepHelper // what the library knows of a step
 {
     IHVundArg *(*make)(const StepHelper &) = nullptr;
-    IHVundArg *(*keep)(const StepHelper &) = nullptr; // always the same one, which may own the format of its rows
-    unsigned char values[16] = {};                    // of local variables that the source gives the helper
-    unsigned number = 0; // of its result or child query; for a Split, how many steps read it
+    IOutputMetaData *(*findFormat)(const StepHelper &, unsigned output) = nullptr;
+    unsigned char values[16] = {}; // of local variables that the source gives the helper
+    unsigned number = 0;           // of its result or child query; for a Split, how many steps read it
     bool isSplit = false;
     struct
     {
@@ -50,9 +50,7 @@ inline GivenFormat formatOfInput(unsigned input = 0)
     const auto [distance, output] = step->inputs[input];
     if (!distance)
         refuse("The step lacks an input. Write it after a step that returns rows, or after several: inputs(a, b) >>");
-    IHVundArg *const source = step[distance].keep(step[distance]);
-    auto *call = dynamic_cast<IHVundLibraryCallArg *>(source);
-    IOutputMetaData *const format = call ? call->queryOutputMeta(output) : source->queryOutputMeta();
+    IOutputMetaData *const format = step[distance].findFormat(step[distance], output);
     if (!format)
         refuse("Its input has no format: the helper before it has to pass the format of its rows to CVundArgOf");
     return format;
@@ -60,6 +58,15 @@ inline GivenFormat formatOfInput(unsigned input = 0)
 
 class QuerySteps
 {
+    template <class F> using Bytes = std::array<unsigned char, sizeof(F)>;
+    /// Whether the object file can hold the local variables in F. The compiler knows neither the bytes of a pointer nor
+    /// those between variables of different sizes.
+    template <class F> static constexpr bool isStorable = std::is_empty_v<F> || requires
+    {
+        typename std::enable_if_t<sizeof(F) <= sizeof StepHelper::values &&
+                                  !std::ranges::count(std::bit_cast<Bytes<F>>(std::bit_cast<F>(Bytes<F>{})), 1)>;
+    };
+
     // These templates come first, because clang has to know them before the functions that call them. `set` is for an
     // attribute of the element `id`. 0 is the latest element without an id.
     constexpr void set(unsigned id, std::string_view name, const auto &...value) { describe(0, id, name, value...); }
@@ -86,6 +93,12 @@ public:
     /// One step, or several of which each reads the one before. Keep it if other lines use it.
     class Step
     {
+        constexpr Step note(std::string_view attribute, const auto &...value) const
+        {
+            query->set(id, attribute, value...);
+            return *this;
+        }
+
     public:
         /// The first of `readers` reads the rows of this step. After a Split, several can.
         constexpr Step operator>>(const Step &readers) const
@@ -99,17 +112,13 @@ public:
         }
         /// A certain output of a step that calls a library.
         constexpr Step operator[](unsigned number) const { return {query, first, id, number}; }
-        constexpr Step set(std::string_view attribute, const auto &...value) const
-        {
-            query->set(id, attribute, value...);
-            return *this;
-        }
+        constexpr Step set(std::string_view attribute, std::string_view value) const { return note(attribute, value); }
         /// If the helper serves several kinds of steps.
-        constexpr Step as(VundActivityKind kind) const { return set("kind", kind); }
+        constexpr Step as(VundActivityKind kind) const { return note("kind", kind); }
         /// Runs after `other`, whose rows it does not read, or only if there is a certain event: "failure".
         constexpr Step after(const Step &other, std::string_view event = "0") const
         {
-            return set("after", other.id, ":", event);
+            return note("after", other.id, ":", event);
         }
         constexpr Step calls(std::string_view library, std::string_view interfaceHash) const
         {
@@ -176,8 +185,10 @@ public:
             helpers[id].make = makeHelper<F>;
             helpers[id].isSplit = std::is_base_of_v<IHVundSplitArg, Helper>;
             helpers[id].number = std::is_base_of_v<IHVundWorkUnitWriteArg, Helper> ? numResults++ : 0;
-            if constexpr (!std::is_empty_v<F>)
-                std::ranges::copy(std::bit_cast<std::array<unsigned char, sizeof(F)>>(make), helpers[id].values);
+            static_assert(isStorable<F>, "A step can use up to four local variables of the type int. "
+                                         "Define others, such as texts, above QUIRN_QUERY");
+            if constexpr (isStorable<F> && !std::is_empty_v<F>)
+                std::ranges::copy(std::bit_cast<Bytes<F>>(make), helpers[id].values);
             set(id, "kind", nameInterface(static_cast<const Helper *>(nullptr)));
             if constexpr (requires { Helper::kind; })
                 set(id, "kind", Helper::kind);
@@ -191,9 +202,8 @@ public:
 private:
     template <class F> static IHVundArg *makeHelper(const StepHelper &step)
     {
-        static_assert(sizeof(F) <= sizeof step.values, "A step can use four local variables of the type int");
         const AtEnd restore([outer = std::exchange(StepHelper::current, &step)] { StepHelper::current = outer; });
-        std::array<unsigned char, sizeof(F)> values;
+        Bytes<F> values;
         memcpy(values.data(), step.values, sizeof(F));
         auto *helper = std::bit_cast<F>(values)();
         if constexpr (requires { helper->takeNumber(step.number); })
@@ -233,7 +243,7 @@ template <class F> struct StepSection : StepTable
         const QuerySteps steps(list);
         std::copy(steps.text.begin(), steps.text.end(), text);
         std::copy(steps.helpers.begin(), steps.helpers.end(), helpers);
-        [this]<size_t... ids>(std::index_sequence<ids...>) { ((helpers[ids].keep = keepHelper<ids>), ...); }
+        [this]<size_t... ids>(std::index_sequence<ids...>) { ((helpers[ids].findFormat = findFormat<ids>), ...); }
         (std::make_index_sequence<sizes[1]>());
     }
     static IHVundArg *makeHelper(const StepTable &table, unsigned id)
@@ -241,10 +251,13 @@ template <class F> struct StepSection : StepTable
         const StepHelper &step = static_cast<const StepSection &>(table).helpers[id];
         return step.make(step);
     }
-    template <size_t id> static IHVundArg *keepHelper(const StepHelper &step)
+    /// Requests do not look for formats again. A helper of the step is kept, because it may own the format of its rows.
+    template <size_t id> static IOutputMetaData *findFormat(const StepHelper &step, unsigned output)
     {
         static const Owned<IHVundArg> kept(step.make(step));
-        return kept.get();
+        static auto *const call = dynamic_cast<IHVundLibraryCallArg *>(kept.get());
+        static IOutputMetaData *const format = kept->queryOutputMeta();
+        return call ? call->queryOutputMeta(output) : format;
     }
     static IOxtProcess *makeProcess(std::initializer_list<const char *> graphs) { return new CVundProcess(graphs); }
 
@@ -267,7 +280,8 @@ template <class F> struct StepSection : StepTable
 /// STEPS(CsvRead(...), Sort(...)) makes a step for each helper. Each reads the one before.
 #define STEPS(...) (QUIRN_SCAN(QUIRN_SCAN(QUIRN_SCAN(QUIRN_SCAN(QUIRN_EACH(__VA_ARGS__))))))
 #define QUIRN_SCAN(...) QUIRN_SCAN2(QUIRN_SCAN2(QUIRN_SCAN2(QUIRN_SCAN2(__VA_ARGS__))))
-#define QUIRN_SCAN2(...) __VA_ARGS__
+#define QUIRN_SCAN2(...) QUIRN_SCAN3(QUIRN_SCAN3(QUIRN_SCAN3(QUIRN_SCAN3(__VA_ARGS__))))
+#define QUIRN_SCAN3(...) __VA_ARGS__
 #define QUIRN_EACH(Class, ...)                                                                                         \
     query.add([=] { return rtlShowClass(new Class); }, __LINE__) __VA_OPT__(>> QUIRN_AGAIN QUIRN_NOTHING()(__VA_ARGS__))
 #define QUIRN_AGAIN() QUIRN_EACH

@@ -23,6 +23,15 @@ static const char *nameKind(const std::string &text)
     return kind == VAKlast ? "" : getActivityText(kind);
 }
 
+static IPropertyTree *readElement(const std::string &xml, const std::string &line)
+try {
+    return createPTreeFromXMLString(xml.c_str());
+} catch (IException *e) {
+    Owned<IException> failure(e);
+    StringBuffer reason;
+    throwErrorf(MSGAUD_user, errorBadData, "The element in line %s: %s", line.c_str(), e->errorMessage(reason).text());
+}
+
 QueryDescription readListedSteps(const std::string &section)
 {
     QueryDescription out;
@@ -36,7 +45,7 @@ QueryDescription readListedSteps(const std::string &section)
         for (std::string *text : {&id, &name, &value})
             std::getline(texts, *text, '\0');
         if (line != "0") { // XML in the element with the id `name`
-            IPropertyTree *element = elements.at(name)->addChild(nullptr, createPTreeFromXMLString(value.c_str()));
+            IPropertyTree *element = elements.at(name)->addChild(nullptr, readElement(value, line));
             elements[id] = element;
             out.lines[element] = unsigned(std::stoul(line));
             for (const IPropertyTree &part : eachMatch(*element, "//*"))
@@ -60,22 +69,24 @@ void checkHelpersAreUsed(const char *file, std::string source)
         R"re(//.*|(?s:/\*.*?\*/|R"\(.*?\)")|"(?:\\.|[^"\\])*"|\b\d(?:'?\w)*|'(?:\\.|[^'\\])*')re", false);
     // At the beginning of a line that is not within a macro.
     static const TextPattern definition(
-        R"re((?:\A|[^\\]\n)[ \t]*(?:struct|class)\s+(\w+)(?:\s+final)?\s*:\s*(?:public\s+)?(\w+))re", false);
+        R"re((?:\A|[^\\]\n)[ \t]*(?:template\b.*)?(?:struct|class)\s+(\w+)(?:\s+final)?\s*:\s*(?:public\s+)?(\w+))re",
+        false);
     TextSpan found[3]; // the whole, the name, the base
     for (unsigned at = 0; unread.find(source.size(), source.data(), at, found, 1); at = found->start + found->length)
         for (char &c : std::span(source).subspan(found->start, found->length))
             c = c == '\n' ? c : ' ';
-    const auto has = [&source](const std::string &pattern, size_t from) {
-        return TextPattern(pattern.c_str(), false).found(source.size() - from, source.data() + from);
+    const auto has = [](const std::string &code, const std::string &pattern) {
+        return TextPattern(pattern.c_str(), false).found(code.size(), code.data());
     };
     for (unsigned at = 0; definition.find(source.size(), source.data(), at, found, 3); at = found[1].start) {
         const std::string name = source.substr(found[1].start, found[1].length);
         const std::string base = source.substr(found[2].start, found[2].length);
         size_t end = std::min(source.find('{', found[1].start), source.size());
-        for (unsigned open = 1; open && ++end < source.size();)
-            open += source[end] == '{' ? 1 : source[end] == '}' ? -1 : 0;
-        const bool isHelper = base != "std" && !has("\\b(struct|class)\\s+" + base + "\\s*\\{", 0);
-        if (isHelper && has("^.\\s*;", end) && !has("\\b" + name + "\\b", end)) // no ";": it is the type of a variable
+        for (unsigned open = 1; open && end < source.size();)
+            open += source[++end] == '{' ? 1 : source[end] == '}' ? -1 : 0;
+        const std::string rest = source.substr(end); // without ";" at its beginning, this is the type of a variable
+        const bool isHelper = base != "std" && !has(source, "\\b(struct|class)\\s+" + base + "\\s*\\{");
+        if (isHelper && has(rest, "^.\\s*;") && !has(source.substr(0, found[1].start) + rest, "\\b" + name + "\\b"))
             throwErrorf(MSGAUD_user, errorBadData, "%s:%zu: %s is never used: write it into STEPS, or remove it", file,
                         1 + std::count(source.begin(), source.begin() + found[1].start, '\n'), name.c_str());
     }

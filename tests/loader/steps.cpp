@@ -50,6 +50,7 @@ constexpr StepSection oddWorkflow = [](QuerySteps &query) {
     query.element(R"(
         <Workflow><Item wfid="1" moed="once"/></Workflow>)");
 };
+constexpr StepSection openTag = [](QuerySteps &query) { query.element("<Workflow>"); };
 
 template <class Section> std::string bytesOf(const Section &section)
 {
@@ -152,6 +153,9 @@ TEST(Steps, NameTheLineOfAMistake)
                                                    ": name the library, as in STEPS(...).calls(\"titlecase\", \"1\")");
     EXPECT_EQ(findMistake(bytesOf(oddWorkflow)),
               "3001: q.cpp:" + std::to_string(lineOfMistakes + 9) + ": unknown attribute \"moed\"");
+    EXPECT_THAT(
+        findMistake(bytesOf(openTag)),
+        testing::StartsWith("3001: The element in line " + std::to_string(lineOfMistakes + 12) + ": XML error"));
     EXPECT_EQ(findMistake(""), "3001: q.cpp:1: this file has neither a QUIRN_QUERY nor an XML file beside it");
 }
 
@@ -170,11 +174,15 @@ TEST(Steps, LeaveOutNoHelper)
         {old + "const int most = 10'000;\nQUIRN_QUERY { STEPS(Old, QueryResult(\"Ada's\")); };", ""},
         {"#define MAKE(Name) \\\n    struct Name : Base {};\nMAKE(Old)\nQUIRN_QUERY { STEPS(Old); };", ""},
         {old + "#define ALL Old\nQUIRN_QUERY { STEPS(ALL); };", ""},
+        {"#define ALL STEPS(Old)\n" + old + "QUIRN_QUERY { ALL; };", ""},
+        {old + "QUIRN_QUERY { STEPS(Old); };\n#if 0\nstruct Odd : Old\n#endif", ""},
         {"struct Pair {};\nstruct Named : Pair {};\nstruct Less : std::less<> {};\nQUIRN_QUERY { STEPS(Sort(\"a\")); "
          "};",
          ""},
         {"/* struct Odd : Old {}; */ " + old + "// like Old\nQUIRN_QUERY { STEPS(Older, \"Old\"); };",
          "3001: q.cpp:1: Old is never used: write it into STEPS, or remove it"},
+        {old + "template <int n> struct New : Old {};\nQUIRN_QUERY { STEPS(Old); };",
+         "3001: q.cpp:5: New is never used: write it into STEPS, or remove it"},
         {old + "class New\n    : Old {};\nQUIRN_QUERY { STEPS(Old); };",
          "3001: q.cpp:5: New is never used: write it into STEPS, or remove it"},
     };

@@ -123,7 +123,8 @@ TEST(Slips, AreToldWithTheirLine)
     } cases[] = {{"There is no option timeLimt; did you mean timeLimit?", 2},
                  {"The option timeLimt should be a number", 2},
                  {"Activity 3: another result has the name Orders", 3},
-                 {"Edge 2_0 from 2 to 3: other rows", 3}};
+                 {"Edge 2_0 from 2 to 3: other rows", 3},
+                 {"Internal error: id = 3 : setInput() parameter out of bounds", 3}};
     for (const auto &[message, line] : cases)
         EXPECT_EQ(findLine("/proc/self/exe", message), " (line " + std::to_string(lineOfQuery + line) + ")") << message;
     EXPECT_EQ(findLine("/proc/self/exe", "Out of memory"), "");
