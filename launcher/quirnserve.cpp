@@ -320,8 +320,9 @@ private:
     /// If the service has just been started, its node is still loading the queries.
     bool isStarting() const
     {
-        return !arguments.service.empty() &&
-               run("/usr/bin/systemctl", {"is-active", "--quiet", arguments.service}) == 0;
+        const char *const systemctl = "/usr/bin/systemctl"; // a container may lack it
+        return !arguments.service.empty() && std::filesystem::exists(systemctl) &&
+               run(systemctl, {"is-active", "--quiet", arguments.service}) == 0;
     }
     void leaveOutMissing(Mistakes &mistakes) const
     {

@@ -212,8 +212,7 @@ TEST_F(ServingTest, BecomesTheNodeWhenThereIsNone)
     writeEdition(3);
     const Outcome down = serve({"--port=" + std::to_string(other), "--service=unit"}); // would run for ever as the node
     EXPECT_EQ(down.status, 1);
-    const bool hasSystemd = fs::exists("/usr/bin/systemctl"); // a container may lack it
-    EXPECT_EQ(down.says.find("systemctl start unit") != std::string::npos, hasSystemd) << down.says;
+    EXPECT_NE(down.says.find("systemctl start unit"), std::string::npos) << down.says;
     awaitOther("\"edition\": 3}");
 }
 
