@@ -203,7 +203,6 @@ protected:
         std::vector<std::string> environment{"QUIRN_SECRETS=" + directory + "/secrets"};
         if (faults || !unreachable.empty()) {
             environment.push_back("LD_PRELOAD=" + builtFile("lib/libfaultynet.so"));
-            environment.push_back("ASAN_OPTIONS=verify_asan_link_order=0"); // that library is first
             environment.push_back("FAULTY_DATAGRAMS=" + std::to_string(faults));
             environment.push_back("UNREACHABLE=" + (unreachable.empty() ? "0.0.0.0" : unreachable));
         }

@@ -228,7 +228,6 @@ public:
             std::vector<std::string> environment;
             if (layout.isDiskFaulty && &node == nodes.data()) {
                 environment.push_back("LD_PRELOAD=" + builtFile("lib/libfaultydisk.so"));
-                environment.push_back("ASAN_OPTIONS=verify_asan_link_order=0"); // that library is first
                 environment.push_back("FAULTY_DISK=made/by_");
             }
             node.start(directory + "/node.yaml", std::move(environment));

@@ -320,8 +320,7 @@ TEST_F(Editions, AreServedByANodeThatLearnsLittleOfItsMachine)
     write();
     startReader("editions");
     stopReader();
-    startReader("editions", {},
-                {"LD_PRELOAD=" + builtFile("lib/libhardened.so"), "ASAN_OPTIONS=verify_asan_link_order=0"});
+    startReader("editions", {}, {"LD_PRELOAD=" + builtFile("lib/libhardened.so")});
     expectLatest();
 }
 
