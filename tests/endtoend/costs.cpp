@@ -119,12 +119,10 @@ TEST_F(CostsTest, GrowWithTheLengthOfTheRequest)
         constexpr size_t length = 100000;
         const Costs costs = measure(one.write(length));
         EXPECT_LT(costs.log, 30 * length) << one.hasMany;
-#if !defined(__SANITIZE_THREAD__) // threads that fail together wait for its own locks
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they keep what was freed, and their locks spin
         constexpr size_t part = 5;
         const double secondsOfPart = measure(one.write(length / part)).seconds;
         EXPECT_LT(costs.seconds, std::max(0.1, 2.5 * part * secondsOfPart)) << one.hasMany;
-#endif
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they keep what was freed
         EXPECT_LT(costs.memory, 300 * length) << one.hasMany;
 #endif
     }
