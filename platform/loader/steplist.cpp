@@ -33,7 +33,7 @@ try {
 }
 
 QueryDescription readListedSteps(const std::string &section)
-{
+try {
     QueryDescription out;
     if (section.empty())
         return out;
@@ -60,6 +60,8 @@ QueryDescription readListedSteps(const std::string &section)
         element.setAttribute(attribute.c_str(), name == "kind" ? nameKind(value) : value.c_str());
     }
     return out;
+} catch (const std::logic_error &) { // a number or an element that is none
+    throwError(MSGAUD_user, errorBadData, "The list of the query's steps is damaged");
 }
 
 void checkHelpersAreUsed(const char *file, std::string source)
