@@ -8,7 +8,6 @@
 #include "platform/core/clock.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/rowmem/rowmem.h"
-#include "platform/threads/cpu.h"
 #include "platform/udp/messagepacker.h"
 
 enum ReceiverState // of timeTracker
@@ -70,14 +69,14 @@ public:
         manager.go([&] {
             SocketEndpoint from;
             if (const unsigned length = manager.read(buffer.get(), from))
-                manager.process(buffer.get(), length, from, this);
-            manager.anyRead = true;
-            if (!request)
-                return;
-            worker->serve(*request);
-            request.clear();
-            manager.reading++;
-            queue->leavePlace();
+                manager.process(buffer.get(), length, from, *this);
+            if (request) {
+                worker->serve(*request);
+                request.clear();
+                manager.reading++;
+                queue->leavePlace();
+            }
+            return !manager.dismiss(*this);
         });
         return 0;
     }
@@ -93,13 +92,10 @@ private:
 };
 
 QuirnSocketQueueManager::QuirnSocketQueueManager(unsigned numWorkers, const MemoryBuffer *key)
-    : QuirnReceiverBase(numWorkers), key(key), recent(numRecent), gate(key),
+    : QuirnReceiverBase(numWorkers), key(key), mostReaders(numWorkers + 1), recent(numRecent), gate(key),
       timeTracker("WorkerUdpReader", {"other", "waiting", "allocating", "processing", "pushing", "checking running"}),
       clockThread("QuirnSocketQueueManager", this)
 {
-    const unsigned serving = std::min(2 * getAffinityCpus(), numWorkers);
-    for (unsigned i = 0; i <= serving; ++i)
-        readers.emplace_back(new Reader(*this));
 }
 
 QuirnSocketQueueManager::~QuirnSocketQueueManager() = default;
@@ -108,13 +104,13 @@ void QuirnSocketQueueManager::start()
 {
     QuirnReceiverBase::start();
     running = true;
-    reading = unsigned(readers.size());
     if (traceLevel)
         DBGLOG("QuirnSocketQueueManager::run() starting: doIbytiDelay=%s minIbytiDelay=%u initIbytiDelay=%u",
                doIbytiDelay ? "YES" : "NO", minIbytiDelay, initIbytiDelay);
     clockThread.start();
-    for (const Owned<Reader> &each : readers)
-        each->start();
+    LockScope block(crit);
+    while (readers.size() < fewestReaders)
+        startReader();
 }
 
 void QuirnSocketQueueManager::stop()
@@ -131,8 +127,15 @@ void QuirnSocketQueueManager::stop()
 void QuirnSocketQueueManager::join()
 {
     clockThread.join();
-    for (const Owned<Reader> &each : readers)
-        each->join();
+    std::vector<Owned<Reader>> all;
+    {
+        LockScope block(crit);
+        std::swap(all, readers);
+        all.push_back(std::move(dismissed));
+    }
+    for (const Owned<Reader> &each : all)
+        if (each)
+            each->join();
     QuirnReceiverBase::join();
 }
 
@@ -142,7 +145,8 @@ template <class F> void QuirnSocketQueueManager::go(F step)
 {
     while (running) {
         try {
-            step();
+            if (!step())
+                return;
         } catch (IException *e) {
             const bool isHeapFull = dynamic_cast<quirnmem::IHeapFullException *>(e);
             logCaught("Exception reading or processing quirn packet");
@@ -157,16 +161,18 @@ template <class F> void QuirnSocketQueueManager::go(F step)
 void QuirnSocketQueueManager::threadmain()
 {
     setLinuxThreadPriority(3);
-    go([&] { tick(clockBuffer.get()); });
+    go([&] {
+        tick();
+        return true;
+    });
 }
 
-/// Looks for packets now and then while there are any. Waking this thread for each packet would cost more.
-void QuirnSocketQueueManager::tick(byte *buffer)
+/// Runs often while packets come. Waking this thread for each packet would cost more.
+void QuirnSocketQueueManager::tick()
 {
     constexpr unsigned tickMs = 20, mostQuietTicks = 50;
-    if (!anyRead.exchange(false))
-        processArrived(queryAgentSocket(), buffer);
     LockScope block(crit);
+    adjustReaders();
     gate.noteReplies();
     releaseDelayed();
     acknowledgeDue();
@@ -178,12 +184,61 @@ void QuirnSocketQueueManager::tick(byte *buffer)
         clock.wait(crit, wait);
 }
 
-void QuirnSocketQueueManager::processArrived(IUdpSocket *socket, byte *buffer)
+void QuirnSocketQueueManager::startReader()
 {
-    SocketEndpoint from;
-    while (const unsigned length =
-               socket ? socket->readArrived(sizeof(QuirnPacketHeader), maxAgentPacketSize, buffer, &from) : 0)
-        process(buffer, length, from, nullptr);
+    Owned<Reader> added(new Reader(*this));
+    readers.reserve(readers.size() + 1);
+    added->start();
+    readers.push_back(std::move(added));
+    reading++;
+}
+
+/// Returns false if there cannot be more readers.
+bool QuirnSocketQueueManager::addReader()
+{
+    if (!running || readers.size() >= mostReaders)
+        return false;
+    try {
+        startReader();
+    } catch (...) {
+        dropCaught();
+        return false;
+    }
+    return true;
+}
+
+/// The system gives each thread the same share of the processors. So packets wait if few threads read them while many
+/// others are busy, and all readers may then wait for one that has used up its share.
+void QuirnSocketQueueManager::adjustReaders()
+{
+    constexpr size32_t mostWaiting = 3000; // bytes; some three requests
+    constexpr unsigned calmMs = 1000;
+    const IUdpSocket *socket = queryAgentSocket();
+    const bool isCalm = !socket || socket->queryWaiting() <= mostWaiting;
+    const unsigned now = msTick();
+    if (isCalm && now - lastAdjusted < calmMs)
+        return;
+    lastAdjusted = now;
+    isOneTooMany = isCalm;
+    if (!isCalm)
+        addReader();
+}
+
+/// Returns true if the thread of this reader has to end.
+bool QuirnSocketQueueManager::dismiss(const Reader &ending)
+{
+    if (!isOneTooMany)
+        return false;
+    LockScope block(crit);
+    if (reading < 2 || readers.size() <= fewestReaders || !isOneTooMany.exchange(false))
+        return false;
+    const auto place = std::find_if(readers.begin(), readers.end(), [&](auto &each) { return each.get() == &ending; });
+    if (place == readers.end()) // all readers end
+        return true;
+    dismissed = std::move(*place);
+    readers.erase(place);
+    reading--;
+    return true;
 }
 
 /// Returns the length, or 0 if no packet can be read at present.
@@ -207,11 +262,11 @@ unsigned QuirnSocketQueueManager::read(byte *buffer, SocketEndpoint &from)
     }
 }
 
-void QuirnSocketQueueManager::process(const byte *received, unsigned length, const SocketEndpoint &from, Reader *by)
+void QuirnSocketQueueManager::process(const byte *received, unsigned length, const SocketEndpoint &from, Reader &by)
 {
     MemoryBuffer packet;
     LockScope block(crit);
-    reader = by;
+    reader = &by;
     timeTracker.enter(stateProcessing);
     if (gate.open(received, length, from, packet)) {
         traceHeader(logctx, "Read quirn packet:", *reinterpret_cast<const QuirnPacketHeader *>(packet.toByteArray()));
@@ -241,9 +296,9 @@ void QuirnSocketQueueManager::serve(Owned<ISerializedQuirnQueryPacket> request, 
 bool QuirnSocketQueueManager::takeOver(ISerializedQuirnQueryPacket &request, QuirnQueue &queue)
 {
     const bool isInBackground = (request.queryHeader().activityId & QUIRN_PRIORITY_MASK) == QUIRN_BG_PRIORITY;
-    if (!reader || isInBackground || reading < 2 || !queue.takePlace())
+    if (isInBackground || (reading < 2 && !addReader()) || !queue.takePlace())
         return false;
-    reading--; // only changed here, by one thread at a time
+    reading--;
     return true;
 }
 

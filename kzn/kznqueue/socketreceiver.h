@@ -31,9 +31,9 @@
 ///     void.
 ///
 /// Several threads wait for packets. A thread that gets a request that can be served at once serves it, in the place of
-/// a worker, while the others continue to receive: that saves the way to a worker. One of the threads always stays, and
-/// leaves requests to the workers. A separate thread, the clock, does what is due at a certain time. It also reads
-/// packets that wait in the socket while the others are too busy: it runs even when queries keep the processors busy.
+/// a worker, while the others continue to receive: that saves the way to a worker. More threads join them when all but
+/// one are serving, or when packets have to wait. If there cannot be more, the last one leaves requests to the workers.
+/// A separate thread, the clock, does what is due at a certain time.
 class QuirnSocketQueueManager : public QuirnReceiverBase, private IThreaded
 {
 public:
@@ -52,16 +52,19 @@ private:
     class Reader;
 
     void threadmain() override; // the clock's thread
-    void tick(byte *buffer);
+    void tick();
     template <class F> void go(F step);
-    void processArrived(IUdpSocket *socket, byte *buffer);
+    void startReader() NEEDS_LOCK(crit);
+    bool addReader() NEEDS_LOCK(crit);
+    void adjustReaders() NEEDS_LOCK(crit);
+    bool dismiss(const Reader &ending);
     unsigned read(byte *buffer, SocketEndpoint &from);
-    void process(const byte *received, unsigned length, const SocketEndpoint &from, Reader *by);
+    void process(const byte *received, unsigned length, const SocketEndpoint &from, Reader &by);
     void serve(Owned<ISerializedQuirnQueryPacket> request, QuirnQueue &queue) NEEDS_LOCK(crit);
     bool takeOver(ISerializedQuirnQueryPacket &request, QuirnQueue &queue) NEEDS_LOCK(crit);
-    void forEachWorker(QuirnQueue &queue, const std::function<bool(CQuirnWorker &)> &visit);
+    void forEachWorker(QuirnQueue &queue, const std::function<bool(CQuirnWorker &)> &visit) NEEDS_LOCK(crit);
     CQuirnWorker::Abort abortRunning(const QuirnPacketHeader &header, QuirnQueue &queue,
-                                     const CQuirnWorker::AbortTest &mayAbort);
+                                     const CQuirnWorker::AbortTest &mayAbort) NEEDS_LOCK(crit);
     void tryProcess(MemoryBuffer &message, const SocketEndpoint &from) NEEDS_LOCK(crit);
     void processMessage(MemoryBuffer &message, const SocketEndpoint &from) NEEDS_LOCK(crit);
     void processCallback(MemoryBuffer &message);
@@ -70,7 +73,8 @@ private:
 
     bool wasTaken(const QuirnPacketHeader &header, const QuirnQueue &queue) const;
     bool isHeldHere(const QuirnPacketHeader &header, unsigned mySubChannel, QuirnQueue &queue) NEEDS_LOCK(crit);
-    bool isServed(const QuirnPacketHeader &header, bool isRetry, unsigned mySubChannel, QuirnQueue &queue);
+    bool isServed(const QuirnPacketHeader &header, bool isRetry, unsigned mySubChannel, QuirnQueue &queue)
+        NEEDS_LOCK(crit);
     void tell(unsigned what, const QuirnPacketHeader &request, unsigned mySubChannel);
     bool isHeldBack(const QuirnPacketHeader &header, unsigned mySubChannel) NEEDS_LOCK(crit);
     void acknowledgeDue() NEEDS_LOCK(crit);
@@ -85,14 +89,18 @@ private:
     StringContextLogger logctx{"QuirnSocketQueueManager"};
     std::atomic<bool> running{false};
 
-    std::vector<Owned<Reader>> readers;
-    std::atomic<unsigned> reading{0}; // readers that do not serve a request
-    std::atomic<bool> anyRead{false}; // by readers, since the clock's last tick
+    static constexpr size_t fewestReaders = 2;
+    const size_t mostReaders;
+    std::atomic<unsigned> reading{0};      // readers that do not serve a request
+    std::atomic<bool> isOneTooMany{false}; // the next reader that is free may end
 
     Mutex crit; // held while a packet is processed, one at a time
     Condition clock;
-    Reader *reader GUARDED_BY(crit) = nullptr; // the one that received the packet; null: the clock
-    unsigned nextTick GUARDED_BY(crit) = 0;    // msTick
+    std::vector<Owned<Reader>> readers GUARDED_BY(crit);
+    Owned<Reader> dismissed GUARDED_BY(crit);   // the last one; its thread may still be ending
+    unsigned lastAdjusted GUARDED_BY(crit) = 0; // msTick: when their number was last changed
+    Reader *reader GUARDED_BY(crit) = nullptr;  // the one that received the packet
+    unsigned nextTick GUARDED_BY(crit) = 0;     // msTick
     unsigned quietTicks GUARDED_BY(crit) = 0;
     DelayedPacketQueueManager delayed GUARDED_BY(crit);
     struct Unacknowledged
@@ -108,6 +116,5 @@ private:
     LongRequests longRequests GUARDED_BY(crit);
     TimeDivisionTracker timeTracker GUARDED_BY(crit);
 
-    const std::unique_ptr<byte[]> clockBuffer{new byte[maxAgentPacketSize]}; // only the clock uses it
     CThreadedPersistent clockThread;
 };

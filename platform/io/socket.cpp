@@ -6,6 +6,7 @@
 #include <climits>
 #include <fcntl.h>
 #include <linux/filter.h>
+#include <linux/sock_diag.h>
 #include <netinet/tcp.h>
 #include <optional>
 #include <poll.h>
@@ -354,21 +355,13 @@ public:
             }
         }
     }
-    size32_t readArrived(size32_t least, size32_t most, void *data, SocketEndpoint *from) override
+    size32_t queryWaiting() const override
     {
         Descriptor::Use fd(descriptor);
-        for (;;) {
-            sockaddr_storage address{};
-            socklen_t length = sizeof(address);
-            const ssize_t got =
-                recvfrom(fd, data, most, MSG_TRUNC | MSG_DONTWAIT, reinterpret_cast<sockaddr *>(&address), &length);
-            if (got < 0)
-                return 0; // a failure shows in `read`
-            if (size_t(got) < least || size_t(got) > most)
-                continue;
-            fromSockaddr(address, *from);
-            return size32_t(got);
-        }
+        uint32_t memory[SK_MEMINFO_VARS]{};
+        socklen_t length = sizeof(memory);
+        getsockopt(fd, SOL_SOCKET, SO_MEMINFO, memory, &length);
+        return memory[SK_MEMINFO_RMEM_ALLOC];
     }
     size32_t write(const SocketEndpoint &to, size32_t len, const void *data, const IpAddress *own) override
     {

@@ -159,8 +159,8 @@ class IUdpSocket : public IInterface
 public:
     // Reads one datagram. Datagrams shorter than `least` or longer than `most` are dropped, and the wait continues.
     virtual size32_t read(size32_t least, size32_t most, void *data, unsigned ms, SocketEndpoint *from = nullptr) = 0;
-    // Does the same for a datagram that has already arrived. Returns 0 if there is none.
-    virtual size32_t readArrived(size32_t least, size32_t most, void *data, SocketEndpoint *from) = 0;
+    // Returns how much memory the datagrams take that have arrived and were not read yet.
+    virtual size32_t queryWaiting() const = 0;
     // Returns how many bytes were sent, or 0 if the system does not accept this datagram at present. If the socket is
     // not bound to an address, `own` tells from which address of this machine to send.
     virtual size32_t write(const SocketEndpoint &to, size32_t len, const void *data,

@@ -14,6 +14,7 @@
 #include <cstring>
 #include <deque>
 #include <memory>
+#include <sched.h>
 #include <sys/mman.h>
 
 // ---- Job names -------------------------------------------------------------------------------------------------
@@ -210,6 +211,8 @@ static void *launched(void *argument)
     pthread_setname_np(pthread_self(), launch->name);
     if (CpuSet all; launch->isMakerBound && readProcessCpus(all))
         bindCurrentThread(all);
+    const sched_param unused{};
+    sched_setscheduler(0, sched_getscheduler(getpid()), &unused); // the maker's may be to let others run first
     FaultStack faultStack;
     launch->body();
     return nullptr;

@@ -9,9 +9,11 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <mutex>
+#include <sched.h>
 #include <set>
 #include <string>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -124,6 +126,21 @@ TEST(Thread, TakesItsStartersContextAlongOnlyWhenAsked)
     EXPECT_STREQ(queryJobName(), "default");
     setThreadContextCarrier(nullptr);
     setDefaultJobName(nullptr);
+}
+
+TEST(Thread, DoesNotLetOthersRunFirstBecauseItsMakerDoes)
+{
+    int policy = -1;
+    TestThread inner([&] { policy = sched_getscheduler(0); });
+    TestThread outer([&] {
+        const sched_param unused{};
+        EXPECT_EQ(sched_setscheduler(0, SCHED_BATCH | SCHED_RESET_ON_FORK, &unused), 0);
+        inner.start();
+    });
+    outer.start();
+    outer.join();
+    inner.join();
+    EXPECT_EQ(policy, sched_getscheduler(getpid()));
 }
 
 TEST(Thread, LongLoopsEndWithTheirRunAlsoInThreadsThatHelp)
