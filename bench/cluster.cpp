@@ -3,10 +3,13 @@
 // have all of the data, as a cluster that is to answer more clients; and again with the data spread over the four, as
 // one that is to hold more data than one machine does. The index is small, but the nodes read it through agents, like
 // large ones, except in one case. And a single client while others compute on all cores.
+//
+// What it costs to ask another node depends on the machine, so servers that have nothing else to do are asked, too.
 
 #include "bench/lookupdata.h"
 #include "bench/report.h"
 #include "bench/servers.h"
+#include "platform/udp/letothersrun.h"
 
 #include <algorithm>
 #include <atomic>
@@ -36,8 +39,55 @@ enum Data
     spread, // each node serves a part
     twice,  // each part is served by two nodes
     small,  // the same, but each node reads the index itself, because it is small and on every disk
-    copied  // each node serves all
+    copied, // each node serves all
+    bare    // each node serves a part, and has no work with it
 };
+
+std::string pathOf(unsigned id) { return "/bench/lookup/json?id=" + std::to_string(id); }
+std::string answerOf(unsigned id) { return "{\"id\": " + std::to_string(id) + ",\"name\": \"name\"}"; }
+
+/// Answers a client. Datagrams of the usual lengths go to the node that has the row, and come back.
+void answerBarely(ISocket &client, unsigned node, unsigned count, uint16_t port)
+{
+    constexpr unsigned requestSize = 117, replySize = 312;
+    const IpAddress own(hostOf(node).c_str());
+    const Owned<IUdpSocket> socket(createUdpSocket(0, &own));
+    for (char data[1000];;) {
+        data[client.read(1, sizeof(data) - 1, data)] = 0;
+        const auto id = unsigned(atoi(strstr(data, "id=") + 3));
+        if (const unsigned part = id / (numRows / count); part != node) {
+            socket->write({IpAddress(hostOf(part).c_str()), port}, requestSize, data);
+            letOthersRun();
+            socket->read(1, replySize, data, WAIT_FOREVER);
+        }
+        const std::string reply = "HTTP/1.1 200 OK\r\nContent-Type: application/json\r\n\r\n" + answerOf(id);
+        client.write(size32_t(reply.size()), reply.data());
+    }
+}
+
+[[noreturn]] void serveBarely(unsigned node, unsigned count, uint16_t port)
+{
+    const IpAddress own(hostOf(node).c_str());
+    const Owned<IUdpSocket> agents(createUdpSocket(port, &own));
+    for (int i = 0; i < 2; ++i)
+        std::thread([&] {
+            SocketEndpoint from;
+            for (char data[1000];;) {
+                agents->read(1, sizeof(data), data, WAIT_FOREVER, &from);
+                agents->write(from, 312, data);
+            }
+        }).detach();
+    const Owned<IListenSocket> listener(createListenSocket(port, 100, &own));
+    for (;;)
+        std::thread([=, client = listener->accept()] {
+            try {
+                answerBarely(*client, node, count, port);
+            } catch (IException *e) { // the client has gone
+                e->Release();
+            }
+            client->Release();
+        }).detach();
+}
 
 /// Computes on all cores while it lives.
 class BusyMachine
@@ -69,42 +119,26 @@ class Nodes
 public:
     Nodes(const Directory &directory, unsigned count, Data data) : port(findPort())
     {
-        const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
-        const std::string bin = build / "bin/", name = std::to_string(count) + std::to_string(data);
-        std::string config =
-            "version: \"1.0\"\nquirn:\n  pilkServers: 127.0.0.1\n  querySets: bench\n  queryDir: queries\n  "
-            "storeDirectory: " +
-            (directory.place / "store").string() + "\n  localAgent: " +
-            (data == copied  ? "true\n  numDataCopies: " + std::to_string(count)
-             : data == twice ? "false\n  numDataCopies: 2"
-                             : "false") +
-            "\n  disableLocalOptimizations: " + (data == small ? "false" : "true") +
-            "\n  maxHttpConnectionRequests: 1000000000\n  QuirnFarmProcess:\n    - port: " + std::to_string(port) +
-            "\n      numThreads: 64\n  QuirnServerProcess:\n";
-        for (unsigned i = 0; i < count; ++i)
-            config += "    - netAddress: " + hostOf(i) + "\n";
-        const std::string option = "--config=" + directory.write(("node" + name + ".yaml").c_str(), config).string();
-        for (const std::string &what :
-             {std::string("--packages=packages.xml"), (build / "lib/libbenchlookup.so").string()})
-            if (Program(directory, "publish.log",
-                        {bin + "quirnpublish", option, "--createStore", "--querySet=bench", "--id=lookup", what})
-                    .wait())
-                throw std::runtime_error("The query could not be published");
-        for (unsigned i = 0; i < count; ++i)
-            nodes.emplace_back(homes.emplace_back(), "log",
-                               std::vector<std::string>{"taskset", "-c",
-                                                        std::to_string(2 * i) + "," + std::to_string(2 * i + 1),
-                                                        bin + "quirn", option},
+        const fs::path own = fs::read_symlink("/proc/self/exe");
+        const std::vector<std::string> command =
+            data == bare ? std::vector<std::string>{own, std::to_string(count), std::to_string(port)}
+                         : std::vector<std::string>{own.parent_path() / "quirn", publish(directory, count, data)};
+        for (unsigned i = 0; i < count; ++i) {
+            std::vector<std::string> arguments{"taskset", "-c",
+                                               std::to_string(2 * i) + "," + std::to_string(2 * i + 1)};
+            arguments.insert(arguments.end(), command.begin(), command.end());
+            if (data == bare)
+                arguments.push_back(std::to_string(i));
+            nodes.emplace_back(homes.emplace_back(), "log", arguments,
                                std::vector<std::string>{"QUIRN_HOST=" + hostOf(i)});
+        }
         for (unsigned i = 0; i < count; ++i)
             askUntilServed(port, pathOf(0), hostOf(i).c_str());
     }
 
-    static std::string pathOf(unsigned id) { return "/bench/lookup/json?id=" + std::to_string(id); }
     static void ask(Connection &connection, unsigned id)
     {
-        if (connection.ask(pathOf(id)).find("{\"id\": " + std::to_string(id) + ",\"name\": \"name\"}") ==
-            std::string::npos)
+        if (connection.ask(pathOf(id)).find(answerOf(id)) == std::string::npos)
             throw std::runtime_error("A wrong answer");
     }
 
@@ -135,9 +169,8 @@ public:
     }
     /// Lookups a second, of rows in all parts. A node's clients work on its cores, so that all that a lookup costs is
     /// counted, and the same with any number of nodes.
-    double rate() const
+    double rate(unsigned clientsOfEach = 16) const
     {
-        constexpr unsigned clientsOfEach = 16;
         constexpr std::chrono::seconds duration(2);
         std::atomic<unsigned> answers{0};
         std::atomic<bool> ending{false};
@@ -159,6 +192,32 @@ public:
     }
 
 private:
+    /// Returns the option that names the configuration.
+    std::string publish(const Directory &directory, unsigned count, Data data) const
+    {
+        const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
+        const std::string name = std::to_string(count) + std::to_string(data);
+        std::string config =
+            "version: \"1.0\"\nquirn:\n  pilkServers: 127.0.0.1\n  querySets: bench\n  queryDir: queries\n  "
+            "storeDirectory: " +
+            (directory.place / "store").string() + "\n  localAgent: " +
+            (data == copied  ? "true\n  numDataCopies: " + std::to_string(count)
+             : data == twice ? "false\n  numDataCopies: 2"
+                             : "false") +
+            "\n  disableLocalOptimizations: " + (data == small ? "false" : "true") +
+            "\n  maxHttpConnectionRequests: 1000000000\n  QuirnFarmProcess:\n    - port: " + std::to_string(port) +
+            "\n      numThreads: 64\n  QuirnServerProcess:\n";
+        for (unsigned i = 0; i < count; ++i)
+            config += "    - netAddress: " + hostOf(i) + "\n";
+        const std::string option = "--config=" + directory.write(("node" + name + ".yaml").c_str(), config).string();
+        for (const std::string &what :
+             {std::string("--packages=packages.xml"), (build / "lib/libbenchlookup.so").string()})
+            if (Program(directory, "publish.log",
+                        {build / "bin/quirnpublish", option, "--createStore", "--querySet=bench", "--id=lookup", what})
+                    .wait())
+                throw std::runtime_error("The query could not be published");
+        return option;
+    }
     double cpuSeconds() const
     {
         double sum = 0;
@@ -172,42 +231,14 @@ private:
     std::deque<Program> nodes;
 };
 
-/// Returns the processor time of two threads that exchange the datagrams of a lookup through another node, and do
-/// nothing else.
-double datagramMicroseconds()
-{
-    constexpr unsigned count = 3000, requestSize = 117, replySize = 312;
-    const IpAddress own("127.0.0.1");
-    const Owned<IUdpSocket> sockets[] = {Owned<IUdpSocket>(createUdpSocket(0, &own)),
-                                         Owned<IUdpSocket>(createUdpSocket(0, &own))};
-    double seconds[2];
-    auto run = [&](unsigned node) {
-        shareCoresOf(node);
-        char data[replySize]{};
-        const SocketEndpoint other(own, sockets[1 - node]->queryPort());
-        for (unsigned i = 0; i < count; ++i) {
-            if (node == 0)
-                sockets[0]->write(other, requestSize, data);
-            sockets[node]->read(1, sizeof(data), data, WAIT_FOREVER);
-            if (node == 1)
-                sockets[1]->write(other, replySize, data);
-        }
-        timespec time{};
-        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-        seconds[node] = double(time.tv_sec) + double(time.tv_nsec) / 1e9;
-    };
-    std::thread agent(run, 1);
-    std::thread(run, 0).join();
-    agent.join();
-    return (seconds[0] + seconds[1]) / count * 1e6;
-}
-
 void measure()
 {
+    constexpr unsigned manyClients = 60;
     Directory directory;
     (void)writeLookupData(directory, numRows, numNodes, [](unsigned) { return "name"; });
-    double local = 1e9, remote = 1e9, beside = 1e9, localTime = 1e9, remoteTime = 1e9, datagrams = 1e9, ofOne = 0,
-           ofCopied = 0, ofSmall = 0, ofSpread = 0;
+    double local = 1e9, remote = 1e9, beside = 1e9, localTime = 1e9, remoteTime = 1e9, bareLocalTime = 1e9,
+           bareRemoteTime = 1e9, ofOne = 0, ofCopied = 0, ofSmall = 0, ofSpread = 0, ofMany = 0, ofBareOne = 0,
+           ofBareSpread = 0;
     for (int round = 0; round < 3; ++round) {
         {
             Nodes one(directory, 1, copied);
@@ -215,31 +246,52 @@ void measure()
             localTime = std::min(localTime, one.processorMicroseconds(1));
             ofOne = std::max(ofOne, one.rate());
         }
+        {
+            Nodes one(directory, 1, bare);
+            bareLocalTime = std::min(bareLocalTime, one.processorMicroseconds(1));
+            ofBareOne = std::max(ofBareOne, one.rate());
+        }
+        {
+            Nodes four(directory, numNodes, bare);
+            bareRemoteTime = std::min(bareRemoteTime, four.processorMicroseconds(1));
+            ofBareSpread = std::max(ofBareSpread, four.rate());
+        }
         ofCopied = std::max(ofCopied, Nodes(directory, numNodes, copied).rate());
         ofSmall = std::max(ofSmall, Nodes(directory, numNodes, small).rate());
         remoteTime = std::min(remoteTime, Nodes(directory, numNodes, twice).processorMicroseconds(1));
-        datagrams = std::min(datagrams, datagramMicroseconds());
         Nodes four(directory, numNodes, spread);
         remote = std::min(remote, four.microseconds(1));
         ofSpread = std::max(ofSpread, four.rate());
+        ofMany = std::max(ofMany, four.rate(manyClients));
         const BusyMachine busy; // last: the nodes remember for a while that others compute
         beside = std::min(beside, four.microseconds(1));
     }
-    printf(
-        "# A lookup takes %.0f us, through another node %.0f us, and %.0f us while others compute; one node makes %.0f "
-        "a second, four make %.0f, %.0f with their data spread, and %.0f if the index counts as small\n",
-        local, remote, beside, ofOne, ofCopied, ofSpread, ofSmall);
+    printf("# A lookup takes %.0f us, through another node %.0f us, and %.0f us while others compute\n", local, remote,
+           beside);
     report("cluster.remote_lookup_by_local", remote / local, atMost, 3);
-    printf("# Of all nodes together, a lookup takes %.0f us of processor time, and %.0f us through another node; two "
-           "threads that only exchange its datagrams take %.0f us\n",
-           localTime, remoteTime, datagrams);
-    report("cluster.processor_time_of_remote_lookup_by_local", remoteTime / localTime, atMost, 3);
     report("cluster.remote_lookup_on_a_busy_machine", beside / remote, atMost, 5);
+    printf(
+        "# Of all nodes together, a lookup takes %.0f us of processor time, and %.0f us through another node. Servers "
+        "without other work take %.0f and %.0f us\n",
+        localTime, remoteTime, bareLocalTime, bareRemoteTime);
+    report("cluster.processor_time_for_another_node_by_bare_servers",
+           (remoteTime - localTime) / (bareRemoteTime - bareLocalTime), atMost, 2);
+    printf("# One node makes %.0f lookups a second, four make %.0f, and %.0f if the index counts as small. With a part "
+           "of the data each, four make %.0f, and %.0f with %u clients each. Of servers without other work, one makes "
+           "%.0f, and four make %.0f\n",
+           ofOne, ofCopied, ofSmall, ofSpread, ofMany, manyClients, ofBareOne, ofBareSpread);
     report("cluster.lookups_of_4_nodes_by_1", ofCopied / ofOne, atLeast, 3);
     report("cluster.small_index_lookups_of_4_nodes_by_1", ofSmall / ofOne, atLeast, 2.5);
-    report("cluster.lookups_of_4_nodes_with_a_part_each_by_1", ofSpread / ofOne, atLeast, 2);
+    report("cluster.lookups_with_a_part_each_by_bare_servers", ofSpread / ofOne / (ofBareSpread / ofBareOne), atLeast,
+           0.9);
+    report("cluster.lookups_with_a_part_each_and_many_clients_by_few", ofMany / ofSpread, atLeast, 0.75);
 }
 
 } // namespace
 
-int main() { return runMeasure(measure); }
+int main(int argc, char **argv)
+{
+    if (argc == 4) // as one of the servers that have nothing else to do
+        serveBarely(unsigned(atoi(argv[3])), unsigned(atoi(argv[1])), uint16_t(atoi(argv[2])));
+    return runMeasure(measure);
+}
