@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <deque>
 #include <fcntl.h>
 #include <fstream>
 #include <sys/mman.h>
@@ -241,7 +242,12 @@ TEST_F(ScarceMemoryTest, FailsRequestsAndNotTheNode)
         const unsigned enough = scarcity->failedAllocations + 100;
         EXPECT_TRUE(soon([&] { return scarcity->failedAllocations >= enough; })) << "nothing fails: " << oneOf;
     }
-    EXPECT_TRUE(soon([&] { return scarcity->failedThreads > 0; }));
+    std::deque<HttpClient> more; // each needs another thread
+    EXPECT_TRUE(soon([&] {
+        more.emplace_back(port).get("control/alive");
+        return scarcity->failedThreads > 0;
+    }));
+    more.clear();
     scarcity->allocations = scarcity->threads = 0;
     isOver = true;
     for (std::thread &client : clients)
