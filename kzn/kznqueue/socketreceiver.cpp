@@ -219,7 +219,7 @@ void QuirnSocketQueueManager::adjustReaders()
     if (isCalm && now - lastAdjusted < calmMs)
         return;
     lastAdjusted = now;
-    isOneTooMany = isCalm;
+    isOneTooMany = isCalm && readers.size() > fewestReaders;
     if (!isCalm)
         addReader();
 }
@@ -230,7 +230,7 @@ bool QuirnSocketQueueManager::dismiss(const Reader &ending)
     if (!isOneTooMany)
         return false;
     LockScope block(crit);
-    if (reading < 2 || readers.size() <= fewestReaders || !isOneTooMany.exchange(false))
+    if (reading < 2 || !isOneTooMany.exchange(false))
         return false;
     const auto place = std::find_if(readers.begin(), readers.end(), [&](auto &each) { return each.get() == &ending; });
     if (place == readers.end()) // all readers end

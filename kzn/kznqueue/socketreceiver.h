@@ -98,7 +98,7 @@ private:
     Condition clock;
     std::vector<Owned<Reader>> readers GUARDED_BY(crit);
     Owned<Reader> dismissed GUARDED_BY(crit);   // the last one; its thread may still be ending
-    unsigned lastAdjusted GUARDED_BY(crit) = 0; // msTick: when their number was last changed
+    unsigned lastAdjusted GUARDED_BY(crit) = 0; // msTick: when their number was last reviewed
     Reader *reader GUARDED_BY(crit) = nullptr;  // the one that received the packet
     unsigned nextTick GUARDED_BY(crit) = 0;     // msTick
     unsigned quietTicks GUARDED_BY(crit) = 0;

@@ -211,8 +211,9 @@ static void *launched(void *argument)
     pthread_setname_np(pthread_self(), launch->name);
     if (CpuSet all; launch->isMakerBound && readProcessCpus(all))
         bindCurrentThread(all);
-    const sched_param unused{};
-    sched_setscheduler(0, sched_getscheduler(getpid()), &unused); // the maker's may be to let others run first
+    sched_param priority{};
+    sched_getparam(getpid(), &priority);
+    sched_setscheduler(0, sched_getscheduler(getpid()), &priority); // the maker's may be to let others run first
     FaultStack faultStack;
     launch->body();
     return nullptr;
