@@ -4,7 +4,8 @@
 // one that is to hold more data than one machine does. The index is small, but the nodes read it through agents, like
 // large ones, except in one case. And a single client while others compute on all cores.
 //
-// What it costs to ask another node depends on the machine, so servers that have nothing else to do are asked, too.
+// What it costs to ask another node depends on the machine. So the nodes are compared with servers that only exchange
+// the same messages.
 
 #include "bench/lookupdata.h"
 #include "bench/report.h"
@@ -21,6 +22,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr unsigned numRows = 100000, numNodes = 4;
+constexpr unsigned requestSize = 117, replySize = 312; // of a lookup's datagrams
 
 std::string hostOf(unsigned node) { return "127.78.1." + std::to_string(node + 1); }
 
@@ -40,16 +42,15 @@ enum Data
     twice,  // each part is served by two nodes
     small,  // the same, but each node reads the index itself, because it is small and on every disk
     copied, // each node serves all
-    bare    // each node serves a part, and has no work with it
+    bare    // no data: servers that only exchange the messages of `spread`
 };
 
 std::string pathOf(unsigned id) { return "/bench/lookup/json?id=" + std::to_string(id); }
 std::string answerOf(unsigned id) { return "{\"id\": " + std::to_string(id) + ",\"name\": \"name\"}"; }
 
-/// Answers a client. Datagrams of the usual lengths go to the node that has the row, and come back.
-void answerBarely(ISocket &client, unsigned node, unsigned count, uint16_t port)
+/// Answers a client's requests, after an exchange with the server that would have the row.
+void answerClient(ISocket &client, unsigned node, unsigned count, uint16_t port)
 {
-    constexpr unsigned requestSize = 117, replySize = 312;
     const IpAddress own(hostOf(node).c_str());
     const Owned<IUdpSocket> socket(createUdpSocket(0, &own));
     for (char data[1000];;) {
@@ -65,7 +66,8 @@ void answerBarely(ISocket &client, unsigned node, unsigned count, uint16_t port)
     }
 }
 
-[[noreturn]] void serveBarely(unsigned node, unsigned count, uint16_t port)
+/// Runs one of the bare servers.
+[[noreturn]] void serve(unsigned node, unsigned count, uint16_t port)
 {
     const IpAddress own(hostOf(node).c_str());
     const Owned<IUdpSocket> agents(createUdpSocket(port, &own));
@@ -74,14 +76,14 @@ void answerBarely(ISocket &client, unsigned node, unsigned count, uint16_t port)
             SocketEndpoint from;
             for (char data[1000];;) {
                 agents->read(1, sizeof(data), data, WAIT_FOREVER, &from);
-                agents->write(from, 312, data);
+                agents->write(from, replySize, data);
             }
         }).detach();
     const Owned<IListenSocket> listener(createListenSocket(port, 100, &own));
     for (;;)
         std::thread([=, client = listener->accept()] {
             try {
-                answerBarely(*client, node, count, port);
+                answerClient(*client, node, count, port);
             } catch (IException *e) { // the client has gone
                 e->Release();
             }
@@ -291,7 +293,7 @@ void measure()
 
 int main(int argc, char **argv)
 {
-    if (argc == 4) // as one of the servers that have nothing else to do
-        serveBarely(unsigned(atoi(argv[3])), unsigned(atoi(argv[1])), uint16_t(atoi(argv[2])));
+    if (argc == 4) // as one of the bare servers
+        serve(unsigned(atoi(argv[3])), unsigned(atoi(argv[1])), uint16_t(atoi(argv[2])));
     return runMeasure(measure);
 }

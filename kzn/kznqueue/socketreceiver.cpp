@@ -207,6 +207,8 @@ bool QuirnSocketQueueManager::addReader()
     return true;
 }
 
+/// Adds a reader if packets have to wait, and later lets one go again.
+///
 /// The system gives each thread the same share of the processors. So packets wait if few threads read them while many
 /// others are busy, and all readers may then wait for one that has used up its share.
 void QuirnSocketQueueManager::adjustReaders()

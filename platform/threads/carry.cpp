@@ -213,7 +213,7 @@ static void *launched(void *argument)
         bindCurrentThread(all);
     sched_param priority{};
     sched_getparam(getpid(), &priority);
-    sched_setscheduler(0, sched_getscheduler(getpid()), &priority); // the maker's may be to let others run first
+    sched_setscheduler(0, sched_getscheduler(getpid()), &priority); // the maker may have another policy
     FaultStack faultStack;
     launch->body();
     return nullptr;

@@ -128,7 +128,7 @@ TEST(Thread, TakesItsStartersContextAlongOnlyWhenAsked)
     setDefaultJobName(nullptr);
 }
 
-TEST(Thread, DoesNotLetOthersRunFirstBecauseItsMakerDoes)
+TEST(Thread, HasThePolicyOfTheProcessAndNotOfItsMaker)
 {
     int policy = -1;
     TestThread inner([&] { policy = sched_getscheduler(0); });
