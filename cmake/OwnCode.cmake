@@ -5,7 +5,7 @@ cmake_minimum_required(VERSION 3.25)
 execute_process(
   COMMAND ${COMPILER} -w -std=c++20 -I${ROOT} -I${ROOT}/platform/loader -E -fdirectives-only ${SOURCE}
   COMMAND awk -v "root=\"${ROOT}/" [[
-    /^# [0-9]+ "/ { own = !/ "<| "\/usr\/|" [12 ]*3/ && !index($0, root "platform/") && !index($0, root "kzn/"); next }
+    /^ *# [0-9]+ "/ { own = !/ "<| "\/usr\/|" [12 ]*3/ && !index($0, root "platform/") && !index($0, root "kzn/"); next }
     own]]
   COMMAND ${COMPILER} -w -std=c++20 -x c++ -fpreprocessed -dD -E -P -
   OUTPUT_FILE ${OUT} COMMAND_ERROR_IS_FATAL ANY)

@@ -6,7 +6,9 @@ function(quirn_query_part target)
   target_compile_options(${target} PRIVATE
     $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique>) # else it could never be unloaded
   # Its author may be in the middle of something, but a function that returns nothing would end the node.
-  target_compile_options(${target} PRIVATE -Woverloaded-virtual -Wno-error -Werror=return-type)
+  target_compile_options(${target} PRIVATE -Wno-error -Werror=return-type)
+  # Functions that override nothing, because of a slightly different type. clang also lists right ones.
+  target_compile_options(${target} PRIVATE $<IF:$<CXX_COMPILER_ID:GNU>,-Woverloaded-virtual,-Wno-overloaded-virtual>)
 endfunction()
 
 # quirn_add_query_library(people [QUERY people.xml] SOURCES people.cpp [NAME name] [DATA file...] [MANIFEST type file...])

@@ -85,7 +85,8 @@ touch_replaced() {
 
 # Prints what the compiler has said about queries that it could build.
 show_warnings() {
-  awk -v RS='(^|\n)\\[[0-9]+/[0-9]+\\] [^\n]*\n' '/queries\/[^\n]*: warning:/ && !/FAILED: /' "$1" | head -n 60 >&2
+  awk -v RS='(^|\n)\\[[0-9]+/[0-9]+\\] [^\n]*' '/queries\// && /warning: / && !/FAILED: /' "$1" |
+    grep -vE '^$|^(In file included| +from) ' | head -n 60 >&2 || true
 }
 
 # Prints how many MB of memory are free. A container may have less than its machine; these are the files of both kinds.
@@ -134,7 +135,7 @@ build() {
     say "Building again, because a source has changed meanwhile"
   done
   if [ -n "$failed" ]; then
-    grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^(env|cd) .*/|build\.ninja|^/.*cmake --regenerate|^--|^See also' | cat -s | head -n 60 >&2
+    grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^cd .*/|^/[^ ]*\+\+ |build\.ninja|^/.*cmake --regenerate|^--|^See also' | cat -s | head -n 60 >&2
     ! grep -qw Killed "$log" || say "The system has ended a compiler, because memory ran out. Stop other programs, then start again with one compiler at a time:
   CMAKE_BUILD_PARALLEL_LEVEL=1 $0"
     say "The build failed. The full output is in $log"

@@ -44,8 +44,8 @@ struct QueryDescription
 };
 /// Reads what a list of steps has left in the QUIRN_STEP_SECTION of an object file or a library (querysteps.h).
 QueryDescription readListedSteps(const std::string &section);
-/// Returns a warning for each helper in `source`, the text of `file`, that no step uses. The compiler leaves no trace of
-/// it in the object file. `code` is what the compiler has read, without comments.
+/// Returns a warning for each helper in `source`, the text of `file`, that no step uses. The compiler leaves no trace
+/// of it in the object file. `code` is what the compiler has read, without comments.
 std::string findUnusedHelpers(const char *file, const std::string &source, const std::string &code,
                               const std::string &object);
 
@@ -56,8 +56,8 @@ struct EmbedRequest
         std::string type;
         std::string file;
     };
-    std::string name;        // the name of the query; its library is "lib<name>.so"
-    std::string description; // an XML file, or the source code of `object`, which can have an XML file beside it
+    std::string name;              // the name of the query; its library is "lib<name>.so"
+    std::string description;       // an XML file, or the source code of `object`, which can have an XML file beside it
     std::vector<std::string> data; // become "DATA" 1, 2, ...
     std::vector<ManifestFile> manifest;
     std::string directory;    // gets workunit.xml, resources.cpp and madefrom

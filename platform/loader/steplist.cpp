@@ -74,11 +74,14 @@ std::string findUnusedHelpers(const char *file, const std::string &source, const
     for (unsigned at = 0; definition.find(code.size(), code.data(), at, found, 3); at = found[2].start) {
         const std::string name = code.substr(found[1].start, found[1].length);
         const std::string base = code.substr(found[2].start, found[2].length);
-        const bool isHelper = base != "std" && !TextPattern((word + base + "\\s*\\{").c_str(), false).found(code.size(), code.data());
+        const bool isHelper =
+            base != "std" && !TextPattern((word + base + "\\s*\\{").c_str(), false).found(code.size(), code.data());
         const bool isUsed = object.find(std::to_string(name.size()) + name) != object.npos; // in the name of its table
         // A header may have helpers for other queries, too.
-        if (isHelper && !isUsed && TextPattern((word + name + "\\b").c_str(), false).find(source.size(), source.data(), 0, &place, 1))
-            warnings += std::string(file) + ":" + std::to_string(1 + std::count(source.begin(), source.begin() + place.start, '\n')) +
+        if (isHelper && !isUsed &&
+            TextPattern((word + name + "\\b").c_str(), false).find(source.size(), source.data(), 0, &place, 1))
+            warnings += std::string(file) + ":" +
+                        std::to_string(1 + std::count(source.begin(), source.begin() + place.start, '\n')) +
                         ": warning: no step uses " + name + ". Write it into STEPS, or remove it\n";
     }
     return warnings;
