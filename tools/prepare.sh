@@ -45,7 +45,7 @@ install_missing() {
 show_progress() {
   local line tenth=0 shown=""
   while IFS= read -r line; do
-    [[ $line =~ ^\[([0-9]+)/([0-9]+)\] ]] || continue
+    [[ $line =~ ^\[([0-9]+)/([0-9]+)\] && $line != *"] Re-"* ]] || continue # ninja begins with files of its own
     local step=${BASH_REMATCH[1]} all=${BASH_REMATCH[2]}
     if [ -t 2 ]; then
       printf '\r  %d of %d' "$step" "$all"

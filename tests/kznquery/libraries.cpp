@@ -68,6 +68,21 @@ TEST_F(Libraries, TheExampleLoadsOnceForAllAndIsChecked)
     EXPECT_EQ(people->getTotalRows(), 3u);
 }
 
+/// Also if the data of a query is in an XML file that is called as its source.
+TEST_F(Libraries, HaveOneListOfSteps)
+{
+    setenv("CPLUS_INCLUDE_PATH", (projectRoot() / "platform/loader").c_str(), true);
+    writeFile(directory / "query.o.xml", "<words><word>tea</word></words>");
+    compileQueryLibrary(directory, "words", nullptr,
+                        "#include <querylib.h>\nstatic const RowFormat word(\"string word\");\n"
+                        "QUIRN_QUERY { STEPS(RequestRows(word, \"words\"), QueryResult(\"Words\")); };");
+    EXPECT_EQ(errorOfLoading("libwords.so"), "");
+    writeFile(directory / "query.o.xml", "<Query/>");
+    EmbedRequest again{"words", directory / "query.o.cpp", {}, {}, directory / "embedded"};
+    again.object = directory / "query.o";
+    EXPECT_THAT(errorOf([&] { embedQuery(again); }), testing::HasSubstr("query.o.cpp. Remove one of the two"));
+}
+
 TEST_F(Libraries, FilesOfOthersAreKeptAndMissingLibrariesTriedAgain)
 {
     writeFile(directory / "notes.txt", "no library at all");
