@@ -35,10 +35,8 @@ public:
     // Reads a row: people.read(row).getText(0)
     RtlDynRow read(const void *row) const
     {
-        if (!row)
-            throwErrorf(MSGAUD_user, RtlErrBadLayout,
-                        "There is no row of \"%s\" to read. Only steps of a child query have a parentExtract",
-                        record.queryLayout());
+        if (__builtin_expect(!row || rtlTriesCode, 0))
+            rtlCheckRow(record, row);
         return RtlDynRow(record, row);
     }
     // Returns the number of a field, for a helper to keep: const unsigned age = people.field("age");

@@ -19,13 +19,28 @@
 #include <concepts>
 #include <cstring>
 #include <initializer_list>
+#include <new>
 #include <type_traits>
 #include <utility>
 #include <vector>
 
 class MemoryBuffer;
 
-struct IHVundArg : IInterface // counted
+// Sets the bytes to 0. Compilers cannot see what it does. Otherwise they would leave it out before a constructor.
+void *rtlClear(void *, size_t);
+
+// Members without a first value are 0. Otherwise that would only be true for the first request: later ones reuse its
+// memory. (If these functions were not always inline, g++ would warn that the usual `delete` does not fit them.)
+struct BeginsAsZeros
+{
+    [[gnu::always_inline]] static void *operator new(size_t size) { return rtlClear(::operator new(size), size); }
+    [[gnu::always_inline]] static void *operator new(size_t size, std::align_val_t alignment)
+    {
+        return rtlClear(::operator new(size, alignment), size);
+    }
+};
+
+struct IHVundArg : IInterface, BeginsAsZeros // counted
 {
     virtual IOutputMetaData *queryOutputMeta() { return nullptr; }
     virtual void checkWhenLoaded() {} // throws if the formats are wrong; called once, when the query is loaded
@@ -136,7 +151,7 @@ constexpr const char *CurrentHelperBuild = "1.0"; // the build version in workun
 
 // "createProcess" returns one of these for each run. Only one thread uses it at a time, unless the workflow is
 // parallel.
-struct IOxtProcess : IInterface
+struct IOxtProcess : IInterface, BeginsAsZeros
 {
     // This has to be the code version of the workunit.
     virtual unsigned getHelperVersion() const { return CurrentHelperVersion; }
