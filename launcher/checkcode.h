@@ -9,10 +9,12 @@
 #include "kzn/kznplan/formats.h"
 #include "kzn/kznplan/serverfactory.h"
 #include "launcher/askapart.h"
+#include "platform/formats/csv.h"
 #include "platform/runtime/activities.h"
 #include "platform/runtime/contextbases.h"
 #include "platform/runtime/firstrow.h"
 #include "platform/runtime/rawrows.h"
+#include "platform/runtime/textwriters.h"
 
 #include <csignal>
 #include <cstring>
@@ -28,6 +30,8 @@
 class CodeCheck
 {
 public:
+    static constexpr char unusedQuery[] = "has a child query, but does not run it";
+
     /// Returns what is wrong with the helper of the activity. Empty: no mistake was found.
     static std::string findMistake(const ActivityArray &graph, const IQuirnServerActivityFactory &activity,
                                    bool isInChildQuery)
@@ -62,14 +66,17 @@ private:
         bool getResultBool(const char *, unsigned) override { return *value; }
         IVundChildGraph *resolveChildQuery(int64_t wanted, IHVundArg *) override
         {
+            hasAsked = true;
             unsigned id = 0;
             for (unsigned i = 0; const ActivityArray *child = activity.queryChildQuery(i, id); ++i)
                 if (id == wanted)
                     return new EmptyGraph(*child);
-            throwUnexpectedCall("resolveChildQuery");
+            throwErrorf(RtlErrBadLayout, "The helper asks for child query %lld, which is not its own",
+                        (long long)wanted);
         }
         const IQuirnServerActivityFactory &activity;
         const char *const value;
+        bool hasAsked = false;
     };
     /// Its results have no rows, but the address of a row that is tried. So they are known where the helper puts them.
     struct EmptyGraph : CInterfaceOf<IVundChildGraph>, CInterfaceOf<IOxtGraphResults>
@@ -113,9 +120,12 @@ private:
         }
         operator ARowBuilder &() { return out; }
         operator rtlRowBuilder &() { return extract; }
+        operator IXmlWriter &() { return xml; }
+        operator ICsvFieldWriter &() { return csv; }
         operator IIndexReadContext *() { return &taker; }
-        operator unsigned() { return std::size(group); } // as flags of a join: both of its sides have a row
-        operator uint64_t &() { return number; }
+        operator unsigned &() { return number; }
+        operator uint64_t &() { return counter; }
+        operator char *&() { return text; }
         template <class Other> operator Other *() { return nullptr; }
 
         void restart() { next = 0; }
@@ -124,11 +134,15 @@ private:
         const Formats rows; // further rows have the last one
         size_t next = 0;
         const void *group[JTFmatchedleft | JTFmatchedright];
+        unsigned number = std::size(group); // of rows; as flags of a join: both of its sides have a row
+        uint64_t counter = 0;               // the first row of a table
+        char *text = nullptr;
         MemoryBuffer made;
         RtlBufferRowBuilder out{made};
         rtlRowBuilder extract;
+        CommonXmlWriter xml{0};
+        CSVOutputStream csv;
         Taker taker;
-        uint64_t number = 1;
     };
 
     CodeCheck(const IQuirnServerActivityFactory &activity, const char *value)
@@ -144,21 +158,28 @@ private:
             for (unsigned i = 0, output = 0; i < activity.numInputs(); ++i)
                 if (const unsigned source = activity.getInput(i, output); source != NotFound)
                     inputs.push_back(getOutputFormat(graph.serverItem(source), output).get());
-            if (canRead<IHVundDiskReadBaseArg>(inputs) && canRead<IHVundIndexReadBaseArg>(inputs))
-                callWith(inputs);
+            if (canRead<IHVundDiskReadBaseArg>(inputs) && canRead<IHVundIndexReadBaseArg>(inputs)) {
+                inputs.resize(std::max<size_t>(inputs.size(), 1));
+                callOptional(inputs);
+                callNeeded(inputs);
+            }
+            const bool runsWithoutAsking = as<IHVundLoopArg>() || as<IHVundGraphLoopArg>() || as<IHVundRemoteArg>();
+            unsigned id;
+            if (mistake.empty() && activity.queryChildQuery(0, id) && !request.hasAsked && !runsWithoutAsking)
+                mistake = unusedQuery;
         });
     }
-    /// Returns false if the helper says that it finds nothing. An activity then does not ask it any further.
+    /// Returns false if the helper says that it finds nothing. The activity then does not ask it any further.
     template <class Read> bool canRead(Formats &inputs) const
     {
-        auto *read = dynamic_cast<Read *>(helper.get());
+        Read *const read = as<Read>();
         if (read && inputs.empty())
             inputs.push_back(read->queryProjectedDiskRecordSize());
         return !read || read->canMatchAny();
     }
-    void callWith(const Formats &inputs)
+    /// Some activities do not need these.
+    void callOptional(const Formats &inputs)
     {
-        IOutputMetaData *const output = helper->queryOutputMeta();
         call(output, inputs, &IHVundDiskReadBaseArg::createSegmentMonitors,
              &IHVundIndexReadBaseArg::createSegmentMonitors, &IHVundDiskReadArg::canMatch,
              &IHVundIndexReadArg::canMatch, &IHVundDiskReadArg::transform, &IHVundIndexReadArg::transform,
@@ -168,36 +189,46 @@ private:
              &IHVundTopNArg::compareBest, &IHVundQuantileArg::transform, &IHVundPrefetchProjectArg::preTransform,
              &IHVundPrefetchProjectArg::transform, &IHVundNWayMergeJoinArg::getPosition,
              &IHVundNWayMergeJoinArg::transform, &IHVundLoopArg::entersLoop, &IHVundLoopArg::continueLoop,
-             &IHVundTraceArg::accepts, &IHVundApplyArg::apply, &IHVundJoinCommon::match, &IHVundJoinCommon::transform,
-             &IHVundJoinCommon::transformGroup);
-        call(nullptr, inputs, &IHVundHashDedupArg::createKey, &IHVundIndexWriteArg::transform);
-        if (auto *join = dynamic_cast<IHVundKeyedJoinArg *>(helper.get()))
-            callJoin(*join, output, inputs[0]);
+             &IHVundTraceArg::accepts, &IHVundJoinCommon::match, &IHVundJoinCommon::transform,
+             &IHVundJoinCommon::transformGroup, &IHVundWorkUnitWriteArg::serializeXml, &IHVundXmlWriteExtra::writeRow,
+             &IHVundCsvWriteExtra::writeRow, &IHVundSoapActionArg::writeRequest,
+             &IHVundPipeInputExtra::getRowCommandLine);
+        call(nullptr, inputs, &IHVundHashDedupArg::createKey, &IHVundIndexWriteArg::transform,
+             &IHVundFetchBaseArg::getFilePosition, &IHVundFetchBaseArg::extractFields);
+        if (auto *fetch = as<IHVundFetchArg>())
+            call(output, {fetch->queryProjectedDiskRecordSize(), fetch->queryExtractedMeta()},
+                 &IHVundFetchArg::transform);
+        if (auto *join = as<IHVundKeyedJoinArg>())
+            callJoin(*join, inputs[0]);
+    }
+    void callJoin(IHVundKeyedJoinArg &join, IOutputMetaData *left)
+    {
+        // Datasets are not sent to agents, but code can read the other fields as those of the left row.
+        const bool hasDatasets = left && left->queryTypeInfo() && left->queryTypeInfo()->hasDatasets();
+        IOutputMetaData *const sent = hasDatasets ? nullptr : join.queryIndexReadInputMeta();
+        call(nullptr, {sent}, &IHVundKeyedJoinArg::createSegmentMonitors);
+        call(nullptr, {sent, join.queryProjectedIndexRecordSize()}, &IHVundKeyedJoinArg::indexMatches);
+        call(nullptr, {sent, join.queryProjectedDiskRecordSize()}, &IHVundKeyedJoinArg::fetchMatches);
+        call(output, {left, join.queryJoinFieldsMeta()}, &IHVundKeyedJoinArg::leftRowCanMatch,
+             &IHVundKeyedJoinArg::transform, &IHVundKeyedJoinArg::transformGroup);
+    }
+    void callNeeded(const Formats &inputs)
+    {
         areNeeded = true;
         call(output, inputs, &IHVundFilterArg::accepts, &IHVundFilterGroupArg::accepts, &IHVundProjectArg::transform,
              &IHVundCountProjectArg::transform, &IHVundFilterProjectArg::transform, &IHVundNormalizeArg::getRowCount,
              &IHVundNormalizeArg::transform, &IHVundGroupArg::sameGroup, &IHVundRollupArg::matches,
              &IHVundRollupArg::transform, &IHVundRollupGroupArg::transform, &IHVundCombineArg::transform,
              &IHVundCombineGroupArg::transform, &IHVundFirstNArg::getLimit, &IHVundLimitArg::getRowLimit,
-             &IHVundIfArg::isTrue, &IHVundCaseArg::getBranchNumber);
-        call(output, {output, inputs.empty() ? nullptr : inputs[0]}, &IHVundIterateArg::transform);
-        if (auto *table = dynamic_cast<IHVundInlineTableArg *>(helper.get()); table && table->getRowCount())
+             &IHVundIfArg::isTrue, &IHVundCaseArg::getBranchNumber, &IHVundParseArg::getSearchText,
+             &IHVundXmlParseArg::getSearchText, &IHVundChooseSetsExArg::getCategory);
+        call(output, {output, inputs[0]}, &IHVundIterateArg::transform);
+        if (auto *process = as<IHVundProcessArg>())
+            call(output, {inputs[0], process->queryRightMeta()}, &IHVundProcessArg::transform);
+        if (auto *table = as<IHVundInlineTableArg>(); table && table->getRowCount())
             call(output, inputs, &IHVundInlineTableArg::buildRow);
     }
-    void callJoin(IHVundKeyedJoinArg &join, IOutputMetaData *output, IOutputMetaData *left)
-    {
-        // Datasets are not sent, but the rest of the row can be read as before.
-        IOutputMetaData *const sent = left && left->queryTypeInfo() && left->queryTypeInfo()->hasDatasets()
-                                          ? nullptr
-                                          : join.queryIndexReadInputMeta();
-        call(nullptr, {sent}, &IHVundKeyedJoinArg::createSegmentMonitors);
-        call(nullptr, {sent, join.queryProjectedIndexRecordSize()}, &IHVundKeyedJoinArg::indexMatches);
-        if (join.diskAccessRequired())
-            call(nullptr, {sent, join.queryProjectedDiskRecordSize()}, &IHVundKeyedJoinArg::fetchMatches);
-        call(nullptr, {left}, &IHVundKeyedJoinArg::leftRowCanMatch);
-        call(output, {left, join.queryJoinFieldsMeta()}, &IHVundKeyedJoinArg::transform,
-             &IHVundKeyedJoinArg::transformGroup);
-    }
+    template <class I> I *as() const { return dynamic_cast<I *>(helper.get()); }
     /// Calls those of the operations that the helper has. They get rows of these formats, and may make one of `made`.
     template <class... Operations> void call(IOutputMetaData *made, const Formats &rows, Operations... operations)
     {
@@ -207,7 +238,7 @@ private:
     template <class I, class Result, class... Parameters>
     void callOne(IOutputMetaData *made, Arguments &arguments, Result (I::*operation)(Parameters...))
     {
-        auto *known = dynamic_cast<I *>(helper.get());
+        I *const known = as<I>();
         if (!known)
             return;
         attempt([&] {
@@ -261,6 +292,7 @@ private:
     const IQuirnServerActivityFactory &activity;
     Request request;
     const Owned<IHVundArg> helper;
+    IOutputMetaData *const output = helper->queryOutputMeta();
     std::string mistake;
     bool areNeeded = false; // whether the activity always calls the operations
 };

@@ -49,9 +49,10 @@ private:
             const IQuirnServerActivityFactory &activity = graph.serverItem(i);
             ids.insert(activity.queryId());
             refuseIdleHelper(activity);
-            checkChildQueries(activity);
-            if (const std::string mistake = CodeCheck::findMistake(graph, activity, isChildQuery || graph.isLibrary());
-                !mistake.empty())
+            const std::string mistake = CodeCheck::findMistake(graph, activity, isChildQuery || graph.isLibrary());
+            if (mistake == CodeCheck::unusedQuery)
+                notes.push_back("Activity " + std::to_string(activity.queryId()) + " " + mistake);
+            else if (!mistake.empty())
                 throwErrorf(MSGAUD_user, errorInternal, "Activity %u: %s", activity.queryId(), mistake.c_str());
             unsigned childId;
             for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, childId); ++j)
@@ -69,51 +70,6 @@ private:
                             "Activity %u: its kind is %s, which does not use the helper. The helper is for %s",
                             activity.queryId(), getActivityText(activity.getKind()), getActivityText(meant));
     }
-    /// Asks for child queries in the way in which the activity does when it first runs. Everything else can only be
-    /// checked during a run.
-    void checkChildQueries(const IQuirnServerActivityFactory &activity)
-    {
-        ChildQueryAsker asker;
-        unsigned id = 0;
-        for (unsigned i = 0; activity.queryChildQuery(i, id); ++i)
-            asker.known.insert(id);
-        if (asker.known.empty())
-            return;
-        const Owned<IHVundArg> helper(&activity.getHelper());
-        try {
-            helper->onCreate(&asker, nullptr, nullptr);
-            const bool runsWithoutAsking = dynamic_cast<IHVundLoopArg *>(helper.get()) ||
-                                           dynamic_cast<IHVundGraphLoopArg *>(helper.get()) ||
-                                           dynamic_cast<IHVundRemoteArg *>(helper.get());
-            if (!asker.hasAsked && !runsWithoutAsking)
-                notes.push_back("Activity " + std::to_string(activity.queryId()) +
-                                " has a child query, but does not run it");
-        } catch (IException *e) {
-            Owned<IException> refused(e);
-        } catch (const std::exception &) {
-        }
-        if (asker.unknown)
-            throwErrorf(MSGAUD_user, errorInternal,
-                        "Activity %u asks for child query %lld, but its child query is %lld", activity.queryId(),
-                        (long long)asker.unknown, (long long)*asker.known.begin());
-    }
-    struct ChildQueryAsker : CRefusingCodeContext
-    {
-        struct Nothing : CInterfaceOf<IVundChildGraph>
-        {
-            IOxtGraphResults *evaluate(unsigned, const byte *) override { throwUnexpectedCall("evaluate"); }
-        };
-        IVundChildGraph *resolveChildQuery(int64_t id, IHVundArg *) override
-        {
-            hasAsked = true;
-            if (!known.count(id))
-                unknown = id;
-            return new Nothing;
-        }
-        std::set<int64_t> known;
-        int64_t unknown = 0;
-        bool hasAsked = false;
-    };
 };
 
 /// Loads the library as a node does, but without its files, which each run would look for.
