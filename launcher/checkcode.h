@@ -152,8 +152,8 @@ private:
     void callAll(const ActivityArray &graph, bool isInChildQuery)
     {
         attempt([&] {
-            helper->onCreate(&request, nullptr, nullptr);
-            helper->onStart(isInChildQuery ? rtlTryRow(activity.queryExtractFormat()) : nullptr, nullptr);
+            helper->create(&request, nullptr, nullptr);
+            helper->begin(isInChildQuery ? rtlTryRow(activity.queryExtractFormat()) : nullptr, nullptr);
             Formats inputs;
             for (unsigned i = 0, output = 0; i < activity.numInputs(); ++i)
                 if (const unsigned source = activity.getInput(i, output); source != NotFound)

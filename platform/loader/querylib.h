@@ -379,9 +379,8 @@ public:
     }
     explicit WithChildren(GivenFormat output) : WithChildren(formatOfInput(), 0, output) {}
     void takeNumber(unsigned childQuery) { childQuery_ = childQuery; }
-    void onCreate(ICodeContext *context, IHVundArg *parent, MemoryBuffer *extra) override
+    void onCreate(ICodeContext *, IHVundArg *, MemoryBuffer *) override
     {
-        CVundArgOf::onCreate(context, parent, extra);
         graph_.take(ctx->resolveChildQuery(childQuery_, this));
     }
     size32_t transform(ARowBuilder &out, const void *row) override

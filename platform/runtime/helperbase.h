@@ -4,7 +4,8 @@
 // instance of an activity.
 //
 // On the server, `extra` is null. onCreate is called once, at the first start and after the dependencies of the
-// activity. onStart is called at every start, before the inputs start.
+// activity. onStart is called at every start, before the inputs start. When they are called, the bases of the helper
+// have taken what they need, so they need not call those of their base.
 //
 // On an agent, a helper serves one packet. onCreate has to read exactly what serializeCreateContext wrote on the
 // server, and onStart what serializeStartContext wrote, because more data follows.
@@ -48,6 +49,22 @@ struct IHVundArg : IInterface, BeginsAsZeros // counted
     virtual void onStart(const byte *parentExtract, MemoryBuffer *extra) {}
     virtual void serializeCreateContext(MemoryBuffer &out) {}
     virtual void serializeStartContext(MemoryBuffer &out) {}
+
+    // Activities call onCreate and onStart through these.
+    void create(ICodeContext *ctx, IHVundArg *colocalParent, MemoryBuffer *extra)
+    {
+        takeContext(ctx, colocalParent);
+        onCreate(ctx, colocalParent, extra);
+    }
+    void begin(const byte *parentExtract, MemoryBuffer *extra)
+    {
+        takeValues(parentExtract, extra);
+        onStart(parentExtract, extra);
+    }
+
+protected:
+    virtual void takeContext(ICodeContext *ctx, IHVundArg *colocalParent) {}
+    virtual void takeValues(const byte *parentExtract, MemoryBuffer *extra) {}
 };
 
 typedef IHVundArg *(*HelperFactory)(); // the type of "fAc<activity id>", which returns a new helper with one reference
@@ -94,23 +111,14 @@ public:
     explicit CVundArgOf(Owned<IOutputMetaData> own) : meta(own.get()), ownMeta(std::move(own)) {}
     using I::queryOutputMeta;
     IOutputMetaData *queryOutputMeta() override { return meta; }
-    void onCreate(ICodeContext *c, IHVundArg *parent, MemoryBuffer *extra) override
-    {
-        ctx = c;
-        colocal = parent;
-        if (extra)
-            readCreateContext(*extra);
-    }
-    void onStart(const byte *extract, MemoryBuffer *extra) override
-    {
-        parentExtract = extract;
-        if (extra)
-            readStartContext(*extra);
-    }
 
 protected:
-    virtual void readCreateContext(MemoryBuffer &) {} // reads what serializeCreateContext wrote
-    virtual void readStartContext(MemoryBuffer &) {}  // reads what serializeStartContext wrote
+    void takeContext(ICodeContext *context, IHVundArg *parent) override
+    {
+        ctx = context;
+        colocal = parent;
+    }
+    void takeValues(const byte *extract, MemoryBuffer *) override { parentExtract = extract; }
     template <class T> T extractValue(size32_t offset) const
     {
         T v;

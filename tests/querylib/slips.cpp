@@ -71,9 +71,8 @@ struct Greet : CVundArgOf<IHVundProjectArg>, Reads
 struct Collect : CVundArgOf<IHVundProjectArg>, Reads
 {
     explicit Collect(const RowFormat &output) : CVundArgOf(output), Reads(person), output(output) {}
-    void onCreate(ICodeContext *context, IHVundArg *parent, MemoryBuffer *extra) override
+    void onCreate(ICodeContext *, IHVundArg *, MemoryBuffer *) override
     {
-        CVundArgOf::onCreate(context, parent, extra);
         children.take(ctx->resolveChildQuery(20, this));
     }
     size32_t transform(ARowBuilder &out, const void *) override
