@@ -2,10 +2,12 @@
 
 #include "platform/runtime/transform.h"
 
+#include <set>
 #include <string>
 #include <vector>
 
 class CSVSplitter;
+class IPropertyTree;
 class RtlRecord;
 
 /// Decides whether a CSV file can be what the query reads.
@@ -59,15 +61,26 @@ private:
 /// | rows, and one of them has one of the fields | it can |
 /// | no rows, but the array or XML element that they belong to | it can: the list is empty |
 /// | anything else | it is an error message, or empty |
+///
+/// Rows may leave out a field. If all rows leave it out, but have the same word in another form, such as "Prices" for
+/// `price`, somebody has renamed it. Otherwise only people can tell.
 class MarkupCheck
 {
 public:
     void notePlace() { hasPlace = true; } // that rows belong to
-    /// `format` is null if the query has own code that makes the rows.
-    void noteRow(IColumnProvider &row, IOutputMetaData *format);
+    /// `format` is null if nobody knows which fields the rows should have.
+    void noteRow(const IPropertyTree &row, IOutputMetaData *format);
     bool hasNoRows() const { return !hasRows; }
-    bool isOther() const { return hasRows ? !hasFields : !hasPlace; }
+    bool isOther() const { return hasRows ? !paths.empty() && missing.size() == paths.size() : !hasPlace; }
+    /// Call this after the last row. Throws if a field was renamed. Returns the others that no row has had, each with
+    /// the most similar name that is there.
+    std::vector<std::string> checkFields(const char *file) const;
 
 private:
-    bool hasPlace = false, hasRows = false, hasFields = false;
+    void addFields(const RtlRecord &record, const std::string &parent);
+
+    bool hasPlace = false, hasRows = false;
+    std::vector<std::string> paths, missing; // of all fields, and of those that no row has had so far
+    std::set<std::string> names;             // of everything in the first rows that lack a field
+    unsigned rowsForNames = 1000;            // how many more rows are looked at for names
 };
