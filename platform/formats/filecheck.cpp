@@ -17,6 +17,9 @@ void CsvCheck::begin(const RtlRecord *newFields, bool isForDataProgram)
     *this = {};
     fields = newFields;
     isForData = isForDataProgram;
+    for (unsigned i = 0; fields && i < fields->countFields(); ++i)
+        if (fields->typeOf(i).isSingle() && fields->queryField(i).virtualKind == RtlVirtual::none)
+            neededColumns = i + 1;
 }
 
 void CsvCheck::checkLine(const CSVSplitter &line, unsigned headings)
@@ -45,15 +48,14 @@ void CsvCheck::checkWhole(const CSVSplitter &line, bool isHeading)
                    "The file may have been cut off: its last line has no line end. If the file is whole, add it");
     columnsBefore = columns;
     mostColumns = std::max(mostColumns, columns);
+    shortLines += !isHeading && columns < neededColumns;
 }
 
 void CsvCheck::checkEnd(unsigned headings) const
 {
     if (isForData && headings)
         throwError(MSGAUD_user, errorBadText, "The file has no headings. It may not have been delivered whole");
-    if (!fields || !mostColumns)
-        return;
-    for (unsigned i = mostColumns; i < fields->countFields(); ++i)
+    for (unsigned i = mostColumns; mostColumns && i < neededColumns; ++i)
         if (fields->typeOf(i).isSingle() && fields->queryField(i).virtualKind == RtlVirtual::none)
             throwErrorf(MSGAUD_user, errorBadText,
                         "No line of the file has a column for the field \"%s\". If the file is right, read it with a "

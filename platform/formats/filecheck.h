@@ -42,6 +42,7 @@ public:
     /// Call this after the split of each line. `headings` is the number of header lines from this one on.
     void checkLine(const CSVSplitter &line, unsigned headings);
     void checkEnd(unsigned headings) const;
+    unsigned countShortLines() const { return shortLines; } // whose last fields stay empty
 
 private:
     void checkWhole(const CSVSplitter &line, bool isHeading);
@@ -51,7 +52,8 @@ private:
     const RtlRecord *fields = nullptr; // borrowed from the format
     bool isForData = false;
     std::string title; // the headings if they are in one column; empty after the first row
-    unsigned columnsBefore = 0, mostColumns = 0;
+    unsigned columnsBefore = 0, mostColumns = 0, shortLines = 0;
+    unsigned neededColumns = 0; // up to the last field that has one
 };
 
 /// Decides whether an XML or JSON file can be what a data program reads.

@@ -1074,6 +1074,18 @@ TEST(ShortFormChecks, RefuseFieldsThatWouldStayEmpty)
     }
 }
 
+TEST(ShortFormChecks, PricesAreExactInCents)
+{
+    const auto text = [](int64_t value, unsigned scale) {
+        return errorOf([&] { throwError(0, std::to_string(inCents(RtlDecimal::of(value, scale))).c_str()); });
+    };
+    EXPECT_EQ(text(50, 0), "0: 5000");
+    EXPECT_EQ(text(505, 1), "0: 5050");
+    EXPECT_EQ(text(-50000, 3), "0: -5000");
+    EXPECT_EQ(text(12345, 3), "1409: 12.345 is not a price with two digits after the point");
+    EXPECT_EQ(text(INT64_MAX, 0), "1409: 9223372036854775807 is not a price with two digits after the point");
+}
+
 TEST(ShortFormChecks, RefuseTotalsThatLoseWhatTheySum)
 {
     const struct

@@ -340,6 +340,9 @@ protected:
             if (size)
                 return builder.finish(size);
         }
+        if (check.countShortLines())
+            fprintf(stderr, "Note: %u lines of %s have fewer columns than there are fields\n", check.countShortLines(),
+                    RtlText(readHelper.getFileName()).get());
         isEnd = true;
         return nullptr;
     }
