@@ -37,6 +37,8 @@ CQuirnServerContext::CQuirnServerContext(IPropertyTree *request, IZorvProtocolRe
     context.link(request);
     const bool hasOptions = options.setFromContext(request, askedThreads, flags & ProtocolFlag_XmlRequest);
     findNewNames(*request);
+    if (!newNames.empty())
+        namesRead = std::make_unique<std::set<std::string>>();
     xmlStoredDatasetReadFlags = xmlReadFlags;
     constexpr unsigned rawBlocks = ProtocolFlag_NativeRaw | ProtocolFlag_Blocked;
     sendHeartBeats = (flags & rawBlocks) == rawBlocks && enableHeartBeat && options.priority == 0;
@@ -153,10 +155,8 @@ void CQuirnServerContext::findNewNames(const IPropertyTree &request)
         SentNames *const known = factory->querySentNames();
         if (*name == '@' ? isNoOption(name) : *name != '_' && known && known->isNew(name))
             newNames.insert(name);
-        return false; // look at the others, too
+        return newNames.size() == SentNames::mostNames;
     });
-    if (!newNames.empty())
-        namesRead = std::make_unique<std::set<std::string>>();
 }
 
 CQuirnServerContext::~CQuirnServerContext()
@@ -244,8 +244,11 @@ void CQuirnServerContext::serializeValues(MemoryBuffer &out, bool stored)
         return;
     LockScope block(contextCrit);
     serializePTree(isOnce ? copyValues(ResultSequenceOnce).get() : nullptr, out);
-    if (stored)
-        serializePTree(copyValues(ResultSequenceStored).get(), out);
+    if (!stored)
+        return;
+    serializePTree(copyValues(ResultSequenceStored).get(), out);
+    if (namesRead) // agents may read any of them
+        namesRead->insert(newNames.begin(), newNames.end());
 }
 
 /// A client's rows in their stored form, of which only the agents that read them know the format.
@@ -260,8 +263,6 @@ Owned<IPropertyTree> CQuirnServerContext::copyValues(int sequence)
 {
     Owned<IPropertyTree> copies(createPTree("Values", ipt_caseInsensitive | ipt_fast));
     for (IPropertyTree &value : eachMatch(useContext(unsigned(sequence)), "*")) {
-        if (namesRead) // because the agents may read it
-            namesRead->insert(value.queryName());
         const char *format = value.queryAttribute("@format");
         const bool areClients = format && isClients(value.queryName(), unsigned(sequence));
         if (areClients && protocol && strcmp(format, "raw") == 0)

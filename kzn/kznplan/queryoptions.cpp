@@ -280,12 +280,15 @@ bool isNoOption(const char *attribute)
 
 static void refuseUnknownOptions(const IPropertyTree &request, bool isXml)
 {
+    constexpr unsigned mostOthers = 20; // because each is compared with all options
+    unsigned others = 0;
     Owned<IPTreeAttributeIterator> attribute(request.getAttributes());
     for (bool more = attribute->first(); more; more = attribute->next()) {
         const char *written = attribute->queryName();
         if (!isNoOption(written))
             continue;
-        if (const MeantName name = compareOptions(written + 1, ofRequest); !isXml || !name.queryMeant().empty())
+        const MeantName name = compareOptions(written + 1, ofRequest);
+        if (!isXml || !name.queryMeant().empty() || ++others > mostOthers)
             throwErrorf(MSGAUD_user, errorDataValue,
                         "There is no option %.200s%s A parameter of the query has no @, and is an element in XML",
                         name.describe().c_str(), name.queryMeant().empty() ? "." : "");
