@@ -60,8 +60,6 @@ public:
     virtual hash64_t queryHash() const = 0; // identifies the query on every node; packets name it
     /// Returns the same, or another hash that also depends on the libraries that only the server's side calls.
     virtual hash64_t queryVersion() const { return queryHash(); }
-    /// Returns the hash that earlier builds use (see areLibrariesHashed), or 0 if it is the same.
-    virtual hash64_t hashWithoutLibraries() const { return 0; }
     virtual void countUsers(int /*change*/) const {} // see QueryUse
     /// Adds the hashes of all queries for which agents are asked: of this one, and of the libraries that it calls.
     virtual void addHashes(std::set<hash64_t> &out) const { out.insert(queryHash()); }

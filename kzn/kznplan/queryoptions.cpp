@@ -232,7 +232,7 @@ void QueryOptions::setFromWorkUnit(const IConstWorkUnit &workunit, const IProper
     warnTimeLimit = unsigned(defaultWarnTimeLimit[limits]);
     minTimeLimit = unsigned(defaultMinTimeLimit[limits]);
 
-    // Wrong values are refused before a query is published. Older queries may have them, and keep the node's value.
+    // Wrong values are refused before a query is published. If there are any, the node's values stay.
     for (const Option &option : optionTable) {
         StringBuffer value;
         if (option.places & ofWorkunit)

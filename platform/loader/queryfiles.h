@@ -190,22 +190,10 @@ public:
     }
     void handOver(IIndexReadContext &out)
     {
-        if (filters.empty())
-            return out.append(record, ranges);
-        // Conditions are sent in the order of their fields. Nodes of earlier builds would otherwise read the whole
-        // index.
-        const unsigned numRanges = ranges.count();
-        const auto isAmongRanges = [&](auto &filter) {
-            return numRanges && filter->getField() <= ranges.fieldOf(numRanges - 1);
-        };
-        const bool areMixed = std::any_of(filters.begin(), filters.end(), isAmongRanges);
-        for (unsigned i = 0; areMixed && i < numRanges; ++i)
-            filters.emplace_back(ranges.createFilter(record, i));
-        if (!areMixed)
-            out.append(record, ranges);
-        if (filters.size() > 1)
-            std::stable_sort(filters.begin(), filters.end(),
-                             [](auto &left, auto &right) { return left->getField() < right->getField(); });
+        out.append(record, ranges);
+        // Only in this order, all of them limit which keys of an index are read.
+        std::sort(filters.begin(), filters.end(),
+                  [](auto &left, auto &right) { return left->getField() < right->getField(); });
         for (Owned<IFieldFilter> &filter : filters)
             out.append(FFnone, filter.detach());
         filters.clear();
