@@ -544,8 +544,10 @@ std::vector<FarmOptions> readFarms(const IPropertyTree &options)
     for (const IPropertyTree &farm : eachMatch(options, "QuirnFarmProcess"))
         farms.push_back(readFarmOptions(farm));
     for (const FarmOptions &farm : farms)
-        if (const FarmOptions *&first = farm.isPublic ? clients : operators; farm.port && !first)
-            first = &farm;
+        if (farm.isPublic && (!clients || !clients->port)) // without clients, it may take workunits from queues
+            clients = &farm;
+        else if (!farm.isPublic && farm.port && !operators)
+            operators = &farm;
     if (operators && !clients)
         throwError(
             MSGAUD_operator, errorSettings,
@@ -561,8 +563,9 @@ std::vector<FarmOptions> readFarms(const IPropertyTree &options)
         if (farm.isPublic)
             continue;
         farm.only = findInnerAddress(options);
-        if (!element.queryText("@port") && !element.queryText("@servicePort"))
-            farm.port = clients->port + (clients->port + distance <= UINT16_MAX ? distance : -distance);
+        if (const unsigned port = clients->port ? clients->port : farm.port;
+            !element.queryText("@port") && !element.queryText("@servicePort"))
+            farm.port = port + (port + distance <= UINT16_MAX ? distance : -distance);
     }
     return farms;
 }
