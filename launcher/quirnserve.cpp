@@ -320,9 +320,8 @@ private:
     /// If the service has just been started, its node is still loading the queries.
     bool isStarting() const
     {
-        const char *const systemctl = "/usr/bin/systemctl"; // a container may lack it
-        return !arguments.service.empty() && std::filesystem::exists(systemctl) &&
-               run(systemctl, {"is-active", "--quiet", arguments.service}) == 0;
+        constexpr char hasProcess[] = R"(exec 2>/dev/null; [ "$(systemctl show -P MainPID "$0")" -gt 0 ])";
+        return !arguments.service.empty() && run("/bin/sh", {"-c", hasProcess, arguments.service}) == 0;
     }
     void leaveOutMissing(Mistakes &mistakes) const
     {
