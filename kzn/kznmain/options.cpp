@@ -386,6 +386,12 @@ static void findQueries()
 static void noteHardware()
 {
     readHardwareInfo(hdwInfo, queryBaseDirectory(0), queryBaseDirectory(1));
+    if (const size_t limitMB = pendingOptions.totalMemoryLimit >> 20;
+        hdwInfo.memoryMB && limitMB > size_t(hdwInfo.memoryMB))
+        logOperatorWarning(
+            "totalMemoryLimit is %zu MB, but this machine has %i MB of memory. Set a lower limit, or the "
+            "system may end the node",
+            limitMB, hdwInfo.memoryMB);
     if (traceLevel)
         DBGLOG("Current Hardware Info: CPUs=%i, speed=%i MHz, Mem=%i MB , primDisk=%i GB, primFree=%i GB, "
                "secDisk=%i GB, secFree=%i GB, NIC=%i",
