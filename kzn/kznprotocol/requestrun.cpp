@@ -44,6 +44,8 @@ RequestRun::RequestRun(const ClientConnection &connection, IZorvProtocolMsgConte
     : connection(connection), client(connection.client), msgctx(msgctx), logctx(msgctx.queryLogContext()),
       source(source), protocolFlags(isHttp() ? 0u : ProtocolFlag_Native)
 {
+    if (!isHttp() || source.http.requestMarkup() == MarkupFmt_XML)
+        protocolFlags |= ProtocolFlag_XmlRequest;
 }
 
 RequestRun::Outcome RequestRun::serve()
