@@ -435,7 +435,8 @@ void CQuirnServerContext::warnOfSlowRun(unsigned elapsedMs)
     LockScope block(abortLock);
     if (elapsedMs <= warnLimit)
         return;
-    logOperatorException(nullptr, nullptr, 0, "SLOW (%u ms): %s", elapsedMs, factory->queryQueryName());
+    logOperatorException(nullptr, nullptr, 0, "SLOW (%u ms): %s%s", elapsedMs, factory->queryQueryName(),
+                         protocol ? protocol->getSender().c_str() : "");
     warnLimit += elapsedMs; // so the next warning comes after twice the time
 }
 

@@ -4,6 +4,7 @@
 #include "platform/runtime/basics.h"
 #include "platform/tree/tree.h"
 #include "platform/web/httphelper.h"
+#include <string>
 #include <string_view>
 
 class FlushingStringBuffer;
@@ -100,6 +101,8 @@ public:
     virtual void flush() = 0; // no result continues after it
     /// Returns whether it is known that the client has left. The call costs nothing.
     virtual bool isAbandoned() const { return false; }
+    /// Returns the client's address for the log, as in " from 10.0.0.100". It is empty if there is no client.
+    virtual std::string getSender() const { return {}; }
     /// Throws if an access rule refuses rows that the client has sent in their stored form. Only the run can read them,
     /// and some come later than the request.
     virtual void checkRows(const IRequestText &) const {}
