@@ -12,13 +12,6 @@ namespace {
 
 constexpr unsigned FlushLength = 32 << 10;
 
-void appendHex(StringBuffer &out, unsigned len, const void *data)
-{
-    const byte *bytes = static_cast<const byte *>(data);
-    for (unsigned i = 0; i < len; i++)
-        out.append("0123456789ABCDEF"[bytes[i] >> 4]).append("0123456789ABCDEF"[bytes[i] & 15]);
-}
-
 unsigned trimmed(unsigned len, const char *text, unsigned flags)
 {
     while ((flags & XWFtrim) && len && text[len - 1] == ' ')
@@ -239,7 +232,7 @@ void CommonXmlWriter::outputData(unsigned len, const void *data, const char *nam
     if (isLeftOut(len))
         return;
     StringBuffer text;
-    appendHex(text, len, data);
+    text.appendHex(len, data, true);
     writePlain(name, {text.text(), text.length()});
 }
 void CommonXmlWriter::outputQuoted(const char *text)
@@ -389,7 +382,7 @@ void CommonJsonWriter::outputData(unsigned len, const void *data, const char *na
     if (!len && (flags & XWFopt) && !levels.back().isArray)
         return;
     StringBuffer text;
-    appendHex(text, len, data);
+    text.appendHex(len, data, true);
     writeQuoted(name, text.length(), text.text());
 }
 void CommonJsonWriter::outputQuoted(const char *text) { out.append(text); }
@@ -460,5 +453,8 @@ StringBuffer &appendCsvText(StringBuffer &out, size_t len, const char *text)
         out.append(c == '"' ? "\"" : "").append(c);
     return out.append('"');
 }
-void SimpleOutputWriter::outputData(unsigned len, const void *data, const char *) { appendHex(nextField(), len, data); }
+void SimpleOutputWriter::outputData(unsigned len, const void *data, const char *)
+{
+    nextField().appendHex(len, data, true);
+}
 void SimpleOutputWriter::outputQuoted(const char *text) { nextField().append(text); }
