@@ -2,8 +2,8 @@
 #include "platform/core/buffer.h"
 #include "platform/core/clock.h"
 #include "platform/core/containers.h"
+#include "platform/core/descriptor.h"
 #include "platform/core/hash.h"
-#include "platform/io/descriptor.h"
 #include "platform/observe/log.h"
 #include "platform/observe/statistics.h"
 #include <algorithm>

@@ -965,8 +965,8 @@ TEST(Reloads, OnlyARetryWithoutChangesIsNotLogged)
 {
     ReloadQueue queue;
     for (bool isChanged : {false, true}) {
-        queue.loadAgainLater();
-        queue.planRetry();
+        queue.noteFailure();
+        queue.endReload();
         if (isChanged)
             queue.request(false, false, false);
         ReloadQueue::Batch batch;
@@ -974,8 +974,8 @@ TEST(Reloads, OnlyARetryWithoutChangesIsNotLogged)
         EXPECT_EQ(batch.retry, Retry::failed);
         EXPECT_EQ(queue.isTraced(), isChanged);
     }
-    queue.loadAgainLater();
-    queue.planRetry();
+    queue.noteFailure();
+    queue.endReload();
     EXPECT_TRUE(queue.awaitWork(1500)) << "what is new does not wait as long as what has failed before";
 }
 
@@ -985,13 +985,13 @@ TEST(Reloads, AFailureWhileRequestsAreGatheredIsTriedAgain)
     queue.request(false, false, true);
     std::thread other([&] {
         sleepMs(100);
-        queue.loadAgainLater();
+        queue.noteFailure();
     });
     ReloadQueue::Batch batch;
     ASSERT_TRUE(queue.take(batch));
     other.join();
     EXPECT_EQ(batch.retry, Retry::none);
-    queue.planRetry();
+    queue.endReload();
     ASSERT_TRUE(queue.awaitWork(5000));
     ASSERT_TRUE(queue.take(batch));
     EXPECT_EQ(batch.retry, Retry::failed);
