@@ -94,7 +94,7 @@ private:
                         "another port with --port=N, or the node's configuration with --config=FILE",
                         port);
         StringBuffer own;
-        const char *store = state->queryText("Endpoint/State/@store"); // null: the node is from an older build
+        const char *store = state->queryText("Endpoint/State/@store"); // null: the node refuses the command
         if (store && strcmp(store, getStorePlace(own).text()) != 0)
             throwErrorf(MSGAUD_user, -1,
                         "Port %u is in use by the node of another folder, whose store is \"%s\". The store of this "

@@ -2,7 +2,9 @@
 
 // Functions for all programs that work on the cluster store.
 
+#include "kzn/kzn/process.h"
 #include "kzn/kznmain/options.h"
+#include "launcher/nodearguments.h"
 #include "platform/core/caught.h"
 #include "platform/core/error.h"
 #include "platform/loader/dllserver.h"
@@ -141,8 +143,12 @@ inline IPropertyTree *loadOptions(char **argv, const std::vector<OwnOption> &own
     OptionForm form = queryOptionForm();
     for (const OwnOption &one : own)
         form.add(one.name, OptionForm::Value);
-    const auto load = [argv](const OptionForm *known) {
-        return loadConfiguration("version: \"1.0\"\nquirn:\n", argv, "quirn", "QUIRN", nullptr, known);
+    std::vector<std::string> arguments;
+    for (; *argv; ++argv)
+        arguments.push_back(*argv);
+    arguments = readNodeArguments(std::move(arguments));
+    const auto load = [&](const OptionForm *known) {
+        return loadConfiguration(nullptr, pointersTo(arguments).data(), "quirn", "QUIRN", olderConfiguration, known);
     };
     try {
         return load(&form);
@@ -166,8 +172,10 @@ template <class Work> int withOptions(char **argv, const std::vector<OwnOption> 
         for (char **argument = argv + 1; *argument; ++argument)
             if (strncmp(*argument, "--", 2) != 0)
                 others.push_back(*argument);
-        Owned<IPropertyTree> options(loadOptions(argv, own));
-        settleForms(*options);
+        const Owned<IPropertyTree> options(loadOptions(argv, own));
+        topology.link(options.get());
+        readStoreOptions();
+        readPlaces();
         becomeOwnerOfStore();
         result = work(*options, others) ? 0 : 1;
     } catch (...) { // also exceptions of the standard library, for example for a folder that may not be read

@@ -35,7 +35,6 @@
 #include "platform/observe/health.h"
 #include "platform/observe/log.h"
 #include "platform/observe/monitor.h"
-#include "platform/remotefile/remotefile.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/store/backend.h"
 #include "platform/store/planes.h"
@@ -195,11 +194,9 @@ void Node::live()
     }
 }
 
-/// Reads the configuration. If an older form of it exists, the defaults do not apply.
-IPropertyTree *readConfiguration(const char **argv, const char *defaultYaml, const char *olderFile)
+IPropertyTree *readConfiguration(const char **argv, const char *defaultYaml)
 {
-    const bool isOlder = Owned<IFile>(createFileObject(olderFile))->exists();
-    return loadConfiguration(isOlder ? nullptr : defaultYaml, argv, "quirn", "QUIRN", olderFile, &queryOptionForm());
+    return loadConfiguration(defaultYaml, argv, "quirn", "QUIRN", "QuirnTopology.xml", &queryOptionForm());
 }
 
 void Node::loadTopology()
@@ -207,7 +204,7 @@ void Node::loadTopology()
     topologyFile.clear();
     topologyFile.append(codeDirectory).append("QuirnTopology.xml");
     useOldTopology = Owned<IFile>(createFileObject(topologyFile.text()))->exists();
-    topology.take(readConfiguration(argv, defaultYaml, topologyFile.text()));
+    topology.take(readConfiguration(argv, defaultYaml));
     readStoreOptions();
     saveTopology(startupOptions.lockPilk);
     if (const char *wuid = startupOptions.workunit.get())
@@ -217,10 +214,10 @@ void Node::loadTopology()
 /// Decides whether this process serves requests, or runs one query and ends.
 void Node::chooseMode()
 {
+    readPlaces();
     readModeOptions();
     if (startupOptions.profileStartup)
         startupProfile.start(startupOptions.profileStartupInterval);
-    installDefaultFileHooks(topology.get());
     const char *wuid = startupOptions.workunit.get();
     if (wuid)
         setDefaultJobName(wuid);
@@ -318,7 +315,6 @@ void Node::startServices()
         queryFileCache()->start();
         loadPlugins();
     }
-    configurePreferredPlanes();
     queryReplacedAgents().open();
 
     globalPackageSetManager.take(createQuirnPackageSetManager(oneShotQuery.detach()));
@@ -536,7 +532,7 @@ void startHeapThread()
 bool asksForDaemon(const char **argv, const char *defaultYaml)
 {
     try {
-        return Owned<IPropertyTree>(readConfiguration(argv, defaultYaml, "QuirnTopology.xml"))->readBool("@daemon");
+        return Owned<IPropertyTree>(readConfiguration(argv, defaultYaml))->readBool("@daemon");
     } catch (IException *e) {
         Owned<IException> later(e);
         return false;

@@ -44,6 +44,8 @@ RequestRun::RequestRun(const ClientConnection &connection, IZorvProtocolMsgConte
     : connection(connection), client(connection.client), msgctx(msgctx), logctx(msgctx.queryLogContext()),
       source(source), protocolFlags(isHttp() ? 0u : ProtocolFlag_Native)
 {
+    if (!isHttp() || source.http.requestMarkup() == MarkupFmt_XML)
+        protocolFlags |= ProtocolFlag_XmlRequest;
 }
 
 RequestRun::Outcome RequestRun::serve()
@@ -520,6 +522,7 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
         turns = std::make_unique<MemberTurns>();
     bool beginsAnew = false; // only if there is a single member
     inParallel(requestArraySize, connection.settings.numRequestArrayThreads, [&](unsigned index) {
+        const MemberTurns::Run turn(turns.get(), index); // first, because all later members wait for its end
         const Owned<IPropertyTree> member = request.isRequestArray
                                                 ? createMember(*queryPT, request.name.text(), members, index)
                                                 : Owned<IPropertyTree>(queryPT.getLink());
@@ -543,7 +546,6 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
 bool RequestRun::runMember(IPropertyTree &member, const IPropertyTree &sent, unsigned index,
                            PTreeReaderOptions readFlags, MemberTurns *turns)
 {
-    const MemberTurns::Run turn(turns, index);
     if (requestArraySize > 1 && socketCheckInterval && client->isAbandoned()) { // nobody will read the other answers
         failed = true;
         return true;

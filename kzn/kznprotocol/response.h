@@ -26,10 +26,11 @@ enum ProtocolFlags : unsigned
     ProtocolFlag_NativeRaw = 0x20000, // the rows' own bytes
     ProtocolFlag_NativeCsv = 0x40000, // only from the command line
     ProtocolFlag_NativeAscii = 0x80000,
-    ProtocolFlag_Control = 0x100000,    // no envelope around the reply
-    ProtocolFlag_Member = 0x200000,     // a member of an array, whose runs count into one logger
-    ProtocolFlag_NoStats = 0x400000,    // statistics go to no workunit: the client may not send commands
-    ProtocolFlag_UnseenStats = 0x800000 // nobody sees the statistics of this run, only those of all runs
+    ProtocolFlag_Control = 0x100000,     // no envelope around the reply
+    ProtocolFlag_Member = 0x200000,      // a member of an array, whose runs count into one logger
+    ProtocolFlag_NoStats = 0x400000,     // statistics go to no workunit: the client may not send commands
+    ProtocolFlag_UnseenStats = 0x800000, // nobody sees the statistics of this run, only those of all runs
+    ProtocolFlag_XmlRequest = 0x1000000
 };
 
 /// Takes the rows of one output, which only one thread at a time writes. Other outputs may write into the same result

@@ -20,10 +20,6 @@
 #include <unistd.h>
 #include <utility>
 
-#ifndef QUIRN_BUILD_VERSION
-#define QUIRN_BUILD_VERSION "0.1.0"
-#endif
-
 const char *queryBuildVersion() { return QUIRN_BUILD_VERSION; }
 
 static int findBuildHash(dl_phdr_info *object, size_t, void *hash)

@@ -227,6 +227,14 @@ TEST_F(ScarceMemoryTest, FailsRequestsAndNotTheNode)
         while (!isOver)
             HttpClient(port).get("control/alive");
     });
+    clients.emplace_back([&] { // the answers to an array wait for each other
+        std::string members;
+        for (int i = 0; i < 40; i++)
+            members += std::string(i ? "," : "") + R"({"name": "Ada"})";
+        const std::string array = R"({"helloRequestArray": {"helloRequest": [)" + members + "]}}";
+        while (!isOver)
+            HttpClient(port).post("examples/hello/json/result(Greeting)", "application/json", array);
+    });
     clients.emplace_back([&] { // each time another version, and other packages
         for (int version = 1; !isOver; version++) {
             std::ofstream(libraryPath("hello"), std::ios::app) << '\0';

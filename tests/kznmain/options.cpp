@@ -45,6 +45,7 @@ protected:
         if (!topology->exists("@systemMonitorInterval"))
             topology->writeInt("@systemMonitorInterval", 0);
         readStoreOptions();
+        readPlaces();
         readModeOptions();
         readLoggingOptions();
         readOptions();
@@ -223,18 +224,11 @@ TEST_F(Options, ListsAndElements)
 
 TEST_F(Options, DirectoriesComeFromTheConfiguration)
 {
-    codeDirectory.clear();
-    codeDirectory.append("/srv/node/");
-    configure("");
+    topology.take(loadConfiguration("quirn:\n  queryDir: /srv/own\n", nullptr, "quirn", nullptr, nullptr));
     readAll();
-    EXPECT_STREQ(queryDirectory.text(), "/srv/node/queries/");
-    configure("queryDir='/srv/own'");
-    readAll();
+    releaseComponentConfig();
     EXPECT_STREQ(queryDirectory.text(), "/srv/own/");
-    configure("queryDir='/srv/own' name='east'", "<Directories query='/srv/{instance}/q' data2='/srv/second'/>");
-    readAll();
-    EXPECT_STREQ(queryDirectory.text(), "/srv/east/q/");
-    EXPECT_STREQ(queryBaseDirectory(1), "/srv/second");
+    EXPECT_STREQ(spillDirectory.text(), "/srv/spill");
 }
 
 TEST_F(Options, CommandLineWinsOverEnvironmentOverFile)

@@ -106,6 +106,8 @@ protected:
             NodeRecord &node = nodes["127.0.0.2"];
             node.session = querySessionManager().queryOwnSession();
             node.isShared = true;
+            node.layout = getClusterLayout();
+            node.channels = {1};
             node.has = nodes["127.0.0.1"].has;
             for (hash64_t version : besides)
                 node.has.erase(version);
@@ -803,7 +805,7 @@ TEST_F(Served, ANodeThatDiffersFromTheOthersSaysSo)
     };
     changeOther([](NodeRecord &node) { node.layout = getClusterLayout() + 3; });
     EXPECT_THAT(health(), HasSubstr("spread over 1 channel here, but over 4 channels there. Give all nodes the same"));
-    changeOther([](NodeRecord &node) { node.layout = 0; }); // of a build that does not tell
+    changeOther([](NodeRecord &node) { node.layout = getClusterLayout(); });
     EXPECT_EQ(health(), "");
 
     change("sales",
@@ -817,8 +819,10 @@ TEST_F(Served, ANodeThatDiffersFromTheOthersSaysSo)
     EXPECT_THAT(health(), AllOf(HasSubstr("cannot load what others serve: people: "), HasSubstr("copy them")));
     changeOther([](NodeRecord &node) { node.layout = getClusterLayout() + 3; });
     EXPECT_THAT(health(), Not(HasSubstr("cannot load"))) << "those may be out of service themselves";
-    changeOther([](NodeRecord &node) { node.layout = 0; });
-    changeOther([](NodeRecord &node) { node.channels = {2}; });
+    changeOther([](NodeRecord &node) {
+        node.layout = getClusterLayout();
+        node.channels = {2};
+    });
     EXPECT_THAT(health(), HasSubstr("The list of machines has another order here than on 127.0.0.2."));
     changeOther([](NodeRecord &node) { node.behind = {{"sales", "others", "gone", true}}; });
     EXPECT_EQ(health(), "") << "all lack something, and somebody has to serve";
@@ -851,7 +855,6 @@ TEST_F(Served, ANodeThatAsksTheWrongMachinesSaysSo)
         {{2}, {1}, ""}, // this node, which has just started, serves channel 1 itself
         {{1}, {2}, "it asks 127.0.0.2 about channel 2, which 127.0.0.3 serves. Give all nodes the same"},
         {{2}, {2}, ""}, // the third machine has just been added
-        {{}, {2}, ""},  // a build that does not tell
         {{1}, {1}, ""}, // no other list would be better
     };
     for (const auto &one : cases) {
@@ -875,50 +878,6 @@ TEST_F(Served, ANodeThatAsksTheWrongMachinesSaysSo)
         else
             EXPECT_THAT(reasons.text(), Not(HasSubstr("This node does not fit")));
     }
-}
-
-TEST_F(Served, FileRangesAreSentWhenAllNodesCanReadThem)
-{
-    connect();
-    shareAgents();
-    publish("sales", "people");
-    start();
-    EXPECT_FALSE(areFileRangesRead) << "before the other node has told";
-    auto reload = [] { globalPackageSetManager->requestReload(true, false, false); };
-    follow();
-    reload();
-    EXPECT_TRUE(areFileRangesRead);
-    follow({readsFileRanges}); // as a node of an earlier build does
-    reload();
-    EXPECT_FALSE(areFileRangesRead);
-}
-
-/// Earlier builds leave libraries out of the hash of a query. The nodes are updated one after another, or back.
-TEST_F(Served, QueriesHaveHashesThatAllNodesKnow)
-{
-    preloadOnceData = false;
-    connect();
-    shareAgents();
-    publish("sales", "teller", 1, "teller");
-    publish("sales", "keeper", 0, "keeper");
-    start();
-    follow();
-    const hash64_t usual = find("keeper")->queryHash(), earlier = find("keeper")->hashWithoutLibraries();
-    changeNodeRecords(quirnName.text(), [&](NodeRecords &nodes) {
-        QueryVersions &has = nodes["127.0.0.2"].has;
-        has.erase(usual);
-        has.erase(choosesHashes);
-        has.insert(earlier);
-    });
-    auto isServedAs = [&](hash64_t hash) { return find("keeper")->queryHash() == hash; };
-    EXPECT_TRUE(soon([&] { return isServedAs(earlier); }));
-    globalPackageSetManager.clear();
-    start();
-    EXPECT_TRUE(isServedAs(earlier)) << "from the first request on";
-    EXPECT_TRUE(soon([&] {
-        follow();
-        return isServedAs(usual);
-    }));
 }
 
 TEST_F(Served, AClusterThatIsAwayHoldsUpNoOther)
