@@ -149,9 +149,9 @@ class SmallNodeTest : public NodeTest
 protected:
     SmallNodeTest()
     {
-        settings = "  totalMemoryLimit: " + std::to_string(limitMB) + "M\n" +
-                   "  ACL:\n    - name: clients\n      Access:\n        - query: salary\n          allow: false\n";
-        portSettings = "      aclName: clients\n";
+        settings = "{totalMemoryLimit: " + std::to_string(limitMB) +
+                   "M, ACL: [{name: clients, Access: [{query: salary, allow: false}]}], "
+                   "QuirnFarmProcess: [{numThreads: 64, aclName: clients}, {public: false}]}";
     }
     static constexpr long limitMB = 128;
 };
