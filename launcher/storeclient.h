@@ -20,8 +20,11 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <grp.h>
+#include <pwd.h>
 #include <set>
 #include <string>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
 
@@ -45,6 +48,20 @@ inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
         mustExist && isMissing ? ". Start this program in the same folder and with the same configuration as the node"
                                : "",
         mayCreate && mustExist && isMissing ? ". If there is no store yet, create it with --createStore" : "");
+}
+
+/// A node that runs as another user could not read files that root writes. So root continues as the owner of the store.
+inline void becomeOwnerOfStore()
+{
+    StringBuffer place;
+    struct stat store;
+    const passwd *const owner =
+        !geteuid() && !stat(getStorePlace(place).text(), &store) && store.st_uid ? getpwuid(store.st_uid) : nullptr;
+    if (!owner)
+        return;
+    fprintf(stderr, "Continuing as %s, the owner of %s\n", owner->pw_name, place.text());
+    if (initgroups(owner->pw_name, owner->pw_gid) || setgid(owner->pw_gid) || setuid(owner->pw_uid))
+        throwErrorf(MSGAUD_user, errno, "Cannot continue as %s: %s", owner->pw_name, strerror(errno));
 }
 
 /// Returns whether a node has this option, which may be in one of its sections.
@@ -159,6 +176,7 @@ template <class Work> int withOptions(char **argv, const std::vector<OwnOption> 
         topology.link(options.get());
         readStoreOptions();
         readPlaces();
+        becomeOwnerOfStore();
         result = work(*options, others) ? 0 : 1;
     } catch (...) { // also exceptions of the standard library, for example for a folder that may not be read
         const Owned<IException> failure(takeCaught());

@@ -209,22 +209,39 @@ private:
     const void *readRow()
     {
         while (IColumnProvider *columns = rows->queryNext()) {
-            NullDiskCallback callback;
             RtlDynamicRowBuilder builder(rowAllocator.get());
-            const size32_t size = rowTransformer->transform(builder, columns, &callback);
-            if (const std::string unknown = rows->findUnknown(); !unknown.empty())
-                throwErrorf(MSGAUD_user, errorBadText,
-                            "the query knows no field of one of the rows, such as \"%.100s\". Check the spelling",
-                            unknown.c_str());
+            const size32_t size = transform(builder, *columns);
+            if (const std::string unknown = isKnown ? "" : rows->findUnknown(); !unknown.empty())
+                checkAll(unknown);
             if (size)
                 return builder.finish(size);
         }
         return nullptr;
     }
+    size32_t transform(ARowBuilder &builder, IColumnProvider &columns)
+    {
+        NullDiskCallback callback;
+        return rowTransformer->transform(builder, &columns, &callback);
+    }
+    /// A row may leave out the fields that the query knows. Only if all rows do so, the fields have other names.
+    void checkAll(const std::string &unknown)
+    {
+        const Owned<ITreeRows> all(rows->createAgain());
+        while (IColumnProvider *columns = all->queryNext()) {
+            RtlDynamicRowBuilder builder(rowAllocator.get());
+            transform(builder, *columns);
+            isKnown = all->findUnknown().empty() && columns->count("*");
+            if (isKnown)
+                return;
+        }
+        throwErrorf(MSGAUD_user, errorBadText,
+                    "the query knows no field of these rows, such as \"%.100s\". Check the spelling", unknown.c_str());
+    }
 
     const Owned<ITreeRows> rows;
     const Linked<IXmlToRowTransformer> rowTransformer;
     const StringAttr datasetName;
+    bool isKnown = false; // some of the rows have fields that the query knows
 };
 } // namespace
 

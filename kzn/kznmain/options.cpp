@@ -364,6 +364,12 @@ static void findPlugins()
 static void noteHardware()
 {
     readHardwareInfo(hdwInfo, getDataDirectory(0).c_str(), getDataDirectory(1).c_str());
+    if (const size_t limitMB = pendingOptions.totalMemoryLimit >> 20;
+        hdwInfo.memoryMB && limitMB > size_t(hdwInfo.memoryMB))
+        logOperatorWarning(
+            "totalMemoryLimit is %zu MB, but this machine has %i MB of memory. Set a lower limit, or the "
+            "system may end the node",
+            limitMB, hdwInfo.memoryMB);
     if (traceLevel)
         DBGLOG("Current Hardware Info: CPUs=%i, speed=%i MHz, Mem=%i MB , primDisk=%i GB, primFree=%i GB, "
                "secDisk=%i GB, secFree=%i GB, NIC=%i",
@@ -520,8 +526,10 @@ std::vector<FarmOptions> readFarms(const IPropertyTree &options)
     for (const IPropertyTree &farm : eachMatch(options, "QuirnFarmProcess"))
         farms.push_back(readFarmOptions(farm));
     for (const FarmOptions &farm : farms)
-        if (const FarmOptions *&first = farm.isPublic ? clients : operators; farm.port && !first)
-            first = &farm;
+        if (farm.isPublic && (!clients || !clients->port)) // without clients, it may take workunits from queues
+            clients = &farm;
+        else if (!farm.isPublic && farm.port && !operators)
+            operators = &farm;
     if (operators && !clients)
         throwError(
             MSGAUD_operator, errorSettings,
@@ -537,8 +545,9 @@ std::vector<FarmOptions> readFarms(const IPropertyTree &options)
         if (farm.isPublic)
             continue;
         farm.only = findInnerAddress(options);
-        if (!element.queryText("@port") && !element.queryText("@servicePort"))
-            farm.port = clients->port + (clients->port + distance <= UINT16_MAX ? distance : -distance);
+        if (const unsigned port = clients->port ? clients->port : farm.port;
+            !element.queryText("@port") && !element.queryText("@servicePort"))
+            farm.port = port + (port + distance <= UINT16_MAX ? distance : -distance);
     }
     return farms;
 }

@@ -480,8 +480,8 @@ const std::vector<OptionGroup> optionTable = {
      sameSection,
      {
          {"@logFullQueries", none, Bool, false, any, to(logFullQueries),
-          "Log the text of every request. Otherwise only GET requests (with a `traceLevel` above 0) and requests "
-          "that fail or are refused are logged with their text"},
+          "Log every request with its text, client and time. Otherwise only requests that fail or are refused are "
+          "logged, and GET requests with a `traceLevel` of 2 or more"},
          {"@blindLogging", none, Bool, false, any, to(blindLogging),
           "Replace the values in logged requests, also in those that fail"},
          {"@trapTooManyActiveQueries", none, Bool, true, any, to(trapTooManyActiveQueries),

@@ -23,6 +23,7 @@
 #include "kzn/kznstate/plugins.h"
 #include "kzn/kznstate/replacedagents.h"
 #include "platform/core/atend.h"
+#include "platform/core/buildhash.h"
 #include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/core/process.h"
@@ -277,10 +278,11 @@ void Node::applyOptions()
     if (restarts)
         setStartRuid(restarts);
     if (traceLevel) {
+        const std::string hash = getBuildHash();
         if (restarts)
-            DBGLOG("Quirn restarting: restarts = %u build = %s", restarts.get(), queryBuildVersion());
+            DBGLOG("Quirn restarting: restarts = %u build = %s %s", restarts.get(), queryBuildVersion(), hash.c_str());
         else
-            DBGLOG("Quirn starting, build = %s", queryBuildVersion());
+            DBGLOG("Quirn starting, build = %s %s", queryBuildVersion(), hash.c_str());
     }
     readOptions();
     checkQuerySets();

@@ -182,7 +182,8 @@ hash64_t CQueryFactory::getQueryHash(const char *id, const IQueryDll *dll, const
         if (workunit && isCompiledForQuirn(*workunit)) {
             const std::vector<Node> nodes = listNodes(*workunit);
             // These come first, because they may not be loaded yet.
-            if (const hash64_t libraries = findLibraries(nodes, findLibrary, files); libraries && !isDynamic) {
+            const hash64_t libraries = findLibrary ? findLibraries(nodes, findLibrary, files) : 0;
+            if (libraries && !isDynamic) {
                 files.doAgentsNeedLibraries = doAgentsDependOnLibraries(*dll, nodes);
                 if (files.doAgentsNeedLibraries)
                     hash.add(libraries);

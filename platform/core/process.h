@@ -38,7 +38,9 @@ void releaseAtoms();
 /// `daemonStarted`. Until then errors appear on its standard error. If the daemon ends earlier, the waiting process
 /// ends with the same exit status.
 bool checkCreateDaemon(int argc, const char **argv);
-void daemonStarted(); // does nothing if the process is not a daemon
+/// Tells who waits for the start that it has succeeded: the process that started the daemon, and systemd for a service
+/// of the type "notify".
+void daemonStarted();
 
 const char *queryBuildVersion();
 /// Appends the stack of the calling thread, one frame per line.

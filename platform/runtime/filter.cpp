@@ -408,6 +408,8 @@ private:
         bool lowIncluded = !takes("(");
         Scalar low = parseValue(), high;
         bool isRange = takes("..");
+        if (isRange && *at == '.') // "1...5" would end at .5
+            failFilter("only two dots expected", at);
         if (isRange)
             high = parseValue();
         else if (!low.given)
