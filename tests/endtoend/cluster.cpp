@@ -379,7 +379,7 @@ TEST_F(Cluster, ReplacesFaultyCopies)
         << "<File id='census::rows' numparts='8' directory='data' partmask='rows.%p'/>"
         << "<File id='census::names' numparts='9' directory='data' partmask='" << indexName << ".%p' kind='key'/>"
         << "</Package></PackageMap>";
-    const std::string noCaches = "  nodeCacheMem: 0\n  leafCacheMem: 0\n  maxLocalFilesOpen: 100\n";
+    const std::string noCaches = "nodeCacheMem: 0\nleafCacheMem: 0\nmaxLocalFilesOpen: 100\n";
     auto changeIndex = [this](unsigned node, bool isDamage) {
         for (unsigned part = 1; part <= numParts; ++part) {
             const std::string name = "/data/" + indexName + "." + std::to_string(part),
@@ -394,7 +394,7 @@ TEST_F(Cluster, ReplacesFaultyCopies)
         return soon([&] { return get(node, path).find(text) != std::string::npos; });
     };
     for (const bool isAlone : {false, true}) {
-        start(2, 2, 0, noCaches + (isAlone ? "  localAgent: true\n  agentConfig: simple\n" : "agentConfig: cyclic"));
+        start(2, 2, 0, noCaches + (isAlone ? "localAgent: true\nagentConfig: simple" : "agentConfig: cyclic"));
         changeIndex(0, true);
         for (unsigned key = 0; key < numKeys; key += 7) {
             EXPECT_EQ(ask(nodes[1], key), expectedAnswer(key));
@@ -655,7 +655,6 @@ TEST_P(BadNetwork, LosesNoAnswer)
 INSTANTIATE_TEST_SUITE_P(
     Copies, BadNetwork,
     testing::Values(BadNetworkCase{1, 20, ""}, // each node alone serves its channel
-                    BadNetworkCase{2, 5,
-                                   "  encryptInTransit: true\n  allFilesDynamic: true\n"})); // agents ask for files
+                    BadNetworkCase{2, 5, "encryptInTransit: true\nallFilesDynamic: true"})); // agents ask for files
 
 } // namespace

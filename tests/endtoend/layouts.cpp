@@ -229,9 +229,10 @@ public:
             }
             node.start(directory + "/node.yaml", std::move(environment));
         }
+        const bool isDebugged = strstr(layout.asked, "debug"); // which only operators may ask for
         for (const ClusterNode &node : nodes) {
             ASSERT_NO_FATAL_FAILURE(node.waitUntilServing());
-            clients.push_back(std::make_unique<HttpClient>(port, node.host));
+            clients.push_back(std::make_unique<HttpClient>(port + 10 * isDebugged, node.host));
         }
         if (layout.isOneDown) {
             nodes.back().end(SIGKILL);
