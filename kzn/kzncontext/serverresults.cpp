@@ -83,13 +83,10 @@ void CQuirnServerContext::setResultBool(const char *name, unsigned sequence, boo
 
 void CQuirnServerContext::setResultData(const char *name, unsigned sequence, int len, const void *data)
 {
-    auto keep = [&](IPropertyTree &tree) {
-        StringBuffer text;
-        for (const byte *at = static_cast<const byte *>(data), *end = at + len; at != end; ++at)
-            text.append("0123456789ABCDEF"[*at >> 4]).append("0123456789ABCDEF"[*at & 15]);
-        tree.writeText(name, text.text());
-    };
-    setResult(name, sequence, keep, [&](auto &to) { to.setResultData(name, sequence, len, data); });
+    setResult(
+        name, sequence,
+        [&](IPropertyTree &tree) { tree.writeText(name, StringBuffer().appendHex(size_t(len), data, true).text()); },
+        [&](auto &to) { to.setResultData(name, sequence, len, data); });
 }
 
 void CQuirnServerContext::setResultDecimal(const char *name, unsigned sequence, int len, int precision, bool isSigned,

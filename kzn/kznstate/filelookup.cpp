@@ -320,7 +320,7 @@ bool dropReplacedFiles()
     if (!changes.isFollowing() || CResolvedFileCache::getAllFiles().ordinality())
         changes.update();
     if (queryFileCache()->testFaultyCopies())
-        queryReloadQueue().loadAgainLater(); // looks again after a while
+        queryReloadQueue().noteFailure(); // looks again after a while
     bool any = false;
     for (const IResolvedFile *file : CResolvedFileCache::getAllFiles())
         any |= const_cast<IResolvedFile *>(file)->leaveIfReplaced(changes);
@@ -336,6 +336,6 @@ void noteResolvedFileChanged()
     queryReloadQueue().request(false, false, false);
 }
 
-void lookAgainLater() { queryReloadQueue().loadAgainLater(); }
+void lookAgainLater() { queryReloadQueue().noteFailure(); }
 
 unsigned countResolvedFileChanges() { return resolvedFileChanges; }

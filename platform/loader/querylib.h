@@ -53,6 +53,22 @@ private:
     const RtlRecord &record;
 };
 
+// Returns a price in cents: 50, 50.0 and 50.00 are all 5000. Refuses parts of a cent: round the price first.
+inline int64_t inCents(const RtlDecimal &price)
+{
+    RtlDecimal cents = price + RtlDecimal::of(0, 2); // has two digits after the point, or more
+    while (cents.scale > 2 && cents.digits % 10 == 0) {
+        cents.digits /= 10;
+        --cents.scale;
+    }
+    if (cents.scale > 2 || cents.digits > INT64_MAX) {
+        StringBuffer text;
+        throwErrorf(MSGAUD_user, 1409, "%s is not a price with two digits after the point",
+                    price.appendText(text).text());
+    }
+    return cents.negative ? -int64_t(cents.digits) : int64_t(cents.digits);
+}
+
 // Sends the rows of activity `id`, a workunitwrite, to the client as the result `name`. Results are numbered from 0.
 #define QUIRN_RESULT(id, number, name, format)                                                                         \
     QUIRN_EXPORT IHVundArg *fAc##id() { return new QueryResult(format, number, name); }

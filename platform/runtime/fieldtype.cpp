@@ -436,13 +436,8 @@ StringBuffer &RtlFieldType::appendText(const byte *value, StringBuffer &out) con
         std::string_view text = getText(value);
         return out.append(text.size(), text.data());
     }
-    case RtlTypeKind::data: {
-        size32_t length = valueSize(value) - headerSize;
-        for (size32_t i = 0; i < length; i++)
-            out.append("0123456789ABCDEF"[value[headerSize + i] >> 4])
-                .append("0123456789ABCDEF"[value[headerSize + i] & 15]);
-        return out;
-    }
+    case RtlTypeKind::data:
+        return out.appendHex(valueSize(value) - headerSize, value + headerSize, true);
     default:
         throwUnexpected("text wanted from a field that holds no single value");
     }

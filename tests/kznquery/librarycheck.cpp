@@ -153,6 +153,50 @@ TEST(LibraryCheck, RefusesFilesThatTwoActivitiesWriteAtOnce)
     }
 }
 
+TEST(LibraryCheck, RefusesPositionsInAFileThatIsBeingReplaced)
+{
+    static const Owned<IOutputMetaData> placed(createRecordMeta("unsigned4 id; unsigned8 place @fileposition"));
+    static IOutputMetaData *format;
+    struct Read : CVundArgOf<IHVundDiskReadArg>
+    {
+        Read() : CVundArgOf(format) {}
+        char *getFileName() override { return rtlCopyText("Towns::all"); }
+    };
+    struct Result : CVundArgOf<IHVundWorkUnitWriteArg>
+    {
+        Result() : CVundArgOf(format) {}
+        int getSequence() override { return 0; }
+    };
+    struct Write : CVundArgOf<IHVundDiskWriteArg>
+    {
+        Write() : CVundArgOf(metaOf(false)) {}
+        char *getFileName() override { return rtlCopyText("towns::all"); }
+    };
+    const struct
+    {
+        IOutputMetaData *format;
+        const char *after;
+        bool isRefused;
+    } cases[] = {{placed.get(), "", true}, {placed.get(), " after='3'", false}, {metaOf(false), "", false}};
+    for (const auto &one : cases) {
+        format = one.format;
+        TestLibrary library("libcheck.so",
+                            ("<Graph name='graph1'><Subgraph id='1'><Activity id='2' kind='null'/>"
+                             "<Activity id='3' kind='diskwrite' in='2'/><Activity id='4' kind='diskread'" +
+                             std::string(one.after) +
+                             "/><Activity id='5' kind='workunitwrite' in='4'/></Subgraph></Graph>")
+                                .c_str());
+        library.helper(2, makeArg<IHVundArg>).helper(3, []() -> IHVundArg * { return new Write; });
+        library.helper(4, []() -> IHVundArg * { return new Read; });
+        library.helper(5, []() -> IHVundArg * { return new Result; });
+        library.process([]() -> IOxtProcess * { return new CVundProcess({"graph1"}); });
+        const std::string error = errorOf([&] { checkLoading(*Owned<IQueryDll>(library.load())); });
+        EXPECT_EQ(error.find("Activity 4 reads positions in the old file Towns::all") != error.npos, one.isRefused)
+            << error;
+        EXPECT_EQ(error.empty(), !one.isRefused) << error;
+    }
+}
+
 TEST(LibraryCheck, TellsConditionsOnFieldsThatDoNotExist)
 {
     enum Trouble

@@ -46,6 +46,7 @@ TEST(FieldFilter, ConditionsAreNormalized)
         {"n=a", nullptr},
         {"n=1-2", nullptr},
         {"n=1 2", nullptr},
+        {"n=1...5", nullptr},
         {"n=(5)", nullptr},
         {"s='a", nullptr},
         {"x=0", nullptr},
