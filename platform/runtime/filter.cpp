@@ -311,7 +311,7 @@ public:
         name.erase(name.find_last_not_of(' ') + 1);
         unsigned field = record.findField(name.c_str());
         if (field == NotFound)
-            throwErrorf(RtlErrBadFilter, "Field filter: there is no field '%.40s' in \"%s\"", name.c_str(),
+            throwErrorf(RtlErrBadLayout, "Field filter: there is no field '%.40s' in \"%s\"", name.c_str(),
                         record.queryLayout());
         at = equals + 1;
         type = &record.typeOf(field);
