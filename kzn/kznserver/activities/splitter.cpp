@@ -295,8 +295,6 @@ void CQuirnServerThroughSpillActivity::takeInput(quirnmem::RowArray &taken, unsi
     RunScope scope(&allReaders);
     try {
         ofInput.fill(*inputStream, {.most = most});
-    } catch (IException *) {
-        throw;
     } catch (...) {
         throw takeCaught(errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::readBuffered");
     }
@@ -410,9 +408,6 @@ void CQuirnServerThroughSpillActivity::startOutput(unsigned oid, unsigned parent
     RunScope scope(&allReaders);
     try {
         doStart(parentExtractSize, parentExtract, paused);
-    } catch (IException *e) {
-        startError.set(e);
-        throw;
     } catch (...) {
         startError.take(
             takeCaught(errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::start"));
