@@ -191,20 +191,21 @@ const std::vector<OptionGroup> optionTable = {
          {"@querySets", none, Text, none, any, to(allQuerySetNames),
           "Query sets that the node serves, separated by commas. A query set is a named group of published queries",
           "querySets: examples"},
-         {"@queryDir", none, Text, OptionDefault(nullptr, "`queries` in the working directory"), any,
-          to(pendingOptions.queryDir),
-          "Directory for the node's copies of query libraries, unless `Directories` names one"},
          {"@affinity", none, Int64, 0, OptionRange(), to(startupOptions.affinity),
           "Bit mask of the processor cores that the process may use. 0: all cores"},
-         {"@preferredSubnet", none, Text, none, noneWhenEmpty, to(pendingOptions.preferredSubnet),
-          "If the machine has several addresses, the node is known by the one in this subnet"},
-         {"@preferredSubnetMask", none, Text, "255.255.255.0", any, to(pendingOptions.preferredSubnetMask),
-          "Mask of `preferredSubnet`"},
          {"@pluginDirectory", none, Text, OptionDefault(nullptr, "`plugins` in the package folder"), any,
           to(pendingOptions.pluginDirectory), "Directories with plug-ins, separated by `:`"},
          {"@linuxOS", none, Bool, true, any, noEffect, withoutEffect},
          {"expert/@useLegacyAES", none, Bool, false, any,
           by([](const OptionValue &value) { setLegacyAES(value.number != 0); }), withoutEffect},
+     }},
+    {OptionStep::Places,
+     sameSection,
+     {
+         {"@preferredSubnet", none, Text, none, noneWhenEmpty, to(pendingOptions.preferredSubnet),
+          "If the machine has several addresses, the node is known by the one in this subnet"},
+         {"@preferredSubnetMask", none, Text, "255.255.255.0", any, to(pendingOptions.preferredSubnetMask),
+          "Mask of `preferredSubnet`"},
      }},
     {OptionStep::Mode,
      sameSection,
@@ -220,9 +221,12 @@ const std::vector<OptionGroup> optionTable = {
      {
          {"@targetAliases", none, Text, none, any, readElsewhere,
           "Other names for query sets, written `alias=target` and separated by commas"},
+         {"@queryDir", none, Text, OptionDefault(nullptr, "`queries` in the working directory"), any, readElsewhere,
+          "Directory for the node's copies of query libraries, unless `Directories` names one"},
          {"Directories", none, Text, none, any, readElsewhere,
-          "Directories of the node: `query`, `data`, `data2`, `data3`, `data4`, `spill` and `temp`. Write each as a "
-          "line below this one, such as `spill: /srv/spill`"},
+          "Directories of the node: `query`, `data`, `data2`, `data3`, `data4`, `store`, `spill` and `temp`. Write "
+          "each as a line below this one, such as `spill: /srv/spill`. `spill` is for what does not fit into memory. "
+          "By default, it is beside the directory of the query libraries"},
          {"preload", none, Text, none, any, readElsewhere,
           "List of plug-ins to load. Without this list, all plug-ins are loaded; `none` loads none"},
          {"@packageFolder", none, Text, none, any, readElsewhere, "Directory where the platform is installed"},
@@ -320,8 +324,8 @@ const std::vector<OptionGroup> optionTable = {
           "database)"},
          {"@storeDatabase", none, Text, none, any, readElsewhere,
           "Connection settings of the PostgreSQL database, such as `dbname=quirn user=quirn`"},
-         {"@storeDirectory", none, Text, OptionDefault(nullptr, "`store` beside the directory of data files"), any,
-          readElsewhere, "Directory for the file of the embedded cluster store"},
+         {"@storeDirectory", none, Text, OptionDefault(nullptr, "`store` in the working directory"), any, readElsewhere,
+          "Directory for the file of the embedded cluster store"},
          {"@ldapUser", none, Text, "quirn", any, readElsewhere,
           "User name with which the node reads the cluster store"},
          {"@ldapPassword", none, Text, none, any, readElsewhere, "Password of `ldapUser`"},
@@ -416,8 +420,8 @@ const std::vector<OptionGroup> optionTable = {
      sameSection,
      {
          {"@logFullQueries", none, Bool, false, any, to(logFullQueries),
-          "Log the text of every request. Otherwise only GET requests (with a `traceLevel` above 0) and requests "
-          "that fail or are refused are logged with their text"},
+          "Log every request with its text, client and time. Otherwise only requests that fail or are refused are "
+          "logged, and GET requests with a `traceLevel` of 2 or more"},
          {"@blindLogging", none, Bool, false, any, to(blindLogging),
           "Replace the values in logged requests, also in those that fail"},
          {"@trapTooManyActiveQueries", none, Bool, true, any, to(trapTooManyActiveQueries),
@@ -719,11 +723,15 @@ const std::vector<OptionGroup> optionTable = {
           "List of mounted shared storage. Files below `prefix` are found below `local`, and nothing outside of it is "
           "read"},
      }},
-    {OptionStep::Main,
+    {OptionStep::Places,
      sameSection,
      {
          {"@useNASTranslation", none, Bool, true, any, by(useNAS),
           "Find files of other machines through the mounts in `NAS.Mount`"},
+     }},
+    {OptionStep::Main,
+     sameSection,
+     {
          {"@copyResources", none, Bool, true, offWhenOneShot, to(copyResources),
           "Copy files from other machines to this machine. Always off when a single query runs"},
          {"@useRemoteResources", none, Bool, true, onWhenOneShot, to(useRemoteResources),
@@ -991,13 +999,15 @@ const std::vector<OptionGroup> optionTable = {
 
 };
 
+static constexpr char directoryNames[] = "query data data2 data3 data4 store spill temp";
+
 const std::vector<SectionNames> sectionNames = {
     {"ACL", OptionForm::Entries, "name"},
     {"ACL/Access", OptionForm::Entries, ""},
-    {"Directories", OptionForm::Section, "query data data2 data3 data4 spill temp store"},
+    {"Directories", OptionForm::Section, directoryNames},
     {"Environment/Cluster", OptionForm::Entries, "name type #size process queues"},
     {"Environment/Cluster/Vund", OptionForm::Entries, "name group"},
-    {"Environment/Software/Directories", OptionForm::Section, "query data data2 data3 data4"},
+    {"Environment/Software/Directories", OptionForm::Section, directoryNames},
     {"EnvironmentValue", OptionForm::Entries, "name value"},
     {"NAS/Mount", OptionForm::Entries, "prefix local"},
     {"PreferredCluster", OptionForm::Entries, "name #priority"},

@@ -170,6 +170,7 @@ struct Option
 enum class OptionStep
 {
     Store,
+    Places,
     Mode,
     Logging,
     Main,
@@ -222,7 +223,7 @@ struct PendingOptions
     unsigned udpQueueSize, udpSendQueueSize;
     // Others.
     unsigned systemMonitorInterval;
-    StringAttr pluginDirectory, queryDir;
+    StringAttr pluginDirectory;
     StringAttr certificate, privateKey, passphrase;
 };
 extern PendingOptions pendingOptions;

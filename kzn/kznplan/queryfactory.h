@@ -31,6 +31,7 @@ class IQuirnServerContext;
 class IResolvedFile;
 class ISharedOnceContext;
 class IZorvProtocolResponse;
+class SentNames;
 class TerminationCallbackInfo;
 struct IOxtProcess;
 struct QueryOptions;
@@ -113,6 +114,7 @@ public:
     // When a run was last allowed to log errors of starts and stops, as an msTick.
     virtual unsigned getTimeActResetLastLogged() const = 0;
     virtual void setTimeActResetLastLogged(unsigned tick) const = 0;
+    virtual SentNames *querySentNames() const { return nullptr; } // null: nobody looks at them
     virtual bool changesAnything() const = 0;  // has effects besides its reply, so it must not run twice
     virtual bool hasReplacedFiles() const = 0; // it still has them open, but could not load them again
     virtual void checkSuspended() const = 0;   // throws 1402 if the query is suspended

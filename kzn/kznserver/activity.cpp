@@ -164,7 +164,7 @@ void CQuirnServerActivity::ensureCreated()
         return;
     createPending = false;
     interceptedCtx.set(ctx ? ctx->queryCodeContext() : nullptr);
-    basehelper->onCreate(&interceptedCtx, colocalParent, nullptr);
+    basehelper->create(&interceptedCtx, colocalParent, nullptr);
 }
 
 // ---- A run -------------------------------------------------------------------------------------------------------
@@ -230,7 +230,7 @@ inline void CQuirnServerActivity::startHelper(const byte *parentExtract)
     constexpr bool isTimed = false; // this timer only shows whose code is running
     ActivityTimer running(activityStats, isTimed);
     ensureCreated();
-    basehelper->onStart(parentExtract, nullptr);
+    basehelper->begin(parentExtract, nullptr);
 }
 
 void CQuirnServerActivity::restart(const byte *parentExtract)

@@ -29,7 +29,10 @@ void ExitModuleObjects();
 /// `daemonStarted`. Until then errors appear on its standard error. If the daemon ends earlier, the waiting process
 /// ends with the same exit status.
 bool checkCreateDaemon(int argc, const char **argv);
-void daemonStarted(); // does nothing if the process is not a daemon
+/// Tells who waits for the start that it has succeeded: the process that started the daemon, or systemd.
+void daemonStarted();
+/// If this process is a service of the type "notify": "READY=1", or "STATUS=" and what `systemctl status` shall show.
+void tellSystemd(const char *state);
 
 const char *queryBuildVersion();
 /// Appends the stack of the calling thread, one frame per line.

@@ -537,7 +537,7 @@ bool makeDirectoryPath(const char *path)
 
 IFileIO *createUnlinkedFile(const char *directory)
 {
-    int fd = openLocal(directory, O_RDWR | O_TMPFILE | O_EXCL, 0600);
+    int fd = makeDirectoryPath(directory) ? openLocal(directory, O_RDWR | O_TMPFILE | O_EXCL, 0600) : -1;
     if (fd >= 0)
         return new LocalFileIO(fd, directory);
     if (errno != EOPNOTSUPP && errno != EISDIR)

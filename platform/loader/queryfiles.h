@@ -50,12 +50,6 @@ template <class I> class CTakesValues : public CVundArgOf<I>
 {
 public:
     using CVundArgOf<I>::CVundArgOf;
-    void onStart(const byte *extract, MemoryBuffer *extra) override
-    {
-        CVundArgOf<I>::onStart(extract, extra);
-        for (RequestMember &value : values_)
-            extra ? value.read(*extra) : value.ask(this->ctx);
-    }
     void serializeStartContext(MemoryBuffer &out) override
     {
         for (const RequestMember &value : values_)
@@ -63,6 +57,12 @@ public:
     }
 
 protected:
+    void takeValues(const byte *extract, MemoryBuffer *extra) override
+    {
+        CVundArgOf<I>::takeValues(extract, extra);
+        for (RequestMember &value : values_)
+            extra ? value.read(*extra) : value.ask(this->ctx);
+    }
     template <class T> void fromRequest(const char *name, T &member)
     {
         constexpr bool isPossible = std::is_constructible_v<RequestMember::Target, T *>;
@@ -407,6 +407,17 @@ private:
     bool seesRows_ = false; // whether the query's own code sees stored rows
 };
 
+// Refuses a position where it is not known, or would be one in another file than the one that is written.
+inline void rtlCheckHasNoPosition(IOutputMetaData *format)
+{
+    for (const RtlField &field : format->queryTypeInfo()->queryFields())
+        if (field.virtualKind == RtlVirtual::fileposition || field.virtualKind == RtlVirtual::localfileposition)
+            throwErrorf(MSGAUD_user, RtlErrBadLayout,
+                        "The field %s is a position, which only a DiskRead knows, and only in the file that it reads. "
+                        "Use a format without this field here",
+                        field.name.c_str());
+}
+
 // csvread: column i becomes field i, and further columns are ignored. Name a file outside the cluster store by its
 // path.
 class CsvRead : public CVundArgOf<IHVundCsvReadArg>, private ICsvParameters
@@ -419,6 +430,7 @@ public:
     char *getFileName() override { return rtlCopyText(file_); }
     ICsvParameters *queryCsvParameters() override { return this; }
     unsigned getFlags() override { return inOrder_ ? VDRcolumnsinorder : 0; }
+    void checkWhenLoaded() override { rtlCheckHasNoPosition(queryOutputMeta()); }
     template <class T> void noteClass(const T *) { inOrder_ = hasTransformOf<CsvRead, T>; }
 
 private:
@@ -441,6 +453,7 @@ public:
     }
     char *getFileName() override { return rtlCopyText(file_); }
     char *getIteratorPath() override { return rtlCopyText(path_); }
+    void checkWhenLoaded() override { rtlCheckHasNoPosition(queryOutputMeta()); }
 
 private:
     const char *const file_, *const path_;
@@ -591,6 +604,7 @@ public:
     explicit DiskWrite(const char *file, GivenFormat format = formatOfInput()) : CVundArgOf(format), file_(file) {}
     unsigned getFlags() override { return VDWoverwrite; }
     char *getFileName() override { return rtlCopyText(file_); }
+    void checkWhenLoaded() override { rtlCheckHasNoPosition(queryOutputMeta()); }
 
 private:
     const char *const file_;

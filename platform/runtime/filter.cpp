@@ -311,7 +311,7 @@ public:
         name.erase(name.find_last_not_of(' ') + 1);
         unsigned field = record.findField(name.c_str());
         if (field == NotFound)
-            throwErrorf(RtlErrBadFilter, "Field filter: there is no field '%.40s' in \"%s\"", name.c_str(),
+            throwErrorf(RtlErrBadLayout, "Field filter: there is no field '%.40s' in \"%s\"", name.c_str(),
                         record.queryLayout());
         at = equals + 1;
         type = &record.typeOf(field);
@@ -359,6 +359,8 @@ private:
         bool lowIncluded = !takes("(");
         Scalar low = parseValue(), high;
         bool isRange = takes("..");
+        if (isRange && *at == '.') // "1...5" would end at .5
+            failFilter("only two dots expected", at);
         if (isRange)
             high = parseValue();
         else if (!low.given)

@@ -99,7 +99,7 @@ private:
 };
 
 // For rows that are made from index rows and have the stepping fields under the same names.
-class RtlKeptStepping : public RtlSteppingMeta
+class RtlKeptStepping final : public RtlSteppingMeta
 {
 public:
     RtlKeptStepping(const RtlRecord &key, const RtlRecord &kept, const char *fields);

@@ -230,6 +230,8 @@ private:
 };
 
 [[noreturn]] void rtlThrowNoField(const RtlRecord &, unsigned field);
+extern bool rtlTriesCode;                                   // whether rtlTryRow has made rows
+void rtlCheckRow(const RtlRecord &wanted, const void *row); // throws if the row is null, or known to have other fields
 
 // Reads the fields of one row.
 class RtlDynRow

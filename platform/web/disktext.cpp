@@ -65,6 +65,7 @@ bool DiskText::reserve(uint64_t bytes)
             return false;
         ++space.numFiles;
     }
+    makeDirectoryPath(space.directory.c_str()); // somebody may have removed it
     const uint64_t more = bytes - reserved, free = freeBytesAt(space.directory.c_str());
     LockScope block(space.lock);
     const uint64_t most = std::min(space.limit, free); // what was written counts twice if there is little space

@@ -297,7 +297,7 @@ TEST_F(Served, NothingIsPublishedForNodesThatCouldNotLoadIt)
     publish("sales", "people");
     start();
     const auto refusal = [](const char *querySet) {
-        return errorOf([querySet] { ServingNodes(querySet).checkHeaders(); });
+        return errorOf([querySet] { ServingNodes(*topology, querySet).checkHeaders(); });
     };
     EXPECT_EQ(refusal("sales"), "");
     changeNodeRecords(quirnName.text(), [](NodeRecords &nodes) {
@@ -499,7 +499,7 @@ TEST_F(Served, WhatWorksGoesOnUntilTheNewCanBeHad)
     connect();
     const std::string first = publish("sales", "people");
     start();
-    const ServingNodes nodes("sales");
+    const ServingNodes nodes(*topology, "sales");
     auto setLibrary = [&](const char *name) {
         change("sales",
                [=](IPropertyTree &set) { set.findChild("Query", "@id", "people")->setAttribute("@dll", name); });
@@ -535,7 +535,7 @@ TEST_F(Served, APackageMapIsServedEvenIfAQueryIsSuspended)
     start();
     Owned<IPropertyTree> map(createPTreeFromXMLString("<PackageMap><Package id='people'/></PackageMap>"));
     const uint64_t published = publishPackageMap(*map, "sales", "maps");
-    EXPECT_THAT(ServingNodes("sales").waitUntilServed(published, {}), HasSubstr("broken: "));
+    EXPECT_THAT(ServingNodes(*topology, "sales").waitUntilServed(published, {}), HasSubstr("broken: "));
 }
 
 TEST_F(Served, ANodeWithOneLibraryReloadsIt)
@@ -770,7 +770,7 @@ TEST_F(Served, NodesThatAreDownCountForPublishers)
         node.querySets = {"sales"};
         node.behind = {{"sales", "people", "no data", true, true}};
     });
-    EXPECT_TRUE(ServingNodes("sales").haveSuspended("people"));
+    EXPECT_TRUE(ServingNodes(*topology, "sales").haveSuspended("people"));
 }
 
 TEST_F(Served, LibrariesAreNotRemovedWhileAnotherQuerySetNeedsThem)
@@ -890,7 +890,25 @@ TEST_F(Served, AClusterThatIsAwayHoldsUpNoOther)
         nodes["127.0.0.9"].querySets = {"sales"};
     });
     globalPackageSetManager->requestReload(true, false, false);
-    EXPECT_EQ(errorOf([] { ServingNodes("sales").waitUntilServed(findLastPublished(), {}); }), "");
+    EXPECT_EQ(errorOf([] { ServingNodes(*topology, "sales").waitUntilServed(findLastPublished(), {}); }), "");
+}
+
+TEST_F(Served, NodesOfTheConfigurationAreNamedIfTheyAreNotThere)
+{
+    connect();
+    publish("sales", "people");
+    topology->setAttribute("@querySets", "sales");
+    for (const char *address : {"127.0.0.1", "192.0.2.1"})
+        topology->addChild("QuirnServerProcess", createPTree("QuirnServerProcess"))
+            ->setAttribute("@netAddress", address);
+    const auto wait = [](const char *querySet) {
+        return errorOf([&] { ServingNodes(*topology, querySet).waitUntilServed(findLastPublished(), {}, 1000); });
+    };
+    EXPECT_EQ(wait("sales"), "") << "nobody has started the cluster yet";
+    start();
+    EXPECT_THAT(wait("sales"), AllOf(HasSubstr("node 192.0.2.1: "), testing::Not(HasSubstr("127.0.0.1"))));
+    topology->setAttribute("@querySets", "others");
+    EXPECT_EQ(wait("sales"), "");
 }
 
 TEST_F(Served, ANodeThatWasKilledHasAllThatItHadTold)

@@ -1,6 +1,7 @@
 #include "platform/web/disktext.h"
 #include "tests/kit/directory.h"
 
+#include <filesystem>
 #include <gtest/gtest.h>
 
 namespace {
@@ -25,6 +26,17 @@ TEST(DiskText, LeavesSpaceForOtherClients)
     texts.clear();
     EXPECT_EQ(takeAll(2), limit / 2);
     texts.clear();
+    DiskText::setSpace("", 0);
+}
+
+TEST(DiskText, ItsFolderIsMadeAgain)
+{
+    const TestDirectory directory;
+    DiskText::setSpace(directory.path.c_str(), 100);
+    DiskText text(1);
+    EXPECT_TRUE(text.reserve(1));
+    std::filesystem::remove(directory.path); // as an administrator may do
+    EXPECT_TRUE(text.reserve(2));
     DiskText::setSpace("", 0);
 }
 
