@@ -7,7 +7,7 @@
 #include "platform/core/error.h"
 #include "platform/formats/pipeprograms.h"
 #include "platform/index/keycache.h"
-#include "platform/io/descriptor.h"
+#include "platform/core/descriptor.h"
 #include "platform/io/file.h"
 #include "platform/io/socket.h"
 #include "platform/loader/pluginpath.h"
