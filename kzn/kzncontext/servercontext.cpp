@@ -345,11 +345,9 @@ void CQuirnServerContext::finishFailedRun(IException *e)
     auto attempt = [this](auto step) {
         try {
             step();
-        } catch (IException *second) {
-            Owned<IException> failure(second);
-            logOperatorException(second, nullptr, 0, "While cleaning up after a failed run");
         } catch (...) {
-            CTXLOG("Unknown exception while cleaning up after a failed run");
+            const Owned<IException> second(takeCaught());
+            logOperatorException(second.get(), nullptr, 0, "While cleaning up after a failed run");
         }
     };
     if (e)
