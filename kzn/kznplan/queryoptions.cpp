@@ -309,7 +309,7 @@ bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &as
         if (const char *wanted = readOption(*this, option, value))
             throwErrorf(MSGAUD_user, errorDataValue, "The option %s should be %s, not '%.100s'", name, wanted, value);
     }
-    // A run that is held back keeps its worker, so clients may not ask for a long time.
+    // A run that is held back keeps its memory, so clients may not ask for a long time.
     constexpr unsigned longestForClientsMs = 10000;
     minTimeLimit = std::min(minTimeLimit, std::max(ownMinTimeLimit, longestForClientsMs));
     forceNumStrands = askedThreads.limit(forceNumStrands, ownStrands);

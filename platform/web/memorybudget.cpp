@@ -7,13 +7,33 @@ MemoryBudget &requestMemory = *new MemoryBudget(3213, "This request takes too mu
 MemoryBudget &replyMemory = *new MemoryBudget(3212, "The reply is too large, or other replies take too much memory",
                                               "The reply is too large, or other replies take too much memory");
 
+bool SharedRoom::take(uint64_t client, uint64_t bytes, uint64_t limit)
+{
+    LockScope block(lock);
+    uint64_t &ofClient = ofClients[client];
+    const bool isLeft = ofClient + bytes + used <= limit;
+    if (isLeft) {
+        ofClient += bytes;
+        used += bytes;
+    }
+    if (!ofClient)
+        ofClients.erase(client);
+    return isLeft;
+}
+
+bool SharedRoom::hasClient(uint64_t client) const
+{
+    LockScope block(lock);
+    return ofClients.contains(client);
+}
+
 bool MemoryBudget::reserve(uint64_t bytes, uint64_t most)
 {
-    uint64_t before = used;
+    uint64_t before = ofRuns;
     do {
         if (before + bytes > most)
             return false;
-    } while (!used.compare_exchange_weak(before, before + bytes));
+    } while (!ofRuns.compare_exchange_weak(before, before + bytes));
     return true;
 }
 
@@ -26,7 +46,7 @@ void MemoryBudget::refuse(uint64_t held) const
 void MemoryRoom::count(uint64_t others)
 {
     budget.add(size - held);
-    if (size > std::exchange(held, size) && budget.isExceeded())
+    if (size > std::exchange(held, size) && budget.isExceededBy(size + others))
         budget.refuse(size + others);
 }
 

@@ -46,7 +46,7 @@ uint32_t readBlockHead(SocketInput &input)
 SafeSocket::SafeSocket(ISocket *taken, KnownFields *known)
     : socket(taken), input(new SocketInput(*taken)), reply(new HttpReply), knownFields(known ? *known : ownFields)
 {
-    body.client = disk.client = keyOfClient(*taken);
+    body.client = keyOfClient(*taken);
 }
 
 SafeSocket::~SafeSocket() = default;
@@ -146,9 +146,9 @@ bool SafeSocket::takeUnfinished(UnfinishedRequest &out)
 
 void SafeSocket::goOnWith(UnfinishedRequest &&begun)
 {
-    input->goOnWith(begun);
     begun.client = body.client; // it is unknown if only the beginning of the next request has arrived
     body = std::move(begun);
+    input->goOnWith(body);
 }
 
 void SafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize)
@@ -227,7 +227,8 @@ void SafeSocket::sendRefusal(const HttpHelper &http, const char *status, int cod
     LockScope block(crit);
     reply->passThrough();
     try {
-        if (!http.isHttp())
+        const bool isHeadLost = body.numOthers; // on the disk, where only those of HTTP are long enough to wait
+        if (!http.isHttp() && !isHeadLost)
             return sendLastError(code, message);
         char answer[400]; // there may be no memory for a buffer
         const int length = snprintf(answer, sizeof(answer),
@@ -265,6 +266,11 @@ bool SafeSocket::endOutput()
 bool SafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, MemoryRoom &room, MemoryBuffer &block)
 {
     LockScope question(askCrit);
+    beginToWait();
+    const AtEnd answered([this] {
+        input->waitingSince = 0;
+        endWait();
+    });
     {
         LockScope sending(crit);
         if (reply->isActive())
@@ -279,7 +285,6 @@ bool SafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, Mem
             waitForReader(true);
     }
     input->waitingSince = nsTick();
-    const AtEnd answered([this] { input->waitingSince = 0; });
     input->keepBeginning(WAIT_FOREVER); // this thread waits for the whole answer
     if (!input->waitForMessage(waitMs, waitMs == WAIT_FOREVER ? restOfRequestMs : waitMs))
         throw makeSocketError(SocketClosedByPeer, "Client closed the connection instead of sending data");
@@ -324,14 +329,15 @@ void SafeSocket::send(size_t length, const void *data)
     LockScope block(crit);
     countSending(length, [&]() NEEDS_LOCK(crit) {
         // If there was no memory to keep a long reply, `unsent` is empty, and the error that follows needs none.
-        const size_t sent = unsent && unsent->size() ? 0 : socket->writeSome(size32_t(length), data);
+        const size_t sent = unsent && !unsent->isEmpty() ? 0 : socket->writeSome(size32_t(length), data);
         if (sent == length)
             return;
         std::vector<ReplyPart> rest;
-        rest.emplace_back(StringBuffer(length - sent, static_cast<const char *>(data) + sent), disk);
+        rest.emplace_back(StringBuffer(length - sent, static_cast<const char *>(data) + sent), body.client);
         keep(std::move(rest));
-        waitForReader();
     });
+    if (unsent)
+        sendKept();
 }
 
 /// Keeps all of the parts, or none if there is no memory.
@@ -343,38 +349,9 @@ void SafeSocket::keep(std::vector<ReplyPart> &&parts)
     unsent->add(std::move(parts));
 }
 
-void SafeSocket::endUnsent()
+/// Returns false if the client takes nothing for `ms` and there is data left.
+bool SafeSocket::sendUnsent(unsigned ms)
 {
-    unsent.reset();
-    disk.text.clear();
-    isBehind = false;
-}
-
-/// Waits for the client if the run is far ahead of it. Otherwise the run should end soon, because it holds a thread,
-/// row memory and files.
-void SafeSocket::waitForReader(bool hasToArrive)
-{
-    constexpr uint64_t far = 64 << 20;
-    constexpr uint64_t longestSilenceNs = 300 * 1000000000ull, silenceWhenOthersWaitNs = 1000000000;
-    constexpr unsigned lookEveryMs = 50;
-    for (unsigned ms = 0; !unsent->send(ms); ms = lookEveryMs) {
-        if (isRunNeeded && !hasToArrive && unsent->size() <= far && !replyMemory.isExceeded())
-            return;
-        if (unsent->silentNs() >= (isRunNeeded && isRunNeeded() ? silenceWhenOthersWaitNs : longestSilenceNs))
-            throw makeSocketError(SocketTimeout, "The client does not read its reply");
-    }
-    endUnsent();
-}
-
-bool SafeSocket::sendRest(unsigned ms)
-{
-    if (!isBehind)
-        return true;
-    if (!crit.tryEnter())
-        return false; // another thread is sending
-    const AtEnd leave([this]() UNCHECKED_LOCKS { crit.leave(); });
-    if (!unsent)
-        return true;
     try {
         if (!unsent->send(ms))
             return false;
@@ -384,6 +361,77 @@ bool SafeSocket::sendRest(unsigned ms)
     }
     endUnsent();
     return true;
+}
+
+void SafeSocket::endUnsent()
+{
+    unsent.reset();
+    isBehind = false;
+}
+
+/// Sends what there is. For a server, the rest waits.
+void SafeSocket::sendKept()
+{
+    if (sendUnsent(0))
+        return;
+    if (noteWaiting)
+        unsent->findRoom();
+    else
+        waitForReader(true);
+}
+
+/// A run should end soon, because it holds a thread, memory and files. So it only waits for its client if there is no
+/// room for the reply, or if the client has to get all of it.
+void SafeSocket::waitForReader(bool hasToArrive)
+{
+    constexpr uint64_t longestSilenceNs = 300 * 1000000000ull;
+    constexpr unsigned lookEveryMs = 50;
+    if (!hasToArrive && unsent->findRoom())
+        return;
+    beginToWait();
+    const AtEnd end([this] { endWait(); });
+    while (!sendUnsent(lookEveryMs)) {
+        if (!hasToArrive && unsent->findRoom())
+            return;
+        if (unsent->silentNs() >= longestSilenceNs) {
+            broken = true;
+            throw makeSocketError(SocketTimeout, "The client does not read its reply");
+        }
+        if (hasToArrive)
+            input->waitingSince = nsTick() - unsent->silentNs();
+    }
+}
+
+void SafeSocket::beginToWait()
+{
+    LockScope block(waitLock);
+    if (!numWaiting && noteWaiting) {
+        noteWaiting(true);
+        if (!body.lendMemory()) {
+            noteWaiting(false);
+            requestMemory.refuse(0);
+        }
+    }
+    ++numWaiting;
+}
+
+void SafeSocket::endWait()
+{
+    LockScope block(waitLock);
+    if (--numWaiting || !noteWaiting)
+        return;
+    body.takeMemoryBack();
+    noteWaiting(false);
+}
+
+bool SafeSocket::sendRest(unsigned ms)
+{
+    if (!isBehind)
+        return true;
+    if (!crit.tryEnter())
+        return false; // another thread is sending
+    const AtEnd leave([this]() UNCHECKED_LOCKS { crit.leave(); });
+    return !unsent || sendUnsent(ms);
 }
 
 std::unique_ptr<UnsentReply> SafeSocket::takeUnsent(UnfinishedRequest &next)
@@ -410,6 +458,8 @@ void SafeSocket::sendBlock(const MemoryBuffer &head, unsigned length, const void
     send(first.length(), first.toByteArray());
     if (length > together)
         send(length - together, static_cast<const byte *>(data) + together);
+    if (unsent)
+        waitForReader(false);
 }
 
 void SafeSocket::sendTextBlocks(unsigned length, const void *text)
@@ -540,12 +590,8 @@ void SafeSocket::flush()
         return send(first.length(), first.text());
     }
     keep(reply->takeParts(std::move(first))); // without a copy
-    countSending(length, [this]() NEEDS_LOCK(crit) {
-        if (!isRunNeeded)
-            waitForReader();
-        else if (unsent->send(0))
-            endUnsent();
-    });
+    countSending(length, [] {});
+    sendKept();
 }
 
 void SafeSocket::sendHttpException(const HttpHelper &http, IException *e, const char *queryName, const char *status,

@@ -925,7 +925,7 @@ TEST_F(ListenerTest, ALongReplyIsRefusedIfThereIsNoMemoryToKeepIt)
         const Owned<ISocket> client(connect());
         say(*client, "GET / HTTP/1.0\r\n\r\n");
         Owned<SafeSocket> server(new SafeSocket(listening->accept()));
-        server->keepUnsent([] { return false; });
+        server->keepUnsent([](bool) {});
         HttpHelper http;
         StringBuffer text;
         bool more, isStatus;

@@ -253,7 +253,7 @@ protected:
         // All requests and replies have given back what they held.
         EXPECT_EQ(requestMemory.queryUsed(), 0u);
         EXPECT_EQ(replyMemory.queryUsed(), 0u);
-        EXPECT_EQ(DiskText::countFiles(), 0u);
+        EXPECT_EQ(DiskText::queryUsed(), 0u);
     }
 
     static constexpr unsigned patienceMs = 120000; // a busy machine needs long for large requests
