@@ -219,11 +219,13 @@ void ProtocolSocketListener::lookForClients()
 
 bool ProtocolSocketListener::isEnding() const { return isStopping || isLeaving; }
 
-void ProtocolSocketListener::noteWaiting(bool isWaiting)
+void ProtocolSocketListener::noteWaiting(bool isWaiting, uint64_t memory)
 {
-    if (sink->noteHeld(isWaiting) <= sink->getPoolSize() || !isWaiting)
+    const bool areTooMany = sink->noteHeld(isWaiting) > sink->getPoolSize();
+    const bool isTooMuch = requestMemory.lend(isWaiting ? memory : -memory) > requestMemory.queryLimit() / 2;
+    if (!isWaiting || !(areTooMany || isTooMuch))
         return;
-    sink->noteHeld(false);
+    noteWaiting(false, memory);
     arePlacesMissing = true;
     throwError(MSGAUD_operator, errorTooManyActiveQueries, "Too many requests wait for their clients");
 }

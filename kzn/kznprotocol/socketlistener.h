@@ -48,9 +48,9 @@ public:
     /// Returns the next client for a worker that has finished with one. Null: there is none, and the worker is free.
     std::unique_ptr<ClientSession> nextSession();
     void waitForClient(std::unique_ptr<ClientSession> session); ///< until it sends something, or reads on
-    /// Notes that a run begins, or ends, to wait for its client. Others run in its place. Throws if as many wait as there
-    /// are places, so clients never take all threads.
-    void noteWaiting(bool isWaiting);
+    /// Notes that a run begins, or ends, to wait for its client. Others get its place, and as much memory as its request
+    /// holds. Throws if too many wait, so clients never take all threads, nor all of the memory.
+    void noteWaiting(bool isWaiting, uint64_t memory);
     IZorvNativeProtocolMsgSink &nativeSink() const { return *sink; }
     ITlsContext *querySecureContext() const { return secureContext.get(); } ///< null: connections are not encrypted
     const ProtocolSettings &settings; // of the plug-in, which outlives its listeners

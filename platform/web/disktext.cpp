@@ -41,10 +41,10 @@ namespace {
 struct Space
 {
     std::string directory; // only changed while the process starts
-    std::atomic<uint64_t> limit{0};
+    uint64_t limit = 0;    // too
     SharedRoom room;
     Mutex lock;
-    Linked<TextFile> latest GUARDED_BY(lock); // null if there is no text
+    Linked<TextFile> latest GUARDED_BY(lock);
 };
 Space &space = *new Space; // never destroyed, because threads may use it until the process ends
 
@@ -53,41 +53,17 @@ Linked<TextFile> getFile()
 {
     constexpr uint64_t longest = 256 << 20;
     LockScope block(space.lock);
-    if (!space.latest || space.latest->end > longest) {
-        try {
-            space.latest.take(new TextFile(space.directory.c_str()));
-        } catch (...) {
-            if (!space.latest)
-                throw;
-            dropCaught(); // a longer file does it, too
-        }
-    }
+    if (!space.latest || space.latest->end > longest)
+        space.latest.take(new TextFile(space.directory.c_str()));
     return space.latest;
-}
-
-uint64_t freeSpace()
-{
-    const char *const directory = space.directory.c_str();
-    try {
-        return freeBytesAt(directory);
-    } catch (...) { // somebody has removed the folder, and a new file makes it again
-        dropCaught();
-        Owned<TextFile>(new TextFile(directory)).clear();
-        return freeBytesAt(directory);
-    }
-}
-
-void logWhyNot(const char *reason)
-{
-    if (isDueAgain(reason))
-        logOperatorWarning("Long requests and replies cannot wait on the disk, and need memory: %s", reason);
 }
 
 void logWhyNot(IException *taken)
 {
     const Owned<IException> failure(taken);
     StringBuffer reason;
-    logWhyNot(failure->errorMessage(reason).text());
+    if (isDueAgain(failure->errorMessage(reason).text()))
+        logOperatorWarning("Long requests and replies cannot wait on the disk, and need memory: %s", reason.text());
 }
 } // namespace
 
@@ -99,40 +75,32 @@ void DiskText::setSpace(const char *directory, uint64_t bytes)
 
 uint64_t DiskText::queryUsed() { return space.room.queryUsed(); }
 
+uint64_t DiskText::findSpace()
+{
+    try {
+        makeDirectoryPath(space.directory.c_str()); // somebody may have removed it
+        return space.limit ? std::min(space.limit, freeBytesAt(space.directory.c_str())) : 0;
+    } catch (...) {
+        logWhyNot(takeCaught());
+        return 0;
+    }
+}
+
 DiskText::DiskText(uint64_t client) : room(space.room, client) {}
 
 DiskText::~DiskText()
 {
-    if (!file)
-        return;
     for (const Piece &piece : pieces)
         file->io->freePart(piece.offset, piece.length);
-    file.clear();
-    Linked<TextFile> last; // closed without the lock
-    LockScope block(space.lock);
-    if (space.latest && !space.latest->IsShared())
-        last = std::move(space.latest);
-}
-
-uint64_t DiskText::findSpace()
-{
-    if (const uint64_t limit = space.limit) {
-        try {
-            return std::min(limit, freeSpace());
-        } catch (...) {
-            logWhyNot(takeCaught());
-        }
-    }
-    return 0;
 }
 
 bool DiskText::reserve(uint64_t bytes)
 {
-    const uint64_t held = room.queryHeld(), most = bytes > held ? findSpace() : UINT64_MAX;
-    if (room.reserve(bytes, most)) // what was written counts twice if there is little space
+    // What was written counts twice if there is little space.
+    if (room.reserve(bytes, 0) || room.reserve(bytes, findSpace()))
         return true;
-    if (most)
-        logWhyNot(most < space.limit ? "there is little free space" : "others have taken 8 times `totalMemoryLimit`");
+    if (space.limit)
+        logWhyNot(makeErrorf(ENOSPC, "There is no more space for them in %s", space.directory.c_str()));
     return false;
 }
 

@@ -3,7 +3,7 @@
 std::atomic<unsigned> ReplyPart::numAtDisk{0};
 
 ReplyPart::ReplyPart(StringBuffer &&taken, uint64_t client)
-    : client(client), bytes(std::move(taken)), room(replyMemory.waiting, client), size(bytes.length())
+    : client(client), bytes(std::move(taken)), size(bytes.length())
 {
     room.reserve(size, UINT64_MAX);
 }
@@ -20,7 +20,7 @@ bool ReplyPart::moveToDisk()
     disk = std::move(text);
     start = 0;
     bytes = {};
-    room = {};
+    room.clear();
     return true;
 }
 

@@ -26,15 +26,14 @@ public:
     /// take them, their client may have as much memory as it leaves to others. Returns false if it has more.
     template <class Parts> static bool findRoom(Parts &parts)
     {
-        if (!replyMemory.isHalfUsed() || parts.empty())
+        if (replyMemory.queryUsed() <= replyMemory.queryLimit() / 2 || parts.empty())
             return true;
         const DiskPlace place = enterDisk(numAtDisk);
         const auto move = [&](ReplyPart &part) { return place && part.moveToDisk(); };
         for (auto part = parts.rbegin(); part != parts.rend() && !part->disk && move(*part); ++part) {
         }
-        const uint64_t client = parts.back().client;
-        return replyMemory.leavesRoom(client) ||
-               (std::all_of(parts.begin(), parts.end(), move) && replyMemory.leavesRoom(client));
+        const auto isLeft = [&] { return replyMemory.take(parts.back().client, 0, replyMemory.queryLimit()); };
+        return isLeft() || (std::all_of(parts.begin(), parts.end(), move) && isLeft());
     }
 
 private:
@@ -44,7 +43,7 @@ private:
 
     uint64_t client;
     StringBuffer bytes;
-    TextRoom room;                  // in memory
-    std::unique_ptr<DiskText> disk; // null: they are in memory
+    TextRoom room{replyMemory, client}; // in memory
+    std::unique_ptr<DiskText> disk; // null: the bytes are in memory
     size32_t start = 0, size;
 };

@@ -18,6 +18,7 @@ static constexpr unsigned largestBlock =
     0x3FFFFFFF; // a larger length could look like the first letters of an HTTP request
 static constexpr uint32_t specialBlock = 0x80000000;
 static constexpr unsigned restOfRequestMs = 30000;
+static constexpr unsigned lookEveryMs = 50; // while a client is waited for to read on
 static constexpr std::string_view heartbeat("\x80\0\0\1H", 5), interimReply("HTTP/1.1 100 Continue\r\n\r\n");
 
 namespace {
@@ -266,10 +267,10 @@ bool SafeSocket::endOutput()
 bool SafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, MemoryRoom &room, MemoryBuffer &block)
 {
     LockScope question(askCrit);
-    beginToWait();
+    noteWaiting(true);
     const AtEnd answered([this] {
         input->waitingSince = 0;
-        endWait();
+        noteWaiting(false);
     });
     {
         LockScope sending(crit);
@@ -282,7 +283,7 @@ bool SafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, Mem
         asked.append(idLength, static_cast<const void *>(id));
         send(asked.length(), asked.toByteArray());
         if (unsent)
-            waitForReader(true);
+            sendAll();
     }
     input->waitingSince = nsTick();
     input->keepBeginning(WAIT_FOREVER); // this thread waits for the whole answer
@@ -374,54 +375,34 @@ void SafeSocket::sendKept()
 {
     if (sendUnsent(0))
         return;
-    if (noteWaiting)
+    if (isServer)
         unsent->findRoom();
     else
-        waitForReader(true);
+        sendAll();
+}
+
+void SafeSocket::sendAll()
+{
+    constexpr uint64_t longestSilenceNs = 300 * 1000000000ull;
+    while (!sendUnsent(lookEveryMs)) {
+        input->waitingSince = nsTick() - unsent->silentNs();
+        if (unsent->silentNs() < longestSilenceNs)
+            continue;
+        broken = true;
+        throw makeSocketError(SocketTimeout, "The client does not read its reply");
+    }
 }
 
 /// A run should end soon, because it holds a thread, memory and files. So it only waits for its client if there is no
-/// room for the reply, or if the client has to get all of it.
-void SafeSocket::waitForReader(bool hasToArrive)
+/// room for the reply.
+void SafeSocket::waitForRoom()
 {
-    constexpr uint64_t longestSilenceNs = 300 * 1000000000ull;
-    constexpr unsigned lookEveryMs = 50;
-    if (!hasToArrive && unsent->findRoom())
+    if (unsent->findRoom())
         return;
-    beginToWait();
-    const AtEnd end([this] { endWait(); });
-    while (!sendUnsent(lookEveryMs)) {
-        if (!hasToArrive && unsent->findRoom())
-            return;
-        if (unsent->silentNs() >= longestSilenceNs) {
-            broken = true;
-            throw makeSocketError(SocketTimeout, "The client does not read its reply");
-        }
-        if (hasToArrive)
-            input->waitingSince = nsTick() - unsent->silentNs();
+    noteWaiting(true);
+    const AtEnd end([this] { noteWaiting(false); });
+    while (!sendUnsent(lookEveryMs) && !unsent->findRoom()) {
     }
-}
-
-void SafeSocket::beginToWait()
-{
-    LockScope block(waitLock);
-    if (!numWaiting && noteWaiting) {
-        noteWaiting(true);
-        if (!body.lendMemory()) {
-            noteWaiting(false);
-            requestMemory.refuse(0);
-        }
-    }
-    ++numWaiting;
-}
-
-void SafeSocket::endWait()
-{
-    LockScope block(waitLock);
-    if (--numWaiting || !noteWaiting)
-        return;
-    body.takeMemoryBack();
-    noteWaiting(false);
 }
 
 bool SafeSocket::sendRest(unsigned ms)
@@ -458,8 +439,8 @@ void SafeSocket::sendBlock(const MemoryBuffer &head, unsigned length, const void
     send(first.length(), first.toByteArray());
     if (length > together)
         send(length - together, static_cast<const byte *>(data) + together);
-    if (unsent)
-        waitForReader(false);
+    if (unsent && isServer)
+        waitForRoom();
 }
 
 void SafeSocket::sendTextBlocks(unsigned length, const void *text)

@@ -91,7 +91,11 @@ public:
     /// For a server: from now on, writing does not wait for a client that reads slowly. Data that the client has not
     /// taken is kept for sendRest. A native run only waits for its client if there is no room for its reply, or if it
     /// asks the client. `note` is told when it begins to wait, and when this is over. It throws if too many wait.
-    void keepUnsent(std::function<void(bool isWaiting)> note) { noteWaiting = std::move(note); }
+    void keepUnsent(std::function<void(bool isWaiting)> note)
+    {
+        isServer = true;
+        noteWaiting = std::move(note);
+    }
     /// Returns false if the client takes nothing for `ms` and there is data left.
     bool sendRest(unsigned ms) UNCHECKED_LOCKS;
     /// Returns null if everything was sent. Otherwise `next` gets the data that has already arrived after the current
@@ -139,9 +143,8 @@ private:
     bool sendUnsent(unsigned ms) NEEDS_LOCK(crit);
     void endUnsent() NEEDS_LOCK(crit);
     void sendKept() NEEDS_LOCK(crit);
-    void waitForReader(bool hasToArrive) NEEDS_LOCK(crit);
-    void beginToWait();
-    void endWait();
+    void sendAll() NEEDS_LOCK(crit);
+    void waitForRoom() NEEDS_LOCK(crit);
     void sendLast(size_t length, const void *data);
     void sendLastError(int code, const char *message);
     void sendBlock(const MemoryBuffer &head, unsigned length, const void *data);
@@ -158,9 +161,8 @@ private:
     MemoryBuffer keptText GUARDED_BY(crit); // the text of sources that ended while another one had the stream
     std::unique_ptr<UnsentReply> unsent GUARDED_BY(crit);
     SharedState<bool> isBehind{false}; // there is data that was not sent
-    Mutex waitLock;
-    unsigned numWaiting GUARDED_BY(waitLock) = 0; // threads of the run that wait for the client
-    std::function<void(bool)> noteWaiting;        // empty: writing waits for the peer
+    bool isServer = false;             // otherwise, writing waits for the peer
+    std::function<void(bool)> noteWaiting = [](bool) {};
     std::atomic<bool> broken{false}, abandoned{false};
     /// What the client skips while it waits for the current reply. Null: nothing, or it was already sent.
     std::atomic<const std::string_view *> skipped{nullptr};

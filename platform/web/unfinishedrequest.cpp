@@ -38,9 +38,10 @@ bool UnfinishedRequest::begin(uint64_t length)
     hasBegun = true;
     expect(length);
     if (length >= longLength) {
-        const bool isOnlyOne = !allAnnounced.hasClient(client);
-        announced = {allAnnounced, client};
-        if (!announced.reserve(length, isOnlyOne ? UINT64_MAX : requestMemory.queryLimit() / 2 + DiskText::findSpace()))
+        const bool isOnlyOne = !allAnnounced.queryHeldBy(client);
+        const uint64_t most = isOnlyOne ? UINT64_MAX : requestMemory.queryLimit() / 2 + DiskText::findSpace();
+        announced = std::make_unique<TextRoom>(allAnnounced, client);
+        if (!announced->reserve(length, most))
             requestMemory.refuse(length);
     }
     return true;
@@ -64,14 +65,11 @@ bool UnfinishedRequest::makeRoom(uint64_t bytes)
 {
     if (disk)
         return disk->reserve(bytes);
-    const auto reserveMemory = [&] { return inMemory.reserve(bytes, requestMemory.queryLimit() / 2); };
-    if (!inMemory.queryHeld())
-        inMemory = {requestMemory.waiting, client};
-    if (!requestMemory.isHalfUsed() && reserveMemory())
+    if (room.reserve(bytes, requestMemory.queryLimit() / 2))
         return true;
     auto opened = std::make_unique<DiskText>(client);
     if (!opened->reserve(bytes))
-        return reserveMemory();
+        return false;
     disk = std::move(opened);
     return true;
 }
@@ -91,7 +89,7 @@ bool UnfinishedRequest::moveToDisk()
             requestMemory.refuse(0);
         *part = {};
     }
-    inMemory = {};
+    room.set(0);
     return true;
 }
 
@@ -108,8 +106,7 @@ void UnfinishedRequest::complete()
         text = std::move(whole.append(text));
         disk.reset();
     }
-    announced = {};
-    inMemory = {};
+    announced.reset();
     room.set(text.length());
     hasBegun = false;
 }
@@ -170,38 +167,14 @@ bool UnfinishedRequest::mayGoOn()
     return place != nullptr;
 }
 
-// ---- The memory of the run -------------------------------------------------------------------------------------
-
 /// A tree takes about as much memory as its text, or twice as much if it has short values. If it needs more, it gets
-/// that only if it is free. Texts that wait for their clients may have half of the memory, so the next one in the queue
-/// always gets its turn.
+/// that only if it is free.
 bool UnfinishedRequest::reserveRun()
 {
-    const uint64_t limit = requestMemory.queryLimit(), needed = std::min(3 * length(), limit / 2);
-    const uint64_t ofOthers = requestMemory.waiting.queryUsed() - inMemory.queryHeld();
-    const bool hasHadItsTurn = room.reserve(needed, 0);
-    if (!hasHadItsTurn && !(isNext(turn) && room.reserve(needed, limit - std::min(limit, ofOthers))))
+    const uint64_t needed = std::min(3 * length(), requestMemory.queryLimit() / 2); // others arrive in the other half
+    const bool hasHadItsTurn = needed <= room.queryHeld();
+    if (!hasHadItsTurn && !(isNext(turn) && room.reserve(needed, requestMemory.queryLimitOfRuns())))
         return false;
     turn.reset();
     return true;
-}
-
-bool UnfinishedRequest::lendMemory()
-{
-    const uint64_t used = room.querySize();
-    if (used < longLength)
-        return true;
-    inMemory = {requestMemory.waiting, client};
-    if (!inMemory.reserve(used, requestMemory.queryLimit() / 2))
-        return false;
-    room = MemoryRoom(requestMemory);
-    return true;
-}
-
-void UnfinishedRequest::takeMemoryBack()
-{
-    const uint64_t used = inMemory.queryHeld();
-    room.reserve(used, UINT64_MAX);
-    room.add(used);
-    inMemory = {};
 }

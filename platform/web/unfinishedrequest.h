@@ -42,13 +42,8 @@ public:
 
     uint64_t length() const { return text.length() + (disk ? disk->length() : 0); }
 
-    // While a run waits for its client, what the request holds counts like a text that arrives. So there is always
-    // memory for other runs.
-    bool lendMemory(); ///< false: too many wait
-    void takeMemoryBack();
-
     StringBuffer text;              // what is not on the disk
-    MemoryRoom room{requestMemory}; // of the run
+    MemoryRoom room{requestMemory}; // of the request, until it has ended
     uint64_t client = 0;            // as keyOfClient
     uint64_t left = 0;              // how much is missing of the body or of the current chunk
     size_t numOthers = 0;           // bytes
@@ -63,11 +58,10 @@ private:
     DiskPlace enterDisk();
     [[noreturn]] void holdUp(Wait reason);
 
-    TextRoom announced;
-    TextRoom inMemory;              // while it arrives, and while a run waits
     std::unique_ptr<DiskText> disk; // null: all of it is in memory
     StringBuffer others;            // empty: they are the last part on the disk, if there are any
     DiskPlace place;                // for the next use of the disk
     std::shared_ptr<char> turn;     // null: it is not in the queue for memory
+    std::unique_ptr<TextRoom> announced; // null: nothing long
     bool isLate = false;
 };

@@ -44,11 +44,11 @@ TEST_F(UnfinishedRequests, WhoOnlyAnnouncesMuchKeepsNobodyOut)
 
 TEST_F(UnfinishedRequests, WhoWaitsTooLongForMemoryIsToldSo)
 {
-    MemoryRoom others(requestMemory);
-    EXPECT_TRUE(others.reserve(limit, limit));
     UnfinishedRequest request;
     request.begin(length);
     send(request);
+    MemoryRoom others(requestMemory);
+    EXPECT_TRUE(others.reserve(limit - 2 * length, limit));
     EXPECT_EQ(codeOf([&] { request.complete(); }), SocketTimeout);
     EXPECT_TRUE(request.pause());
     EXPECT_FALSE(request.mayGoOn());
