@@ -54,7 +54,7 @@ const Option optionTable[] = {
      "Milliseconds after which the query is logged as slow. 0: never"},
     {"@minTimeLimit", "_MinTimeLimit", &QueryOptions::minTimeLimit, anywhere, "`defaultLowPriorityTimeMinimum`",
      "Milliseconds that the query takes at least. A faster reply is held back. Requests can ask for 10 seconds at "
-     "most"},
+     "most, and get less if many do"},
     {"@memoryLimit", "_MemoryLimit", &QueryOptions::memoryLimit, anywhere, "`defaultMemoryLimit`",
      "Row memory that the query may use, in bytes. 0: no limit"},
     {"@traceLimit", "_TraceLimit", &QueryOptions::traceLimit, both, "`traceLimit`",

@@ -17,7 +17,6 @@ static constexpr unsigned lookEveryMs = 200;    // how often to check whether th
 static constexpr uint64_t nsPerMs = 1000000, arriveNs = 30 * nsPerMs;
 static constexpr unsigned finishReplyMs = 5000; // time for running requests and their replies when the listener stops
 static constexpr uint64_t silentReaderNs = 300 * 1000000000ull; // how long a client may read nothing of its reply
-static constexpr uint64_t scarceReaderNs = 10 * 1000000000ull;  // the same while memory for replies is short
 
 ProtocolSocketListener::ProtocolSocketListener(IZorvNativeProtocolMsgSink *sink, unsigned port, unsigned listenQueue,
                                                const ISyncedPropertyTree *tlsConfig, const ProtocolSettings &settings,
@@ -206,9 +205,7 @@ void ProtocolSocketListener::lookForClients()
     if (now - lastLook < lookEveryMs * 1000000ull)
         return;
     lastLook = now;
-    // This only happens if the disk has no space for replies that wait.
-    const bool isMemoryShort = replyMemory.queryUsed() > replyMemory.queryLimit() / 4 * 3;
-    UnsentReply::lookAtClients(isMemoryShort ? scarceReaderNs : silentReaderNs);
+    UnsentReply::lookAtClients(silentReaderNs);
     pool->forEachRunning([areMissing = arePlacesMissing.exchange(false)](IPooledThread &worker) {
         static_cast<QuirnSocketWorker &>(worker).lookForClient(lookEveryMs, areMissing);
         return true;

@@ -4,6 +4,9 @@
 
 #include <algorithm>
 
+/// Ends unsent replies of this client that it has stopped reading, because it has no room for another reply.
+void endSilentReplies(uint64_t client);
+
 /// A part of a reply that will not change any more.
 class ReplyPart
 {
@@ -32,8 +35,12 @@ public:
         const auto move = [&](ReplyPart &part) { return place && part.moveToDisk(); };
         for (auto part = parts.rbegin(); part != parts.rend() && !part->disk && move(*part); ++part) {
         }
-        const auto isLeft = [&] { return replyMemory.take(parts.back().client, 0, replyMemory.queryLimit()); };
-        return isLeft() || (std::all_of(parts.begin(), parts.end(), move) && isLeft());
+        const uint64_t client = parts.back().client;
+        const auto isLeft = [client] { return replyMemory.take(client, 0, replyMemory.queryLimit()); };
+        if (isLeft() || (std::all_of(parts.begin(), parts.end(), move) && isLeft()))
+            return true;
+        endSilentReplies(client);
+        return false;
     }
 
 private:

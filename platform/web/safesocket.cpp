@@ -439,7 +439,7 @@ void SafeSocket::sendBlock(const MemoryBuffer &head, unsigned length, const void
     send(first.length(), first.toByteArray());
     if (length > together)
         send(length - together, static_cast<const byte *>(data) + together);
-    if (unsent && isServer)
+    if (unsent)
         waitForRoom();
 }
 

@@ -65,7 +65,7 @@ bool UnfinishedRequest::makeRoom(uint64_t bytes)
 {
     if (disk)
         return disk->reserve(bytes);
-    if (room.reserve(bytes, requestMemory.queryLimit() / 2))
+    if (room.reserve(bytes, requestMemory.queryLimitOfRuns() - requestMemory.queryLimit() / 2))
         return true;
     auto opened = std::make_unique<DiskText>(client);
     if (!opened->reserve(bytes))

@@ -22,7 +22,7 @@ struct AllReplies
 AllReplies &all = *new AllReplies; // never destroyed, because threads may use it until the process ends
 } // namespace
 
-UnsentReply::UnsentReply(ISocket &socket) : socket(&socket), since(nsTick()), lastTaken(since)
+UnsentReply::UnsentReply(ISocket &socket) : socket(&socket), client(keyOfClient(socket)), since(nsTick()), lastTaken(since)
 {
     LockScope block(all.lock);
     all.replies.insert(this);
@@ -125,6 +125,15 @@ void UnsentReply::end(const char *reason)
     const LogContextScope noContext(nullptr); // the context of this thread may belong to another request
     DBGLOG("The reply to %s was cut off: %s", peer.getEndpointText(client).text(), reason);
     socket->shutdown(); // whoever sends the reply, or waits for its client, notices this
+}
+
+void endSilentReplies(uint64_t client)
+{
+    constexpr uint64_t longestNs = 10 * nsPerSecond;
+    LockScope block(all.lock);
+    for (UnsentReply *reply : all.replies)
+        if (reply->client == client && reply->silentNs() >= longestNs)
+            reply->end("the client has stopped reading, and has no room for other replies");
 }
 
 void UnsentReply::lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSecond)
