@@ -95,7 +95,7 @@ private:
                         "another port with --port=N, or the node's configuration with --config=FILE",
                         port);
         StringBuffer own;
-        const char *store = state->queryText("Endpoint/State/@store"); // null: the node is from an older build
+        const char *store = state->queryText("Endpoint/State/@store"); // null: the node refuses the command
         if (!store || !strcmp(store, getStorePlace(own).text()))
             return;
         if (*store == '/' && access(store, F_OK) != 0 && errno == ENOENT)

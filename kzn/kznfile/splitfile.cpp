@@ -20,6 +20,15 @@ namespace {
 
 constexpr size32_t positionSize = 8; // size of the file position at the end of a key's row
 
+[[noreturn]] void throwUnreadable(IFile &file)
+{
+    const char *name = file.queryFilename(), *host = getenv("QUIRN_HOST");
+    const bool isElsewhere = host && strncmp(name, "//", 2) == 0;
+    throwErrorf(MSGAUD_operator, errorFile, "Cannot read %s%s%s", name,
+                isElsewhere ? ". If the file is on this machine, remove the environment variable QUIRN_HOST=" : "",
+                isElsewhere ? host : "");
+}
+
 /// The new parts. Their files are removed unless the parts are published.
 class NewParts
 {
@@ -191,7 +200,7 @@ private:
         Owned<IFileIO> io(source.isCompressed() ? createCompressedFileReader(file.get(), decryption.get())
                                                 : file->open(IFOread));
         if (!io)
-            throwErrorf(MSGAUD_operator, errorFile, "Cannot read %s", file->queryFilename());
+            throwUnreadable(*file);
         Owned<ISerialInputStream> stream(createFileSerialStream(io.get()));
         CVundContiguousRowBuffer row(stream.get());
         Owned<ISourceRowPrefetcher> prefetcher(format->createDiskPrefetcher());
@@ -312,7 +321,7 @@ private:
     {
         Owned<IFileIO> io(file.open(IFOread));
         if (!io)
-            throwErrorf(MSGAUD_operator, errorFile, "Cannot read %s", file.queryFilename());
+            throwUnreadable(file);
         return createKeyIndex(file.queryFilename(), 0, io.get(), NotFound, false, 0);
     }
     static Owned<IFileIOStream> openStream(IFile &file)

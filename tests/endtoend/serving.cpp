@@ -220,11 +220,9 @@ TEST_F(ServingTest, BecomesTheNodeWhenThereIsNone)
 TEST(Serving, ANodeOfAClusterNamesNoExamples)
 {
     const TestDirectory place;
-    const ClusterNode node(place.path, "node", 10), other(place.path, "other", 11);
-    std::ofstream(node.directory + "/cluster.yaml")
-        << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  querySets: examples\n  QuirnFarmProcess:\n    - port: "
-        << reservePort() << "\n    - public: false\n  QuirnServerProcess:\n    - netAddress: " << node.host
-        << "\n    - netAddress: " << other.host << "\n";
+    const std::vector<ClusterNode> nodes{{place.path, "node", 10}, {place.path, "other", 11}};
+    const ClusterNode &node = nodes[0];
+    writeConfiguration(node.directory + "/cluster.yaml", reservePort(), nodes, "");
     const int process =
         startProgram(node.directory, "quirnserve",
                      {"--config=cluster.yaml", "--createStore=true", "--try=hello?name=Ada", builtLibrary("hello")},

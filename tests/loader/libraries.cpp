@@ -272,12 +272,11 @@ static std::string runScript(const TestDirectory &directory, const std::string &
 
 TEST(HeaderStamp, IsThatOfTheBuildsBefore)
 {
-    EXPECT_STREQ(headerStamp, "072e5ed2f8350146")
+    EXPECT_STREQ(headerStamp, "f183fcafa3aea329")
         << "Query libraries of other builds cannot be opened, so an update cannot roll from node to node. If queries "
            "cannot notice the change, write the new stamp into same_interface in platform/CMakeLists.txt. If the "
            "update really has to wait, write the new stamp here, and tell the authors of the release notes in the "
-           "commit's message. Nodes of two builds then share no queries, so what they do for each other can go: "
-           "grep -r \"earlier builds\"";
+           "commit's message";
 }
 
 TEST(HeaderStamp, ChangesWithSharedCodeAlone)
