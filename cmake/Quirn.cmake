@@ -13,7 +13,7 @@ function(quirn_precompiled target kind)
     return()
   endif()
   if(NOT TARGET precompiled_${kind})
-    file(WRITE ${CMAKE_BINARY_DIR}/precompiled/${kind}.cpp "")
+    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/precompiled/${kind}.cpp CONTENT "\n") # keeps its time
     set(headers <condition_variable> <functional> <map> <string> <vector> <platform/core/containers.h>
       <platform/core/clock.h> <platform/threads/lock.h> <platform/observe/log.h> <platform/tree/tree.h>)
     if(kind STREQUAL "library")
