@@ -129,8 +129,9 @@ build() {
     failed=
     { configure "$preset" && cmake --build --preset "$preset" ${1:+--target "$@"}; } 2>&1 | tee "$log" | show_progress || failed=1
     show_warnings "$log"
-    # Parts of what was built may be from before a change, and others from after it.
-    [ -n "$(find_sources -cnewer "build/$preset/sources" -print -exec touch -c {} +)" ]
+    # Parts may have been built before a change, and others after it. Only ./run publishes them. If two builds did this at
+    # the same time, each would take the new times for changes.
+    [ "$preset" = release ] && [ -n "$(find_sources -cnewer "build/$preset/sources" -print -exec touch -c {} +)" ]
   do
     say "Building again, because a source has changed meanwhile"
   done

@@ -33,7 +33,8 @@ public:
         if (!steps)
             readFile();
         else if (given = readListedSteps(*steps); !given.query)
-            fail(1, "this file has neither a QUIRN_QUERY nor an XML file beside it");
+            fail(1, "this file has neither a QUIRN_QUERY nor an XML file beside it. If it is no query, move it to a "
+                    "folder below");
     }
 
     const IPropertyTree &query() const { return *given.query; }

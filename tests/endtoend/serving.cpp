@@ -315,7 +315,7 @@ protected:
         fs::create_directories(place / "queries/a/data");
         fs::create_directories(place / "bin");
         write("CMakePresets.json", "");
-        writeProgram("cmake", "#!/bin/sh\ncase $1 in --build) . ./make ;; *) mkdir -p build/x ;; esac\n");
+        writeProgram("cmake", "#!/bin/sh\ncase $1 in --build) . ./make ;; *) mkdir -p build/release ;; esac\n");
         write("make", "");
     }
     void write(const std::string &file, const std::string &text) { std::ofstream(place / file) << text; }
@@ -327,7 +327,7 @@ protected:
     std::string build()
     {
         const std::string shell = "cd '" + place.path + "'; . '" + (projectRoot() / "tools/prepare.sh").string() +
-                                  "'; PATH=bin:$PATH; build x; touch build/x/.ninja_log";
+                                  "'; PATH=bin:$PATH; build release; touch build/release/.ninja_log";
         EXPECT_EQ(system(("bash -c \"" + shell + "\" 2>" + place / "said").c_str()), 0) << readFile(place / "said");
         return readFile(place / "said");
     }
@@ -373,7 +373,7 @@ TEST_F(Building, ShowsWhatTheCompilerSaysOfQueries)
 {
     const std::string query = "/queries/a/a.cpp:5: warning: odd\n", engine = "/kzn/b.cpp:5: warning: new\n";
     write("make", "printf '[1/3] Building a\n" + query + "[2/3] Building b\n" + engine + "'");
-    EXPECT_EQ(build(), "Building (x)\n  1 of 3\n  2 of 3\n" + query);
+    EXPECT_EQ(build(), "Building (release)\n  1 of 3\n  2 of 3\n" + query);
 }
 
 /// Five programs, named in the opposite order to the one in which they have to run: see chain.h.

@@ -156,7 +156,8 @@ TEST(Steps, NameTheLineOfAMistake)
     EXPECT_THAT(
         findMistake(bytesOf(openTag)),
         testing::StartsWith("3001: The element in line " + std::to_string(lineOfMistakes + 12) + ": XML error"));
-    EXPECT_EQ(findMistake(""), "3001: q.cpp:1: this file has neither a QUIRN_QUERY nor an XML file beside it");
+    EXPECT_EQ(findMistake(""), "3001: q.cpp:1: this file has neither a QUIRN_QUERY nor an XML file beside it. If it is "
+                               "no query, move it to a folder below");
 }
 
 /// The compiler's names for the tables of used classes are in the object file.
