@@ -485,7 +485,6 @@ void Node::releaseProcess()
     quirnmem::releaseQuirnHeap();
     UseSysLogForOperatorMessages(false);
     ExitModuleObjects();
-    releaseAtoms();
 }
 
 void printUsage(const char *program)

@@ -1,8 +1,8 @@
 #include "platform/store/client.h"
 #include "platform/core/clock.h"
+#include "platform/core/descriptor.h"
 #include "platform/core/errorof.h"
 #include "platform/core/process.h"
-#include "platform/io/descriptor.h"
 #include "platform/io/secret.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
@@ -31,17 +31,11 @@ bool isAllOnThisMachine(const IGroup &servers)
     return true;
 }
 
-bool isInDatabase(const IPropertyTree &config)
-{
-    const char *kind = config.queryText("expert/@storeBackend");
-    return kind && strcmp(kind, "postgres") == 0;
-}
-
 IStoreBackend *createBackend(const IGroup &servers, bool mustExist)
 {
     Owned<IPropertyTree> config(getComponentConfig());
     const char *kind = config->queryText("expert/@storeBackend");
-    if (isInDatabase(*config)) {
+    if (isStoreInDatabase()) {
         std::string hosts;
         for (unsigned i = 0; i < servers.ordinality(); ++i) {
             StringBuffer host;
@@ -292,10 +286,16 @@ StringBuffer &getStoreFailure(StringBuffer &out)
     return out.append(lastFailure.c_str());
 }
 
+bool isStoreInDatabase()
+{
+    const Owned<IPropertyTree> config(getComponentConfig());
+    const char *kind = config->queryText("expert/@storeBackend");
+    return kind && strcmp(kind, "postgres") == 0;
+}
+
 StringBuffer &getStorePlace(StringBuffer &out)
 {
-    return out.append(isInDatabase(*Owned<IPropertyTree>(getComponentConfig())) ? "the database"
-                                                                                : getStoreDirectory().c_str());
+    return out.append(isStoreInDatabase() ? "the database" : getStoreDirectory().c_str());
 }
 
 static std::filesystem::path makeAbsolute(const std::filesystem::path &path)
@@ -322,7 +322,7 @@ static std::filesystem::path findProject()
 bool isInOwnFolder(const char *path)
 {
     constexpr unsigned replicationLevels = 4;
-    if (isInDatabase(*Owned<IPropertyTree>(getComponentConfig())))
+    if (isStoreInDatabase())
         return true;
     const std::filesystem::path file = makeAbsolute(path), project = findProject();
     bool isOwn = (!project.empty() && isBelow(file, project)) || isInStoragePlane(file.c_str());

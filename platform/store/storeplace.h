@@ -2,6 +2,7 @@
 
 #include "platform/core/text.h"
 
+bool isStoreInDatabase(); ///< false: it is embedded
 /// Appends where the cluster store is according to the configuration. This is for messages.
 StringBuffer &getStorePlace(StringBuffer &out);
 /// Returns true if a file on this machine is in a data folder of the configuration, or in the project's folder, which

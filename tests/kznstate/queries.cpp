@@ -297,7 +297,7 @@ TEST_F(Served, NothingIsPublishedForNodesThatCouldNotLoadIt)
     publish("sales", "people");
     start();
     const auto refusal = [](const char *querySet) {
-        return errorOf([querySet] { ServingNodes(querySet).checkHeaders(); });
+        return errorOf([querySet] { ServingNodes(*topology, querySet).checkHeaders(); });
     };
     EXPECT_EQ(refusal("sales"), "");
     changeNodeRecords(quirnName.text(), [](NodeRecords &nodes) {
@@ -474,11 +474,18 @@ TEST_F(Served, GoesOnWithoutTheStore)
 {
     connect();
     std::string first = publish("sales", "people");
+    change("sales", [](IPropertyTree &set) {
+        set.addChild(nullptr, createPTreeFromXMLString("<Query id='broken' dll='libnone.so'/>"));
+    });
     start();
+    const Owned<const CQuirnPackageSetWatcher> served(globalPackageSetManager->getConfiguration());
     fs::rename(storeDirectory(), directory + "/away");
     Owned<IQuirnPilkHelper> pilk(connectToPilk(0));
     ASSERT_TRUE(soon([&] { return !pilk->connected(); }));
-    globalPackageSetManager->requestReload(true, false, false);
+    EXPECT_THAT(errorOf([] { globalPackageSetManager->requestReload(true, false, false); }),
+                HasSubstr("The cluster store does not answer"))
+        << "it cannot try the broken query again";
+    EXPECT_EQ(Owned<const CQuirnPackageSetWatcher>(globalPackageSetManager->getConfiguration()).get(), served.get());
     EXPECT_EQ(libraryOf("people"), first);
 
     globalPackageSetManager.clear(); // a node that starts now
@@ -499,7 +506,7 @@ TEST_F(Served, WhatWorksGoesOnUntilTheNewCanBeHad)
     connect();
     const std::string first = publish("sales", "people");
     start();
-    const ServingNodes nodes("sales");
+    const ServingNodes nodes(*topology, "sales");
     auto setLibrary = [&](const char *name) {
         change("sales",
                [=](IPropertyTree &set) { set.findChild("Query", "@id", "people")->setAttribute("@dll", name); });
@@ -535,7 +542,7 @@ TEST_F(Served, APackageMapIsServedEvenIfAQueryIsSuspended)
     start();
     Owned<IPropertyTree> map(createPTreeFromXMLString("<PackageMap><Package id='people'/></PackageMap>"));
     const uint64_t published = publishPackageMap(*map, "sales", "maps");
-    EXPECT_THAT(ServingNodes("sales").waitUntilServed(published, {}), HasSubstr("broken: "));
+    EXPECT_THAT(ServingNodes(*topology, "sales").waitUntilServed(published, {}), HasSubstr("broken: "));
 }
 
 TEST_F(Served, ANodeWithOneLibraryReloadsIt)
@@ -770,7 +777,7 @@ TEST_F(Served, NodesThatAreDownCountForPublishers)
         node.querySets = {"sales"};
         node.behind = {{"sales", "people", "no data", true, true}};
     });
-    EXPECT_TRUE(ServingNodes("sales").haveSuspended("people"));
+    EXPECT_TRUE(ServingNodes(*topology, "sales").haveSuspended("people"));
 }
 
 TEST_F(Served, LibrariesAreNotRemovedWhileAnotherQuerySetNeedsThem)
@@ -890,7 +897,25 @@ TEST_F(Served, AClusterThatIsAwayHoldsUpNoOther)
         nodes["127.0.0.9"].querySets = {"sales"};
     });
     globalPackageSetManager->requestReload(true, false, false);
-    EXPECT_EQ(errorOf([] { ServingNodes("sales").waitUntilServed(findLastPublished(), {}); }), "");
+    EXPECT_EQ(errorOf([] { ServingNodes(*topology, "sales").waitUntilServed(findLastPublished(), {}); }), "");
+}
+
+TEST_F(Served, NodesOfTheConfigurationAreNamedIfTheyAreNotThere)
+{
+    connect();
+    publish("sales", "people");
+    topology->setAttribute("@querySets", "sales");
+    for (const char *address : {"127.0.0.1", "192.0.2.1"})
+        topology->addChild("QuirnServerProcess", createPTree("QuirnServerProcess"))
+            ->setAttribute("@netAddress", address);
+    const auto wait = [](const char *querySet) {
+        return errorOf([&] { ServingNodes(*topology, querySet).waitUntilServed(findLastPublished(), {}, 1000); });
+    };
+    EXPECT_EQ(wait("sales"), "") << "nobody has started the cluster yet";
+    start();
+    EXPECT_THAT(wait("sales"), AllOf(HasSubstr("node 192.0.2.1: "), testing::Not(HasSubstr("127.0.0.1"))));
+    topology->setAttribute("@querySets", "others");
+    EXPECT_EQ(wait("sales"), "");
 }
 
 TEST_F(Served, ANodeThatWasKilledHasAllThatItHadTold)
@@ -965,8 +990,8 @@ TEST(Reloads, OnlyARetryWithoutChangesIsNotLogged)
 {
     ReloadQueue queue;
     for (bool isChanged : {false, true}) {
-        queue.loadAgainLater();
-        queue.planRetry();
+        queue.noteFailure();
+        queue.endReload();
         if (isChanged)
             queue.request(false, false, false);
         ReloadQueue::Batch batch;
@@ -974,8 +999,8 @@ TEST(Reloads, OnlyARetryWithoutChangesIsNotLogged)
         EXPECT_EQ(batch.retry, Retry::failed);
         EXPECT_EQ(queue.isTraced(), isChanged);
     }
-    queue.loadAgainLater();
-    queue.planRetry();
+    queue.noteFailure();
+    queue.endReload();
     EXPECT_TRUE(queue.awaitWork(1500)) << "what is new does not wait as long as what has failed before";
 }
 
@@ -985,13 +1010,13 @@ TEST(Reloads, AFailureWhileRequestsAreGatheredIsTriedAgain)
     queue.request(false, false, true);
     std::thread other([&] {
         sleepMs(100);
-        queue.loadAgainLater();
+        queue.noteFailure();
     });
     ReloadQueue::Batch batch;
     ASSERT_TRUE(queue.take(batch));
     other.join();
     EXPECT_EQ(batch.retry, Retry::none);
-    queue.planRetry();
+    queue.endReload();
     ASSERT_TRUE(queue.awaitWork(5000));
     ASSERT_TRUE(queue.take(batch));
     EXPECT_EQ(batch.retry, Retry::failed);
