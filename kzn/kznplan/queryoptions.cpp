@@ -54,7 +54,7 @@ const Option optionTable[] = {
      "Milliseconds after which the query is logged as slow. 0: never"},
     {"@minTimeLimit", "_MinTimeLimit", &QueryOptions::minTimeLimit, anywhere, "`defaultLowPriorityTimeMinimum`",
      "Milliseconds that the query takes at least. A faster reply is held back. Requests can ask for 10 seconds at "
-     "most"},
+     "most, and get less if many do"},
     {"@memoryLimit", "_MemoryLimit", &QueryOptions::memoryLimit, anywhere, "`defaultMemoryLimit`",
      "Row memory that the query may use, in bytes. 0: no limit"},
     {"@traceLimit", "_TraceLimit", &QueryOptions::traceLimit, both, "`traceLimit`",
@@ -232,7 +232,7 @@ void QueryOptions::setFromWorkUnit(const IConstWorkUnit &workunit, const IProper
     warnTimeLimit = unsigned(defaultWarnTimeLimit[limits]);
     minTimeLimit = unsigned(defaultMinTimeLimit[limits]);
 
-    // Wrong values are refused before a query is published. Older queries may have them, and keep the node's value.
+    // Wrong values are refused before a query is published. If there are any, the node's values stay.
     for (const Option &option : optionTable) {
         StringBuffer value;
         if (option.places & ofWorkunit)
@@ -271,24 +271,31 @@ AskedThreads::~AskedThreads()
         allAskedThreads -= taken;
 }
 
-/// Refuses attributes that are no options. Namespaces and names with one belong to the form of an XML request.
-static void refuseUnknownOptions(const IPropertyTree &request)
+bool isNoOption(const char *attribute)
 {
+    const auto isSame = [attribute](const Option &option) { return equalNoCase(option.attribute, attribute); };
+    return std::none_of(std::begin(optionTable), std::end(optionTable), isSame) && !strchr(attribute, ':') &&
+           strcmp(attribute, "@xmlns") != 0 && !compareOptions(attribute + 1, ofRequest).exists();
+}
+
+static void refuseUnknownOptions(const IPropertyTree &request, bool isXml)
+{
+    constexpr unsigned mostOthers = 20; // because each is compared with all options
+    unsigned others = 0;
     Owned<IPTreeAttributeIterator> attribute(request.getAttributes());
     for (bool more = attribute->first(); more; more = attribute->next()) {
         const char *written = attribute->queryName();
-        const auto isMeant = [written](const Option &option) { return equalNoCase(option.attribute, written); };
-        if (std::any_of(std::begin(optionTable), std::end(optionTable), isMeant) || strchr(written, ':') ||
-            !strcmp(written, "@xmlns"))
+        if (!isNoOption(written))
             continue;
-        if (const MeantName name = compareOptions(written + 1, ofRequest); !name.exists())
+        const MeantName name = compareOptions(written + 1, ofRequest);
+        if (!isXml || !name.queryMeant().empty() || ++others > mostOthers)
             throwErrorf(MSGAUD_user, errorDataValue,
                         "There is no option %.200s%s A parameter of the query has no @, and is an element in XML",
                         name.describe().c_str(), name.queryMeant().empty() ? "." : "");
     }
 }
 
-bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &askedThreads)
+bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &askedThreads, bool isXml)
 {
     if (!request || !mayHoldOptions(*request)) {
         makeSound(*this);
@@ -299,7 +306,7 @@ bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &as
 
     const unsigned ownMinTimeLimit = minTimeLimit, ownStrands = forceNumStrands, ownThreads = numWorkflowThreads,
                    ownBlockSize = strandBlockSize;
-    refuseUnknownOptions(*request);
+    refuseUnknownOptions(*request, isXml);
     for (const Option &option : optionTable) {
         if (!(option.places & ofRequest))
             continue;
@@ -309,7 +316,7 @@ bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &as
         if (const char *wanted = readOption(*this, option, value))
             throwErrorf(MSGAUD_user, errorDataValue, "The option %s should be %s, not '%.100s'", name, wanted, value);
     }
-    // A run that is held back keeps its worker, so clients may not ask for a long time.
+    // A run that is held back keeps its memory, so clients may not ask for a long time.
     constexpr unsigned longestForClientsMs = 10000;
     minTimeLimit = std::min(minTimeLimit, std::max(ownMinTimeLimit, longestForClientsMs));
     forceNumStrands = askedThreads.limit(forceNumStrands, ownStrands);

@@ -320,7 +320,7 @@ void dropReplacedFiles()
     if (!changes.isFollowing() || CResolvedFileCache::getAllFiles().ordinality())
         changes.update();
     if (queryFileCache()->testFaultyCopies())
-        queryReloadQueue().loadAgainLater(); // looks again after a while
+        queryReloadQueue().noteFailure(); // looks again after a while
     for (const IResolvedFile *file : CResolvedFileCache::getAllFiles())
         if (const_cast<IResolvedFile *>(file)->leaveIfReplaced(changes))
             ++resolvedFileChanges; // at once, because the look at the next file may fail
@@ -333,6 +333,6 @@ void noteResolvedFileChanged()
     queryReloadQueue().request(false, false, false);
 }
 
-void lookAgainLater() { queryReloadQueue().loadAgainLater(); }
+void lookAgainLater() { queryReloadQueue().noteFailure(); }
 
 unsigned countResolvedFileChanges() { return resolvedFileChanges; }

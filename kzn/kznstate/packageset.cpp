@@ -291,7 +291,7 @@ bool CQuirnPackageSetManager::preloadPublished()
 void CQuirnPackageSetManager::loadMissed()
 {
     constexpr unsigned longestPauseMs = 60000;
-    if (!versions.isMissed())
+    if (!versions.hasMissedVersions())
         missedPauseMs = shortestMissedPauseMs;
     else if (sinceMissed.elapsedMs() >= missedPauseMs && pilkHelper->connected()) {
         loadMissedVersions(*versions.queryPublished());
@@ -393,12 +393,12 @@ int CQuirnPackageSetManager::AutoReloadThread::run()
     if (traceLevel)
         DBGLOG("AutoReloadThread %p starting", static_cast<void *>(this));
     ReloadQueue &queue = queryReloadQueue();
-    queue.planRetry(); // of queries that failed to load at the start
-    for (ReloadQueue::Batch batch; owner.awaitWork(), queue.take(batch); queue.planRetry(owner.versions.isWaiting())) {
+    queue.endReload(); // that of the node's start
+    for (ReloadQueue::Batch batch; owner.awaitWork(), queue.take(batch); queue.endReload(owner.versions.isWaiting())) {
         const Owned<IException> failure = owner.serve(batch);
         if (failure) {
             report(*failure);
-            queue.loadAgainLater();
+            queue.noteFailure();
         }
         if (failure || !owner.versions.isWaiting() || !queue.postpone(batch))
             queue.finish(batch, failure.get());

@@ -67,6 +67,8 @@ public:
     virtual void close() = 0;
     // Returns how many reads and writes there were, their bytes and their times. Returns 0 for any other kind.
     virtual uint64_t getStatistic(StatisticKind kind) = 0;
+    // Gives the disk space of this part back, if the file system can do so. Nobody may read the part any more.
+    virtual void freePart(offset_t /*pos*/, offset_t /*len*/) {}
 };
 
 // A file that is mapped into memory. If a page cannot be read, because the file was truncated or the disk failed, the
@@ -199,5 +201,6 @@ IFile *createSentinelTarget();
 void removeSentinelFile(IFile *sentinel);
 void writeSentinelFile(IFile *sentinel);
 
-// Creates a file without a name, for data that does not fit in memory. The file is deleted with its last reference.
+// Creates a file without a name, for data that does not fit in memory, and the directory if it does not exist. The file
+// is deleted with its last reference.
 IFileIO *createUnlinkedFile(const char *directory);
